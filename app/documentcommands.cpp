@@ -1,6 +1,7 @@
 // Messages to the application that open, show and close documents by name, and answer lists of
 // them.
 #include "app/commands.h"
+#include "files/loading/opening.h"
 #include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"
@@ -45,6 +46,7 @@ static void watch(void* x, void* document) {
 
 // Without a folder the file is searched for.
 static void do_openfile(void* x, symbol* name, long, atom* atoms) {
+    const Opening opening(atom_getsym(atoms + 2));
     if (name->thing) {
         error("openfile: %s: symbol in use", name->name);
         return;
@@ -66,7 +68,7 @@ static void do_openfile(void* x, symbol* name, long, atom* atoms) {
         dropload(file, folder);
         return;
     }
-    void* const document = fileload(file, folder);
+    void* const document = Opening::has(file, folder) ? nullptr : fileload(file, folder);
     if (!document)
         return;
     object_method(document, "front"_sym);
@@ -75,11 +77,16 @@ static void do_openfile(void* x, symbol* name, long, atom* atoms) {
     watch(x, document);
 }
 
-static void zub_openfile(void* x, symbol* name, symbol* file, long folder) {
-    atom atoms[2];
+static void put_off(void* x, method open, symbol* name, symbol* file, long folder) {
+    atom atoms[3];
     atom_setsym(atoms, file);
     atom_setlong(atoms + 1, folder);
-    defer(x, (method)do_openfile, name, 2, atoms);
+    atom_setsym(atoms + 2, Opening::files());
+    defer(x, open, name, 3, atoms);
+}
+
+static void zub_openfile(void* x, symbol* name, symbol* file, long folder) {
+    put_off(x, (method)do_openfile, name, file, folder);
 }
 
 static void do_openfilefront(void* x, symbol* name, long count, atom* atoms) {
@@ -105,10 +112,7 @@ static void do_openfilefront(void* x, symbol* name, long count, atom* atoms) {
 }
 
 static void zub_openfilefront(void* x, symbol* name, symbol* file, long folder) {
-    atom atoms[2];
-    atom_setsym(atoms, file);
-    atom_setlong(atoms + 1, folder);
-    defer(x, (method)do_openfilefront, name, 2, atoms);
+    put_off(x, (method)do_openfilefront, name, file, folder);
 }
 
 static void do_closefile(void*, symbol* name, long, atom*) {

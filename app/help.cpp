@@ -2,6 +2,7 @@
 #include "app/help.h"
 
 #include "app/commands.h"
+#include "app/ignoredcommand.h"
 #include "browser/lessons/tour.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/defaults.h"
@@ -178,10 +179,6 @@ static void zub_defaults(void*, symbol*, long, atom*) {
     inspect(defaults_getinstance());
 }
 
-// The maker has no pages in the web yet: these do nothing, and the menus offer none of them.
-static void zub_webpage(void*, symbol*, long, atom*) {
-}
-
 // --- Engines that plug-ins bring
 
 constexpr size_t most_engines = 32;
@@ -234,10 +231,11 @@ std::span<const command> documentation_commands() {
         {"zubindex", (method)zub_document, {ATYPE_GIMME}},
         {"kwtindex", (method)zub_document, {ATYPE_GIMME}},
         {"vblindex", (method)zub_document, {ATYPE_GIMME}},
-        {"doctesting", (method)zub_webpage, {ATYPE_GIMME}},
-        {"supportpage", (method)zub_webpage, {ATYPE_GIMME}},
-        {"communitypage", (method)zub_webpage, {ATYPE_GIMME}},
-        {"checkforupdates", (method)zub_webpage, {ATYPE_GIMME}},
+        // The maker has no pages in the web yet.
+        {"doctesting", (method)ignore_command, {ATYPE_GIMME}},
+        {"supportpage", (method)ignore_command, {ATYPE_GIMME}},
+        {"communitypage", (method)ignore_command, {ATYPE_GIMME}},
+        {"checkforupdates", (method)ignore_command, {ATYPE_GIMME}},
         {"startuptour", (method)zub_tour, {ATYPE_GIMME}},
         {"forcestartuptour", (method)zub_tour, {ATYPE_GIMME}},
         {"reference", (method)zub_reference, {ATYPE_GIMME}},

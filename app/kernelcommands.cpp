@@ -1,5 +1,6 @@
 // Messages to the application that look into the kernel, and those that are retired.
 #include "app/commands.h"
+#include "app/ignoredcommand.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/symobject.h"
@@ -18,14 +19,14 @@ std::span<const command> kernel_commands() {
     return rows;
 }
 
-static void ignore(void*) {
+void ignore_command(void*) {
 }
 
 // Old patchers and start-up files send these, with arguments that are still checked.
 std::span<const command> ignored_commands() {
 #define IGNORED(selector, ...)                                                                     \
     {                                                                                              \
-        selector, (method)ignore, {                                                                \
+        selector, (method)ignore_command, {                                                        \
             __VA_ARGS__                                                                            \
         }                                                                                          \
     }

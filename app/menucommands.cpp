@@ -2,6 +2,7 @@
 #include "app/menucommands.h"
 
 #include "app/commands.h"
+#include "app/ignoredcommand.h"
 #include "app/interface.h"
 #include "app/menustate.h"
 #include "app/overdrive.h"
@@ -12,6 +13,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "objects/midi/sysmidi.h"
+#include "packages/project.h"
 #include "patcher/defaults/skins.h"
 #include "patcher/defaults/templates.h"
 #include "patcher/editing/clipboard.h"
@@ -94,11 +96,12 @@ static void zub_newtext(void*, symbol*, long, atom*) {
         object_attr_setsym(editor, "title"_sym, jwind_nextuntitled());
 }
 
-static void zub_newtable(void*, symbol*, long, atom*) {
-    bug("zub_newtable: no longer supported");
+static void zub_newproject(void*, symbol*, long, atom*) {
+    project_create();
 }
 
-static void ignore(void*, symbol*, long, atom*) {
+static void zub_newtable(void*, symbol*, long, atom*) {
+    bug("zub_newtable: no longer supported");
 }
 
 // --- Lists of files. What is chosen comes as the entry's text, its id and its data.
@@ -301,25 +304,25 @@ std::span<const command> menu_commands() {
         {"newtext", (method)zub_newtext, {ATYPE_GIMME}},
         {"runtime_newtext", (method)zub_newtext, {ATYPE_GIMME}},
         {"newtable", (method)zub_newtable, {ATYPE_GIMME}},
-        {"newproj", (method)ignore, {ATYPE_GIMME}},
-        {"newtimeline", (method)ignore, {ATYPE_GIMME}},
+        {"newproj", (method)on_mainthread<zub_newproject>, {ATYPE_GIMME}},
+        {"newtimeline", (method)ignore_command, {ATYPE_GIMME}},
         {"template", (method)zub_template, {ATYPE_GIMME}},
         {"templatebyname", (method)zub_template, {ATYPE_GIMME}},
         {"newfromclipboard", (method)zub_newfromclipboard, {ATYPE_GIMME}},
-        {"cascade", (method)ignore, {ATYPE_GIMME}},
-        {"tilehorizontally", (method)ignore, {ATYPE_GIMME}},
-        {"tilevertically", (method)ignore, {ATYPE_GIMME}},
-        {"restoreall", (method)ignore, {ATYPE_GIMME}},
+        {"cascade", (method)ignore_command, {ATYPE_GIMME}},
+        {"tilehorizontally", (method)ignore_command, {ATYPE_GIMME}},
+        {"tilevertically", (method)ignore_command, {ATYPE_GIMME}},
+        {"restoreall", (method)ignore_command, {ATYPE_GIMME}},
         {"filepreferences", (method)zub_filepreferences, {ATYPE_GIMME}},
-        {"debugpanel", (method)ignore, {ATYPE_GIMME}},
-        {"editcolors", (method)ignore, {ATYPE_GIMME}},
-        {"showwelcomescreen", (method)ignore, {ATYPE_GIMME}},
+        {"debugpanel", (method)ignore_command, {ATYPE_GIMME}},
+        {"editcolors", (method)ignore_command, {ATYPE_GIMME}},
+        {"showwelcomescreen", (method)ignore_command, {ATYPE_GIMME}},
         {"tracedisable", (method)zub_tracedisable, {ATYPE_GIMME}},
-        {"tracestep", (method)ignore, {ATYPE_GIMME}},
-        {"tracecontinue", (method)ignore, {ATYPE_GIMME}},
-        {"traceabort", (method)ignore, {ATYPE_GIMME}},
-        {"tracepause", (method)ignore, {ATYPE_GIMME}},
-        {"traceautostep", (method)ignore, {ATYPE_GIMME}},
+        {"tracestep", (method)ignore_command, {ATYPE_GIMME}},
+        {"tracecontinue", (method)ignore_command, {ATYPE_GIMME}},
+        {"traceabort", (method)ignore_command, {ATYPE_GIMME}},
+        {"tracepause", (method)ignore_command, {ATYPE_GIMME}},
+        {"traceautostep", (method)ignore_command, {ATYPE_GIMME}},
         {"openrecent", (method)zub_openrecent<recent_fromcmd>, {ATYPE_GIMME}},
         {"openrecentproject", (method)zub_openrecent<recent_project_fromcmd>, {ATYPE_GIMME}},
         {"recentbyname", (method)zub_recentbyname<recent_fromname>, {ATYPE_GIMME}},

@@ -1,6 +1,7 @@
 #include "app/menustate.h"
 
 #include "app/commands.h"
+#include "app/ignoredcommand.h"
 #include "app/pastefrom.h"
 #include "app/waitingcommands.h"
 #include "kernel/messaging/debugger.h"
@@ -18,6 +19,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/hashtab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/preferences.h"
@@ -29,6 +31,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <utility>
 #include <vector>
 
 static bool s_editoverride;
@@ -104,6 +107,57 @@ long interface_processkey(long id, void* window) {
     _jcommand* const command = jcommand_fromid(id);
     return command && is_enabled(command, window) ? interface_process(id, window)
                                                   : (long)KERR_GENERIC;
+}
+
+// --- Which commands there are
+
+static bool acts(zubclass* c, symbol* name) {
+    const messlist* const message = class_fastmess(c, name);
+    return message ? message->function != (method)ignore_command
+                   : class_attr_get(c, name) != nullptr;
+}
+
+// The classes whose instances own windows, and run the commands of menus and toolbars.
+static const std::vector<zubclass*>& owner_classes() {
+    static std::vector<zubclass*> owners;
+    static long seen = 0;
+    _hashtab* const all = class_namespace_fromsym("nobox"_sym);
+    const long size = all ? hashtab_getsize(all) : 0;
+    if (size == seen)
+        return owners;
+    seen = size;
+    owners.clear();
+    long count = 0;
+    symbol** names = nullptr;
+    class_namespace_getclassnames("nobox"_sym, &count, &names);
+    for (long i = 0; i < count; ++i)
+        if (zubclass* const c = class_findbyname("nobox"_sym, names[i]);
+            c && class_fastmess(c, "updatecommand"_sym))
+            owners.push_back(c);
+    sysmem_freeptr(names);
+    return owners;
+}
+
+long interface_isanswered(const _jcommand* command) {
+    symbol* const name = command->name;
+    if (command->target == "owner"_sym) {
+        // Pages of the sidebar that have a class of their own.
+        for (const auto& [page, shown] : {std::pair("sidebarreference"_sym, "refbarwindow"_sym),
+                                          {"sidebarsearch"_sym, "sidebarsearch"_sym}})
+            if (name == page && !class_getifloaded("nobox"_sym, shown))
+                return 0;
+        const auto& owners = owner_classes();
+        return std::any_of(owners.begin(), owners.end(),
+                           [=](zubclass* each) { return acts(each, name); });
+    }
+    if (command->target == "window"_sym) {
+        zubclass* const windows = class_findbyname("nobox"_sym, "jwind"_sym);
+        return windows && acts(windows, name);
+    }
+    if (command->target != "zub"_sym)
+        return 1; // whoever bound the name knows
+    void* const receiver = command->target->thing;
+    return receiver && !command_waits(name) && acts(object_class(receiver), name);
 }
 
 // --- Menus that are about to open

@@ -10,6 +10,10 @@ extern "C" {
 long interface_process(long id, void* window);
 long interface_processkey(long id, void* window);
 
+// Whether anybody could run the command: the program, its windows, or any kind of document. What
+// nobody answers stands in no menu and in no toolbar.
+long interface_isanswered(const struct _jcommand* command);
+
 void interface_setmenus_forwindow(void* window, struct _jm* menu); // either may be null
 
 // While on, only commands for texts are enabled: a file dialog is open.

@@ -435,6 +435,11 @@ long command_enable(void*, symbol* command) {
     return command == "showprefsfolder"_sym;
 }
 
+// Which programs run is for people to choose, not for a patcher that they open.
+void refuse(void*, symbol* name, long, atom*) {
+    error("%s: only the Preferences window changes it", name->name);
+}
+
 void showprefsfolder(void*) {
     t_pathid folder = 0;
     if (preferences_path(nullptr, 1, &folder))
@@ -491,4 +496,6 @@ void preferences_zubclass(zubclass* c) {
     };
     class_addmessages(c, methods);
     class_addmethod(c, (method)showprefsfolder, "showprefsfolder", 0);
+    for (const char* const name : {"externaleditor", "useexternaleditor"})
+        class_addmethod(c, (method)refuse, name, ATYPE_GIMME, 0);
 }

@@ -58,9 +58,11 @@ target_link_libraries(zub_model PUBLIC own_sources juce_core juce_events juce_gr
 # Everything but main.
 find_layer(upper_sources "" upper)
 list(FILTER upper_sources EXCLUDE REGEX "^apibinding/framework/")
+list(FILTER upper_sources EXCLUDE REGEX "^web/chromium/display/") # cmake/wayland.cmake
 add_library(libzub SHARED ${upper_sources})
 set_target_properties(libzub PROPERTIES OUTPUT_NAME zub)
-target_link_libraries(libzub PUBLIC zub_model zub_base zub_unbuilt ${juce_libraries})
+target_link_libraries(libzub PUBLIC zub_model zub_base zub_unbuilt ${juce_libraries}
+                             PRIVATE engine_display)
 # Most sources above the patchers need the framework's windows, which take longer to read than to use.
 function(precompile_windows target)
     target_precompile_headers(${target} PRIVATE <juce_gui_basics/juce_gui_basics.h>)

@@ -181,7 +181,7 @@ static void add_color(zubclass* c, const Entry& entry) {
                      .category = "Color",
                      .label = entry.label,
                      .style = "rgba",
-                     .marks = entry.label ? nullptr : "invisible"});
+                     .marks = entry.label ? "selfsave" : "invisible"});
     atom first[4];
     jrgba_to_atoms(&entry.first, first);
     class_attr_addattr_atoms(c, entry.name, "defaultname", "float64"_sym, 0, 4, first);
@@ -410,9 +410,19 @@ symbol* object_attr_stylemapname(void* x, symbol* name) {
     return nullptr;
 }
 
+// Patchers follow the theme with the colours that they didn't get themselves.
+static void follow_theme(_jpatcher* x, long entry) {
+    x->localstyle &= ~(1u << entry);
+    _jrgba color = *color_at(x, entry);
+    jpatcher_getdefaultcolor(x, gensym(s_colors[entry].name), &color);
+    change_color(x, entry, color);
+}
+
 long object_attr_getinherited(void* x, symbol* name) {
     if (!x)
         return 0;
+    if (const long entry = jpatcher_is_patcher(x) ? entry_of(name) : -1; entry >= 0)
+        return !(((_jpatcher*)x)->localstyle & 1u << entry);
     const follower* const f = follower_of(object_class(x), name);
     void* patcher = nullptr;
     object_obex_lookup(x, "#P"_sym, &patcher);
@@ -425,6 +435,11 @@ long object_attr_getinherited(void* x, symbol* name) {
 long object_attr_setinherited(void* x, symbol* name, long inherited, long) {
     if (!x)
         return KERR_GENERIC;
+    if (const long entry = jpatcher_is_patcher(x) ? entry_of(name) : -1; entry >= 0) {
+        if (inherited)
+            follow_theme((_jpatcher*)x, entry);
+        return KERR_NONE;
+    }
     const follower* const f = follower_of(object_class(x), name);
     void* patcher = nullptr;
     object_obex_lookup(x, "#P"_sym, &patcher);

@@ -1,10 +1,13 @@
 // Opens, closes and loads other patchers. Everything happens on a later turn of the main thread.
+#include "files/loading/opening.h"
 #include "objects/object_class.h"
 #include "zub/commonsyms.h"
 #include "zub/jpatcher.h"
 #include "zub/loader.h"
 #include "zub/obex.h"
 #include "zub/qelem.h"
+
+#include <vector>
 
 struct pcontrol {
     object ob;
@@ -55,13 +58,16 @@ static void pcontrol_close(pcontrol* x, symbol*, long, atom*) {
 }
 
 static void pcontrol_doload(pcontrol*, symbol* selector, long argc, atom* argv) {
+    const Opening opening(atom_getsym(argv + --argc));
     if (argc && argv->type == ATYPE_SYM)
         nameload_unique(argv->value.as_sym->name, argc - 1, argv + 1, selector != "shroud"_sym,
                         selector == "loadunique"_sym);
 }
 
 static void pcontrol_load(pcontrol* x, symbol* selector, long argc, atom* argv) {
-    defer_low(x, (method)pcontrol_doload, selector, argc, argv);
+    std::vector<atom> atoms(argv, argv + argc);
+    atom_setsym(&atoms.emplace_back(), Opening::files());
+    defer_low(x, (method)pcontrol_doload, selector, argc + 1, atoms.data());
 }
 
 static void pcontrol_dohelp(pcontrol*, symbol* name) {

@@ -8,6 +8,7 @@
 #include "kernel/upcalls.h"
 #include "parameters/classes.h"
 #include "parameters/hub.h"
+#include "parameters/mapping.h"
 #include "parameters/parameters.h"
 #include "parameters/valueof.h"
 #include "zub/atom.h"
@@ -316,6 +317,10 @@ long object_parameter_enable_set(void* x, void*, long count, atom* atoms) {
         return KERR_NONE;
     p->enabled = on;
     if (!on) {
+        void* inside = nullptr;
+        object_obex_lookup(x, common_sym(hash_P), &inside);
+        if (p->hub)
+            parameter_map_parametergoes(p->hub->data->owner, p, inside);
         object_attr_setlong(p, param_sym(parameter_bogus), BOGUS_OFF);
         object_parameter_free(x);
         return KERR_NONE;

@@ -8,7 +8,6 @@
 #include "parameters/mapping.h"
 #include "parameters/mapping/banks.h"
 #include "parameters/parameters.h"
-#include "parameters/windows/windows.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/post.h"
@@ -482,7 +481,7 @@ void* object_parameter_get_param_object(void* x, symbol* name) {
 static void param_hub_show_window(param_hub* hub) {
     void*& window = hub->data->window;
     if (!window) {
-        if ((window = param_hub_window_new(hub)))
+        if ((window = object_new("nobox"_sym, "param_hub_window"_sym, hub)))
             object_attach_byptr_register(hub, window, "nobox"_sym);
         return;
     }

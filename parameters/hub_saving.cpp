@@ -71,9 +71,9 @@ static void param_hub_appendtodictionary(param_hub* hub, _dictionary* d) {
         return;
     bool registered = false;
     for (param_object* p : param_hub_parameters(hub)) {
-        registered = true;
-        if (!param_object_get_valueof(p))
+        if (!param_object_get_valueof(p)) // it is none just now
             continue;
+        registered = true;
         symbol* const path = param_object_get_boxpath(p);
         atom identity[3];
         atom_setsym(identity, p->longname);

@@ -38,8 +38,11 @@ void parameter_map_leavepatcher(void* patcher); // another one holds its paramet
 void parameter_map_parameterchanged(void* patcher, const param_object* p, symbol* setting);
 void parameter_map_parameterrenamed(void* patcher, symbol* from, symbol* to);
 void parameter_map_parameterfreed(void* patcher, const param_object* p);
-// The box goes in an edit of `inside` that can be undone: then its mappings come back with it.
-void parameter_map_keepforundo(void* patcher, const param_object* p, void* inside);
+// The parameter goes. In an edit of `inside`, and while one is undone, its mappings wait: another
+// box may take its name over.
+void parameter_map_parametergoes(void* patcher, const param_object* p, void* inside);
+// The edit ends. Mappings without a parameter go, and undo brings them back.
+void parameter_map_settle(void* patcher);
 void parameter_map_valueof_set(void* patcher, symbol* name); // a new value. Any thread
 
 // --- Learning: the next event of a type is mapped to the box that has the learning focus.

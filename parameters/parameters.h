@@ -15,6 +15,10 @@ void parameter_free();
 // The hub of the patcher that holds one: see hub.h.
 void* parameter_get_hub_for_patcher(void* patcher, long create);
 
+// The text of a patcher is about to be pasted into another one, which knows the new names of its
+// boxes. Its parameters and mappings come along under names that are free there.
+void parameter_pastefromdictionary(void* patcher, struct _dictionary* d);
+
 // Lives while the parameters of a patcher load one after the other: what they have in common is
 // looked up once.
 class LoadingParameters {
@@ -62,6 +66,10 @@ void* object_parameter_get_hub(void* x);                      // of a patcher or
 void* object_parameter_getplugdevice(void* x, void** device); // `device` may be null
 long object_parameter_is_in_endrestorepreset(void* device);
 long object_parameter_enable_inmapping(); // boxes are becoming parameters to be mapped
+// All settings of an object's parameter, and its value under "parameter_maxval"; none while it has no
+// parameter. The caller's.
+struct _dictionary* parameter_getstate(void* x);
+void parameter_setstate(void* x, struct _dictionary* state);
 void object_parameter_enable_dummy_attrs(void* x);
 void object_parameter_disable_dummy_attrs(void* x);
 

@@ -63,14 +63,14 @@ static void follow_text(param_object* p, symbol* attribute, symbol*& field, symb
     object_attr_touch(p, setting);
 }
 
-// Settings that differ from those in the file of the subpatcher that the owner lies in: the patcher
-// around it keeps them.
-static void record_override(param_object* p, symbol* name) {
-    const AttributeValue value(p->owner, name);
+void param_object_keepsetting(param_object* p, symbol* name) {
+    if (!p->registered || !p->readonly)
+        return;
+    const AttributeValue value(p, name);
     if (!p->overrides)
         p->overrides = dictionary_new();
     if (p->overrides && value.count > 0)
-        append_kept(p->overrides, gensym(name->name + 1), value.count, value.atoms);
+        append_kept(p->overrides, name, value.count, value.atoms);
 }
 
 static void hear_setting(param_object* p, void* attribute) {
@@ -85,8 +85,8 @@ static void hear_setting(param_object* p, void* attribute) {
         follow_text(p, name, p->info, param_sym(parameter_info));
     else if (name == "annotation_name"_sym)
         follow_text(p, name, p->annotation_name, param_sym(parameter_annotation_name));
-    if (p->registered && p->readonly && !strncmp(name->name, "_parameter_", 11))
-        record_override(p, name);
+    if (!strncmp(name->name, "_parameter_", 11))
+        param_object_keepsetting(p, gensym(name->name + 1));
     if (name == object_parameter_watchedattr(p->owner))
         param_object_followowner(p);
 }

@@ -384,6 +384,9 @@ void object_parameter_forgetrecent(void* x); // the object or its parameter is g
 // --- Settings
 
 void param_object_addattributes(zubclass* c);
+// The user has changed it. One that differs from the file of the subpatcher that the owner lies in
+// is kept by the patcher around it.
+void param_object_keepsetting(param_object* p, symbol* name);
 long param_object_display_enabled(param_object* p, symbol* name);
 // Neither asks the owner. A type that changes takes the range along unless `first` is set.
 void param_object_setrange(param_object* p, double min, double max);
@@ -394,6 +397,8 @@ void param_object_setenum(param_object* p, long count, const atom* atoms);
 void param_object_seticons(param_object* p, long count, const atom* atoms);
 
 // --- Texts: see valuetext.cpp
+
+symbol* param_object_textof(long count, const atom* atoms); // several words are one text
 
 const char* param_object_parameter_string_get(param_object* p, char** out, double linear);
 const char* param_object_parameter_editstring_get(param_object* p, char** out, double linear);

@@ -9,7 +9,7 @@
 #include "parameters/parameters.h"
 #include "parameters/valueof.h"
 #include "patcher/editing/controller.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/plugdevice.h"
 #include "zub/atom.h"
 #include "zub/post.h"
@@ -298,6 +298,15 @@ static bool wants_initial(const param_object* p, param_hub* hub, _jpatcher* hold
             object_method(hub, "has_gathered"_sym));
 }
 
+// Undo or redo makes the box: its record holds all settings, as they were then.
+static bool comes_back(_jpatcher* patcher) {
+    for (_jpatcher* x = patcher; x; x = jpatcher_getparentpatcher(x))
+        if (const auto* const controller = (jpatchercontroller*)jpatcher_get_controller(x);
+            controller && is_replaying(controller))
+            return true;
+    return false;
+}
+
 void param_object_loadfn(param_object* p) {
     if (!p->owner || !p->enabled || (is_bogus(p) && !p->registered))
         return;
@@ -353,7 +362,8 @@ void param_object_loadfn(param_object* p) {
             return;
         }
     } else if (predecessor) {
-        if (predecessor->bogus == BOGUS_FREED && !jpatcher_loading_eventcontext())
+        if (predecessor->bogus == BOGUS_FREED && !jpatcher_loading_eventcontext() &&
+            !comes_back(patcher_of(p)))
             param_object_copy(predecessor, p);
         param_object_settype(p, p->type, true);
         p->bogus = BOGUS_LIVE;
@@ -435,7 +445,8 @@ void param_object_loadfn(param_object* p) {
 
 static long param_object_bogusify_testtransactions(_jpatcher* patcher,
                                                    std::initializer_list<const char*> names) {
-    const auto* const controller = patcher ? (jpatchercontroller*)patcher->controller : nullptr;
+    const auto* const controller =
+        patcher ? (jpatchercontroller*)jpatcher_get_controller(patcher) : nullptr;
     const undoable_command* const command = controller ? controller->command : nullptr;
     if (!command || !command->name || !*command->name)
         return BOGUS_FREED;
@@ -480,7 +491,6 @@ void param_object_bogusify(param_object* p, void* owner) {
     p->enabled = 0;
     p->orphaned = 1;
     ++p->hub->data->orphans;
-    if (state == BOGUS_FREED)
-        parameter_map_keepforundo(p->hub->data->owner, p, inside);
+    parameter_map_parametergoes(p->hub->data->owner, p, inside);
     object_attr_setlong(p, param_sym(parameter_bogus), state);
 }

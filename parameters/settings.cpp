@@ -17,7 +17,7 @@
 #include <cstring>
 #include <vector>
 
-static symbol* text_of(long count, const atom* atoms) {
+symbol* param_object_textof(long count, const atom* atoms) {
     if (count < 1 || !atoms)
         return ps_;
     if (count == 1 && atoms->type == ATYPE_SYM)
@@ -389,7 +389,7 @@ static void store_symbols(atom*& list, int64_t& size, long count, const atom* at
     if (count && !made)
         return;
     for (long i = 0; i < count; ++i)
-        atom_setsym(made + i, text_of(1, atoms + i));
+        atom_setsym(made + i, param_object_textof(1, atoms + i));
     if (list)
         sysmem_freeptr(list);
     list = made;
@@ -461,7 +461,7 @@ static long param_object_parameter_modrange_set(param_object* p, void*, long cou
 static long param_object_parameter_longname_set(param_object* p, void*, long count, atom* atoms) {
     if (count < 1 || !atoms)
         return KERR_NONE;
-    symbol* const name = text_of(count, atoms);
+    symbol* const name = param_object_textof(count, atoms);
     if (name != ps_) {
         if (name != p->longname && (!p->oldname || p->oldname == ps_))
             p->oldname = p->longname;
@@ -481,18 +481,18 @@ static long param_object_parameter_longname_set(param_object* p, void*, long cou
 }
 
 static long param_object_parameter_shortname_set(param_object* p, void*, long count, atom* atoms) {
-    if (symbol* const name = text_of(count, atoms); name != ps_)
+    if (symbol* const name = param_object_textof(count, atoms); name != ps_)
         p->shortname = name;
     return KERR_NONE;
 }
 
 static long param_object_parameter_units_set(param_object* p, void*, long count, atom* atoms) {
-    p->units = text_of(count, atoms);
+    p->units = param_object_textof(count, atoms);
     return KERR_NONE;
 }
 
 static long set_text(param_object* p, symbol*& field, symbol* attribute, long count, atom* atoms) {
-    field = text_of(count, atoms);
+    field = param_object_textof(count, atoms);
     if (field != ps_ && p->owner)
         object_attr_setsym(p->owner, attribute, field);
     return KERR_NONE;

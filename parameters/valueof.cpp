@@ -197,7 +197,7 @@ static long object_parameter_scriptname_set(attr_param* x, void*, long count, at
     if (!box)
         return KERR_GENERIC;
     if (count > 0 && atoms) {
-        if (symbol* const name = atom_getsym(atoms); name != box->varname)
+        if (symbol* const name = param_object_textof(count, atoms); name != box->varname)
             jbox_set_varname(box, name);
     } else if (!box->varname || box->varname == ps_) {
         jbox_set_varname(box, name_for_box(x->owner, box));
@@ -403,7 +403,7 @@ long object_annotation_name_get(void* x, void*, long* count, atom** atoms) {
 
 long object_annotation_name_set(void* x, void*, long count, atom* atoms) {
     if (param_object* const p = object_parameter_getparameter(x))
-        p->annotation_name = count > 0 && atoms ? atom_getsym(atoms) : ps_;
+        p->annotation_name = param_object_textof(count, atoms);
     return KERR_NONE;
 }
 

@@ -1,6 +1,7 @@
 // The flat interface to patchers, boxes and views: most of its functions read or write one named
 // attribute.
 
+#include "browser/reference/objectcategories.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
@@ -365,7 +366,10 @@ void classname_openhelp(const char* name) {
         shown = helpname;
     else if (zubclass* c = class_getifloaded("box"_sym, gensym(name)))
         shown = class_nameget(c)->name;
-    error("no help file found for %s", at_most(shown.c_str(), 1023).c_str());
+    if (const char* const digest = objdata_getdigest(gensym(name)))
+        post("%s: %s", at_most(shown.c_str(), 1023).c_str(), digest);
+    else
+        error("no help file found for %s", at_most(shown.c_str(), 1023).c_str());
 }
 
 void classname_openquery(const char* name) {

@@ -15,6 +15,7 @@
 #include "patcher/functions.h"
 #include "patcher/instancecount.h"
 #include "patcher/names/freenames.h"
+#include "patcher/plugdevice.h"
 #include "patcher/records.h"
 #include "patcher/saving/crashrecovery.h"
 #include "patcher/saving/patcherfile.h"
@@ -393,6 +394,28 @@ static void restore_workspace(_jpatcher* x, _hashtab* prototype) {
     zubworkspace_removedata(zubworkspace_getglobal(), key);
 }
 
+// Whether it comes out of a device's file, or runs in a host of devices.
+static bool is_device(_jpatcher* x, _jpatcher* around) {
+    long folder = 0;
+    return !around && (!object_obex_lookuplong(x, "###pluginvol###"_sym, &folder) ||
+                       jpatcher_is_in_rondo(x));
+}
+
+// A device carries its project with it.
+static void make_deviceproject(_jpatcher* x, _dictionary* d) {
+    object_obex_storelong(x, "##kdev##"_sym, 1);
+    void *inner = nullptr, *project = nullptr;
+    if (!d)
+        return;
+    if (dictionary_getdictionary(d, "patcher"_sym, &inner) || !inner)
+        inner = d;
+    symbol* name = nullptr;
+    if (!dictionary_getdictionary((_dictionary*)inner, "project"_sym, &project) && project)
+        project_newfrompatcherdictionary(x, (_dictionary*)project);
+    else if (!object_obex_lookupsym(x, "###pluginfilename###"_sym, &name) && name)
+        project_newfromdevicepatcher(name->name, x);
+}
+
 // False when something in the patcher didn't want to be seen, and freed it.
 static bool show(_jpatcher* x) {
     const WalkedPatcher walked(x);
@@ -426,7 +449,9 @@ _jpatcher* jpatcher_new(symbol*, long argc, atom* argv) {
     auto* d = argc > 0 ? (_dictionary*)atom_getobjclass(argv, "dictionary"_sym) : nullptr;
     if (c.topofload)
         jpatcher_init_snapshotlist(x, d);
-    if (void* project = event_getproject(nullptr))
+    if (is_device(x, around))
+        make_deviceproject(x, d);
+    else if (void* project = event_getproject(nullptr))
         jpatcher_setproject(x, project);
 
     const openstate open = d ? read_dictionary(x, d) : read_legacy(x, around, argc, argv);

@@ -8,7 +8,6 @@
 #include "patcher/defaults/defaults.h"
 #include "patcher/startupclasses.h"
 #include "patcher/views/obtrusiveerrors.h"
-#include "web/chromium/cweb.h"
 #include "zub/atom.h"
 #include "zub/debughooks.h"
 #include "zub/jbox.h"
@@ -17,11 +16,6 @@
 #include "zub/quit.h"
 #include "zub/style.h"
 #include "zub/typedmess.h"
-
-// The web browser's box.
-void rudi_initclass() {
-    cweb_initclass("rudi");
-}
 
 void jpatcher_registerfileformats() {
     atom format[2];

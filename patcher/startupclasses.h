@@ -55,6 +55,9 @@
     X(refbar_initclass)                                                                            \
     X(obc_initclass)                                                                               \
     X(parameter_map_init)                                                                          \
+    X(parameter_map_window_initclass)                                                              \
+    X(param_hub_window_init)                                                                       \
+    X(param_banks_window_initclass)                                                                \
     X(projectview_initclass)                                                                       \
     X(jpluginwrapper_initclass)                                                                    \
     X(jaudiowrapper_initclass)                                                                     \

@@ -5,8 +5,10 @@
 
 #include "app/quit.h"
 #include "app/settings/preferences.h"
+#include "browser/reference/objectcategories.h"
 #include "browser/snippets.h"
 #include "parameters/mapping/parameter_map.h"
+#include "packages/projects/records.h"
 #include "parameters/windows/windows.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/startupclasses.h"
@@ -22,6 +24,7 @@
 #include "ui/windows/jclue.h"
 #include "view/BoxGroupComponent.h"
 #include "view/patcherview.h"
+#include "web/chromium/cweb.h"
 #include "zub/debughooks.h"
 #include "zub/desktop.h"
 #include "zub/keys.h"
@@ -50,6 +53,14 @@ void progress_free(void*) {
 }
 long jclue_getmessage(symbol*, symbol*, char**, char**) {
     return -1;
+}
+void objdata_init() {
+}
+const char* objdata_getdigest(symbol*) {
+    return nullptr;
+}
+long objdata_islisted(symbol*) {
+    return 1;
 }
 void* popup_new() {
     return nullptr;
@@ -81,13 +92,7 @@ void* parameter_map_showwindow(_parameter_map*) {
 }
 void param_hub_window_init() {
 }
-void* param_hub_window_new(param_hub*) {
-    return nullptr;
-}
 void param_banks_window_initclass() {
-}
-void* param_banks_window_new(param_hub*) {
-    return nullptr;
 }
 void patcherview_initjuce() {
 }
@@ -149,6 +154,18 @@ void colorpopup_initclass() {
 void dictionaryview_initclass() {
 }
 void jed_initclass() {
+}
+void projectview_initclass() {
+}
+void projectsave_initclass() {
+}
+long jmenu_command_setstate(symbol*, long) {
+    return -1;
+}
+void project_add_existingfile(_project*) {
+}
+_project* project_create() {
+    return nullptr;
 }
 void markup_initclass() {
 }
@@ -236,6 +253,16 @@ long preferences_attr_gettemplate_enum(void*, void*, long*, atom**) {
 
 void quittask_install(method, void*) {
 }
+
+void rudi_initclass() {
+}
+void zubcefbrowser_initclass() {
+}
+long cweb_getremotedebuggingport() {
+    return 0;
+}
+void cweb_setremotedebuggingport(long) {
+}
 long zubdebug_setformat(const char*, const char*, ...) {
     return 0;
 }
@@ -301,4 +328,15 @@ void jpatcher_drag_url(void*, _jdrag*, long) {
 long jpatcher_wantsdrag_url(void*, _jdrag*, long, void*) {
     return 0;
 }
+}
+
+void project_vis(_project*) {
+}
+void project_unvis(_project*) {
+}
+void project_resized(_project*) {
+}
+void project_show_searchpaths(_project*) {
+}
+void project_duplicate(_project*) {
 }

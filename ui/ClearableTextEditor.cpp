@@ -8,6 +8,23 @@
 
 constexpr int usual_margin = 5; // of the text, to the left
 
+namespace {
+// What stands in it while it is empty lies where a text will.
+template <class Editor> class FieldEditor : public Editor {
+    void paintOverChildren(juce::Graphics& g) override {
+        if (this->isEmpty() && !this->hasKeyboardFocus(false))
+            g.setOrigin(this->getBorder().getLeft(), this->getBorder().getTop());
+        Editor::paintOverChildren(g);
+    }
+};
+
+std::unique_ptr<juce::TextEditor> new_editor(bool unfocused) {
+    if (unfocused)
+        return std::make_unique<FieldEditor<UnfocusedTextEditor>>();
+    return std::make_unique<FieldEditor<juce::TextEditor>>();
+}
+} // namespace
+
 UnfocusedTextEditor::UnfocusedTextEditor() {
     setWantsKeyboardFocus(false);
 }
@@ -26,9 +43,8 @@ void UnfocusedTextEditor::focusLost(FocusChangeType cause) {
 }
 
 ClearableTextEditor::ClearableTextEditor(bool unfocused)
-    : editor(unfocused ? std::make_unique<UnfocusedTextEditor>()
-                       : std::make_unique<juce::TextEditor>()),
-      background(juce::Colours::white), glass(juce::Colours::transparentBlack),
+    : editor(new_editor(unfocused)), background(juce::Colours::white),
+      glass(juce::Colours::transparentBlack),
       emptyTextColour(juce::Colours::black.brighter(0.75f)) {
     editor->setColour(juce::TextEditor::backgroundColourId, juce::Colours::transparentBlack);
     editor->setColour(juce::TextEditor::outlineColourId, juce::Colours::transparentBlack);
@@ -123,8 +139,10 @@ void ClearableTextEditor::paintEmptyField(juce::Graphics& g, int width, int heig
     paint_glass(g, height, glass);
     g.setColour(textColour);
     g.setFont(interface_font(14));
-    g.drawText(text, side + usual_margin, topMargin, width - 2 * side - usual_margin,
-               height - topMargin, juce::Justification::topLeft, true);
+    constexpr int border = 1; // of the editor that will stand here
+    g.drawText(text, side + usual_margin + border, topMargin + border,
+               width - 2 * side - usual_margin, height - topMargin, juce::Justification::topLeft,
+               true);
 }
 
 void ClearableTextEditor::paint(juce::Graphics& g) {

@@ -3,7 +3,11 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
 #include "ui/windows/jclue.h"
+#include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/filekind.h"
+#include "zub/jpatcher.h"
+#include "zub/patcherview.h"
 #include "zub/path.h"
 #include "zub/stringutil.h"
 #include "zub/typedmess.h"
@@ -204,8 +208,18 @@ void DragRecipient::fileDragExit(const juce::StringArray& files) {
     leave(drag_of(files), nullptr);
 }
 
-// A file that the search path finds is known by its name alone.
-static void shorten_names(_jdrag* drag) {
+// Where the patcher in a view has its file; 0: nowhere. It finds the files beside it by their
+// names.
+static t_pathid home_of(void* view) {
+    if (!view || object_classname(view) != "patcherview"_sym)
+        return 0;
+    void* const patcher = jpatcher_get_toppatcher(patcherview_get_patcher(view));
+    return patcher ? (t_pathid)object_attr_getlong(patcher, "vol"_sym) : (t_pathid)0;
+}
+
+// A file that lies beside the receiver's, or that the search path finds, is known by its name
+// alone.
+static void shorten_names(_jdrag* drag, t_pathid home) {
     for (const dragitem& item : *drag->items) {
         const method getname = zgetfn(item.object, "getname"_sym);
         char name[FILE_NAME_SIZE], found[FILE_NAME_SIZE];
@@ -216,6 +230,10 @@ static void shorten_names(_jdrag* drag) {
             !*name)
             continue;
         strcpy(found, name);
+        if (home && folder == home) {
+            send(item.object, "setname"_sym, gensym(name));
+            continue;
+        }
         if (!locatefile_extended_flags(found, &place, &type, nullptr, 0,
                                        LOCATE_NO_COLLECTIVES | LOCATE_NO_DEFAULT) &&
             place == folder)
@@ -225,7 +243,7 @@ static void shorten_names(_jdrag* drag) {
 
 void DragRecipient::filesDropped(const juce::StringArray& files, int x, int y) {
     _jdrag* const drag = drag_of(files);
-    shorten_names(drag);
+    shorten_names(drag, home_of(getDragReference()));
     if (drop(drag, nullptr, {x, y}) && entered)
         leave(drag, nullptr);
 }

@@ -2,9 +2,12 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/frameclue.h"
 #include "zub/symbol.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
+
+#include <utility>
 
 static juce::String translated(const char* text) {
     return juce::String::fromUTF8(str_tr(text));
@@ -50,6 +53,15 @@ FindComponent::FindComponent(bool selectAllVisible)
     addAndMakeVisible(previous);
     addAndMakeVisible(next);
     addAndMakeVisible(done);
+    const std::pair<juce::Component*, const char*> clues[] = {{&field.getEditor(), "find_text"},
+                                                              {&selectAll, "find_all"},
+                                                              {&next, "find_next"},
+                                                              {&previous, "find_previous"},
+                                                              {&result1, "find_here"},
+                                                              {&result2, "find_inside"},
+                                                              {&done, "find_done"}};
+    for (const auto& [component, item] : clues)
+        set_frameclue(*component, item);
     lookAndFeelChanged();
     setBounds(0, 0, 0, 26);
 }

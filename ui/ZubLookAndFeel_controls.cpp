@@ -2,6 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/floating.h"
 
 using Area = juce::Rectangle<float>;
 
@@ -211,6 +212,28 @@ juce::DropShadow ZubLookAndFeel::getShadow() {
     const juce::Colour color = dark ? juce::Colours::black.withAlpha(0.55f)
                                     : juce::Colour(0xff3c321e).withAlpha(0.22f); // warm, on paper
     return {color, 28, {0, 10}};
+}
+
+int get_roomforshadow() {
+    const juce::DropShadow shadow = ZubLookAndFeel::getShadow();
+    return juce::Desktop::canUseSemiTransparentWindows() ? shadow.radius + shadow.offset.y : 0;
+}
+
+void paint_floating(juce::Graphics& g, juce::Rectangle<int> area, juce::Colour fill) {
+    fill = fill.withAlpha(1.0f);
+    const juce::Colour line = interface_color("inspector_headerline"_sym);
+    if (!get_roomforshadow()) { // corners would show anything
+        g.fillAll(fill);
+        g.setColour(line);
+        g.drawRect(area, 1);
+        return;
+    }
+    if (!area.contains(g.getClipBounds()))
+        ZubLookAndFeel::getShadow().drawForRectangle(g, area);
+    g.setColour(fill);
+    g.fillRoundedRectangle(area.toFloat(), 8);
+    g.setColour(line);
+    g.drawRoundedRectangle(area.toFloat().reduced(0.5f), 7.5f, 1);
 }
 
 std::unique_ptr<juce::DropShadower>

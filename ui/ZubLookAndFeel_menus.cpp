@@ -2,6 +2,8 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/floating.h"
+#include "ui/menus/keytext.h"
 #include "ui/menus/menushadow.h"
 
 using Options = juce::PopupMenu::Options;
@@ -32,18 +34,7 @@ void ZubLookAndFeel::getIdealPopupMenuItemSizeWithOptions(const juce::String& te
 
 void ZubLookAndFeel::drawPopupMenuBackgroundWithOptions(juce::Graphics& g, int width, int height,
                                                         const Options&) {
-    const auto area = juce::Rectangle<int>(width, height).toFloat();
-    const juce::Colour background = findColour(juce::PopupMenu::backgroundColourId).withAlpha(1.0f);
-    if (!juce::Desktop::canUseSemiTransparentWindows()) { // corners would show anything
-        g.fillAll(background);
-        g.setColour(interface_color("inspector_headerline"_sym));
-        g.drawRect(area, 1);
-        return;
-    }
-    g.setColour(background);
-    g.fillRoundedRectangle(area, 8);
-    g.setColour(interface_color("inspector_headerline"_sym));
-    g.drawRoundedRectangle(area.reduced(0.5f), 7.5f, 1);
+    paint_floating(g, {width, height}, findColour(juce::PopupMenu::backgroundColourId));
 }
 
 void ZubLookAndFeel::preparePopupMenuWindow(juce::Component& menu) {
@@ -55,8 +46,7 @@ static void stroke(juce::Graphics& g, const juce::Path& path) {
                                             juce::PathStrokeType::rounded));
 }
 
-// "ctrl + shift + Z" as people write it: "Ctrl+Shift+Z".
-static juce::String shortcut_text(const juce::String& description) {
+juce::String shortcut_text(const juce::String& description) {
     juce::String text;
     for (const juce::juce_wchar c : description.replace(" + ", "+"))
         text +=

@@ -274,6 +274,13 @@ void rectbar_free(rectbar* x) {
         object_free(x->caption);
 }
 
+// Files name the box by the same entry.
+long rectbar_setid(rectbar* x, void*, long count, atom* atoms) {
+    if (count > 0 && atoms->type != ATYPE_SYM)
+        x->id = atom_getlong(atoms);
+    return KERR_NONE;
+}
+
 void add_attributes(zubclass* c) {
     static const char* const names[] = {"bgcolor", "color",  "color2", "color3",
                                         "color4",  "color5", "color6", "playcolor"};
@@ -290,7 +297,6 @@ void add_attributes(zubclass* c) {
         size_t offset;
     } others[] = {
         {"statesupplier", "object", offsetof(rectbar, statesupplier)},
-        {"id", "long", offsetof(rectbar, id)},
         {"mouseover", "long", offsetof(rectbar, mouseover)},
         {"expand", "char", offsetof(rectbar, expand)},
         {"toggle", "char", offsetof(rectbar, toggle)},
@@ -299,6 +305,10 @@ void add_attributes(zubclass* c) {
         {"normalheight", "long", offsetof(rectbar, normalheight)},
         {"gradient", "float64", offsetof(rectbar, gradient)},
     };
+    class_addrow(c, {.name = "id",
+                     .type = "long",
+                     .offset = (long)offsetof(rectbar, id),
+                     .set = rectbar_setid});
     for (const auto& a : others)
         class_addrow(c,
                      {.name = a.name, .type = a.type, .offset = (long)a.offset, .marks = "paint"});

@@ -95,6 +95,27 @@ private:
     Client* client;
 };
 
+// Texts at the mouse. The framework looks for one ten times a second, so its window is there only
+// while the mouse is in use.
+class Tooltips : private juce::MouseListener, private juce::Timer {
+public:
+    Tooltips() { juce::Desktop::getInstance().addGlobalMouseListener(this); }
+    ~Tooltips() override { juce::Desktop::getInstance().removeGlobalMouseListener(this); }
+
+private:
+    void mouseMove(const juce::MouseEvent&) override {
+        if (!window)
+            window = std::make_unique<juce::TooltipWindow>(nullptr, 700);
+        startTimer(20000);
+    }
+    void timerCallback() override {
+        stopTimer();
+        window = nullptr;
+    }
+
+    std::unique_ptr<juce::TooltipWindow> window;
+};
+
 struct UserInterface {
     UserInterface() { juce::LookAndFeel::setDefaultLookAndFeel(&look); }
     ~UserInterface() { juce::LookAndFeel::setDefaultLookAndFeel(nullptr); }
@@ -102,6 +123,7 @@ struct UserInterface {
     ZubLookAndFeel look;
     ThemeChanges changes{look};
     KernelContexts contexts;
+    Tooltips tooltips;
 };
 
 UserInterface* s_interface; // not freed behind the framework's back when the program just exits

@@ -1,5 +1,4 @@
 // The file browser: its database, snippets, and what is known about objects.
-#include "browser/reference/objectcategories.h"
 #include "browser/reference/refpages.h"
 #include "browser/search/filedatabase.h"
 #include "browser/search/searchserver.h"
@@ -35,12 +34,6 @@ void unibrowser_initclass() {
 void unibrowser_search_initclass() {
 }
 void unibrowser_communicator_initclass() {
-}
-void objdata_init() {
-}
-void objdata_addobjecttocategory(symbol*, symbol*) {
-}
-void objdata_setcategorybadge(symbol*, symbol*) {
 }
 void querykind_initclass() {
 }

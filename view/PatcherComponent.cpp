@@ -6,6 +6,8 @@
 #include "patcher/boxes/jboxview.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
+#include "ui/EmptyMessage.h"
+#include "ui/frameclue.h"
 #include "view/BoxComponent.h"
 #include "view/BoxGroupComponent.h"
 #include "view/BoxScalingComponent.h"
@@ -27,8 +29,10 @@
 #include "zub/obex.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -53,6 +57,9 @@ PatcherComponent::PatcherComponent(_patcherview* patcherview)
     }
     zoomController.ZoomTo(view->zoomfactor);
     viewport.setScrollBarThickness(10);
+    for (juce::ScrollBar* const bar :
+         {&viewport.getVerticalScrollBar(), &viewport.getHorizontalScrollBar()})
+        set_frameclue(*bar, "scrollbar");
     scrollBarsChanged();
     viewport.setViewedComponent(content.get(), false);
     addAndMakeVisible(viewport);
@@ -79,7 +86,16 @@ PatcherComponent::PatcherComponent(_patcherview* patcherview)
     setRecipientComponent(this);
 }
 
+// What one can do on a canvas that shows nothing. It lies over the canvas, and belongs to it.
+static EmptyMessage* invitation_on(const juce::Component& canvas) {
+    for (juce::Component* const child : canvas.getChildren())
+        if (auto* const invitation = dynamic_cast<EmptyMessage*>(child))
+            return invitation;
+    return nullptr;
+}
+
 PatcherComponent::~PatcherComponent() {
+    delete invitation_on(*this);
     cancelGesture();
     mapping.reset();
     laterHandles.reset();
@@ -347,7 +363,25 @@ static void choose_scrollbars(const _patcherview* view, juce::Viewport& viewport
                                 view->enablevscroll && onlyCovered, false);
 }
 
+static void invite(juce::Component& canvas, const char* text) {
+    EmptyMessage* invitation = invitation_on(canvas);
+    if (!invitation)
+        canvas.addAndMakeVisible(invitation = new EmptyMessage);
+    invitation->setText(juce::String::fromUTF8(str_tr(text)));
+    invitation->setBounds(canvas.getLocalBounds());
+    invitation->toFront(false);
+}
+
 void PatcherComponent::contentBoundsChanged(bool staying) {
+    // Only where the user builds.
+    const bool presented = getPresentation() && !boxes.empty();
+    if (view->box || view->patcher->noedit || (getLocked() && !presented) ||
+        std::any_of(boxes.begin(), boxes.end(), [](auto& b) { return b.second->isVisible(); }))
+        delete invitation_on(*this);
+    else
+        invite(*this, presented
+                          ? "Nothing is in the presentation yet. Select objects and add them to it."
+                          : "Double-click anywhere to add an object.");
     juce::Rectangle<int> wanted = contentArea();
     const juce::Rectangle<int> needed = wanted;
     if (staying && !viewport.getViewArea().isEmpty())
@@ -447,6 +481,8 @@ void PatcherComponent::addBox(_jbox* box, int position) {
     component->setVisible(isShown(box));
     component->updateComponentBounds();
     component->textfieldChanged();
+    if (component->isVisible())
+        delete invitation_on(*this);
 }
 
 bool PatcherComponent::isShown(const _jbox* box) const {

@@ -22,6 +22,7 @@
 #include "view/gestures/ScaleBoxes.h"
 #include "view/gestures/SizeBoxes.h"
 #include "view/modifiers.h"
+#include "view/objectclue.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
 #include "zub/attr.h"
@@ -78,11 +79,11 @@ public:
     void mouseDoubleClick(const juce::MouseEvent& e) override { canvas.doubleClick(e); }
     void mouseMove(const juce::MouseEvent& e) override { canvas.hover(e); }
     void mouseExit(const juce::MouseEvent& e) override {
-        PointerHints::getInstance().showSizer(false);
         canvas.setHotPort({});
         canvas.setNearLine(nullptr);
         CordProbe::getInstance().show(nullptr);
         PointerHints::getInstance().showBox(nullptr);
+        clear_canvasclue();
         canvas.moveMouseTo(nullptr, e);
     }
     void mouseWheelMove(const juce::MouseEvent& e, const juce::MouseWheelDetails& d) override {
@@ -512,7 +513,6 @@ void PatcherComponent::hover(const juce::MouseEvent& event) {
             return;
     }
     const Target target = targetAt(event);
-    PointerHints::getInstance().showSizer(target.kind == HIT_SIZER);
     // What the mouse leaves clears its clue, before the next one writes its own.
     if (target.kind != HIT_CORD)
         setNearLine(nullptr);
@@ -530,6 +530,8 @@ void PatcherComponent::hover(const juce::MouseEvent& event) {
     offerInspectorButton(target.kind == HIT_BOX ? boxComponentFromBox(target.box) : nullptr);
     if (!getLocked())
         content->setMouseCursor(cursorFor(target));
+    write_canvasclue(view, target.kind, target.box,
+                     target.cord ? (_jpatchline*)target.cord->getObject() : nullptr, target.index);
     moveMouseTo(target.kind == HIT_CONTENTS ? target.box : nullptr, event);
 }
 

@@ -235,6 +235,7 @@ bool PatcherComponent::insertWithKey(typedkey typed, bool pointed) {
     }
     const _rect seen = getVisibleCanvasRect();
     _pt place{std::round(seen.x + seen.width / 2), std::round(seen.y + seen.height / 2)};
+    long bits = NEWOBJECTS_TOFRONT | NEWOBJECTS_SCROLL;
     if (pointed && jgraphics_ptinrect(mousePlace, seen)) {
         place = mousePlace;
     } else if (boxSelection.getNumSelected()) {
@@ -242,9 +243,11 @@ bool PatcherComponent::insertWithKey(typedkey typed, bool pointed) {
         jbox_get_rect_for_view((_jbox*)boxSelection.getSelectedItem(0)->getObject(), view, &rect);
         constexpr double gap = 20;
         place = {rect.x, rect.y + rect.height + gap};
+        bits |= NEWOBJECTS_AVOIDOTHERS;
+    } else {
+        bits |= NEWOBJECTS_AVOIDOTHERS;
     }
-    patcherview_insertat(view, count > 3 ? atom_getsym(command + 3) : "newobj"_sym, place,
-                         NEWOBJECTS_TOFRONT | NEWOBJECTS_SCROLL);
+    patcherview_insertat(view, count > 3 ? atom_getsym(command + 3) : "newobj"_sym, place, bits);
     return true;
 }
 

@@ -175,6 +175,8 @@ void PatcherComponent::updateHandles() {
         return; // afterwards
     for (BoxScalingComponent* const outline : groupOutlines)
         outline->updateComponentBounds();
+    if (scaling && !gesture && scaling->getScaleMode() != BoxScalingComponent::OPEN_SPACE)
+        scaling->updateBoxes(getSelection()); // undo chooses others, and moves them
     const juce::Rectangle<int> seen = viewport.getViewArea() + area.getPosition();
     std::vector<BoxComponent*> wanted;
     if (!getLocked() && !isScaleActive() && !isScaleSpaceActive())

@@ -70,7 +70,7 @@ void ZoomableComponent::updateComponentBounds() {
     auto& animator = juce::Desktop::getInstance().getAnimator();
     if (zoomController.animationTime > 0 && isShowing()) {
         animator.animateComponent(this, getComponentBounds(), 1, zoomController.animationTime,
-                                  false, 1, 1);
+                                  false, 3, 0);
         return;
     }
     animator.cancelAnimation(this, true);

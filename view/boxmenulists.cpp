@@ -99,7 +99,8 @@ static void listinletmessages(_patcherview*, symbol*, void* box, long* count, sy
         names = {"int"_sym};
     else if (s_inlet && object_mess(object, gensym(("ft" + number).c_str())))
         names = {"float"_sym};
-    for (long i = 1; names.empty() && i < c->entry_count - 1; ++i)
+    const bool numbers = !names.empty();
+    for (long i = 1; !numbers && i < c->entry_count - 1; ++i)
         if (const messlist& m = c->messages[i]; m.selector && m.types[0] != ATYPE_CANT &&
                                                 m.selector != "anything"_sym &&
                                                 *m.selector->name != '#')
@@ -125,6 +126,8 @@ static void listinletattributes(_patcherview*, symbol*, void* box, long* count, 
             names.push_back(all[i]);
     if (all)
         sysmem_freeptr(all);
+    std::sort(names.begin(), names.end(),
+              [](const symbol* a, const symbol* b) { return strcmp(a->name, b->name) < 0; });
     give(names, count, result);
 }
 

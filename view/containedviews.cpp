@@ -3,7 +3,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/jboxview.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "view/ViewHolderBoxComponent.h"
 #include "view/tellboxes.h"
 #include "zub/atom.h"
@@ -67,7 +67,9 @@ void jboxview_freepatcherview(_jbox* box, void* view) {
 void jboxview_clearsizecache(_jbox* box) {
     main_thread_only();
     const auto* const patcher = (_jpatcher*)box->patcher;
-    for (const linklistelem* e = patcher->views ? patcher->views->head : nullptr; e; e = e->next)
+    for (const linklistelem* e = jpatcher_viewlist(patcher) ? jpatcher_viewlist(patcher)->head
+                                                            : nullptr;
+         e; e = e->next)
         if (ViewHolderBoxComponent* const holder = e->thing ? holder_in(e->thing, box) : nullptr)
             holder->offsetChanged();
 }

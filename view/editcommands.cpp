@@ -1,12 +1,12 @@
 // Commands that edit the patcher, for what is selected in the view.
 #include "app/pastefrom.h"
-#include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/patcher.h"
+#include "ui/inspector/inspectorcontroller.h"
 #include "ui/viewers/wiretap.h"
 #include "view/BoxComponent.h"
 #include "view/BoxScalingComponent.h"
@@ -200,10 +200,29 @@ static void tell_boxes(_patcherview* x, const ViewCommand& c, long) {
     edit_in(x, [&](void* controller) { tell(controller, c.message, boxes); });
 }
 
+namespace {
+// Boxes that the program moves glide to their places.
+class Gliding {
+public:
+    explicit Gliding(const _patcherview* view) : canvas(view->canvas) {
+        canvas->getZoomController().animationTime = 200;
+    }
+    ~Gliding() {
+        if (canvas)
+            canvas->getZoomController().animationTime = 0;
+    }
+    Gliding(const Gliding&) = delete;
+
+private:
+    const juce::Component::SafePointer<PatcherComponent> canvas;
+};
+} // namespace
+
 // The name of the rectangle that the view shows goes first.
 static void tell_rectangles(_patcherview* x, const ViewCommand& c, long) {
     std::vector<atom> atoms = objects_of(x->canvas->getBoxSelection());
     atoms.insert(atoms.begin(), rectangle_of(x));
+    const Gliding gliding(x);
     edit_in(x, [&](void* controller) { tell(controller, c.message, atoms); });
 }
 
@@ -214,6 +233,7 @@ static void tell_direction(_patcherview* x, const ViewCommand& c, long) {
     atom_setsym(&atoms[1], gensym(c.name));
     const std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
     atoms.insert(atoms.end(), boxes.begin(), boxes.end());
+    const Gliding gliding(x);
     edit_in(x, [&](void* controller) { tell(controller, c.message, atoms); });
 }
 
@@ -295,22 +315,9 @@ static void straighten_cords(_patcherview* x, const ViewCommand&, long) {
     });
 }
 
-// The name by which scripts find the box.
-static void name_box(_patcherview* x, const ViewCommand& c, long) {
-    const Busy busy(x);
-    std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
-    boxes.resize(1);
-    const symbol* const before = jbox_get_varname((_jbox*)atom_getobj(boxes.data()));
-    const juce::String name =
-        ask_for_text(x, readable_text(before ? before->name : nullptr), "Name of the Object");
-    if (!busy.there() || name.isEmpty() ||
-        !jbox_is_selected_in_view((_jbox*)atom_getobj(boxes.data()), x))
-        return;
-    atom value;
-    atom_setsym(&value, gensym(name.toRawUTF8()));
-    edit_in(x, [&](void* controller) {
-        jpatchercontroller_setattr(controller, 1, boxes.data(), "varname"_sym, -1, 1, &value);
-    });
+// The name by which scripts find the box, in the inspector.
+static void name_box(_patcherview* x, const ViewCommand&, long) {
+    inspectorcontroller_open(x, 1, 1);
 }
 
 static long can_name(_patcherview* x, const ViewCommand& c) {
@@ -444,6 +451,24 @@ template <symbol_text kind> static long can_paste_snippet(_patcherview* x, const
     return can_edit(x) && x->patcher->classnamespace == operator""_sym<kind>();
 }
 
+// One that comes a second time lies a step further on.
+static _pt free_corner(_patcherview* x, _pt place) {
+    constexpr double step = 15;
+    const auto taken = [&] {
+        bool left = false, top = false;
+        for (void* box = jpatcher_get_firstobject(x->patcher); box; box = jbox_get_nextobject(box)) {
+            _rect rect{};
+            jbox_get_rect_for_view((_jbox*)box, x, &rect);
+            left |= rect.x == place.x;
+            top |= rect.y == place.y;
+        }
+        return left && top;
+    };
+    while (taken())
+        place = {place.x + step, place.y + step};
+    return place;
+}
+
 static void paste_snippet(_patcherview* x, const ViewCommand& c, long item) {
     uint32_t type = 0;
     char name[FILE_NAME_SIZE], pathname[PATH_NAME_SIZE];
@@ -451,11 +476,11 @@ static void paste_snippet(_patcherview* x, const ViewCommand& c, long item) {
     if (pastefrom_getfile(item, &type, name, &folder) || path_topathname(folder, name, pathname))
         return;
     const _rect seen = x->canvas->getVisibleCanvasRect();
+    const _pt place = free_corner(
+        x, {std::round(seen.x + seen.width / 4), std::round(seen.y + seen.height / 4)});
     edit_in(x, [&](void* controller) {
         jpatchercontroller_begintransaction_command(controller, gensym(c.name));
-        jpatchercontroller_pastefileat(controller, pathname, nullptr,
-                                       std::round(seen.x + seen.width / 4),
-                                       std::round(seen.y + seen.height / 4));
+        jpatchercontroller_pastefileat(controller, pathname, nullptr, place.x, place.y);
         jpatchercontroller_endtransaction(controller);
     });
 }

@@ -11,6 +11,7 @@
 #include "zub/linklist.h"
 #include "zub/object_attr.h"
 #include "zub/registry.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <cstddef>
@@ -141,7 +142,11 @@ template <auto function> static long get_of_patcher(_patcherview* x, void*, long
 }
 
 static symbol* title_of(_patcherview* x) {
-    return x->title || !x->patcher ? x->title : jpatcher_get_windowtitle(x->patcher, nullptr);
+    if (x->title || !x->patcher)
+        return x->title;
+    symbol* const title = jpatcher_get_windowtitle(x->patcher, nullptr);
+    const bool nameless = title == ps_ && jpatcher_getparentpatcher(x->patcher);
+    return nameless ? gensym_tr("Subpatcher") : title;
 }
 
 static long has_owntitle(_patcherview* x) {

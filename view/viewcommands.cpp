@@ -8,6 +8,8 @@
 #include "ui/dialogs/fontpanel.h"
 #include "ui/dialogs/jucefontpanel.h"
 #include "view/PatcherComponent.h"
+#include "view/bubbles/PointerHints.h"
+#include "view/objectclue.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
 #include "zub/atom.h"
@@ -168,8 +170,12 @@ static long has_original(_patcherview* x, const ViewCommand&) {
 }
 
 static void open_help(_patcherview* x, const ViewCommand&, long) {
-    void* const box = x->canvas->getBoxSelection().getSelectedItem(0)->getObject();
-    object_openhelp(jbox_get_object((_jbox*)box));
+    auto* const box = (_jbox*)x->canvas->getBoxSelection().getSelectedItem(0)->getObject();
+    const juce::String clue = object_clue(box).replace("\n", ". ");
+    if (object_digest(box).isEmpty())
+        object_openhelp(jbox_get_object(box));
+    else
+        PointerHints::getInstance().explain(*x->canvas->boxComponentFromBox(box), clue);
 }
 
 static long can_help(_patcherview* x, const ViewCommand&) {
@@ -263,10 +269,24 @@ long commandenabled_withowner(void* x, object* owner, symbol* name, long* handle
     return object_commandenabled(x, name);
 }
 
+// What its project does for a patcher; null for what the view does itself.
+static object* project_for(_patcherview* x, symbol* name) {
+    method command;
+    if (!x->patcher || !object_getcommand(x, name, &command))
+        return nullptr;
+    auto* const project = (object*)object_method(x->patcher, "getproject"_sym);
+    return project && !object_getcommand(project, name, &command) ? project : nullptr;
+}
+
 static long patcherview_updatecommand(_patcherview* x, symbol* name, long* handled) {
     if (_patcherview* const beside = answers_instead(x, name))
         x = beside;
-    return commandenabled_withowner(x, x->owner, name, handled);
+    long answered = 0;
+    const long enabled = commandenabled_withowner(x, x->owner, name, &answered);
+    object* const project = answered ? nullptr : project_for(x, name);
+    if (handled)
+        *handled = answered || project;
+    return project ? object_commandenabled(project, name) : enabled;
 }
 
 static void patcherview_commandupdate(_patcherview*) {
@@ -275,7 +295,7 @@ static void patcherview_commandupdate(_patcherview*) {
 
 // A command that only others know: the owner, or the window.
 static void patcherview_anything(_patcherview* x, symbol* name, long count, atom* atoms) {
-    for (object* const other : {x->owner, x->holder})
+    for (object* const other : {x->owner, project_for(x, name), x->holder})
         if (other && object_mess(other, name)) {
             atom result;
             object_method_typed(other, name, count, atoms, &result);

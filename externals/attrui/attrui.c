@@ -296,6 +296,15 @@ static long list_settings(void* owner, symbol*** names) {
     return kept;
 }
 
+// The user wants another setting, which is a step of undo.
+static void attrui_show(attrui* x, symbol* name) {
+    atom box, value;
+    atom_setobj(&box, x);
+    atom_setsym(&value, name);
+    jpatchercontroller_setattr(jpatcher_get_controller(x->box.patcher), 1, &box, gensym("attr"), -1,
+                               1, &value);
+}
+
 static void attrui_choosesetting(attrui* x, void* view) {
     if (!x->target)
         return;
@@ -316,11 +325,8 @@ static void attrui_choosesetting(attrui* x, void* view) {
         }
     }
     long chosen = attrui_popup(x, view, menu, now) - 1;
-    if (chosen >= 0 && chosen < counts[0] + counts[1]) {
-        object_attr_setsym(x, gensym("attr"),
-                           chosen < counts[0] ? names[0][chosen] : names[1][chosen - counts[0]]);
-        jpatcher_set_dirty(x->box.patcher, 1);
-    }
+    if (chosen >= 0 && chosen < counts[0] + counts[1])
+        attrui_show(x, chosen < counts[0] ? names[0][chosen] : names[1][chosen - counts[0]]);
     jpopupmenu_destroy(menu);
     for (int o = 0; o < 2; ++o)
         if (names[o])
@@ -524,12 +530,10 @@ static void attrui_entertext(attrui* x) {
         --count;
     }
     symbol* name = count ? atom_getsym(first) : gensym("");
-    if (*name->name && name != x->attr) {
-        object_attr_setsym(x, gensym("attr"), name);
-        jpatcher_set_dirty(x->box.patcher, 1);
-    } else {
+    if (*name->name && name != x->attr)
+        attrui_show(x, name);
+    else
         attrui_offertext(x);
-    }
     jbox_redraw(&x->box);
     if (*name->name && count > 1 && !is_argument(first + 1))
         attrui_send(x, count - 1, first + 1);

@@ -1,5 +1,6 @@
 // The ways in which a file becomes a document or an object.
 #include "files/loading/openers.h"
+#include "files/loading/opening.h"
 #include "files/paths/diskname.h"
 #include "files/types/filesuffixes.h"
 #include "files/types/filetags.h"
@@ -88,6 +89,8 @@ void* menuload_doload(const char* name, short path, uint32_t dialogtype, uint32_
         g_open_package(name, path);
     } else if (dialogtype == filetype("mPrj")) {
         g_upcalls.project_load(name, path);
+    } else if (dialogtype == filetype("mZip")) {
+        g_upcalls.project_unpack(name, path);
     } else if (is_collective(dialogtype)) {
         g_upcalls.xpcoll_open(name, path, dialogtype, 1, 0, nullptr);
     } else {
@@ -134,6 +137,8 @@ long dropload(const char* name, short path) {
         g_upcalls.project_load(name, path);
         recent_add(name, path, info.type, 0);
         return 1;
+    case filetype("mZip"):
+        return g_upcalls.project_unpack(name, path) != nullptr;
     case filetype("mPak"):
         g_open_package(name, path);
         return 1;
@@ -178,6 +183,7 @@ void* fileload_extended(const char* name, short path, uint32_t type, long argc, 
     if (!type)
         path_getzubfiletype(name, path, &type);
     loader_startrecursecheck();
+    const Opening opening(name, path);
     void* x = load_document(name, path, type, argc, argv, 1);
     if (flags)
         *flags = 0;
@@ -247,7 +253,10 @@ void* nameload_unique_internal(const char* name, short path, uint32_t type, long
     if (type != filetype("JSON") && type != filetype("TEXT") && type != filetype("mSnp") &&
         type != filetype("zubb"))
         return nullptr;
+    if (Opening::has(name, path))
+        return nullptr;
     loader_startrecursecheck();
+    const Opening opening(name, path);
     void* x = intload_type(name, path, type, 0, argc, argv, 0);
     if (!x || !vis)
         return x;

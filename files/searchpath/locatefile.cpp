@@ -164,7 +164,6 @@ public:
         return false;
     }
 
-    // path_locatefile_defaultsearchpath
     bool locate(char* name, t_pathid* id, uint32_t* type, const uint32_t* types, short count) {
         return find(name, id, type, types, 0, count, 1) ||
                find_with_suffix(name, id, type, types, count);
@@ -347,6 +346,12 @@ short locatefile_extended_flags_internal(char* name, t_pathid* id, uint32_t* typ
         folders(s_pathlist_search).locate(name, id, type, types, count))
         return KERR_NONE;
     return spare == collective::spare ? use_collective() : failed();
+}
+
+long path_locatefile_defaultsearchpath(char* name, t_pathid* id, uint32_t* type,
+                                       const uint32_t* types, short count) {
+    return folders(s_pathlist_default).locate(name, id, type, types, count) ? KERR_NONE
+                                                                            : KERR_GENERIC;
 }
 
 short locatefile_extended(char* name, t_pathid* id, uint32_t* type, const uint32_t* types,

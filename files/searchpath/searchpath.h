@@ -33,6 +33,10 @@ const char* const* packages_getsearchpaths();
 // Something in a folder of the search path has changed.
 void path_pathcache_notifyfolderchanged(void* ignored, t_pathid id);
 
+// In the default folder and those that are searched with it.
+long path_locatefile_defaultsearchpath(char* name, t_pathid* id, uint32_t* type,
+                                       const uint32_t* types, short count);
+
 long path_defaultisfixed(); // 1 while a project or start-up keeps the default folder as it is
 
 // Messages of the object "zub".

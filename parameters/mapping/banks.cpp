@@ -6,7 +6,6 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
-#include "parameters/windows/windows.h"
 #include "zub/atomtext.h"
 #include "zub/post.h"
 #include "zub/registry.h"
@@ -364,7 +363,7 @@ void param_banks_showbankswindow(param_hub* hub) {
         return;
     void*& window = hub->data->bankswindow;
     if (!window) {
-        window = param_banks_window_new(hub);
+        window = object_new("nobox"_sym, "param_banks_window"_sym, hub);
         if (!window)
             return;
         object_attach_byptr_register(hub, window, "nobox"_sym);

@@ -246,9 +246,13 @@ long parameter_map_doactive(_parameter_map* x, const _parameter_mapinfo* m, long
 
 long parameter_map_docreate_direct(void* patcher, _dictionary* d) {
     _parameter_mapinfo m;
-    return parameter_mapinfo_fromdictionary(&m, nullptr, nullptr, d)
-               ? (long)KERR_GENERIC
-               : parameter_map_docreate_direct_imp(parameter_map_frompatcher(patcher, 1), &m);
+    if (parameter_mapinfo_fromdictionary(&m, nullptr, nullptr, d))
+        return KERR_GENERIC;
+    _parameter_map* const x = parameter_map_frompatcher(patcher, 1);
+    const long result = parameter_map_docreate_direct_imp(x, &m);
+    if (long place = -1; !result && !dictionary_getlong(d, "place"_sym, &place))
+        parameter_map_setplace(x, m.srctype, m.dstname, place); // it was there before
+    return result;
 }
 
 long parameter_map_dodelete_direct(void* patcher, _dictionary* d) {

@@ -7,9 +7,8 @@
 #include "parameters/hub.h"
 #include "parameters/mapping/sources.h"
 #include "parameters/parameters.h"
-#include "parameters/windows/windows.h"
 #include "patcher/editing/stateedits.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/plugdevice.h"
 #include "patcher/startupclasses.h"
 #include "zub/registry.h"
@@ -175,6 +174,35 @@ static bool remove(maptable& maps, const symbol* type, symbol* name) {
     return true;
 }
 
+// Among those of its type; -1: there is none.
+static long place_of(const maptable& maps, const symbol* type, symbol* name) {
+    const typemaps* const t = maps_of(maps, type);
+    const _parameter_mapinfo* const record = find(maps, type, name);
+    if (!record)
+        return -1;
+    return std::find_if(t->records.begin(), t->records.end(),
+                        [=](const auto& each) { return each.get() == record; }) -
+           t->records.begin();
+}
+
+static void move_to(maptable& maps, const symbol* type, symbol* name, long place) {
+    needs_lock(maps.lock);
+    const long now = place_of(maps, type, name);
+    if (place < 0 || place >= now)
+        return;
+    const auto first = maps_of(maps, type)->records.begin();
+    std::rotate(first + place, first + now, first + now + 1);
+}
+
+long parameter_map_place(_parameter_map* x, symbol* type, symbol* name) {
+    return x ? place_of(*x->maps, type, name) : -1;
+}
+
+void parameter_map_setplace(_parameter_map* x, symbol* type, symbol* name, long place) {
+    const Edit edit(*x->maps);
+    move_to(*x->maps, type, name, place);
+}
+
 static void insert(maptable& maps, const _parameter_mapinfo& m) {
     needs_lock(maps.lock);
     typemaps* t = maps_of(maps, m.srctype);
@@ -195,8 +223,10 @@ long parameter_map_docreate_direct_imp(_parameter_map* x, const _parameter_mapin
     copy.patcher = x->patcher;
     {
         const Edit edit(*x->maps);
+        const long place = place_of(*x->maps, m->srctype, m->dstname);
         remove(*x->maps, m->srctype, m->dstname);
         insert(*x->maps, copy);
+        move_to(*x->maps, m->srctype, m->dstname, place);
     }
     changed(x);
     return KERR_NONE;
@@ -297,6 +327,11 @@ void parameter_map_event(_parameter_map* x, _parameter_map_sourceevent* event) {
 
 // --- What parameters tell
 
+static bool is_leaving(const _parameter_map* x, symbol* name) {
+    const std::vector<symbol*>& names = x->maps->leaving;
+    return std::find(names.begin(), names.end(), name) != names.end();
+}
+
 void parameter_map_parameterchanged(void* patcher, const param_object* p, symbol* setting) {
     main_thread_only();
     const bool range = setting == param_sym(parameter_range) ||
@@ -306,7 +341,7 @@ void parameter_map_parameterchanged(void* patcher, const param_object* p, symbol
     if (!range && setting != param_sym(parameter_bogus))
         return;
     _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
-    if (!x || x->patcher->freeing)
+    if (!x || jpatcher_isfreeing(x->patcher))
         return;
     if (range) { // it may be half way: a minimum is set before its maximum
         const std::lock_guard hold(x->maps->lock);
@@ -316,7 +351,7 @@ void parameter_map_parameterchanged(void* patcher, const param_object* p, symbol
             return;
         ranged.push_back(p->longname);
         parameter_map_changed(x);
-    } else if (p->bogus == BOGUS_OFF || p->bogus == BOGUS_FREED) {
+    } else if ((p->bogus == BOGUS_OFF || p->bogus == BOGUS_FREED) && !is_leaving(x, p->longname)) {
         for (symbol* type : parameter_map_types())
             parameter_map_dodelete_direct_imp(x, type, p->longname);
     }
@@ -326,7 +361,7 @@ void parameter_map_parameterfreed(void* patcher, const param_object* p) {
     main_thread_only();
     _parameter_map* const x =
         p->bogus == BOGUS_REPLACED ? parameter_map_frompatcher(patcher, 0) : nullptr;
-    if (!x || x->patcher->freeing)
+    if (!x || jpatcher_isfreeing(x->patcher) || is_leaving(x, p->longname))
         return;
     const void* const successor = object_parameter_get_param_object(x->patcher, p->longname);
     if (!successor || successor == p)
@@ -345,22 +380,11 @@ void parameter_map_parameterrenamed(void* patcher, symbol* from, symbol* to) {
             continue;
         _parameter_mapinfo renamed = *record;
         renamed.dstname = to;
+        const long place = parameter_map_place(x, type, from);
         parameter_map_dodelete_direct_imp(x, type, from);
         parameter_map_docreate_direct_imp(x, &renamed);
+        parameter_map_setplace(x, type, to, place);
     }
-}
-
-void parameter_map_keepforundo(void* patcher, const param_object* p, void* inside) {
-    main_thread_only();
-    _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
-    if (!x || x->patcher->freeing)
-        return;
-    for (symbol* type : parameter_map_types())
-        if (const _parameter_mapinfo* const m = parameter_map_lookup_dst(x, type, p->longname))
-            if (_dictionary* const d = parameter_mapinfo_todictionary(m, 1)) {
-                jpatchercontroller_mapping_lost(inside, d);
-                object_free(d);
-            }
 }
 
 // A mapping that no longer fits its parameter's range takes all of it, upside down if it was.
@@ -379,15 +403,74 @@ static void keep_within(maptable& maps, symbol* name, double min, double max) {
     }
 }
 
-void parameter_map_followranges(_parameter_map* x) {
+// In an edit of `inside`, undo and redo set the mappings as well.
+static void follow_ranges(_parameter_map* x, void* inside) {
     std::vector<symbol*> names;
     {
         const std::lock_guard hold(x->maps->lock);
         names.swap(x->maps->ranged);
     }
-    for (symbol* name : names)
-        if (param_apiinfo info = {}; !parameter_api_getinfo(x->patcher, name, &info))
-            keep_within(*x->maps, name, info.min, info.max);
+    for (symbol* name : names) {
+        param_apiinfo info = {};
+        if (parameter_api_getinfo(x->patcher, name, &info))
+            continue;
+        std::vector<_parameter_mapinfo> before;
+        for (symbol* type : parameter_map_types())
+            if (const _parameter_mapinfo* const m = parameter_map_lookup_dst(x, type, name))
+                before.push_back(*m);
+        keep_within(*x->maps, name, info.min, info.max);
+        for (const _parameter_mapinfo& old : before) {
+            const _parameter_mapinfo* const now = parameter_map_lookup_dst(x, old.srctype, name);
+            if (!now || (now->min == old.min && now->max == old.max))
+                continue;
+            _dictionary *const was = parameter_mapinfo_todictionary(&old, 1),
+                               *const is = parameter_mapinfo_todictionary(now, 1);
+            if (was && is)
+                jpatchercontroller_mapping_followed(inside, was, is);
+            for (_dictionary* const d : {was, is})
+                if (d)
+                    object_free(d);
+        }
+    }
+}
+
+void parameter_map_followranges(_parameter_map* x) {
+    follow_ranges(x, x->patcher);
+}
+
+void parameter_map_parametergoes(void* patcher, const param_object* p, void* inside) {
+    main_thread_only();
+    _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
+    if (x && !x->maps->types.empty() && !jpatcher_isfreeing(x->patcher) &&
+        jpatchercontroller_isedited(inside) && !is_leaving(x, p->longname))
+        x->maps->leaving.push_back(p->longname);
+}
+
+static bool is_there(const _parameter_map* x, symbol* name) {
+    const auto* const p = (param_object*)object_parameter_get_param_object(x->patcher, name);
+    return p && p->owner && p->enabled && p->bogus == BOGUS_LIVE;
+}
+
+void parameter_map_settle(void* patcher) {
+    main_thread_only();
+    _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
+    if (!x || jpatcher_isfreeing(x->patcher))
+        return;
+    for (symbol* name : std::exchange(x->maps->leaving, {})) {
+        if (is_there(x, name))
+            continue;
+        for (symbol* type : parameter_map_types()) {
+            const _parameter_mapinfo* const m = parameter_map_lookup_dst(x, type, name);
+            _dictionary* const d = m ? parameter_mapinfo_todictionary(m, 1) : nullptr;
+            if (!d)
+                continue;
+            dictionary_appendlong(d, "place"_sym, parameter_map_place(x, type, name));
+            jpatchercontroller_mapping_lost(patcher, d);
+            parameter_map_dodelete_direct_imp(x, type, name);
+            object_free(d);
+        }
+    }
+    follow_ranges(x, patcher);
 }
 
 // --- Windows
@@ -430,7 +513,7 @@ _parameter_map* parameter_map_frompatcher(void* patcher, long create) {
     void* x = nullptr;
     if (holder)
         object_obex_lookup(holder, "##parameter_maps##"_sym, &x);
-    if (x || !create || !holder || holder->freeing || !s_class)
+    if (x || !create || !holder || jpatcher_isfreeing(holder) || !s_class)
         return (_parameter_map*)x;
     if ((x = parameter_map_new(holder)))
         object_obex_store(holder, "##parameter_maps##"_sym, x);
@@ -470,7 +553,4 @@ void parameter_map_init() {
     parameter_map_outgoing_initclass();
     parameter_map_global_new();
     mappings_initclass();
-    parameter_map_window_initclass();
-    param_hub_window_init();
-    param_banks_window_initclass();
 }

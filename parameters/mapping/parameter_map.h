@@ -75,7 +75,8 @@ struct maptable {
     wordlock lock;                                // guards the next three
     std::vector<std::unique_ptr<typemaps>> types; // none is empty
     std::unordered_map<symbol*, _parameter_map_midievent_outgoing*> outgoing; // by destination
-    std::vector<symbol*> ranged; // parameters whose range has changed
+    std::vector<symbol*> ranged;  // parameters whose range has changed
+    std::vector<symbol*> leaving; // those that went in an edit that goes on. Main thread
 };
 
 struct _parameter_map {
@@ -95,6 +96,9 @@ void parameter_map_listen(_parameter_map* x);  // events reach it while it learn
 
 // --- Questions. Any thread, but for the first, whose answer lives until the next change.
 
+// Where it stands among the mappings of its type, in files and windows; -1 when there is none.
+long parameter_map_place(_parameter_map* x, symbol* type, symbol* name);
+void parameter_map_setplace(_parameter_map* x, symbol* type, symbol* name, long place);
 const _parameter_mapinfo* parameter_map_lookup_dst(_parameter_map* x, symbol* type, symbol* name);
 long parameter_map_doismapped(_parameter_map* x, symbol* type, symbol* name);
 long parameter_map_domapcount_forsource(_parameter_map* x, symbol* type);

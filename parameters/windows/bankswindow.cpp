@@ -4,7 +4,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/banks.h"
 #include "parameters/windows/windows.h"
+#include "patcher/patcher.h"
+#include "ui/tables/jdataview.h"
 #include "ui/tables/tablebox.h"
+#include "ui/tables/tabletexts.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
@@ -238,6 +241,7 @@ static void* table_new(symbol*, long count, atom* atoms) {
                            "banks_rowcomponent", "banks_setvalue");
     jdataview_setcanselectmultiple(x->table, 1);
     jdataview_setautosizerightcolumn(x->table, 1);
+    jdataview_setcluegroup(x->table, "parameterbankswindow");
     return x;
 }
 
@@ -259,7 +263,7 @@ static void hear(param_banks_window* x, void* other) {
     object_attach_byptr_register(x, other, "nobox"_sym);
 }
 
-void* param_banks_window_new(param_hub* hub) {
+static void* param_banks_window_new(param_hub* hub) {
     auto* const x = (param_banks_window*)object_alloc(s_class);
     if (!x)
         return nullptr;

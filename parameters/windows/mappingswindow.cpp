@@ -8,12 +8,15 @@
 #include "parameters/mapping/sources.h"
 #include "patcher/editing/controller.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/tables/jdataview.h"
 #include "ui/tables/tablebox.h"
+#include "ui/tables/tabletexts.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"
+#include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/menu.h"
@@ -312,6 +315,9 @@ static void* windata_new(symbol*, long count, atom* atoms) {
     for (const tablecolumn& each : s_columns)
         tablebox_addcolumn(x, each, "map_rowcomponent", "map_setvalue");
     jdataview_setcanselectmultiple(x->table, 1);
+    jdataview_setcluegroup(x->table, "mappingswindow");
+    jdataview_setemptytext(x->table,
+                           str_tr("Switch on Map MIDI, click a control and move a knob."));
     return x;
 }
 
@@ -513,18 +519,19 @@ static void window_notify(parameter_map_window* x, symbol*, symbol* message, voi
 static void add_tab(parameter_map_window* x) {
     x->line = (object*)newobject_sprintf(x->patcher,
                                          "@zubclass rondo.line @patching_rect 0. 29. 600. 2.");
-    x->tab = (object*)newobject_sprintf(
-        x->patcher,
-        "@zubclass tab @patching_rect 0. 0. 600. 30. @fontname \"%s\" @fontsize 15. @tabs \"%s\" "
-        "\"%s\"",
-        preferences_getsystemfontname()->name, str_tr(tab_of("midi"_sym)),
-        str_tr(tab_of("key"_sym)));
+    x->tab = (object*)newobject_sprintf(x->patcher,
+                                        "@zubclass tab @patching_rect 0. 0. 600. 30. @fontname "
+                                        "\"%s\" @fontsize 11.6 @fontface 1 @tabs \"%s\" "
+                                        "\"%s\"",
+                                        preferences_getsystemfontname()->name,
+                                        str_tr(tab_of("midi"_sym)), str_tr(tab_of("key"_sym)));
     if (x->line) {
         jcolor_linkcolor(x->line, "inspector_headerline"_sym, "linecolor"_sym);
         object_attach_byptr_register(x, x->line, "nobox"_sym);
     }
     if (!x->tab)
         return;
+    jbox_bringtofront((_jbox*)x->tab); // its own line lies over the long one
     object_attr_setsym(x->tab, "annotation_name"_sym, gensym(str_tr("View Selector")));
     object_attr_setsym(x->tab, "annotation"_sym,
                        gensym(str_tr("Use this tab to filter the mappings you are viewing")));

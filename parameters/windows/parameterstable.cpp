@@ -10,6 +10,9 @@
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/patcher.h"
+#include "ui/console/reveal.h"
+#include "ui/tables/jdataview.h"
+#include "ui/tables/tabletexts.h"
 #include "view/patcherview.h"
 #include "view/reveal.h"
 #include "zub/atomtext.h"
@@ -360,7 +363,7 @@ static void setvalue(tablebox* x, symbol* setting, param_object* p, long count, 
         atom_setlong(&one, number_of(setting, value));
         break;
     case TEXT:
-        atom_setsym(&one, count > 0 ? atom_getsym(value) : ps_);
+        atom_setsym(&one, param_object_textof(count, atoms));
         break;
     default:
         jpatchercontroller_setparameterattr(controller, p->longname, setting, count, atoms);
@@ -372,11 +375,9 @@ static void setvalue(tablebox* x, symbol* setting, param_object* p, long count, 
 }
 
 static void selectedrow(tablebox*, const param_object* p) {
-    void* patcher = nullptr;
-    if (p->owner)
-        object_obex_lookup(p->owner, common_sym(hash_P), &patcher);
-    if (patcher && jpatcher_get_firstview(patcher))
-        reveal_object(p->owner);
+    void* owner = p->owner;
+    if (owner) // the table stays in front
+        object_show_ifvisible(1, &owner, nullptr);
 }
 
 // --- Rows
@@ -582,6 +583,7 @@ static void* table_new(symbol*, long count, atom* atoms) {
     jdataview_setcolumnheadercluemsg(x->table, "columnclue"_sym);
     jdataview_setshowcolumnheadercaptions(x->table, 1);
     jdataview_setautosizerightcolumn(x->table, 1);
+    jdataview_setemptytext(x->table, str_tr("Objects in parameter mode are listed here."));
     return x;
 }
 

@@ -187,7 +187,7 @@ static bool make_patcher(param_hub_window* x) {
     return true;
 }
 
-void* param_hub_window_new(param_hub* hub) {
+static void* param_hub_window_new(param_hub* hub) {
     auto* const x = hub->data->owner ? (param_hub_window*)object_alloc(s_class) : nullptr;
     if (!x)
         return nullptr;

@@ -1,12 +1,8 @@
-// The windows that show the parameters and the banks of a hub. Each belongs to its hub, which frees
-// it, and answers "getpatcherview".
+// The classes of the windows that show the parameters and the banks of a hub, which makes one by
+// its name with itself as the argument, and frees it. They answer "getpatcherview".
 #pragma once
-
-#include "parameters/hub.h"
 
 extern "C" {
 void param_hub_window_init();
-void* param_hub_window_new(param_hub* hub); // null when it can't be made
 void param_banks_window_initclass();
-void* param_banks_window_new(param_hub* hub);
 }

@@ -215,6 +215,11 @@ static void give_id(_jbox* x, _jpatcher* patcher, symbol* asked) {
         x->id = asked;
         return;
     }
+    symbol* const chosen = jpatcher_getnamechange(patcher, asked); // by who pastes it
+    if (chosen != asked && !jpatcher_getboxfromid(patcher, chosen)) {
+        x->id = chosen;
+        return;
+    }
     x->id = jpatcher_newobjid(patcher);
     if (asked != ps_)
         jpatcher_appendnamechange(patcher, asked, x->id);
@@ -236,7 +241,15 @@ static void make_textfield(_jbox* x, _dictionary* d) {
     dictionary_getattribute(d, "textcolor"_sym, "textcolor"_sym, x);
 }
 
-static void fit_text(_jbox* x, const boxtextinfo& text) {
+// Once the class has told the margins of its text. What waits for a view stays.
+static void fit_text(_jbox* x) {
+    void* found = nullptr;
+    if (x->state & jboxstate_textdeferred || object_obex_lookup(x, "boxtextinfo"_sym, &found) ||
+        !found)
+        return;
+    const boxtextinfo text = *(boxtextinfo*)found;
+    object_obex_chuck(x, "boxtextinfo"_sym);
+    sysmem_freeptr(found);
     if (text.fixwidth)
         jbox_bfixwidth(x, "bfixwidth"_sym, 0, nullptr);
     if (x->growboth) // the box has the size that it was given
@@ -304,7 +317,10 @@ long jbox_new(_jbox* x, long flags, long argc, atom* argv) {
         if (arguments.count > 0 && own)
             replace_arguments(x, d, arguments);
         read_attributes(x, d, own, place);
-        if (deferred)
+        // Scripts and drops say what is in a message, but not how wide it is.
+        if (own && c->name == "message"_sym && !dictionary_hasentry(d, "patching_rect"_sym))
+            place.text.fixwidth = 1;
+        if (deferred || flags & boxflag_textfield)
             if (auto* info = (boxtextinfo*)sysmem_newptr(sizeof(boxtextinfo))) {
                 *info = place.text;
                 object_obex_storeflags(x, "boxtextinfo"_sym, info, KFLAG_MEMORY);
@@ -321,8 +337,6 @@ long jbox_new(_jbox* x, long flags, long argc, atom* argv) {
         make_textfield(x, d);
     object_attr_style_process(x, d);
     dictionary_getattribute(d, "jspainterfile"_sym, "jspainterfile"_sym, x);
-    if (!deferred)
-        fit_text(x, place.text);
 
     jpatcher_linkbox(patcher, x);
     _jbox* const above =
@@ -367,6 +381,7 @@ void jbox_ready(_jbox* x) {
     if (x->textfield)
         object_attr_setchar(x->textfield, "ready"_sym, 1);
     object_obex_autostimulate_set(x, 1);
+    fit_text(x);
     jbox_validaterects(x);
     remember_replaced(x);
     jpatcher_boxnotify(x->patcher, x, "newobject"_sym);

@@ -8,13 +8,16 @@
 #include "zub/jpatcher.h"
 #include "zub/outlet.h"
 
+#include <vector>
+
 struct dll;
 
 inline _jpatcher* patcher_of(const _jbox* x) {
     return (_jpatcher*)x->patcher;
 }
 
-// Text layouts of a box that is made while nothing shows its patcher wait under "boxtextinfo".
+// How a new box's text is laid out. It waits under "boxtextinfo" until the class has told the text's
+// margins, and as long as nothing shows the patcher.
 struct boxtextinfo {
     int64_t fixwidth;
     int64_t linecount;
@@ -28,6 +31,19 @@ struct textlayoutinfo {
     double minwidth, minheight; // room for one character
 };
 textlayoutinfo jbox_layouttext(_jbox* box, double width, double height);
+
+std::vector<symbol*> saved_attributes(zubclass* c); // that files keep
+
+// The boxes in a patcher that make the ports of the box around it, by their ids and in the order of
+// the ports.
+std::vector<symbol*> jbox_getportorder(const _jbox* holder, bool outlets);
+void jbox_setportorder(_jbox* holder, bool outlets, const std::vector<symbol*>& ids);
+
+// To which inlets an outlet sends, the first one first: the ids of their boxes and their numbers.
+// Where it decides, which is where two of them lie at one place; else none.
+using sendorder = std::vector<std::pair<symbol*, long>>;
+sendorder jbox_getsendorder(_jbox* box, outlet* from);
+void jbox_setsendorder(_jbox* box, outlet* from, const sendorder& order);
 
 extern "C" {
 // Steps of jbox_new and jbox_ready.

@@ -151,6 +151,14 @@ static const std::vector<classattribute>& attributes_of(zubclass* c) {
     return list;
 }
 
+std::vector<symbol*> saved_attributes(zubclass* c) {
+    std::vector<symbol*> names;
+    for (const classattribute& a : attributes_of(c))
+        if (a.saved)
+            names.push_back(a.name);
+    return names;
+}
+
 static void append_value(_dictionary* d, symbol* name, const AttributeValue& value, bool list) {
     if (value.count > 1 || (list && value.count == 1))
         dictionary_appendatoms_flags(d, name, value.count, value.atoms, KFLAG_CLONE);
@@ -393,7 +401,7 @@ static void append_text(_jbox* x, _dictionary* d) {
     if (!field)
         return;
     append_linecount(x, d, "linecount"_sym, x->patching_rect);
-    if (x->presentation_rect.width > 0 && x->presentation_rect.height > 0)
+    if (x->presentation && x->presentation_rect.width > 0 && x->presentation_rect.height > 0)
         append_linecount(x, d, "presentation_linecount"_sym, x->presentation_rect);
 }
 

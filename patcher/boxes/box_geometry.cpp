@@ -110,12 +110,13 @@ void jbox_putrect(_jbox* x, symbol* name, const _rect& rect) {
     if (rect.x == own->x && rect.y == own->y && rect.width == own->width &&
         rect.height == own->height)
         return;
+    const bool sideways = rect.x != own->x;
     *own = rect;
     const bool patching = own == &x->patching_rect;
     if (patching)
         jbox_io(x);
     jpatcher_boxnotify(x->patcher, x, name);
-    if (patching)
+    if (patching && sideways)
         move_parent_port(x);
 }
 

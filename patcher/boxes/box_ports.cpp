@@ -365,6 +365,50 @@ void jbox_outlet(_jbox* x, void* port) {
     tell_of_ports(x, jbox_updatelineifattachedtooutlet);
 }
 
+template <class Port> static std::vector<symbol*> ids_along(const Port* chain) {
+    std::vector<symbol*> ids;
+    for (; chain; chain = chain->next)
+        if (const _jbox* const box = feeding_box(chain))
+            ids.push_back(box->id);
+    return ids;
+}
+
+std::vector<symbol*> jbox_getportorder(const _jbox* holder, bool outlets) {
+    if (!holder->firstin)
+        return {};
+    return outlets ? ids_along(holder->firstin->outlets) : ids_along(inlets_of(holder->firstin));
+}
+
+// The others stay behind these.
+template <class Port> static void sort_chain(Port*& chain, const std::vector<symbol*>& ids) {
+    for (auto id = ids.rbegin(); id != ids.rend(); ++id) {
+        Port** link = &chain;
+        while (*link && !(feeding_box(*link) && feeding_box(*link)->id == *id))
+            link = &(*link)->next;
+        if (Port* const port = *link) {
+            *link = port->next;
+            port->next = chain;
+            chain = port;
+        }
+    }
+}
+
+void jbox_setportorder(_jbox* holder, bool outlets, const std::vector<symbol*>& ids) {
+    object* const shown = holder->firstin;
+    if (!shown || jbox_getportorder(holder, outlets) == ids)
+        return;
+    if (outlets) {
+        sort_chain(shown->outlets, ids);
+    } else if (inlets_of(shown)) {
+        _hashtab* const extensions = std::exchange(shown->inlets->extensions, nullptr);
+        sort_chain(shown->inlets, ids);
+        shown->inlets->extensions = extensions;
+    }
+    jbox_io(holder);
+    tell_of_ports(holder,
+                  outlets ? jbox_updatelineifattachedtooutlet : jbox_updatelineifattachedtoinlet);
+}
+
 static long port_attribute(void* box, symbol* name, void** port) {
     if (!port)
         return -1;
@@ -437,6 +481,45 @@ bool is_sorted(const std::vector<destination>& all) {
 
 long jbox_compare_inlets(_jpatcher* patcher, dll* a, dll* b) {
     return compare({patcher, a}, {patcher, b});
+}
+
+static std::pair<symbol*, long> name_of(_jpatcher* patcher, void* target) {
+    const bool port = target && is_inlet(target);
+    _jbox* const box =
+        target ? jpatcher_getjboxfromobj(patcher, port ? ((inlet*)target)->owner : (object*)target)
+               : nullptr;
+    return {box ? box->id : ps_, box && port ? jbox_getinletindex(box, target) : 0};
+}
+
+sendorder jbox_getsendorder(_jbox* x, outlet* from) {
+    std::vector<destination> all;
+    for (dll* c = *outlet_connections(from); c; c = c->next)
+        all.emplace_back(patcher_of(x), c);
+    sendorder order;
+    const bool open = std::adjacent_find(all.begin(), all.end(), [](const auto& a, const auto& b) {
+                          return std::abs(a.x - b.x) < 1 && std::abs(a.y - b.y) < 1;
+                      }) != all.end();
+    for (const destination& d : all)
+        if (open)
+            order.push_back(name_of(patcher_of(x), d.connection->target));
+    return order;
+}
+
+void jbox_setsendorder(_jbox* x, outlet* from, const sendorder& order) {
+    std::vector<std::pair<long, dll*>> places;
+    for (dll* c = *outlet_connections(from); c; c = c->next)
+        places.emplace_back(
+            std::find(order.begin(), order.end(), name_of(patcher_of(x), c->target)) -
+                order.begin(),
+            c);
+    if (places.size() != order.size())
+        return;
+    std::stable_sort(places.begin(), places.end(),
+                     [](const auto& a, const auto& b) { return a.first < b.first; });
+    std::vector<dll*> connections;
+    for (const auto& [place, connection] : places)
+        connections.push_back(connection);
+    outlet_reorder(from, (long)connections.size(), connections.data());
 }
 
 void jbox_sort_outlet(_jbox* x, outlet* from) {

@@ -1,5 +1,6 @@
 #include "patcher/boxes/completion.h"
 
+#include "browser/reference/objectcategories.h"
 #include "browser/reference/refpages.h"
 #include "browser/search/filedatabase.h"
 #include "files/searchpath/pathcache.h"
@@ -93,11 +94,10 @@ static void add_classes(Candidates& candidates) {
     symbol** names = nullptr;
     class_namespace_getclassnames("box"_sym, &count, &names);
     for (long i = 0; i < count; ++i)
-        if (can_be_typed(names[i]->name))
+        if (can_be_typed(names[i]->name) && objdata_islisted(names[i]) == 1)
             candidates.consider(names[i]->name, "object"_sym);
     if (names)
         sysmem_freeptr(names);
-    candidates.consider("p", "object"_sym);
     candidates.consider("patcher", "object"_sym);
 }
 
@@ -111,7 +111,7 @@ static void add_files(Candidates& candidates) {
                  {std::pair(".zbo", "object"_sym), {".zubpat", "patcher"_sym}})
                 if (file.ends_with(suffix)) {
                     const std::string base(file.substr(0, file.size() - strlen(suffix)));
-                    if (can_be_typed(base.c_str()))
+                    if (can_be_typed(base.c_str()) && objdata_islisted(gensym(base.c_str())))
                         ((Candidates*)data)->consider(base.c_str(), kind);
                 }
         },
@@ -353,6 +353,8 @@ static void jnewobj_getnametextandicon(_jnewobj* x, symbol* name, symbol* kind, 
     char file[FILE_NAME_SIZE];
     if (!*digest && nametab_filename(file, name))
         *digest = text_in(class_info(name_space, gensym(file)), "digest"_sym);
+    if (const char* const line = *digest ? nullptr : objdata_getdigest(name))
+        *digest = line;
     if (icon)
         *icon = filekind_nametoicon(kind);
 }

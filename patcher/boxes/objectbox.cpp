@@ -532,9 +532,9 @@ static void jnewobj_paint(_jnewobj* x, void* view) {
     paint(bands, rect.height - band(bottom), rect.width, band(bottom));
 }
 
+// Without an object the message says what is missing, and the name here who misses it.
 static void jnewobj_postname(_jnewobj* x, symbol** name) {
-    symbol* const word = first_word(x);
-    *name = !x->box.bogus && x->box.firstin ? object_classname(x->box.firstin) : word ? word : ps_;
+    *name = !x->box.bogus && x->box.firstin ? object_classname(x->box.firstin) : "newobj"_sym;
 }
 
 static long jnewobj_noautolockunselected(_jnewobj* x) {

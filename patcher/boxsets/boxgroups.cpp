@@ -5,7 +5,7 @@
 #include "kernel/containers/atomlist.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/eachview.h"
 #include "view/BoxGroupComponent.h"
@@ -404,8 +404,8 @@ long patcherview_freegroup_withboxes(void* view, long count, atom* atoms) {
         return KERR_NONE;
     const bool ends = patcherview_removalwoulddeletegroup(view, count, atoms, nullptr) > 0;
     const long result =
-        (ends ? jpatchercontroller_jboxgroup_delete
-              : jpatchercontroller_jboxgroup_remove)(patcher->controller, count, atoms);
+        (ends ? jpatchercontroller_jboxgroup_delete : jpatchercontroller_jboxgroup_remove)(
+            jpatcher_get_controller(patcher), count, atoms);
     long number = 0;
     for (_jboxgroup* x : items<_jboxgroup>(groups_of(patcher))) {
         x->number = ++number;

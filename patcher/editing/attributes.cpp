@@ -5,13 +5,17 @@
 #include "kernel/containers/atomlist.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
+#include "parameters/record.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/parameterstates.h"
 #include "patcher/inspecting/attributequeries.h"
+#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
+#include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -20,6 +24,7 @@
 #include "zub/sysmem.h"
 
 #include <algorithm>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -99,7 +104,13 @@ static long setattr(jpatchercontroller* x, symbol* message, long count, atom* at
     atom *const values = atoms + ATTR_VALUES, *const objects = values + valuecount;
     const Transaction step(x, jpatchercontroller_begintransaction, message->name);
     const KeptPlaces places(x, objectcount, objects);
-    if (step)
+    std::optional<KeptParameters> parameters;
+    if (step && changes_parameter(object_from_atom(x, objects), name))
+        parameters.emplace(x, objectcount, objects);
+    if (step && name == "background"_sym)
+        save_stacking(x, objectcount, objects);
+    const bool saves = step && !parameters;
+    if (saves)
         jpatchercontroller_saveattr(x, 0, objectcount, objects, name);
     for (long i = 0; i < objectcount; ++i) {
         void* const object = object_from_atom(x, objects + i);
@@ -111,7 +122,7 @@ static long setattr(jpatchercontroller* x, symbol* message, long count, atom* at
         if (inherited != KEEP_INHERITANCE)
             object_attr_setinherited(object, name, inherited == 1, 1);
     }
-    if (step)
+    if (saves)
         jpatchercontroller_saveattr(x, 1, objectcount, objects, name);
     return KERR_NONE;
 }
@@ -152,37 +163,91 @@ long jpatchercontroller_dictionary_setattr(void* controller, const char* prefix,
     return KERR_NONE;
 }
 
-// The patcher's own attributes: "setpatcherattr" name, count, values...
+// The patcher's own attributes: "setpatcherattr" name, count, values..., inheritance.
 
 static long match_patcherattr(const invocation* a, const invocation* b) {
     return a->message == "setpatcherattr"_sym && a->message == b->message && a->count > 1 &&
            b->count > 1 && a->atoms->value.as_sym == b->atoms->value.as_sym;
 }
 
+static Arguments describe_patcherattr(const jpatchercontroller* x, symbol* name) {
+    const AttributeValue value(x->patcher, name);
+    return Arguments()
+        .add(name)
+        .add(value.count)
+        .add_copies(value.count, value.atoms)
+        .add(object_attr_getinherited(x->patcher, name));
+}
+
 long jpatchercontroller_savepatcherattr(void* controller, long which, symbol* name) {
     auto* const x = (jpatchercontroller*)controller;
     if (!x->command || !name || !object_attr_get(x->patcher, name))
         return KERR_GENERIC;
-    const AttributeValue value(x->patcher, name);
-    (which ? record_do : record_undo)(
-        x, "setpatcherattr"_sym,
-        Arguments().add(name).add(value.count).add_copies(value.count, value.atoms));
+    (which ? record_do : record_undo)(x, "setpatcherattr"_sym, describe_patcherattr(x, name));
     return KERR_NONE;
 }
 
-static long setpatcherattr(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+// Boxes follow the patcher's colour as long as theirs is the same. One that has the new colour
+// already would follow it back.
+namespace {
+struct OwnValue {
+    atom box;
+    symbol* name;
+    Arguments value;
+};
+} // namespace
+
+static std::vector<OwnValue> own_values(const jpatchercontroller* x, symbol* name) {
+    std::vector<OwnValue> all;
+    for (const linklistelem* e = x->patcher->boxes->head; e; e = e->next) {
+        symbol* const own = object_attr_attrname_forstylemap(e->thing, name);
+        if (!own || object_attr_getinherited(e->thing, own))
+            continue;
+        OwnValue value{{}, own, {}};
+        atom_setobj(&value.box, e->thing);
+        if (describe_attr(x, e->thing, own, value.value))
+            all.push_back(std::move(value));
+    }
+    return all;
+}
+
+static std::vector<atom> all_boxes(const _jpatcher* patcher) {
+    std::vector<atom> all;
+    for (const linklistelem* e = patcher->boxes->head; e; e = e->next)
+        atom_setobj(&all.emplace_back(), e->thing);
+    return all;
+}
+
+static void change_patcherattr(jpatchercontroller* x, symbol* name, long count, atom* values,
+                               bool inherited) {
+    object_attr_setvalueof(x->patcher, name, count, values);
+    if (inherited)
+        object_attr_setinherited(x->patcher, name, 1, 1);
+    object_notify(x->patcher, "patcherattrchange"_sym, name);
+}
+
+static long setpatcherattr(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     const long valuecount = count < 2 ? -1 : atom_getlong(atoms + 1);
     if (valuecount < 0 || valuecount > count - 2)
         return KERR_GENERIC;
     symbol* const name = atom_getsym(atoms);
+    const bool inherited = count > valuecount + 2 && atom_getlong(atoms + valuecount + 2);
     const Transaction step(x, jpatchercontroller_begintransaction_localized,
                            "patcherattrchange"_sym);
-    if (step)
-        jpatchercontroller_savepatcherattr(x, 0, name);
-    object_attr_setvalueof(x->patcher, name, valuecount, atoms + 2);
-    object_notify(x->patcher, "patcherattrchange"_sym, name);
-    if (step)
-        jpatchercontroller_savepatcherattr(x, 1, name);
+    const std::vector<atom> boxes = all_boxes(x->patcher);
+    const KeptPlaces places(x, long(boxes.size()), boxes.data()); // margins and fonts resize them
+    if (!step || !object_attr_get(x->patcher, name)) {
+        change_patcherattr(x, name, valuecount, atoms + 2, inherited);
+        return KERR_NONE;
+    }
+    std::vector<OwnValue> own = own_values(x, name);
+    Arguments before = describe_patcherattr(x, name);
+    change_patcherattr(x, name, valuecount, atoms + 2, inherited);
+    for (OwnValue& each : own)
+        if (object_attr_getinherited(atom_getobj(&each.box), each.name))
+            record_undo(x, "setattr"_sym, std::move(each.value));
+    record_undo(x, message, std::move(before));
+    jpatchercontroller_savepatcherattr(x, 1, name);
     return KERR_NONE;
 }
 
@@ -218,20 +283,16 @@ static long setparameterattr(jpatchercontroller* x, symbol* message, long count,
     void* const parameter = object_parameter_get_param_object(x->patcher, atom_getsym(atoms));
     if (!parameter)
         return KERR_GENERIC;
-    symbol* const name = atom_getsym(atoms + 1);
     const Transaction step(x, jpatchercontroller_begintransaction_localized,
                            "parameterattrchange"_sym);
-    const AttributeValue before(parameter, name);
-    Arguments value =
-        Arguments().add(name).add(before.count).add_copies(before.count, before.atoms);
+    atom owner;
+    atom_setobj(&owner, ((param_object*)parameter)->owner);
+    const KeptParameters kept(x, 1, &owner);
+    const ObjectWatch there(parameter);
+    symbol* const name = atom_getsym(atoms + 1);
     const long result = object_attr_setvalueof(parameter, name, valuecount, atoms + 3);
-    if (step) {
-        symbol* const known = name == "parameter_longname"_sym // undo finds it by its new name
-                                  ? object_attr_getsym(parameter, name)
-                                  : atom_getsym(atoms);
-        append_undo(x, message, Arguments().add(known).add_copies(value.count(), value.data()));
-        append_do(x, message, Arguments().add_copies(valuecount + 3, atoms));
-    }
+    if (there.x)
+        param_object_keepsetting((param_object*)parameter, name);
     return result;
 }
 

@@ -7,7 +7,6 @@
 #include "kernel/text/atomtext.h"
 #include "objects/builtin.h"
 #include "patcher/functions.h"
-#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/binbuf.h"
@@ -310,9 +309,9 @@ static void open_boxes() {
     _jpatcher* const patcher = jpatcher_newuntitled();
     if (!patcher)
         return;
-    jpatchercontroller_begintransaction(patcher->controller, "New From Clipboard");
-    jpatchercontroller_paste(patcher->controller);
-    jpatchercontroller_endtransaction(patcher->controller);
+    jpatchercontroller_begintransaction(jpatcher_get_controller(patcher), "New From Clipboard");
+    jpatchercontroller_paste(jpatcher_get_controller(patcher));
+    jpatchercontroller_endtransaction(jpatcher_get_controller(patcher));
     const ObjectWatch there(patcher);
     object_method(patcher, "vis"_sym);
     if (!there)

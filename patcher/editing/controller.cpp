@@ -8,8 +8,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
+#include "parameters/mapping.h"
 #include "patcher/editing/corners.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/portorder.h"
 #include "ui/menus/jmenu.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
@@ -28,9 +30,9 @@
 #include <utility>
 
 static const editmessage* const s_edits[] = {
-    boxrect_edits,  alignment_edits, line_edits,          corner_edits, outercord_edits,
-    box_edits,      typing_edits,    attribute_edits,     hiding_edits, presentation_edits,
-    stacking_edits, copying_edits,   encapsulation_edits, state_edits,
+    boxrect_edits,  alignment_edits, line_edits,          corner_edits, outercord_edits, port_edits,
+    box_edits,      typing_edits,    attribute_edits,     parameter_edits, hiding_edits,
+    presentation_edits, stacking_edits, copying_edits, encapsulation_edits, state_edits,
 };
 
 static jpatchercontroller* self(const void* controller) {
@@ -166,9 +168,14 @@ static void free_command(undoable_command*& command) {
         object_free(std::exchange(command, nullptr));
 }
 
+static void forget_kept(jpatchercontroller* x) {
+    delete std::exchange(x->corners, nullptr);
+    delete std::exchange(x->ports, nullptr);
+}
+
 // With `undone`, a step that the transaction continued goes, too.
 static void forget_transaction(jpatchercontroller* x, bool undone) {
-    delete std::exchange(x->corners, nullptr);
+    forget_kept(x);
     if (x->continued && !undone)
         undomanager_putbackundoablecommand(x->undo, std::exchange(x->command, nullptr));
     else if (x->continued)
@@ -183,7 +190,8 @@ static constexpr long longest_name = 2047;
 // A run of small edits of one kind, such as nudging a box, becomes one step.
 static undoable_command* take_step_to_continue(jpatchercontroller* x, const char* name) {
     if (!name || !*name || strcmp(name, undomanager_topundoname(x->undo)) != 0 ||
-        systimer_gettime() >= x->endtime + continues_within)
+        systimer_gettime() >= x->endtime + continues_within ||
+        !editorlog_maycontinue(x, (undoable_command*)x->undo->undostack->head->thing))
         return nullptr;
     return undomanager_popundoablecommand(x->undo);
 }
@@ -200,7 +208,9 @@ long jpatchercontroller_begintransaction(void* controller, const char* name) {
     if (!x->command)
         return KERR_OUT_OF_MEMORY;
     x->continued = x->command->changes;
+    x->recorded = x->command->undo_list->count;
     x->corners = new KeptCorners(x);
+    x->ports = new KeptPorts(x);
     x->depth = 1;
     jpatcher_notifybegintransaction(x->patcher, x->view);
     return KERR_NONE;
@@ -254,6 +264,9 @@ long jpatchercontroller_endtransaction(void* controller) {
         return KERR_GENERIC;
     if (--x->depth > 0)
         return KERR_NONE;
+    ++x->depth; // what follows belongs to it
+    parameter_map_settle(x->patcher);
+    --x->depth;
     const auto recorded = [x] { return x->command->changes > x->continued; };
     if (recorded() || x->corners->wanted())
         x->corners->record(x);
@@ -261,7 +274,9 @@ long jpatchercontroller_endtransaction(void* controller) {
         forget_transaction(x, false);
         return KERR_NONE;
     }
-    delete std::exchange(x->corners, nullptr);
+    x->ports->record(x);
+    x->corners->recordOutside(x);
+    forget_kept(x);
     undoable_command* const command = std::exchange(x->command, nullptr);
     undoable_command_endmerging(command);
     undomanager_pushundoablecommand(x->undo, command);
@@ -279,8 +294,11 @@ long jpatchercontroller_canceltransaction(void* controller, long undo) {
         return KERR_NONE;
     if (undo) {
         x->corners->record(x);
+        x->ports->record(x);
+        x->corners->recordOutside(x);
         ++x->undo->insideundo;
         undoable_command_undo(x->command);
+        parameter_map_settle(x->patcher);
         --x->undo->insideundo;
     }
     forget_transaction(x, true);
@@ -326,6 +344,7 @@ long jpatchercontroller_undo_or_redo(void* controller, long undo) {
     if (x->view)
         deselect(x->view);
     const long result = undo ? undomanager_undo(x->undo) : undomanager_redo(x->undo);
+    parameter_map_settle(x->patcher);
     jpatcher_notifyendtransaction(x->patcher, x->view);
     jpatcher_updatedirty(x->patcher);
     return result;
@@ -386,7 +405,7 @@ void* jpatchercontroller_new(void* patcher) {
 void jpatchercontroller_free(void* controller) {
     jpatchercontroller* const x = self(controller);
     editorlog_forget(x);
-    delete x->corners;
+    forget_kept(x);
     free_command(x->command);
     free_command(x->savedtext);
     free_command(x->savedbox);

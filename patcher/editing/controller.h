@@ -24,6 +24,7 @@
 #include <vector>
 
 class KeptCorners;
+class KeptPorts;
 
 struct jpatchercontroller {
     object header;
@@ -31,8 +32,10 @@ struct jpatchercontroller {
     _jpatcher* patcher; // owns the controller
     undomanager* undo;
     undoable_command* command;  // of the open transaction, or null
-    KeptCorners* corners;       // when it began
+    KeptCorners* corners;       // when it began, as the next one
+    KeptPorts* ports;
     long continued;             // changes of the step that the transaction continues; or 0
+    long recorded;              // what that step has for undo
     long depth;                 // of transactions
     double endtime;             // of the last transaction that left a step, by systimer_gettime
     undoable_command* savedbox; // while text is typed, as the next one
@@ -69,9 +72,11 @@ extern const editmessage alignment_edits[];
 extern const editmessage line_edits[];
 extern const editmessage corner_edits[];
 extern const editmessage outercord_edits[];
+extern const editmessage port_edits[];
 extern const editmessage box_edits[];
 extern const editmessage typing_edits[];
 extern const editmessage attribute_edits[];
+extern const editmessage parameter_edits[];
 extern const editmessage hiding_edits[];
 extern const editmessage presentation_edits[];
 extern const editmessage stacking_edits[];
@@ -125,6 +130,9 @@ void record_undo(jpatchercontroller* x, symbol* message, Arguments&& arguments);
 // These keep every record.
 void append_do(jpatchercontroller* x, symbol* message, Arguments&& arguments);
 void append_undo(jpatchercontroller* x, symbol* message, Arguments&& arguments);
+
+// Records for undo what lies on what, before boxes change their place in the stack.
+void save_stacking(jpatchercontroller* x, long count, const atom* boxes);
 
 // Around a change that may move or resize boxes on its way, as a font does. Records their places
 // where they are others afterwards. Undo and redo set each value that was recorded and nothing

@@ -8,6 +8,7 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
+#include "zub/jpatcher.h"
 #include "zub/linklist.h"
 
 #include <algorithm>
@@ -18,12 +19,14 @@ bool KeptCorners::corners::operator==(const corners& other) const {
                       [](const _pt& a, const _pt& b) { return a.x == b.x && a.y == b.y; });
 }
 
-static std::map<KeptCorners::cord, KeptCorners::corners> corners_of(const _jpatcher* patcher,
-                                                                    bool straightones) {
+// Of all cords, or of those at one box.
+static std::map<KeptCorners::cord, KeptCorners::corners>
+corners_of(const _jpatcher* patcher, bool straightones, const _jbox* only = nullptr) {
     std::map<KeptCorners::cord, KeptCorners::corners> found;
     for (const linklistelem* e = patcher->lines ? patcher->lines->head : nullptr; e; e = e->next) {
         const auto* const line = (const _jpatchline*)e->thing;
-        if (!line || !line->box1 || !line->box2 || !line->trail)
+        if (!line || !line->box1 || !line->box2 || !line->trail ||
+            (only && line->box1 != only && line->box2 != only))
             continue;
         const KeptCorners::cord cord{line->box1->id, line->outletnum, line->box2->id,
                                      line->inletnum};
@@ -37,8 +40,15 @@ static std::map<KeptCorners::cord, KeptCorners::corners> corners_of(const _jpatc
     return found;
 }
 
+static std::map<KeptCorners::cord, KeptCorners::corners> corners_around(const _jpatcher* patcher) {
+    const _jbox* const box = patcher->box;
+    if (!box || !box->patcher)
+        return {};
+    return corners_of((const _jpatcher*)box->patcher, false, box);
+}
+
 KeptCorners::KeptCorners(const jpatchercontroller* x)
-    : before(corners_of(x->patcher, false)), recorded(x->command->undo_list->count) {
+    : before(corners_of(x->patcher, false)), outside(corners_around(x->patcher)) {
 }
 
 void KeptCorners::want(const jpatchercontroller* x) {
@@ -49,7 +59,8 @@ void KeptCorners::want(const jpatchercontroller* x) {
 
 // "setcorners" cord, whether each end follows its box, x, y, x, y...
 static invocation* put_back(jpatchercontroller* x, const KeptCorners::cord& cord,
-                            const KeptCorners::corners& corners) {
+                            const KeptCorners::corners& corners,
+                            symbol* message = "setcorners"_sym) {
     _dictionary* const moniker = new_record();
     if (!moniker)
         return nullptr;
@@ -64,7 +75,7 @@ static invocation* put_back(jpatchercontroller* x, const KeptCorners::cord& cord
                               .add(long(corners.straightend));
     for (const _pt& point : corners.points)
         arguments.add(point.x).add(point.y);
-    return arguments.send_to(x, "setcorners"_sym);
+    return arguments.send_to(x, message);
 }
 
 void KeptCorners::record(jpatchercontroller* x) {
@@ -80,7 +91,7 @@ void KeptCorners::record(jpatchercontroller* x) {
         // One that is gone may have got corners before it went.
         if (old == current && now.contains(which))
             return;
-        undoable_command_insert_undo_invocation(command, command->undo_list->count - recorded,
+        undoable_command_insert_undo_invocation(command, command->undo_list->count - x->recorded,
                                                 put_back(x, which, old));
         undoable_command_add_do_invocation(command, put_back(x, which, current), nullptr, nullptr);
     };
@@ -91,8 +102,23 @@ void KeptCorners::record(jpatchercontroller* x) {
             changed(each.first);
 }
 
-static long setcorners(jpatchercontroller* x, symbol*, long count, atom* atoms) {
-    void* const object = count < 3 ? nullptr : object_from_atom(x, atoms);
+void KeptCorners::recordOutside(jpatchercontroller* x) const {
+    undoable_command* const command = x->command;
+    symbol* const message = "setoutercorners"_sym;
+    for (const auto& [cord, corners] : outside)
+        undoable_command_insert_undo_invocation(command, command->undo_list->count - x->recorded,
+                                                put_back(x, cord, corners, message));
+    for (const auto& [cord, corners] : corners_around(x->patcher))
+        undoable_command_add_do_invocation(command, put_back(x, cord, corners, message), nullptr,
+                                           nullptr);
+}
+
+static long setcorners(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    void* const patcher = message == "setoutercorners"_sym ? jpatcher_getparentpatcher(x->patcher)
+                                                           : x->patcher;
+    void* const object = count < 3 || !patcher || !atomisdictionary(atoms)
+                             ? nullptr
+                             : jpatcher_objectformoniker(patcher, atoms->value.as_obj);
     if (!object || object_classname(object) != "jpatchline"_sym)
         return KERR_GENERIC;
     auto* const line = (_jpatchline*)object;
@@ -109,4 +135,5 @@ static long setcorners(jpatchercontroller* x, symbol*, long count, atom* atoms) 
     return KERR_NONE;
 }
 
-const editmessage corner_edits[] = {{"setcorners", setcorners}, {}};
+const editmessage corner_edits[] = {
+    {"setcorners", setcorners}, {"setoutercorners", setcorners}, {}};

@@ -14,6 +14,9 @@ public:
     void want(const jpatchercontroller* x);
     bool wanted() const { return edited; }
     void record(jpatchercontroller* x); // what changed since, in the open transaction
+    // Those of the cords at the box around the patcher, which follow its ports: once these are
+    // recorded.
+    void recordOutside(jpatchercontroller* x) const;
 
     struct corners {
         int8_t straightstart, straightend;
@@ -24,7 +27,6 @@ public:
     using cord = std::tuple<symbol*, long, symbol*, long>;
 
 private:
-    std::map<cord, corners> before;
+    std::map<cord, corners> before, outside;
     bool edited = false;
-    long recorded; // for undo, by a step that the transaction continues
 };

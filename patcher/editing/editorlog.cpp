@@ -11,6 +11,7 @@
 #include "patcher/editing/controller.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/records.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/rescue.h"
 #include "patcher/views/obtrusiveerrors.h"
@@ -27,6 +28,7 @@
 #include "zub/post.h"
 #include "zub/systime.h"
 #include "zub/timerthread.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -39,7 +41,6 @@
 #include <iterator>
 #include <memory>
 #include <string>
-#include <sys/stat.h>
 #include <unistd.h>
 #include <unordered_map>
 #include <utility>
@@ -226,7 +227,7 @@ struct EditorLog {
 static std::unordered_map<const jpatchercontroller*, std::unique_ptr<EditorLog>> s_logs;
 static std::unordered_map<undoable_command*, EditorLog*> s_unwritten; // steps without a text
 static EditorLog* s_replayed;
-static bool s_kept;
+static bool s_kept, s_ending;
 
 // What takes some milliseconds comes again after that many times as long.
 constexpr double rest = 300;
@@ -347,6 +348,12 @@ void editorlog_done(jpatchercontroller* x, undoable_command* command) {
     command->log = log->number;
     s_unwritten[command] = log;
     rescue_soon();
+}
+
+bool editorlog_maycontinue(const jpatchercontroller* x, const undoable_command* command) {
+    std::string in;
+    const EditorLog* const log = s_replayed ? nullptr : log_for(x, in);
+    return !log || command->log == log->number;
 }
 
 void editorlog_willrun(jpatchercontroller* x, undoable_command* command, bool undo) {
@@ -479,17 +486,14 @@ void editorlog_keep() {
     s_kept = true;
 }
 
-// What tells the document's file from a later one.
-static _dictionary* stamp_of(const _jpatcher* x) {
-    char place[PATH_NAME_SIZE] = "";
-    struct stat found {};
-    if (!path_toabsolutesystempath(x->path, x->filename->name, place))
-        stat(place, &found);
-    _dictionary* const stamp = new_record();
-    if (stamp) {
-        dictionary_appendlong(stamp, "size"_sym, (long)found.st_size);
-        dictionary_appendlong(stamp, "time"_sym, (long)found.st_mtim.tv_sec);
-        dictionary_appendlong(stamp, "part"_sym, (long)found.st_mtim.tv_nsec);
+static FileStamp stamp_in(_dictionary* first) {
+    void* record = nullptr;
+    FileStamp stamp;
+    if (!dictionary_getdictionary(first, "of"_sym, &record)) {
+        auto* const d = (_dictionary*)record;
+        dictionary_getlong(d, "size"_sym, &stamp.size);
+        dictionary_getlong(d, "time"_sym, &stamp.seconds);
+        dictionary_getlong(d, "part"_sym, &stamp.nanoseconds);
     }
     return stamp;
 }
@@ -524,11 +528,23 @@ static void hand_over(EditorLog& log, std::vector<std::string> texts) {
     });
 }
 
+static void append_stamp(const EditorLog& log, _dictionary* first) {
+    const FileStamp& stamp = peek_record<ReadFile>(log.document->patcher).stamp;
+    if (_dictionary* const record = new_record()) {
+        dictionary_appendlong(record, "size"_sym, stamp.size);
+        dictionary_appendlong(record, "time"_sym, stamp.seconds);
+        dictionary_appendlong(record, "part"_sym, stamp.nanoseconds);
+        add_record(first, "of"_sym, record);
+    }
+}
+
 static std::string whole_text(EditorLog& log) {
     const double before = systimer_gettime();
     _dictionary* const d = dictionary_new();
-    if (d)
+    if (d) {
         jpatcher_appendtodictionary(log.document->patcher, d);
+        append_stamp(log, d);
+    }
     std::string text = json_of(d);
     const double now = systimer_gettime();
     log.next = now + (now - before) * rest;
@@ -549,6 +565,17 @@ static std::string text_of_change(const EditorLog& log, const Change& change) {
     return text_of({in, "box", nullptr, ""}, d);
 }
 
+// Whether a step has begun: what it has done so far would be written, and then done again.
+static bool is_amid_step(_jpatcher* document) {
+    bool found = false;
+    const auto look = +[](_jpatcher* x, bool* amid) -> long {
+        *amid |= x->controller && ((jpatchercontroller*)x->controller)->command;
+        return 0;
+    };
+    jpatcher_traverse(document, (method)look, &found, nullptr);
+    return found;
+}
+
 static void write(EditorLog& log) {
     jpatchercontroller* const x = log.document;
     const bool failed = *log.failed;
@@ -567,6 +594,8 @@ static void write(EditorLog& log) {
         return rescue_soon();
     std::vector<std::string> texts;
     if (failed || (log.whole && !late) || (!log.begun && !has_file(x->patcher))) {
+        if (!s_ending && is_amid_step(x->patcher))
+            return rescue_soon();
         *log.failed = false;
         restart(log);
         texts.push_back(whole_text(log));
@@ -574,7 +603,7 @@ static void write(EditorLog& log) {
         if (!log.begun) {
             _dictionary* const first = new_record();
             if (first)
-                add_record(first, "of"_sym, stamp_of(x->patcher));
+                append_stamp(log, first);
             texts.push_back(json_of(first));
         }
         for (Event& each : log.events) {
@@ -605,7 +634,9 @@ void editorlog_writeall() {
     main_thread_only();
     for (const auto& [document, log] : s_logs)
         log->next = 0;
+    s_ending = true; // perhaps: there may be no later
     editorlog_writewaiting();
+    s_ending = false;
     writing_finish();
 }
 
@@ -781,14 +812,10 @@ _dictionary* editorlog_whole(const char* name) {
 }
 
 // The file was replaced after the last record: it holds all that the log tells.
-static bool was_saved(const _jpatcher* x, _dictionary* first, _dictionary* last) {
-    void* before = nullptr;
-    if (!last || !dictionary_hasentry(last, "saving"_sym) ||
-        dictionary_getdictionary(first, "of"_sym, &before))
-        return false;
-    const Record now(stamp_of(x));
-    return now &&
-           json_of(dictionary_clone((_dictionary*)before)) != json_of(dictionary_clone(now.get()));
+static bool was_saved(_dictionary* first, _dictionary* last, const FileStamp& now) {
+    const FileStamp before = stamp_in(first);
+    return last && dictionary_hasentry(last, "saving"_sym) && before && now != before &&
+           !dictionary_hasentry(first, "patcher"_sym);
 }
 
 static void replay(_jpatcher* document, const std::string& place) {
@@ -800,9 +827,17 @@ static void replay(_jpatcher* document, const std::string& place) {
         records.push_back(std::move(next));
     std::error_code ignored;
     std::filesystem::resize_file(place, reader.getPosition(), ignored); // more follows there
-    if (!first ||
-        was_saved(document, first.get(), records.empty() ? nullptr : records.back().get()))
+    const FileStamp before = first ? stamp_in(first.get()) : FileStamp();
+    FileStamp& now = record_of<ReadFile>(document).stamp;
+    if (!first || was_saved(first.get(), records.empty() ? nullptr : records.back().get(), now))
         return;
+    if (before && now && now != before) {
+        now = before; // saving asks
+        jpatcher_error_obtrusive(
+            document, document,
+            str_tr("Another program has changed this file since. Look through it before saving."),
+            nullptr, nullptr, nullptr);
+    }
     if (dictionary_hasentry(first.get(), "patcher"_sym))
         ((jpatchercontroller*)document->controller)->contentschanged = true;
     for (const Record& each : records)

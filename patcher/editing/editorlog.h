@@ -2,7 +2,7 @@
 // edits has a file of its own: a row of JSON records. The first says what the others build on,
 //
 //     {"of" : {"size" : 2048, "time" : 1700000000, "part" : 5}}    the document's file, or
-//     {"patcher" : {...}}                                          all of it, as it would be saved,
+//     {"patcher" : {...}, "of" : {...}}                            all of it, as it would be saved,
 //
 // and each of the others is what happened next, in the document or in a patcher inside it, which
 // "in" leads to by the ids of the boxes around it:
@@ -25,6 +25,8 @@ struct undoable_command;
 
 // A step was added to the undo stack.
 void editorlog_done(jpatchercontroller* x, undoable_command* command);
+// False when the log builds on what a part of the step did: doing all of it would do that twice.
+bool editorlog_maycontinue(const jpatchercontroller* x, const undoable_command* command);
 // Undo or redo is about to run it, which may change it.
 void editorlog_willrun(jpatchercontroller* x, undoable_command* command, bool undo);
 // A step that was to be continued is undone and dropped.

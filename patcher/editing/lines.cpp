@@ -302,6 +302,9 @@ long jpatchercontroller_alignconnections_imp(void* controller, long boxcount, co
         if (line->outletnum && line->inletnum)
             continue;
         _jbox *const above = line->box1, *const below = line->box2;
+        const _rect &a = above->patching_rect, &b = below->patching_rect;
+        if (a.y < b.y + b.height && b.y < a.y + a.height)
+            continue; // side by side: one would cover the other
         const double delta =
             middle_of(above, line->outletnum, true) - middle_of(below, line->inletnum, false);
         if (!step)

@@ -295,6 +295,13 @@ static long newobjects(jpatchercontroller* x, symbol*, long count, atom* atoms) 
         for (long i = 1; i < count; ++i)
             jpatcher_newobject(x->patcher, "newobject"_sym, 1, atoms + i, nullptr);
         made.process(bits);
+        // Patchers in them begin anew, without their edits since the save, or with those that the
+        // file doesn't hold: nobody can tell that all is as it was saved.
+        const std::vector<atom> boxes = is_replaying(x) ? made.get() : std::vector<atom>();
+        for (const atom& box : boxes)
+            if (const _jpatcher* const inner =
+                    jpatcher_subpatcherfrombox_withindex(box.value.as_obj, 0))
+                x->contentschanged |= !inner->path;
     }
     jpatchercontroller_freesavedselections(x);
     if (step)

@@ -22,7 +22,7 @@ static _jbox* above(const jpatchercontroller* x, _jbox* box) {
     return (_jbox*)next;
 }
 
-static void record_order(jpatchercontroller* x, long count, const atom* boxes) {
+void save_stacking(jpatchercontroller* x, long count, const atom* boxes) {
     std::vector<_jbox*> moved;
     for (long i = 0; i < count; ++i)
         if (_jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i))
@@ -48,7 +48,7 @@ static long modify_order(jpatchercontroller* x, symbol* message, symbol* command
                          atom* boxes, symbol* attribute = nullptr) {
     const Transaction step(x, jpatchercontroller_begintransaction_command, command);
     if (step) {
-        record_order(x, count, boxes);
+        save_stacking(x, count, boxes);
         append_do(x, message, Arguments().add_monikers(x, count, boxes));
         if (attribute)
             jpatchercontroller_saveattr(x, 0, count, boxes, attribute);

@@ -6,7 +6,7 @@
 #include "parameters/mapping/parameter_map.h"
 #include "parameters/parameters.h"
 #include "patcher/editing/controller.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
@@ -43,11 +43,18 @@ static long change_mapping(jpatchercontroller* x, symbol* message, _dictionary* 
     const bool creates = message == "mapping_create"_sym;
     const Transaction step(x, jpatchercontroller_begintransaction_localized, message);
     const auto change = creates ? parameter_map_docreate_direct : parameter_map_dodelete_direct;
+    _dictionary* const before = dictionary_clone(d);
+    symbol *type = nullptr, *name = nullptr;
+    if (!creates && before && !dictionary_getsym(d, "srctype"_sym, &type) &&
+        !dictionary_getsym(d, "dstname"_sym, &name))
+        if (_parameter_map* const maps = parameter_map_frompatcher(x->patcher, 0))
+            dictionary_appendlong(before, "place"_sym, parameter_map_place(maps, type, name));
+    Arguments old = Arguments().add_owned(before);
     const long result = apply || !step ? change(x->patcher, d) : (long)KERR_NONE;
     if (!step || result)
         return result;
     set_category(x, "parameter_map"_sym);
-    append_undo(x, creates ? "mapping_delete"_sym : "mapping_create"_sym, copy_of(d));
+    append_undo(x, creates ? "mapping_delete"_sym : "mapping_create"_sym, std::move(old));
     append_do(x, message, copy_of(d));
     return result;
 }
@@ -117,15 +124,36 @@ long jpatchercontroller_mapping_delete(void* controller, _dictionary* mapping, l
     return change_mapping((jpatchercontroller*)controller, "mapping_delete"_sym, mapping, apply);
 }
 
+static jpatchercontroller* editing_controller(void* patcher) {
+    for (auto* p = (_jpatcher*)patcher; p; p = jpatcher_getparentpatcher(p))
+        if (auto* const x = (jpatchercontroller*)jpatcher_get_controller(p);
+            x && (x->command || is_replaying(x)))
+            return x;
+    return nullptr;
+}
+
+bool jpatchercontroller_isedited(void* patcher) {
+    main_thread_only();
+    return editing_controller(patcher) != nullptr;
+}
+
 void jpatchercontroller_mapping_lost(void* patcher, _dictionary* mapping) {
     main_thread_only();
-    for (auto* p = (_jpatcher*)patcher; p; p = jpatcher_getparentpatcher(p)) {
-        auto* const x = (jpatchercontroller*)p->controller;
-        if (!x || !x->command || is_replaying(x))
-            continue;
+    jpatchercontroller* const x = editing_controller(patcher);
+    if (x && !is_replaying(x))
         append_undo(x, "mapping_create"_sym, copy_of(mapping));
+}
+
+void jpatchercontroller_mapping_followed(void* patcher, _dictionary* before, _dictionary* now) {
+    main_thread_only();
+    jpatchercontroller* const x = editing_controller(patcher);
+    if (!x || is_replaying(x))
         return;
-    }
+    // Last of all: once the parameter has its range again.
+    undoable_command_insert_undo_invocation(
+        x->command, x->command->undo_list->count - x->recorded,
+        copy_of(now).add_owned(dictionary_clone(before)).send_to(x, "mapping_update"_sym));
+    append_do(x, "mapping_update"_sym, copy_of(before).add_owned(dictionary_clone(now)));
 }
 
 // --- Parameter banks: box, index, name, parameters...

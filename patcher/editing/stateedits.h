@@ -20,9 +20,11 @@ long jpatchercontroller_mapping_update(void* controller, _dictionary* before, _d
 // Without `apply` the change has been made already, and is only recorded.
 long jpatchercontroller_mapping_create(void* controller, _dictionary* mapping, long apply);
 long jpatchercontroller_mapping_delete(void* controller, _dictionary* mapping, long apply);
-// A mapping goes with a box of the patcher. Undoing the edit that removes the box, if one does,
-// brings it back.
+// Whether an edit of the patcher, or of one around it, is being made, undone or redone.
+bool jpatchercontroller_isedited(void* patcher);
+// What such an edit brings along: a mapping goes with its parameter, or follows its range.
 void jpatchercontroller_mapping_lost(void* patcher, _dictionary* mapping);
+void jpatchercontroller_mapping_followed(void* patcher, _dictionary* before, _dictionary* now);
 
 // --- Snapshots of an object, which answers "snapshotlist" with its list
 

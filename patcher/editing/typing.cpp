@@ -172,13 +172,19 @@ static long replace(jpatchercontroller* x, symbol* message, long count, atom* at
         return KERR_GENERIC;
     RegroupBoxes groups(x, idcount, ids);
     if (step) {
-        append_do(x, message,
-                  Arguments().add(bits).add_copies(1, atoms).add_monikers(x, idcount, ids));
+        append_do(x, "removeobjects"_sym, Arguments().add(0L).add_monikers(x, idcount, ids));
         save_boxes(x, x->command, x->command->undo_list, bits, idcount, ids);
-        append_undo(x, "removeobjects"_sym, Arguments().add(0L).add_monikers(x, idcount, ids));
     }
     const NewBoxes made(x);
     const long result = jpatcher_replace(x->patcher, message, (long)all.size(), all.data());
+    // More than there were, when the clipboard holds several.
+    const std::vector<atom> boxes = made.get();
+    const long count_made = (long)boxes.size();
+    if (step && count_made) {
+        save_boxes(x, x->command, x->command->do_list, bits, count_made, boxes.data());
+        append_undo(x, "removeobjects"_sym,
+                    Arguments().add(0L).add_monikers(x, count_made, boxes.data()));
+    }
     groups.regroup();
     made.process(bits | NEWOBJECTS_UNRECORDED);
     return result;

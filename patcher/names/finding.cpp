@@ -1,7 +1,7 @@
 #include "patcher/names/finding.h"
 
 #include "kernel/checks.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"
 #include "zub/class.h"
@@ -52,11 +52,11 @@ long jpatcher_find_cb(Search* search, _jbox* box) {
     }
     std::vector<atom>& pairs = search->pairs;
     for (size_t i = 0; i < pairs.size(); i += 2)
-        if (pairs[i].value.as_sym == patcher->patcherid) {
+        if (pairs[i].value.as_sym == jpatcher_patcherid(patcher)) {
             ++pairs[i + 1].value.as_long;
             return 0;
         }
-    atom_setsym(&pairs.emplace_back(), patcher->patcherid);
+    atom_setsym(&pairs.emplace_back(), jpatcher_patcherid(patcher));
     atom_setlong(&pairs.emplace_back(), 1);
     return 0;
 }

@@ -132,7 +132,9 @@ void PresetSlots::addSaved(presetcontent& content, long count, const atom* lines
         if (length < shortest || length > count)
             return;
         if (!has_objects(lines + shortest, lines + length)) {
-            content.messages.push_back({targetNamed(atom_getsym(lines + 1)), atom_getsym(lines + 2),
+            // One that is pasted along has another id now.
+            symbol* const id = jpatcher_getnamechange(patcher, atom_getsym(lines + 1));
+            content.messages.push_back({targetNamed(id), atom_getsym(lines + 2),
                                         atom_getsym(lines + 3), (uint32_t)content.values.size(),
                                         (uint32_t)(length - shortest)});
             content.values.insert(content.values.end(), lines + shortest, lines + length);

@@ -9,7 +9,10 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
+#include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/savedsettings.h"
+#include "patcher/scripting/scripting.h"
 #include "patcher/views/openwindows.h"
 #include "patcher/walkedpatcher.h"
 #include "view/patcherview.h"
@@ -17,6 +20,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/eventcontext.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
@@ -151,11 +155,13 @@ void jpatcher_getzubworkspacedata(_jpatcher* x, _dictionary* d) {
         return;
     if (given(filepath)) {
         dictionary_appendsym(d, "filepath"_sym, filepath);
+        if (!quitting())
+            openeditors_append(x, d);
     } else {
         symbol* name = nullptr;
         if (!object_obex_lookupsym(x, "##template_file_pathname##"_sym, &name))
             append_text(d, "template_file_pathname"_sym, name);
-        if (quitting() || !jpatcher_getdirty(x))
+        if (quitting() || (!openeditors_append(x, d) && !jpatcher_getdirty(x)))
             return;
         dictionary_appendsym(d, "name"_sym, x->name);
     }
@@ -203,10 +209,28 @@ static bool jpatcher_restoreviewsfromzubworkspace(_jpatcher* x, _dictionary* d) 
     return true;
 }
 
+// The box around it has just made it from its file, which is older than what its log holds. No cord
+// leads to it yet.
+static void take_whole(_jpatcher* x, const char* log) {
+    _dictionary* const whole = editorlog_whole(log);
+    void* inner = nullptr;
+    if (whole && !dictionary_getdictionary(whole, "patcher"_sym, &inner)) {
+        while (void* const box = jpatcher_get_firstobject(x))
+            jpatcher_deleteobj(x, (_jbox*)box);
+        jpatcher_takesettings(x, (_dictionary*)inner);
+        jpatcher_pastefromdictionary(x, (_dictionary*)inner);
+    }
+    if (whole)
+        object_free(whole);
+}
+
 static void init_patcher(_jpatcher* x, _dictionary* d) {
     const WalkedPatcher walked(x);
-    if (symbol* const log = text_at(d, "logfilename"_sym); given(log))
+    if (symbol* const log = text_at(d, "logfilename"_sym); given(log)) {
         jpatchercontroller_setlogfilename(x->controller, log->name);
+        if (x->box)
+            take_whole(x, log->name);
+    }
     dictionary_getlong(d, "savedserialnumber"_sym, &x->savedserial);
     if (dictionary_hasentry(d, "allowmod"_sym))
         object_method(x, "allowmod"_sym);
@@ -293,21 +317,26 @@ static _jpatcher* new_document(_dictionary* d) {
 }
 
 // As its log holds it, which is more than its file does: for that file, or as a new document.
-static _jpatcher* open_whole(_dictionary* d) {
+static _jpatcher* open_whole(_dictionary* d, void* project) {
     _dictionary* const whole = editorlog_whole(text_at(d, "logfilename"_sym)->name);
     if (!whole)
         return nullptr;
     const File file(text_at(d, "filepath"_sym));
+    if (project) // its objects find the project's files
+        eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, project);
     const long nested = std::exchange(g_loader_inlowload, 1);
-    void* const x = jpatcher_load_fromdictionary(file.name, file.folder, whole, 0, nullptr);
+    auto* const x =
+        (_jpatcher*)jpatcher_load_fromdictionary(file.name, file.folder, whole, 0, nullptr);
+    if (x && project)
+        object_attr_setobj(x, "project"_sym, project);
     lowload_postload(x, nested);
+    if (project)
+        eventcontext_end();
     object_free(whole);
-    return (_jpatcher*)x;
+    return x;
 }
 
 static _jpatcher* open_patcher(_dictionary* d) {
-    if (_jpatcher* const x = open_whole(d))
-        return x;
     symbol *const filepath = text_at(d, "filepath"_sym), *const projectpath =
                                                              text_at(d, "projectfilepath"_sym);
     void* project = nullptr;
@@ -316,13 +345,15 @@ static _jpatcher* open_patcher(_dictionary* d) {
         if (!project)
             post("crash recovery: unable to load project from path [%s]", projectpath->name);
     }
+    if (_jpatcher* const x = open_whole(d, project))
+        return x;
     const File file(filepath);
     if (given(filepath) && !file.there()) {
         post("crash recovery: patcher no longer exists at path [%s]", filepath->name);
         return nullptr;
     }
     if (project) {
-        void* const x = project_open_patcher(project, file.name, 1);
+        void* const x = project_open_patcher((_project*)project, file.name, 1);
         if (!x)
             post("crash recovery: unable to open patcher [%s] from project [%s]", filepath->name,
                  projectpath->name);
@@ -349,6 +380,8 @@ static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
     jpatcher_restorefromzubworkspace_initpatcher(x, d);
     if (walked.there())
         jpatchercontroller_notifyloadfinished(x->controller);
+    if (walked.there())
+        openeditors_restore(x, d);
 }
 
 static void delete_log(_dictionary* d) {

@@ -220,7 +220,7 @@ extern "C" {
 
 void jpatcher_window(_jpatcher* x, symbol*, long argc, atom* argv) {
     if (argc < 1 || argv->type != ATYPE_SYM)
-        return;
+        return error("patcher: window: bad arguments");
     symbol* const what = argv->value.as_sym;
     void* const view = first_view(x);
     if (what == "linecount"_sym) {

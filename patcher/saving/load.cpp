@@ -165,6 +165,8 @@ static void set_defaults(_jpatcher* x) {
     }
 }
 
+static long read_contents(_jpatcher* x, _dictionary* d, bool loads);
+
 long jpatcher_fromdictionary(void* patcher, _dictionary* d) {
     auto* const x = (_jpatcher*)patcher;
     jpatcher_initdefaults(x);
@@ -210,7 +212,7 @@ long jpatcher_fromdictionary(void* patcher, _dictionary* d) {
     jpatcher_stylecolors_fromdictionary(x, d);
     jpatcher_toolbarmods_fromdictionary(x, d);
     jpatcher_keepentries(x, d);
-    jpatcher_pastefromdictionary(x, d);
+    read_contents(x, d, true);
     if (imprint && preferences_getlong("imprint_setdefaults"))
         set_defaults(x);
     object_obex_chuck(x, "###box###"_sym);
@@ -290,7 +292,7 @@ void jpatcher_checkstylename(_jpatcher* x, _jbox* box) {
         style_applydifferences(x, box, name, (_dictionary*)incoming);
 }
 
-static void paste_parameters(_jpatcher* x, _dictionary* d) {
+static void load_parameters(_jpatcher* x, _dictionary* d) {
     void* saved = nullptr;
     if (dictionary_getdictionary(d, "parameters"_sym, &saved) || jpatcher_get_hubholder(x) != x)
         return;
@@ -314,13 +316,30 @@ template <class Use> static void each_dictionary(_dictionary* d, symbol* key, Us
             use((_dictionary*)atoms[i].value.as_obj);
 }
 
-static void paste(_jpatcher* x, _dictionary* d) {
+// Names for the boxes whose own are taken, before anything refers to them.
+static void choose_ids(_jpatcher* x, _dictionary* d) {
+    each_dictionary(d, "boxes"_sym, [=](_dictionary* record) {
+        void* inner = nullptr;
+        symbol* id = nullptr;
+        if (!dictionary_getdictionary(record, "box"_sym, &inner) &&
+            !dictionary_getsym((_dictionary*)inner, "id"_sym, &id) && id != ps_ &&
+            jpatcher_getboxfromid(x, id))
+            jpatcher_appendnamechange(x, id, jpatcher_newobjid(x));
+    });
+}
+
+static void paste(_jpatcher* x, _dictionary* d, bool loads) {
     if (!dictionary_hasentry(d, "appversion"_sym))
         if (_dictionary* const version = jpatcher_fallback_version())
             add_record(d, "appversion"_sym, version);
     long conflicts = 0;
     jpatcher_definestylesfromdictionary(x, d, &conflicts);
-    paste_parameters(x, d);
+    if (loads) {
+        load_parameters(x, d);
+    } else {
+        choose_ids(x, d);
+        parameter_pastefromdictionary(x, d);
+    }
     {
         const Making making(x); // once for all boxes
         each_dictionary(d, "boxes"_sym, [=](_dictionary* record) {
@@ -343,8 +362,7 @@ static void paste(_jpatcher* x, _dictionary* d) {
     jboxgroup_restorefromdictionary(x, d);
 }
 
-long jpatcher_pastefromdictionary(void* patcher, _dictionary* d) {
-    auto* const x = (_jpatcher*)patcher;
+static long read_contents(_jpatcher* x, _dictionary* d, bool loads) {
     if (!x || !d)
         return KERR_GENERIC;
     const bool context =
@@ -356,13 +374,17 @@ long jpatcher_pastefromdictionary(void* patcher, _dictionary* d) {
     if (!dictionary_getdictionary(d, "patcher"_sym, &inner))
         d = (_dictionary*)inner;
     void* const before = std::exchange("#PD"_sym->thing, (void*)d);
-    paste(x, d);
+    paste(x, d, loads);
     "#PD"_sym->thing = before;
     if (outermost && x->namechanges)
         object_free(std::exchange(x->namechanges, nullptr));
     if (context)
         eventcontext_end();
     return 0;
+}
+
+long jpatcher_pastefromdictionary(void* patcher, _dictionary* d) {
+    return read_contents((_jpatcher*)patcher, d, false);
 }
 
 long jpatcher_newpatchline(void* patcher, symbol*, long argc, atom* argv, atom* result) {

@@ -1,6 +1,7 @@
 // The steps of loading and saving patchers.
 #pragma once
 
+#include "files/paths/filestamp.h"
 #include "zub/jpatcher.h"
 
 #include <cstdint>
@@ -37,7 +38,15 @@ void replace_placeholders(_dictionary* d, void* patcher);
 // A new box put other values in place of those in its record. Gives the record its text back.
 void restore_placeholders(_dictionary* d);
 
+// Its file when it was last read or written.
+struct ReadFile {
+    FileStamp stamp;
+};
+
 extern "C" {
+// Whether somebody else has written the file of the document in which the patcher is.
+bool jpatcher_filediffers(_jpatcher* x);
+
 // --- Loading
 
 // Stands in for a box whose class is missing, and keeps its dictionary.

@@ -14,6 +14,7 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/crashrecovery.h"
+#include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
 #include "platform/desktop.h"
 #include "zub/atom.h"
@@ -108,6 +109,8 @@ _dictionary* make_list() {
     });
     if (list && !records.empty())
         add_records(list, "patchers"_sym, (long)records.size(), records.data());
+    if (list)
+        openeditors_append(nullptr, list);
     return list;
 }
 
@@ -146,16 +149,24 @@ void write_waiting() {
 
 // --- What earlier programs left
 
-std::vector<_dictionary*> patchers_of(const Session& session) {
+std::vector<_dictionary*> records_of(const Session& session, symbol* key) {
     std::vector<_dictionary*> all;
     long count = 0;
     atom* records = nullptr;
     if (session.list)
-        dictionary_getatoms(session.list, "patchers"_sym, &count, &records);
+        dictionary_getatoms(session.list, key, &count, &records);
     for (long i = 0; i < count; ++i)
         if (atomisdictionary(records + i))
             all.push_back((_dictionary*)records[i].value.as_obj);
     return all;
+}
+
+std::vector<_dictionary*> patchers_of(const Session& session) {
+    return records_of(session, "patchers"_sym);
+}
+
+std::vector<_dictionary*> texts_of(const Session& session) {
+    return records_of(session, "texts"_sym);
 }
 
 bool has_text(_dictionary* d, symbol* key) {
@@ -166,7 +177,7 @@ bool has_text(_dictionary* d, symbol* key) {
 
 // Whether there were unsaved edits in it or in a patcher inside.
 bool has_edits(_dictionary* d) {
-    if (has_text(d, "logfilename"_sym))
+    if (has_text(d, "logfilename"_sym) || dictionary_hasentry(d, "texts"_sym))
         return true;
     void *all = nullptr, *entry = nullptr;
     if (dictionary_getdictionary(d, "subpatchers"_sym, &all))
@@ -208,7 +219,7 @@ std::vector<Session> ended_sessions(const fs::path& folder) {
         dictionary_read(session.file(".list").filename().c_str(), g_editorlogs_folder,
                         &session.list);
         const std::vector<_dictionary*> all = patchers_of(session);
-        if (std::any_of(all.begin(), all.end(), [](_dictionary* d) {
+        if (!texts_of(session).empty() || std::any_of(all.begin(), all.end(), [](_dictionary* d) {
                 return has_edits(d) || has_text(d, "filepath"_sym);
             })) {
             found.push_back(session);
@@ -231,10 +242,17 @@ enum class Answer { restore, later, discard };
 Answer ask(const std::vector<Session>& sessions) {
     std::string edited;
     long count = 0;
-    for (const Session& session : sessions)
+    const auto add = [&](_dictionary* each) {
+        if (++count <= 5)
+            edited += (count > 1 ? ", " : "") + name_of(each);
+    };
+    for (const Session& session : sessions) {
         for (_dictionary* const each : patchers_of(session))
-            if (has_edits(each) && ++count <= 5)
-                edited += (count > 1 ? ", " : "") + name_of(each);
+            if (has_edits(each))
+                add(each);
+        for (_dictionary* const each : texts_of(session))
+            add(each);
+    }
     if (count > 5)
         edited += ", ...";
     const std::string explanation =
@@ -275,6 +293,8 @@ void bring_back(std::vector<Session>& sessions) {
                 close(tried);
         for (_dictionary* const each : patchers_of(session))
             jpatcher_restorefromzubworkspace(each, answer == Answer::restore);
+        if (answer == Answer::restore && session.list)
+            openeditors_restore(nullptr, session.list);
     }
     if (answer == Answer::later)
         return;
@@ -325,7 +345,7 @@ long rescue_edits() {
     static bool done;
     if (g_zubapp_disablecrashrecovery || s_own.lock < 0 || std::exchange(done, true))
         return 0;
-    long count = 0;
+    long count = openeditors_count();
     jpatcher_each([&count](_jpatcher* x) {
         const bool has_file = x->path || (!x->box && !x->owner);
         count += has_file && jpatcher_getdirty(x);

@@ -11,6 +11,7 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
+#include "patcher/records.h"
 #include "patcher/saving/filewatching.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/snapshots/snapshotlist.h"
@@ -87,6 +88,7 @@ void jpatcher_filename(void* patcher, const char* filename, short path) {
         x->name = without_suffix(filename, &type, 1);
         x->filename = gensym(filename);
     }
+    record_of<ReadFile>(x).stamp = filestamp(filename, path);
     watch_file(x, gensym((std::to_string(path) + "-" + filename).c_str()));
     jpatcher_patchernotify(x, "filepath"_sym);
     jpatcher_patchernotify(x, "title"_sym);
@@ -239,6 +241,13 @@ static _jpatcher* owner_of_file(_jpatcher* x) {
     while (!x->path && x->box && x->box->patcher)
         x = (_jpatcher*)x->box->patcher;
     return x;
+}
+
+bool jpatcher_filediffers(_jpatcher* x) {
+    x = owner_of_file(x);
+    const FileStamp& before = peek_record<ReadFile>(x).stamp;
+    const FileStamp now = filestamp(x->filename->name, (short)x->path);
+    return before && now && now != before;
 }
 
 static long build_content(_jpatcher* x, short path, uint32_t type, sysmem_handle content) {

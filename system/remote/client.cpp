@@ -124,8 +124,7 @@ remoteobject* remote_object_get(const char* url, symbol* name, long contentlengt
 
 // An object that came by value: its class and its bytes.
 static long read_object(symbol* classname, const std::string& bytes, atom* result) {
-    void* const made =
-        *classname->name ? object_new("nobox"_sym, classname) : nullptr;
+    void* const made = *classname->name ? object_new("nobox"_sym, classname) : nullptr;
     if (!made)
         return 0;
     const long failed =

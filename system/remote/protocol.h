@@ -10,7 +10,7 @@
 struct remotemessage {
     symbol* selector = nullptr;
     std::vector<atom> atoms;
-    long flags = 0; // REMOTE_ flags
+    long flags = 0;         // REMOTE_ flags
     long contentlength = 0; // as the line says
     std::string content;
 };

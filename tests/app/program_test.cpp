@@ -56,7 +56,7 @@ TEST_F(ProgramTest, NamesAMissingObjectOnce) {
     Program zub({file});
     EXPECT_TRUE(zub.logs("warpslider: no such object\n")) << zub.log;
     EXPECT_EQ(zub.end(SIGTERM), 0);
-    EXPECT_EQ(zub.patcherLog(), "smooth: No such object\nwarpslider: no such object\n");
+    EXPECT_EQ(zub.patcherLog(), "newobj: smooth: No such object\nwarpslider: no such object\n");
     fs::remove(file);
 }
 
@@ -282,8 +282,8 @@ TEST_F(ProgramTest, KeepsUnsavedEditsWhenItHasToEnd) {
         EXPECT_EQ(texts.find("\"print edited\"", box + 1), std::string::npos) << "kept twice";
 
         Program next({example("chord")}, {"HOME=" + zub.folder.string()});
-        ASSERT_TRUE(
-            next.play("Zub ended unexpectedly. Bring back what was open\\?", "key Return sleep 0.2"));
+        ASSERT_TRUE(next.play("Zub ended unexpectedly. Bring back what was open\\?",
+                              "key Return sleep 0.2"));
         EXPECT_TRUE(next.shows("\\*" + file.stem().string())) << next.log;
         EXPECT_TRUE(next.shows("chord"));
     }

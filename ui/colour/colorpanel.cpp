@@ -3,7 +3,7 @@
 #include "files/userfolders/filedialog.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/startupclasses.h"
 #include "ui/colour/colorpanelwindow.h"
 #include "ui/colour/colorselector.h"
@@ -158,12 +158,12 @@ static symbol* color_attribute(void* x) {
 
 // One drag is one step of undo.
 static void open_edit(colorpanel* x, _jpatcher* patcher) {
-    if (x->editedid == patcher->patcherid)
+    if (x->editedid == jpatcher_patcherid(patcher))
         return;
     end_edit(x);
     jpatchercontroller_begintransaction_localized(jpatcher_get_controller(patcher),
                                                   "colorchange"_sym);
-    x->editedid = patcher->patcherid;
+    x->editedid = jpatcher_patcherid(patcher);
     colorpanel_startmousetracktimer(x);
 }
 

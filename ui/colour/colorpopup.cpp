@@ -469,7 +469,7 @@ static _patcherview* new_view(colorpopup* x) {
     // Keys stay with the owner's window: an undo works meanwhile.
     _dictionary* const settings = dictionary_sprintf(
         "@autodismiss %d @followownerview 1 @ignorekeypresses 1 @borderthickness 1. "
-        "@animationtime 0 @animationgrowpos 1 @bordercornersize 0. @candragbackground 0",
+        "@animationtime 0 @animationgrowpos 1 @bordercornersize 0. @floats 1 @candragbackground 0",
         autodismiss);
     dictionary_appendjrgba(settings, "bordercolor"_sym, &edge);
     dictionary_appendobject_flags(settings, "ownerview"_sym, x->ownerview, KFLAG_REF);

@@ -2,6 +2,7 @@
 
 #include "graphics/fonts.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/EmptyMessage.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/rondoversion.h"
 #include "zub/translation.h"
@@ -164,13 +165,9 @@ void EventViewerComponent::paintBackground(juce::Graphics& g, int, int, int widt
         g.setColour(model.getBackgroundRowColor(row++));
         g.fillRect(0, y, width, line);
     }
-    if (end == 0) {
-        g.setColour(interface_color("menu_headertext"_sym));
-        g.setFont(interface_font(14));
-        g.drawFittedText(
-            juce::String::fromUTF8(str_tr("Messages and errors of patchers appear here.")),
-            {16, 0, width - 32, height}, juce::Justification::centred, 3, 1);
-    }
+    if (end == 0)
+        EmptyMessage::draw(g, {width, height},
+                           juce::String::fromUTF8(str_tr("What objects print shows up here.")));
 }
 
 // --- The mouse

@@ -44,6 +44,7 @@ private:
     void listBoxItemClicked(int row, const juce::MouseEvent& event) override;
     void listBoxItemDoubleClicked(int row, const juce::MouseEvent& event) override;
     void selectedRowsChanged(int) override { model.selectionChanged(); }
+    void deleteKeyPressed(int) override { model.deletePressed(); }
 
     void timerCallback() override;
 

@@ -324,6 +324,10 @@ void ZubWindowEventViewerModel::rowDoubleClicked(int row) {
     object_method(owner, "rowdoubleclicked"_sym, (long)row);
 }
 
+void ZubWindowEventViewerModel::deletePressed() {
+    object_method(owner, "deleteselectedrows"_sym);
+}
+
 void ZubWindowEventViewerModel::mouseIsOverRow(int index) {
     const Postrow* const row = getRow(index);
     object_method(owner, "tinge"_sym, row ? postrow_getreferent(row) : nullptr);

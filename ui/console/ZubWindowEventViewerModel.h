@@ -43,6 +43,7 @@ public:
     void rowClicked(int row, const juce::MouseEvent& event) override;
     void nameClicked(int row) override;
     void rowDoubleClicked(int row) override;
+    void deletePressed() override;
     void mouseIsOverRow(int row) override;
     void openFiles(const juce::StringArray& files) override;
 

@@ -5,16 +5,21 @@
 #include "ui/console/zubwindowcontroller.h"
 #include "zub/preferences.h"
 
-#include <algorithm>
-
 ConsolePreferences& console_preferences() {
     static ConsolePreferences preferences{"Arial"_sym};
     return preferences;
 }
 
+void console_rememberrect(const _rect& rect) {
+    constexpr double narrowest = 160, lowest = 100; // a window on a lost display shrinks
+    if (rect.width >= narrowest && rect.height >= lowest)
+        console_preferences().rect = rect;
+}
+
 static long get_rect(void*, void*, long* ac, atom** av) {
-    _rect rect = console_preferences().rect;
-    console_getwindowrect(&rect);
+    if (_rect now{}; console_getwindowrect(&now))
+        console_rememberrect(now);
+    const _rect rect = console_preferences().rect;
     return give_atoms(4, ac, av, [&](atom* a) {
         const double values[] = {rect.x, rect.y, rect.width, rect.height};
         for (int i = 0; i < 4; ++i)
@@ -25,9 +30,8 @@ static long get_rect(void*, void*, long* ac, atom** av) {
 static long set_rect(void*, void*, long count, atom* atoms) {
     if (count < 4)
         return KERR_GENERIC;
-    console_preferences().rect = {atom_getfloat(atoms), atom_getfloat(atoms + 1),
-                                  std::max(100., atom_getfloat(atoms + 2)),
-                                  std::max(100., atom_getfloat(atoms + 3))};
+    console_rememberrect({atom_getfloat(atoms), atom_getfloat(atoms + 1), atom_getfloat(atoms + 2),
+                          atom_getfloat(atoms + 3)});
     return KERR_NONE;
 }
 

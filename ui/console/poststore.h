@@ -1,5 +1,5 @@
-// The rows that a console has listed, in the order of their arrival, and what they can be chosen
-// by. Lists attach themselves to the store and hear "add" and "clear"; patcher views hear
+// The newest rows that a console has listed, in the order of their arrival, and what they can be
+// chosen by. Lists attach themselves to the store and hear "add" and "clear"; patcher views hear
 // "zubwindow_updated" with 0 after it was cleared, 1 for new rows and -1 for new errors.
 //
 // Main thread, but for posting.

@@ -526,6 +526,7 @@ void zubviewerbox_initclass() {
         {"freepatcherview", (method)zubviewerbox_freepatcherview},
         {"patcherview_vis", (method)zubviewerbox_patcherview_vis},
         {"rowdoubleclicked", (method)zubviewerbox_rowdoubleclicked},
+        {"deleteselectedrows", (method)zubviewerbox_deleteselectedrows},
         {"selectionchanged", (method)zubviewerbox_selectionchanged},
         {"background", (method)zubviewerbox_background},
         {"textcolor", (method)zubviewerbox_textcolor},

@@ -144,6 +144,8 @@ void Poststore::notify(symbol* message) {
     object_notify(owner, message, none);
 }
 
+constexpr size_t most_rows = 100000; // the newest ones
+
 void Poststore::takeRows() {
     const std::vector<Postrow*> taken = queue.take(s_zubwindow_dequeuechunksize);
     bool changed = false;
@@ -155,6 +157,9 @@ void Poststore::takeRows() {
         rowsWait();
     if (changed)
         notify("add"_sym);
+    // Many at once, as lists then look through all that stay.
+    if (rows.size() > most_rows + most_rows / 10)
+        remove({rows.begin(), rows.end() - (long)most_rows});
 }
 
 // Ends the line with the row's text.

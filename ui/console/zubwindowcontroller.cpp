@@ -57,7 +57,8 @@ static void zubwindowcontroller_updaterect(_zubwindowcontroller* x, bool resized
         zubwindowcontroller_resized(x);
     if (!x->patcherview)
         return;
-    patcherview_get_rect(x->patcherview, &console_preferences().rect);
+    if (_rect rect{}; !patcherview_get_rect(x->patcherview, &rect))
+        console_rememberrect(rect);
     clock_fdelay(x->saveclock, 500);
 }
 

@@ -49,5 +49,6 @@ struct ConsolePreferences {
     int8_t showonlyerrors = 0, showtimestamps = 0;
 };
 ConsolePreferences& console_preferences();
+void console_rememberrect(const _rect& rect); // unless nobody could read it
 void console_definepreferences();
 bool console_getwindowrect(_rect* rect); // of the open window

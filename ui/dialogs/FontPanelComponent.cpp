@@ -322,9 +322,25 @@ void FontPanelComponent::handleFontChange(const juce::String& family, const juce
 
 // --- What the user does
 
+// The typeface that is chosen now, or that of plain text.
+juce::String FontPanelComponent::styleWithin(const juce::String& family) const {
+    const juce::StringArray styles = [&] {
+        std::lock_guard hold(text_mutex());
+        return juce::Font::findAllTypefaceStyles(family);
+    }();
+    for (const juce::String& wanted : {currentStyle, juce::String("Regular")})
+        if (const int place = styles.indexOf(wanted, true); place >= 0)
+            return styles[place];
+    return {}; // as the family has it
+}
+
 void FontPanelComponent::onIemSelected(StringArrayListBoxModel& model, const juce::String& text) {
     if (text.isEmpty()) // a click beside the rows chooses nothing
         return;
+    if (&model == &families) {
+        handleFontChange(text, styleWithin(text), currentSize, true);
+        return;
+    }
     handleFontChange(&model == &families ? text : currentFamily,
                      &model == &typefaces ? text : currentStyle,
                      &model == &sizes ? text.getFloatValue() : currentSize, true);

@@ -103,6 +103,7 @@ private:
     void fillFamilies();
     void handleFontChange(const juce::String& family, const juce::String& style, float size,
                           bool notify);
+    juce::String styleWithin(const juce::String& family) const;
     void initColors();
     void onIemSelected(StringArrayListBoxModel& model, const juce::String& text) override;
     void sliderValueChanged(juce::Slider*) override;

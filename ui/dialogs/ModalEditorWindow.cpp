@@ -4,15 +4,15 @@
 
 ModalEditorWindow::ModalEditorWindow(juce::Component* over, const juce::String& initialText,
                                      const juce::String& title, bool multiLine)
-    : AlertWindow(title, {}, juce::MessageBoxIconType::NoIcon, over) {
+    : QuestionWindow(title, {}, over) {
     editor.setMultiLine(multiLine);
     editor.setSize(340, multiLine ? 140 : 26);
     editor.setText(initialText, false);
     editor.selectAll();
-    editor.setExplicitFocusOrder(1);
     editor.onReturnKey = [this] { exitModalState(1); };
     editor.onEscapeKey = [this] { exitModalState(0); };
-    addCustomComponent(&editor);
-    addButton(String_tr("OK"), 1);
+    addContent(editor);
+    addButton(String_tr("OK"), 1, juce::KeyPress(juce::KeyPress::returnKey));
     addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::escapeKey));
+    layOut();
 }

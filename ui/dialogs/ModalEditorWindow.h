@@ -1,10 +1,10 @@
 // Asks for a text in a window over a component. Return confirms, Escape cancels.
 #pragma once
 
-#include <juce_gui_basics/juce_gui_basics.h>
+#include "ui/dialogs/QuestionWindow.h"
 
 // runModalLoop() gives something else than 0 when the user confirmed.
-class ModalEditorWindow : public juce::AlertWindow {
+class ModalEditorWindow : public QuestionWindow {
 public:
     ModalEditorWindow(juce::Component* over, const juce::String& initialText,
                       const juce::String& title, bool multiLine);

@@ -1,17 +1,23 @@
 #include "ui/dialogs/QuestionWindow.h"
 
 #include "ui/ZubLookAndFeel.h"
+#include "ui/floating.h"
 
 #include <algorithm>
 #include <cmath>
-#include <vector>
 
-constexpr int width = 420, margin = 24;
+constexpr int margin = 24, between = 12;
 
 QuestionWindow::QuestionWindow(const juce::String& question, const juce::String& explanationText,
                                juce::Component* windowBelow)
     : AlertWindow(question, explanationText, juce::MessageBoxIconType::NoIcon, windowBelow),
       explanation(explanationText), below(windowBelow) {
+    setOpaque(!get_roomforshadow());
+}
+
+void QuestionWindow::addContent(juce::Component& content) {
+    contents.push_back(&content);
+    addAndMakeVisible(content);
 }
 
 juce::TextLayout QuestionWindow::textInWidth(float widthOfText) const {
@@ -26,23 +32,71 @@ juce::TextLayout QuestionWindow::textInWidth(float widthOfText) const {
     return layout;
 }
 
-void QuestionWindow::layOut() {
-    std::vector<juce::Component*> buttons; // in the order in which they were added
-    int needed = 2 * margin;
-    for (juce::Component* child : getChildren())
-        if (dynamic_cast<juce::TextButton*>(child)) {
+juce::Rectangle<int> QuestionWindow::getPanel() const {
+    return getLocalBounds().reduced(get_roomforshadow());
+}
+
+int QuestionWindow::getTextHeight() const {
+    return (int)std::ceil(textInWidth((float)contentWidth).getHeight());
+}
+
+namespace {
+class QuietCorner : public juce::ResizableCornerComponent {
+public:
+    using ResizableCornerComponent::ResizableCornerComponent;
+    void paint(juce::Graphics&) override {} // the mouse shows it
+};
+} // namespace
+
+void QuestionWindow::setGrowing() {
+    corner = std::make_unique<QuietCorner>(this, &limits);
+    addAndMakeVisible(*corner);
+}
+
+// The buttons come in the order in which they were added.
+static std::vector<juce::Component*> buttons_of(const juce::Component& window) {
+    std::vector<juce::Component*> buttons;
+    for (juce::Component* const child : window.getChildren())
+        if (dynamic_cast<juce::TextButton*>(child))
             buttons.push_back(child);
-            needed += child->getWidth() + 8;
-        }
-    const int text = (int)std::ceil(textInWidth(width - 2 * margin).getHeight());
+    return buttons;
+}
+
+void QuestionWindow::layOut() {
+    int needed = 0;
+    for (const juce::Component* const button : buttons_of(*this))
+        needed += button->getWidth() + 8;
+    int height = 3 * margin + getTextHeight() + getLookAndFeel().getAlertWindowButtonHeight();
+    for (const juce::Component* const content : contents)
+        height += between + content->getHeight();
+    const int around = 2 * get_roomforshadow();
+    const int width = std::max(contentWidth, needed) + 2 * margin;
+    limits.setMinimumSize(width + around, height + around);
+    centreAroundComponent(below, width + around, height + around);
+    resized();
+}
+
+void QuestionWindow::resized() {
+    juce::Rectangle<int> panel = getPanel();
+    const juce::Rectangle<int> inside = panel.reduced(margin);
     const int buttonHeight = getLookAndFeel().getAlertWindowButtonHeight();
-    centreAroundComponent(below, std::max(width, needed), 3 * margin + text + buttonHeight);
-    int right = getWidth() - margin, order = 0;
-    for (juce::Component* button : buttons) {
+    int top = inside.getY() + getTextHeight(), order = 0;
+    for (juce::Component* const content : contents) {
+        const int rest = inside.getBottom() - buttonHeight - margin - top - between;
+        const bool grows = corner && content == contents.back();
+        content->setExplicitFocusOrder(++order);
+        content->setBounds(
+            inside.withY(top + between).withHeight(grows ? rest : content->getHeight()));
+        top = content->getBottom();
+    }
+    int right = inside.getRight();
+    for (juce::Component* const button : buttons_of(*this)) {
         button->setExplicitFocusOrder(++order); // Return presses the one with the focus
-        button->setTopLeftPosition(right - button->getWidth(), getHeight() - margin - buttonHeight);
+        button->setTopLeftPosition(right - button->getWidth(), inside.getBottom() - buttonHeight);
         right = button->getX() - 8;
     }
+    if (corner)
+        corner->setBounds(panel.removeFromRight(16).removeFromBottom(16));
 }
 
 void QuestionWindow::lookAndFeelChanged() {
@@ -51,9 +105,11 @@ void QuestionWindow::lookAndFeelChanged() {
 }
 
 void QuestionWindow::paint(juce::Graphics& g) {
-    g.fillAll(findColour(backgroundColourId));
-    g.setColour(findColour(outlineColourId));
-    g.drawRect(getLocalBounds(), 1);
-    const auto area = getLocalBounds().toFloat().reduced(margin);
+    paint_floating(g, getPanel(), findColour(backgroundColourId));
+    const auto area = getPanel().toFloat().reduced(margin);
     textInWidth(area.getWidth()).draw(g, area);
+}
+
+bool QuestionWindow::hitTest(int x, int y) {
+    return getPanel().contains(x, y);
 }

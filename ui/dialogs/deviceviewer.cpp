@@ -5,6 +5,8 @@
 #include "kernel/object/symbol_literal.h"
 #include "objects/midi/sysmidi.h"
 #include "patcher/boxes/facebox.h"
+#include "ui/tables/jdataview.h"
+#include "ui/tables/tabletexts.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/object.h"
@@ -251,6 +253,8 @@ static void* deviceviewer_new(symbol*, long count, atom* atoms) {
     x->rows = new DeviceRows{};
     x->table = jdataview_new();
     jdataview_setclient(x->table, x);
+    jdataview_setcluegroup(x->table, "midisetup");
+    jdataview_setemptytext(x->table, str_tr("No MIDI device is connected."));
     attr_dictionary_process(x, object_dictionaryarg(count, atoms));
     build(x);
     jbox_ready(&x->box);

@@ -4,7 +4,7 @@
 #include "app/settings/translation.h"
 #include "graphics/readabletext.h"
 #include "kernel/checks.h"
-#include "ui/dialogs/QuestionWindow.h"
+#include "ui/dialogs/FileDialogWindow.h"
 #include "ui/dialogs/jdialog.h"
 #include "zub/fileformat.h"
 #include "zub/linklist.h"
@@ -69,7 +69,7 @@ struct OpenDialog {
     }
 };
 
-// The framework's dialog begins in its list of files, and its field for the name takes Escape.
+// The framework's browser begins in its list of files, and its field for the name takes Escape.
 // Whatever is typed is meant as the name, and Escape closes the dialog from everywhere.
 class TypedName : juce::FocusChangeListener, juce::KeyListener {
 public:
@@ -143,10 +143,10 @@ static juce::Array<juce::File> ask(int flags, const char* given, const char* tit
     if (!has_display())
         return {};
     const OpenDialog open;
-    juce::FileChooser chooser(given && *given ? readable_text(given) : String_tr(title), start,
-                              patterns, false);
+    FileDialogWindow window(given && *given ? readable_text(given) : String_tr(title), flags, start,
+                            patterns);
     const TypedName typed;
-    return chooser.showDialog(flags, nullptr) ? chooser.getResults() : juce::Array<juce::File>();
+    return window.run();
 }
 
 long filedialog_open(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
@@ -188,9 +188,8 @@ long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* ty
     const juce::String name_in_folder = readable_text(proposed).replaceCharacter('/', '-');
     juce::File file = folder.getChildFile(name_in_folder);
     for (bool there = false; !there;) {
-        const auto answer =
-            ask(Browser::saveMode | Browser::canSelectFiles | Browser::warnAboutOverwriting, prompt,
-                "Save As", file, patterns_of(types, count));
+        const auto answer = ask(Browser::saveMode | Browser::canSelectFiles, prompt, "Save As",
+                                file, patterns_of(types, count));
         if (answer.isEmpty())
             return -1;
         file = answer[0];

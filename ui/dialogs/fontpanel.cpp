@@ -283,6 +283,8 @@ static void fontpanel_notify(fontpanel* x, symbol*, symbol* message, void* sende
     } else if (message == "enddrag"_sym) {
         x->dragging = false;
         read_targets(x);
+    } else if (message == "endtransaction"_sym && !x->dragging) { // fonts may have changed in it
+        read_targets(x);
     }
 }
 

@@ -5,6 +5,8 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/facebox.h"
+#include "ui/tables/jdataview.h"
+#include "ui/tables/tabletexts.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"
@@ -232,6 +234,7 @@ static void* fpviewer_new(symbol*, long count, atom* atoms) {
         return nullptr;
     x->table = jdataview_new();
     jdataview_setclient(x->table, x);
+    jdataview_setemptytext(x->table, str_tr("Add folders in which Zub looks for files."));
     facebox_ready(x, count, atoms);
     return x;
 }

@@ -40,30 +40,33 @@ long cocoa_utils_textdialog(const char* message, const char* text, const char* c
     if (!has_display())
         return 0;
     const bool hasfield = !(flags & TEXTDIALOG_NOFIELD);
-    juce::AlertWindow window(readable_text(message),
-                             hasfield ? juce::String() : readable_text(text),
-                             juce::MessageBoxIconType::NoIcon);
-    if (hasfield) {
-        window.addTextEditor("text", readable_text(text), {}, flags & TEXTDIALOG_HIDDEN);
-        window.getTextEditor("text")->selectAll();
-    }
+    juce::TextEditor field({}, flags & TEXTDIALOG_HIDDEN ? juce::juce_wchar(0x2022) : 0);
+    field.setSize(300, 26);
+    field.setText(readable_text(text), false);
+    field.selectAll();
+    field.setEscapeAndReturnKeysConsumed(false);
     juce::ToggleButton toggle(checkboxtitle && *checkboxtitle ? readable_text(checkboxtitle)
                                                               : String_tr("Don't show again"));
     toggle.setSize(300, 24);
     toggle.setToggleState(ticked, juce::dontSendNotification);
+    QuestionWindow window(readable_text(message), hasfield ? juce::String() : readable_text(text),
+                          nullptr);
+    if (hasfield)
+        window.addContent(field);
     if (flags & TEXTDIALOG_CHECKBOX)
-        window.addCustomComponent(&toggle);
+        window.addContent(toggle);
     const bool yesno = flags & TEXTDIALOG_YESNO;
     window.addButton(String_tr(yesno ? "Yes" : "OK"), 1, juce::KeyPress(juce::KeyPress::returnKey));
     if (yesno)
         window.addButton(String_tr("No"), 2);
     if (!(flags & TEXTDIALOG_NOCANCEL))
         window.addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::escapeKey));
+    window.layOut();
     const int answer = window.runModalLoop();
     if (checkbox && flags & TEXTDIALOG_CHECKBOX)
         *checkbox = toggle.getToggleState();
     if (answer == 1 && hasfield && typed)
-        *typed = copy_text(window.getTextEditorContents("text"));
+        *typed = copy_text(field.getText());
     return answer;
 }
 

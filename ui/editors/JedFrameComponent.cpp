@@ -105,6 +105,8 @@ void JedLineComponent::mouseUp(const juce::MouseEvent& event) {
 
 // --- All parts
 
+constexpr int above_text = 4;
+
 JedFrameComponent::JedFrameComponent(object* ownerObject) : owner(ownerObject) {
     makeEditorComponents();
 }
@@ -141,5 +143,19 @@ void JedFrameComponent::resized() {
         toolbar->setBounds(area.removeFromBottom(JedToolbarComponent::thickness));
     findBar->setBounds(area.removeFromTop(findBar->isVisible() ? 26 : 0));
     statusBar->setBounds(area.removeFromBottom(20));
-    textEditor->getAnnotationComponent().setBounds(area);
+    textEditor->getAnnotationComponent().setBounds(area.withTrimmedTop(above_text));
+}
+
+// The room above the text looks as if it went on there.
+void JedFrameComponent::paint(juce::Graphics& g) {
+    const juce::CodeEditorComponent& editor = textEditor->getCodeEditor();
+    const juce::Component& text = textEditor->getAnnotationComponent();
+    juce::Rectangle<int> strip = text.getBounds().withHeight(above_text).translated(0, -above_text);
+    g.setColour(editor.findColour(juce::CodeEditorComponent::backgroundColourId));
+    g.fillRect(strip);
+    for (const juce::Component* const child : editor.getChildren())
+        if (child->isVisible() && child->getX() == 0 && child->getHeight() == editor.getHeight()) {
+            g.setColour(editor.findColour(juce::CodeEditorComponent::lineNumberBackgroundId));
+            g.fillRect(strip.withWidth(child->getWidth()));
+        }
 }

@@ -44,6 +44,7 @@ public:
     FindComponent& getFindBar() { return *findBar; }
     JedLineComponent& getStatusBar() { return *statusBar; }
 
+    void paint(juce::Graphics& g) override;
     void resized() override;
 
 private:

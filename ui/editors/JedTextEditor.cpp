@@ -1,6 +1,7 @@
 #include "ui/editors/JedTextEditor.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "packages/workspace.h"
 #include "ui/editors/ExprCodeTokeniser.h"
 #include "ui/editors/JSCodeTokeniser.h"
 #include "ui/editors/LuaCodeTokeniser.h"
@@ -39,6 +40,8 @@ JedTextEditor::~JedTextEditor() {
 
 void JedTextEditor::documentChanged() {
     set_dirty(owner, document.hasChangedSinceSavePoint());
+    if (g_zubworkspace_changed) // which keeps what is typed
+        g_zubworkspace_changed();
     annotationComponent->updateAnnotations();
     getCodeEditor().sendChangeMessage(); // undoing may leave the caret where it was
 }

@@ -159,7 +159,13 @@ static long set_filename(jed* x, void*, long count, atom* atoms) {
 void jed_setfile(jed* x, const char* name, long path) {
     x->filename = gensym(name ? name : "");
     x->path = (t_pathid)path;
+    x->stamp = filestamp(x->filename->name, x->path);
     object_attr_setsym(as_object(x), "title"_sym, x->filename);
+}
+
+bool jed_filediffers(jed* x) {
+    const FileStamp now = filestamp(x->filename->name, x->path);
+    return x->stamp && now && now != x->stamp;
 }
 
 static symbol* filepath_of(jed* x) {
@@ -337,6 +343,10 @@ static void* getwind(jed* x, object** window) {
     return x->window;
 }
 
+static object* getowner(jed* x) {
+    return x->owner;
+}
+
 static void getcomponent(jed* x, juce::Component** component) {
     *component = x->frame;
 }
@@ -379,6 +389,7 @@ void* jed_new(void* owner, long flags) {
         s_locations = dictionary_new();
     x->owner = (object*)owner;
     x->filename = x->title = ps_;
+    x->stamp = {};
     x->rect = {0, 0, 640, 480};
     x->lineends = TEXT_LF;
     x->syntax = find_syntax(x);
@@ -450,6 +461,7 @@ void jed_initclass() {
     const messagerow messages[] = {
         {"filename", (method)jed_setfile},
         {"getwind", (method)getwind},
+        {"getowner", (method)getowner},
         {"getcomponent", (method)getcomponent},
         {"vis", (method)show},
         {"invis", (method)hide},

@@ -1,6 +1,7 @@
 // The record of a text editor window, for the files of its class.
 #pragma once
 
+#include "files/paths/filestamp.h"
 #include "ui/editors/JedFrameComponent.h"
 #include "ui/editors/jed.h"
 #include "zub/geometry.h"
@@ -22,6 +23,7 @@ struct jed {
     _linklist* errors; // dictionaries, one for each annotation, in their order
     long lineends;     // of its file, for sysfile_writetextfile
     t_pathid path;
+    FileStamp stamp; // of its file when it was last read or written
     int8_t dirty, visible, scratch;
     int8_t fontface; // 1 bold, 2 italic, 3 both
 };
@@ -40,6 +42,7 @@ void jed_openwindow(jed* x);
 void jed_openexternaleditor(jed* x); // frees the window, unless the user wants to keep it
 void jed_updatesyntax(jed* x);
 void jed_setfile(jed* x, const char* name, long path);
+bool jed_filediffers(jed* x); // somebody else has written its file
 void jed_savelocation(jed* x, symbol* name);
 void jed_close(jed* x);
 symbol* jed_getdefaultfontname(); // fixed-width

@@ -1,4 +1,5 @@
 // What the table asks about the cells of an inspector, and what the user changes in them.
+#include "browser/reference/objectcategories.h"
 #include "browser/reference/refpages.h"
 #include "graphics/themecolor.h"
 #include "kernel/attributes/attributes.h"
@@ -6,7 +7,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "ui/inspector/jinspector.h"
 #include "zub/atom.h"
@@ -329,9 +330,10 @@ void jinspector_value_beginchange(jinspector* x, symbol*, attreditor* row) {
     auto* const patcher = (_jpatcher*)edited_patcher(x);
     if (!patcher || x->parts->edited)
         return;
-    x->parts->edited = patcher->patcherid;
-    jpatchercontroller_begintransaction_localized(
-        patcher->controller, x->boxtarget ? "attrchange"_sym : "patcherattrchange"_sym);
+    x->parts->edited = jpatcher_patcherid(patcher);
+    jpatchercontroller_begintransaction_localized(jpatcher_get_controller(patcher),
+                                                  x->boxtarget ? "attrchange"_sym
+                                                               : "patcherattrchange"_sym);
 }
 
 void jinspector_endchange(jinspector* x) {
@@ -343,7 +345,7 @@ void jinspector_endchange(jinspector* x) {
     _jpatcher* const patcher = id ? jpatcher_frompatcherid(id) : nullptr;
     if (!patcher)
         return;
-    void* const controller = patcher->controller;
+    void* const controller = jpatcher_get_controller(patcher);
     const bool empty = jpatchercontroller_currenttransactionisempty(controller) != 0;
     const ObjectWatch there(x);
     jpatchercontroller_endtransaction(controller);
@@ -453,8 +455,13 @@ static void cell_clue(jinspector* x, symbol* column, attreditor* row, const char
         *ismessage = 1;
         return;
     }
+    // At least what the object does.
+    void* const first = attreditor_first(row);
+    const char* const digest = first ? objdata_getdigest(object_classname(first)) : nullptr;
     *title = row->label->name;
-    *text = description ? description : str_tr("No reference description available");
+    *text = description ? description
+            : digest    ? digest
+                        : str_tr("No reference description available");
 }
 
 // --- Fonts

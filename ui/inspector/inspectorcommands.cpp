@@ -192,7 +192,10 @@ static void make_control(inspectorcontroller* x, jinspector*, attreditor* row) {
 static const command s_commands[] = {
     {"addattr",
      [](inspectorcontroller*, jinspector* shown, attreditor*) {
-         jinspector_tool_addinstance(shown);
+         if (attreditor* const row = jinspector_tool_addinstance(shown)) {
+             jdataview_selectcell(shown->table, "value"_sym, row);
+             jdataview_showrow(shown->table, row);
+         }
      },
      is_there},
     {"removeattr",

@@ -32,7 +32,6 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
-#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -199,8 +198,13 @@ static bool shows(const inspectorcontroller* x, const objects& wanted) {
     objectlist* const list = inspected(x);
     if (wanted.empty())
         return !list; // one whose objects are gone shows no hint
-    return std::ranges::equal(wanted, list ? std::span(list->objects, (size_t)list->count)
-                                           : std::span<void*>());
+    if (!list || (size_t)list->count != wanted.size())
+        return false;
+    // In any order: undo selects the same boxes in another one.
+    objects now(list->objects, list->objects + list->count), others = wanted;
+    std::ranges::sort(now);
+    std::ranges::sort(others);
+    return now == others;
 }
 
 // --- Following a view

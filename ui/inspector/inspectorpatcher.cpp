@@ -8,6 +8,7 @@
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/jbox.h"
 #include "zub/jcolor.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
@@ -118,6 +119,7 @@ _jbox* inspector_maketab(inspectorpatcher& x, void* controller, symbol* commonna
         return nullptr;
     }
     x.tab = tab;
+    jbox_bringtofront(tab); // its own line lies over the long one
     jcolor_linkcolor(tab, "toolbar_enabled_off"_sym, "tabcolor"_sym);
     jcolor_linkcolor(tab, "inspector_tab"_sym, "htabcolor"_sym);
     object_method(tab, "setdragcallback"_sym, jinspector_tabdrag, x.inspector);

@@ -3,7 +3,9 @@
 #include "app/menustate.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/ZubLookAndFeel.h"
 #include "ui/menus/jmenu.h"
+#include "ui/menus/keytext.h"
 #include "ui/userinterface.h"
 #include "zub/eventcontext.h"
 #include "zub/post.h"
@@ -40,6 +42,12 @@ static bool is_empty_list(const _jm* entry) {
     return entry->submenu && entry->submenu->items->empty();
 }
 
+// Nobody could run it: its part of the program isn't there.
+static bool is_unanswered(const _jm* entry) {
+    const _jcommand* const command = entry->id ? jcommand_fromid(entry->id) : nullptr;
+    return command && !interface_isanswered(command);
+}
+
 static bool offers_something(const juce::PopupMenu& menu) {
     for (juce::PopupMenu::MenuItemIterator i(menu); i.next();)
         if (const auto& item = i.getItem();
@@ -56,13 +64,18 @@ juce::PopupMenu jm_jucemenu(_jm* menu, ZubMenuModel* model, bool plain) {
             separates = result.getNumItems() > 0;
             continue;
         }
-        if (is_empty_list(entry))
+        if (is_empty_list(entry) || is_unanswered(entry))
             continue;
+        juce::PopupMenu inner;
+        if (entry->submenu) {
+            inner = jm_jucemenu(entry->submenu, model, plain);
+            if (!inner.getNumItems())
+                continue;
+        }
         if (std::exchange(separates, false))
             result.addSeparator();
         const juce::String title = readable_text(entry->title->name);
         if (entry->submenu) {
-            juce::PopupMenu inner = jm_jucemenu(entry->submenu, model, plain);
             const bool enabled = entry->enabled && offers_something(inner);
             result.addSubMenu(title, std::move(inner), enabled, nullptr, entry->checked != 0);
         } else if (entry->header) {
@@ -154,23 +167,45 @@ void ZubMenuModel::handleAsyncUpdate() {
     eventcontext_end();
 }
 
-juce::StringArray ZubMenuModel::getMenuBarNames() {
-    juce::StringArray names;
-    for (const _jm* const menu : menus)
-        names.add(readable_text(menu->title->name));
-    return names;
-}
-
 static void refresh(_jm* menu) {
     void* const zub = "zub"_sym->thing;
     if (const method update = zub ? zgetfn(zub, "updatemenu"_sym) : nullptr)
         update(zub, menu);
 }
 
+static bool has_entries(const _jm* menu) {
+    return std::any_of(menu->items->begin(), menu->items->end(), [](const _jm* entry) {
+        return !entry->separator && !entry->header &&
+               (entry->submenu ? has_entries(entry->submenu) : !is_unanswered(entry));
+    });
+}
+
+// A menu without entries isn't shown.
+static std::vector<_jm*> shown_menus(const std::vector<_jm*>& menus) {
+    std::vector<_jm*> shown;
+    for (_jm* const menu : menus) {
+        if (!has_entries(menu)) { // its lists are filled when it opens
+            const QuietMenus quiet;
+            refresh(menu);
+        }
+        if (has_entries(menu))
+            shown.push_back(menu);
+    }
+    return shown;
+}
+
+juce::StringArray ZubMenuModel::getMenuBarNames() {
+    juce::StringArray names;
+    for (const _jm* const menu : shown_menus(menus))
+        names.add(readable_text(menu->title->name));
+    return names;
+}
+
 juce::PopupMenu ZubMenuModel::getMenuForIndex(int index, const juce::String&) {
-    if (!juce::isPositiveAndBelow(index, (int)menus.size()))
+    const std::vector<_jm*> shown = shown_menus(menus);
+    if (!juce::isPositiveAndBelow(index, (int)shown.size()))
         return {};
-    _jm* const menu = menus[(size_t)index];
+    _jm* const menu = shown[(size_t)index];
     jmenu_inhibitupdates(false); // a choice whose window has closed is never delivered
     {
         const QuietMenus quiet;
@@ -325,6 +360,12 @@ void jm_update() {
 
 juce::ApplicationCommandManager* jm_getcommandmanager() {
     return s_updating || !s_current ? nullptr : &s_current->getCommandManager();
+}
+
+juce::String jcommand_keytext(const _jcommand* command) {
+    const juce::KeyPress* const key =
+        s_current && command ? s_current->findKeyPress((int)command->id) : nullptr;
+    return key ? shortcut_text(key->getTextDescription()) : juce::String();
 }
 
 void jm_forgetcommand(long id) {

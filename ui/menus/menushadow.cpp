@@ -5,6 +5,7 @@
 #include <X11/Xutil.h>
 #include <X11/extensions/shape.h>
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
 
@@ -105,4 +106,24 @@ private:
 void give_shadow(juce::Component& menu, const juce::DropShadow& shadow) {
     if (menu.isOnDesktop())
         new MenuShadow(menu, shadow); // belongs to the menu from now on
+}
+
+void take_clicks_in(juce::Component& window, juce::Rectangle<int> area) {
+    const juce::ComponentPeer* const peer = window.getPeer();
+    if (!peer || !window.isOnDesktop() || !juce::Desktop::canUseSemiTransparentWindows())
+        return;
+    const std::unique_ptr<Display, Disconnect> display(XOpenDisplay(nullptr));
+    if (!display)
+        return;
+    XSetIOErrorExitHandler(
+        display.get(), [](Display*, void*) {}, nullptr);
+    const juce::Rectangle<int> place =
+        juce::Desktop::getInstance().getDisplays().logicalToPhysical(peer->getBounds());
+    const float scale = (float)place.getWidth() / (float)std::max(1, window.getWidth());
+    const juce::Rectangle<int> inside = (area.toFloat() * scale).getSmallestIntegerContainer();
+    XRectangle part{(short)inside.getX(), (short)inside.getY(), (unsigned short)inside.getWidth(),
+                    (unsigned short)inside.getHeight()};
+    XShapeCombineRectangles(display.get(), (Window)peer->getNativeHandle(), ShapeInput, 0, 0, &part,
+                            1, ShapeSet, Unsorted);
+    XSync(display.get(), False);
 }

@@ -6,3 +6,6 @@
 // It follows the window of the menu, and goes with it. Without a compositing desktop, through which
 // nothing shows, there is none.
 void give_shadow(juce::Component& menu, const juce::DropShadow& shadow);
+
+// The rest of the window, where it only paints its own shadow, leaves clicks to what lies below.
+void take_clicks_in(juce::Component& window, juce::Rectangle<int> area);

@@ -1,10 +1,13 @@
 // How rows and cells look, and what appears while the mouse rests on them.
 #include "graphics/context.h"
+#include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/EmptyMessage.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/tables/DataTableComponent.h"
 #include "ui/tables/DataViewClickScreenComponent.h"
 #include "ui/tables/DataViewHover.h"
+#include "ui/tables/tabletexts.h"
 #include "view/patcherview.h"
 
 #include <algorithm>
@@ -48,6 +51,8 @@ void DataViewComponent::paint(juce::Graphics& g) {
 void DataViewComponent::paintBackground(juce::Graphics& g, int width, int height) {
     if (!listBox || !model)
         return;
+    const juce::String sentence =
+        jdataview_getnumrows(model) ? juce::String() : readable_text(jdataview_getemptytext(model));
     const int step = std::max(1, juce::roundToInt(rowHeight));
     int row = SectionedRows<HierarchicalTableListBoxModel>(*this).count();
     const SafePointer<DataViewComponent> there(this);
@@ -66,6 +71,8 @@ void DataViewComponent::paintBackground(juce::Graphics& g, int width, int height
         if (!there || !model)
             return;
     }
+    if (sentence.isNotEmpty())
+        EmptyMessage::draw(g, {width, height}, sentence);
 }
 
 void DataViewComponent::fillGradient(juce::Graphics& g, int height) {

@@ -117,6 +117,11 @@ public:
     void labelTextChanged() {
         const juce::String text = label.getText();
         const long how = options;
+        constexpr long numbers = JCELL_TEXT_DRAG_FLOAT | JCELL_TEXT_DRAG_INT | JCELL_TEXT_UNIT_DRAG;
+        if (how & numbers && !beginsWithNumber(text)) { // the old one stays
+            label.setText(readText(), juce::dontSendNotification);
+            return;
+        }
         change([&](DataViewComponent& view, const DataViewCell& place) {
             setValue(view, place, text, how);
         });
@@ -222,6 +227,16 @@ private:
     }
 
     double unitX() const { return std::min(0.6 * getWidth() + 12, 72.0); }
+
+    static bool beginsWithNumber(const juce::String& text) {
+        long count = 0;
+        atom* atoms = nullptr;
+        atom_setparse(&count, &atoms, text.toRawUTF8());
+        const bool number =
+            count > 0 && (atoms->type == ATYPE_LONG || atoms->type == ATYPE_FLOAT);
+        sysmem_freeptr(atoms);
+        return number;
+    }
 
     juce::String readText() const {
         DataViewComponent& view = *owner;

@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/tables/jdataview.h"
+#include "ui/tables/tabletexts.h"
 #include "ui/windows/jclue.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -11,6 +12,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <string>
 #include <utility>
 
 // The function with which the client answers, or null.
@@ -210,8 +212,21 @@ struct clue {
     long kind = 0;
 };
 
-static clue ask_clue(_jdataview* x, symbol* column, void* row) {
+static clue clue_of_group(const _jdataview* x, symbol* column) {
     clue c;
+    const char* const group = jdataview_getcluegroup(x);
+    if (!group)
+        return c;
+    std::string name = column->name;
+    name.resize(name.find_last_not_of("0123456789") + 1);
+    c.title = (char*)group;
+    c.text = (char*)gensym(name.c_str())->name;
+    c.ismessage = 1;
+    return c;
+}
+
+static clue ask_clue(_jdataview* x, symbol* column, void* row) {
+    clue c = clue_of_group(x, column);
     if (complete(x, column, row))
         if (const method ask = answer(x, message_of(x, column, &_jcolumn::cellclue)))
             ask(x->client, column, row, &c.title, &c.text, &c.ismessage, &c.kind);
@@ -229,7 +244,7 @@ void jdataview_getcellclue(_jdataview* x, symbol* column, void* row, char** text
 }
 
 long jdataview_getcolumnheaderclue(_jdataview* x, _jcolumn* column, char** title, char** text) {
-    clue c;
+    clue c = clue_of_group(x, column->name);
     if (const method ask = answer(x, x->columnheadercluemsg))
         ask(x->client, column, nullptr, &c.title, &c.text, &c.ismessage);
     if (!c.title || !c.text || !c.ismessage)

@@ -4,6 +4,7 @@
 #include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/tables/DataViewComponent.h"
+#include "ui/tables/tabletexts.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -535,6 +536,7 @@ _jdataview* jdataview_new() {
 }
 
 static void jdataview_free(_jdataview* x) {
+    jdataview_forgettexts(x);
     if (x->incellchange)
         jdataview_notifycomponents(x, "wantfree"_sym, nullptr);
     const std::unique_ptr<dataview_parts> parts(x->parts);

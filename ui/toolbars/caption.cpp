@@ -29,6 +29,7 @@ ToolbarCaptionComponent::ToolbarCaptionComponent(ToolbarCaptionContainer& contai
       edges(whiteEdges) {
     setInterceptsMouseClicks(false, false);
     setAlwaysOnTop(true);
+    setOpaque(!juce::Desktop::canUseSemiTransparentWindows()); // corners would show anything
     juce::Rectangle<int> bounds(caption_font().getStringWidth(text) + 16, 24);
     bounds.setCentre(item.getCentre());
     if (placement == CAPTION_ABOVE)
@@ -64,9 +65,18 @@ void ToolbarCaptionComponent::timerCallback() {
 }
 
 void ToolbarCaptionComponent::paint(juce::Graphics& g) {
-    g.fillAll(backgroundColour);
-    g.setColour(interface_color("inspector_headerline"_sym));
-    g.drawRect(getLocalBounds());
+    // As bubbles have it.
+    const auto shape = getLocalBounds().toFloat().reduced(0.67f);
+    const bool round = !isOpaque();
+    if (!round)
+        g.fillAll(backgroundColour);
+    g.setColour(backgroundColour);
+    g.fillRoundedRectangle(shape, 3);
+    g.setColour(findColour(juce::TooltipWindow::textColourId).withAlpha(0.4f));
+    if (round)
+        g.drawRoundedRectangle(shape, 3, 1.33f);
+    else
+        g.drawRect(getLocalBounds());
     if (edges) {
         g.setColour(juce::Colours::white);
         g.fillRect(0, 0, 1, getHeight());

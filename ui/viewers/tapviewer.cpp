@@ -7,6 +7,8 @@
 #include "patcher/boxes/facebox.h"
 #include "patcher/cords/jpatchline.h"
 #include "ui/editors/jed.h"
+#include "ui/tables/jdataview.h"
+#include "ui/tables/tabletexts.h"
 #include "ui/viewers/tapwindow.h"
 #include "ui/viewers/wiretap.h"
 #include "zub/atom.h"
@@ -282,6 +284,7 @@ static void tapviewer_columnclue(_tapviewer*, _jcolumn* column, void*, const cha
 static void tapviewer_makedataview(_tapviewer* x) {
     x->table = jdataview_new();
     jdataview_setclient(x->table, x);
+    jdataview_setemptytext(x->table, str_tr("Cords that you watch are listed here."));
     const struct {
         symbol* name;
         const char* label;

@@ -2,6 +2,9 @@
 
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/ZubLookAndFeel.h"
+#include "ui/floating.h"
+#include "ui/menus/menushadow.h"
 #include "ui/windows/childwindows.h"
 #include "view/patcherview.h"
 #include "zub/jpatcher.h"
@@ -36,25 +39,54 @@ JPopupHolderComponent::JPopupHolderComponent(_patcherview* shownView) : view(sho
 JPopupHolderComponent::~JPopupHolderComponent() {
     if (content)
         content->removeMouseListener(this);
-    if (canvas)
-        removeChildComponent(canvas);
+    setPatcherComponent(nullptr);
+}
+
+namespace {
+class RoundCorners : public juce::ImageEffectFilter {
+    void applyEffect(juce::Image& picture, juce::Graphics& g, float scale, float alpha) override {
+        juce::Path shape;
+        shape.addRoundedRectangle(picture.getBounds().toFloat(), 7 * scale);
+        const juce::Graphics::ScopedSaveState saved(g);
+        g.reduceClipRegion(shape);
+        g.setOpacity(alpha);
+        g.drawImageAt(picture, 0, 0);
+    }
+};
+} // namespace
+
+void JPopupHolderComponent::floatsChanged() {
+    const bool round = getRoomAround() > 0;
+    if (round == (corners != nullptr) || !canvas)
+        return;
+    const juce::Rectangle<int> bounds = canvas->getBounds() + getPosition();
+    auto before = std::exchange(corners, round ? std::make_unique<RoundCorners>() : nullptr);
+    canvas->setComponentEffect(corners.get());
+    setPatcherComponentBounds(bounds);
 }
 
 void JPopupHolderComponent::setPatcherComponent(PatcherComponent* component) {
-    if (canvas && canvas != component)
+    if (canvas && canvas != component) {
+        canvas->setComponentEffect(nullptr);
         removeChildComponent(canvas);
+    }
     canvas = component;
     if (!component)
         return;
     const juce::Rectangle<int> bounds = component->getBounds();
+    component->setComponentEffect(corners.get());
     addAndMakeVisible(component, 0);
     setPatcherComponentBounds(bounds);
 }
 
 // --- Places
 
+int JPopupHolderComponent::getRoomAround() const {
+    return settings.floats ? get_roomforshadow() : 0;
+}
+
 juce::BorderSize<int> JPopupHolderComponent::getBorderSize() const {
-    const int thickness = juce::roundToInt(settings.borderthickness);
+    const int thickness = juce::roundToInt(settings.borderthickness) + getRoomAround();
     const auto side = [&](Side which) {
         return thickness + (settings.drawarrow && arrowSide == which ? arrowSize : 0);
     };
@@ -89,6 +121,8 @@ void JPopupHolderComponent::resized() {
     }
     if (clickScreen)
         clickScreen->setBounds(inside);
+    if (getRoomAround() && isVisible())
+        take_clicks_in(*this, getPanel());
 }
 
 void JPopupHolderComponent::setBorderThickness(float thickness) {
@@ -245,6 +279,8 @@ void JPopupHolderComponent::vis(bool isModal) {
         animateVisible();
     else
         setVisible(true);
+    if (getRoomAround())
+        take_clicks_in(*this, getPanel());
     if (isModal)
         enterModalState(true);
 }
@@ -366,6 +402,10 @@ void JPopupHolderComponent::setupBorderPath(juce::Path& path) const {
 }
 
 void JPopupHolderComponent::paint(juce::Graphics& g) {
+    if (settings.floats) {
+        paint_floating(g, getPanel(), getBackgroundColor());
+        return;
+    }
     const float thickness = settings.borderthickness, corner = settings.bordercornersize;
     g.setColour(getBackgroundColor());
     juce::Path path;

@@ -19,6 +19,7 @@ struct PopupHolderSettings {
     bool drawarrow = false;
     bool candragbackground = false;
     bool clickscreenshouldblockmouse = false;
+    bool floats = false; // with the edge, corners and shadow of a menu, instead of its own border
     float borderthickness = 3, bordercornersize = 10;
     juce::Colour bordercolor = juce::Colours::darkgrey;
     int toolbaroffset = 0;
@@ -36,6 +37,7 @@ public:
     void setBorderThickness(float thickness); // the canvas stays where it is
     void setupClickScreenComponent();
     void followedEdgesChanged();
+    void floatsChanged(); // the canvas stays where it is
 
     // Of the canvas, on the screen.
     void setrect(const _rect* rect);
@@ -55,6 +57,7 @@ public:
 
     void paint(juce::Graphics& g) override;
     void resized() override;
+    bool hitTest(int x, int y) override { return getPanel().contains(x, y); }
     void mouseDown(const juce::MouseEvent& event) override;
     void mouseDrag(const juce::MouseEvent& event) override;
     void mouseUp(const juce::MouseEvent&) override {}
@@ -68,6 +71,8 @@ private:
     juce::Rectangle<int> getToolbarButton(long& bar) const;
     Side chooseSide(const juce::Rectangle<int>& button, long bar, int width, int height) const;
     void setPatcherComponentBounds(juce::Rectangle<int> bounds);
+    int getRoomAround() const; // for the shadow
+    juce::Rectangle<int> getPanel() const { return getLocalBounds().reduced(getRoomAround()); }
     void adjustBoundsToKeepOnScreen();
     juce::Colour getBackgroundColor() const;
     void animateVisible();
@@ -81,11 +86,12 @@ private:
     juce::WeakReference<juce::Component> canvas;  // a PatcherComponent, our child
     juce::WeakReference<juce::Component> content; // what it scrolls: we hear its mouse
     std::unique_ptr<WindowFollower> windowFollower;
-    std::unique_ptr<juce::Component> clickScreen; // swallows what is meant for the patcher
-    juce::Rectangle<int> wholeBounds;             // while an animation has others
-    bool shrunk = false;                          // an animation has hidden it
-    juce::Point<int> dragStart;                   // where the panel lay
-    juce::Point<int> arrowTip;                    // from the corner of the panel
+    std::unique_ptr<juce::ImageEffectFilter> corners; // of the canvas, when they are round
+    std::unique_ptr<juce::Component> clickScreen;     // swallows what is meant for the patcher
+    juce::Rectangle<int> wholeBounds;                 // while an animation has others
+    bool shrunk = false;                              // an animation has hidden it
+    juce::Point<int> dragStart;                       // where the panel lay
+    juce::Point<int> arrowTip;                        // from the corner of the panel
     Side arrowSide = top;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(JPopupHolderComponent)

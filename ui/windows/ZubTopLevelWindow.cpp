@@ -3,6 +3,7 @@
 #include "graphics/context.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/DrawableRemapper.h"
 #include "ui/menus/WindowMenuBar.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/userinterface.h"
@@ -141,6 +142,23 @@ static juce::Rectangle<int> seen_whole(juce::Rectangle<int> content, int menuhei
                    : content;
 }
 
+// In title and task bars. So many data for a lost display would never leave its full buffer.
+static void show_programicon(const juce::Component& window) {
+    static const juce::Image icon = [] {
+        juce::Image picture(juce::Image::ARGB, 64, 64, true);
+        juce::Graphics g(picture);
+        juce::Drawable* drawing = nullptr;
+        jsvg_load_drawable("zub.svg", &drawing);
+        if (drawing)
+            drawing->drawWithin(g, picture.getBounds().toFloat(), juce::RectanglePlacement::centred,
+                                1);
+        return picture;
+    }();
+    juce::ComponentPeer* const peer = window.getPeer();
+    if (peer && !juce::MessageManager::getInstance()->hasStopMessageBeenSent())
+        peer->setIcon(icon);
+}
+
 ZubTopLevelWindow::ZubTopLevelWindow(_jwind* windowObject, object* windowOwner)
     : DocumentWindow({}, juce::Colours::white, allButtons, false), window(windowObject),
       owner(windowOwner), constrainer(windowOwner) {
@@ -166,6 +184,7 @@ ZubTopLevelWindow::ZubTopLevelWindow(_jwind* windowObject, object* windowOwner)
     if (cascades)
         ++s_cascade[cascadeSlot];
     addToDesktop();
+    show_programicon(*this);
     ready = true;
     updateTitle();
     updateDirty();
@@ -461,6 +480,7 @@ void ZubTopLevelWindow::recreateDesktopWindow() {
     setTitleBarButtonsRequired(plainBorder ? 0 : buttons, false);
     updateMenuBar();
     addToDesktop();
+    show_programicon(*this);
 
     if (reallyFullScreen) // before it appears: a window manager may miss it while it takes it in
         getPeer()->setFullScreen(true);

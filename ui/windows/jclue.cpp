@@ -287,8 +287,11 @@ void jclue_writetext(long kind, const char* headline, const char* text) {
     _jrgba color{0, 0, 0, 1};
     jcolor_getcolor("clue_text"_sym, &color, nullptr);
     jpatcher_set_bgcolor(s_clue->patcher, &background);
-    const std::pair<_jbox*, const std::string&> boxes[] = {{s_clue->headline, s_headline},
-                                                           {s_clue->text, s_text}};
+    const std::string invitation = s_headline.empty() && s_text.empty()
+                                       ? str_tr("Point at something to read what it does.")
+                                       : "";
+    const std::pair<_jbox*, const std::string&> boxes[] = {
+        {s_clue->headline, s_headline}, {s_clue->text, invitation.empty() ? s_text : invitation}};
     for (const auto& [box, written] : boxes) {
         object_attr_setcolor(box, "textcolor"_sym, &color);
         object_method(box, "settext"_sym, written.c_str());

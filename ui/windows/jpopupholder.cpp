@@ -67,6 +67,10 @@ static void follow_edges(JPopupHolderComponent& component) {
     component.followedEdgesChanged();
 }
 
+static void change_floating(JPopupHolderComponent& component) {
+    component.floatsChanged();
+}
+
 static long set_thickness(jpopupholder* x, void*, long count, atom* atoms) {
     if (count < 1)
         return KERR_GENERIC;
@@ -136,6 +140,7 @@ static void add_attributes(zubclass* c) {
         SETTING(ignorekeypresses, "char", keep),
         SETTING(positioninsidetoolbar, "char", keep),
         SETTING(drawarrow, "char", redraw),
+        SETTING(floats, "char", change_floating),
         SETTING(candragbackground, "char", keep),
         SETTING(clickscreenshouldblockmouse, "char", show_clickscreen),
         SETTING(bordercornersize, "float32", redraw),

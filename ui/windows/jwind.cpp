@@ -126,8 +126,27 @@ static void jwind_vis(_jwind* x) {
     x->component->makeVisible();
 }
 
+static bool any_window_isvisible() {
+    for (int i = 0; i < juce::TopLevelWindow::getNumTopLevelWindows(); ++i)
+        if (juce::TopLevelWindow::getTopLevelWindow(i)->isVisible())
+            return true;
+    return false;
+}
+
+// The menus are in the windows: without one, nobody could reach the program any more.
+static void quit_without_windows() {
+    juce::MessageManager::callAsync([] {
+        if (auto* const application = juce::JUCEApplication::getInstance())
+            if (!any_window_isvisible())
+                application->systemRequestedQuit();
+    });
+}
+
 static void jwind_invis(_jwind* x) {
+    const bool helps = x->component->isVisible() && x->component->isFloating();
     x->component->makeInvisible();
+    if (helps) // such as the Fonts window, which is never freed
+        quit_without_windows();
 }
 
 static void jwind_updatecomponent(_jwind* x) {
@@ -306,13 +325,6 @@ static void* jwind_new(symbol*, long count, atom* atoms) {
     return x;
 }
 
-static bool any_window_isvisible() {
-    for (int i = 0; i < juce::TopLevelWindow::getNumTopLevelWindows(); ++i)
-        if (juce::TopLevelWindow::getTopLevelWindow(i)->isVisible())
-            return true;
-    return false;
-}
-
 static void jwind_free(_jwind* x) {
     if (!x->component)
         return;
@@ -325,12 +337,7 @@ static void jwind_free(_jwind* x) {
         object_detach_byptr(x, x->assoc);
     delete x->component;
     x->component = nullptr;
-    // The menus are in the windows: without one, nobody could reach the program any more.
-    juce::MessageManager::callAsync([] {
-        if (auto* const application = juce::JUCEApplication::getInstance())
-            if (!any_window_isvisible()) // the Fonts window only hides
-                application->systemRequestedQuit();
-    });
+    quit_without_windows();
 }
 
 void jwind_initclass() {

@@ -4,6 +4,7 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/editors/jed_record.h"
 #include "ui/windows/jwind.h"
@@ -108,6 +109,23 @@ static bool find_in_project(const char* path, t_pathid* folder, char* name) {
     return inside && !path_resolvefile(name, inside, folder);
 }
 
+// False when somebody else has written the file since, and the user wants to keep that.
+static bool may_replace(_jwind* x, const char* name) {
+    object* const owner = x->assoc;
+    auto* const patcher = (_jpatcher*)object_attr_getobj(owner, "patcher"_sym);
+    if (patcher ? !jpatcher_filediffers(patcher)
+                : object_classname(owner) != "jed"_sym || !jed_filediffers((jed*)owner))
+        return true;
+    char question[2048];
+    snprintf(question, sizeof question, format_tr("%s was changed by another program. Replace it?"),
+             name);
+    return wind_advise_explain(
+               x, question,
+               str_tr("What the other program wrote is lost then. \"Save As\" keeps both."),
+               str_tr("Replace"), str_tr("Cancel"), nullptr) == ADVISE_FIRST &&
+           still_shows(x, owner);
+}
+
 long jwind_save(void* window) {
     auto* const x = (_jwind*)window;
     object* const owner = x->assoc;
@@ -133,6 +151,8 @@ long jwind_save(void* window) {
         object_warn(nullptr, "Please save Examples to a new location");
         return jwind_saveas(x);
     }
+    if (*name && !copy && !may_replace(x, name))
+        return -1;
     if (*name && !object_method(owner, "saveto"_sym, name, (long)folder, (long)copy))
         return 0;
     return jwind_isopen(x) ? jwind_saveas(x) : -1;

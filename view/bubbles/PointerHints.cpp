@@ -18,6 +18,7 @@ PointerHints& PointerHints::getInstance() {
 
 PointerHints::~PointerHints() {
     hide();
+    delete explanation.getComponent();
     instance = nullptr;
 }
 
@@ -50,9 +51,12 @@ void PointerHints::showPort(BoxComponent& forBox, int index, bool outlet) {
     void* const object = jbox_get_object(x);
     const juce::String name = readable_text(object_classname(object ? object : x)->name);
     const juce::String told = readable_text(text); // it may begin with the name
-    jclue_writetext(
-        0, name.toRawUTF8(),
-        (told.startsWith(name + ": ") ? told.substring(name.length() + 2) : told).toRawUTF8());
+    const juce::String clue =
+        told.startsWith(name + ": ") ? told.substring(name.length() + 2) : told;
+    if (clue.isNotEmpty())
+        jclue_writetext(0, name.toRawUTF8(), clue.toRawUTF8());
+    else
+        jclue_writemessage("jpatcher", outlet ? "outlet" : cold ? "inlet_cold" : "inlet");
     port = index;
     isOutlet = outlet;
     const bool caught = forBox.getPatcherComponent().getOfferedPorts(); // by a cord being pulled
@@ -67,24 +71,10 @@ void PointerHints::showBox(BoxComponent* forBox) {
     if (!forBox)
         return;
     void* const x = forBox->getObject();
-    const char* const annotation = jbox_get_annotation(x);
     const char* const hint = jbox_get_hintstring(x);
-    if (*annotation || *hint)
-        jclue_writetext(1, hint, annotation);
     if (preferences_getlong("helpinlockedpatchers"))
         wait(*forBox, readable_text(hint), 700);
     box = forBox;
-}
-
-// Only in the clue window: a bubble would cover what one wants to see.
-void PointerHints::showSizer(bool isUnderMouse) {
-    if (std::exchange(onSizer, isUnderMouse) == isUnderMouse ||
-        !preferences_getlong("layoutbubbles"))
-        return;
-    if (isUnderMouse)
-        jclue_writemessage("jpatcher", "growbox");
-    else
-        jclue_clear();
 }
 
 void PointerHints::timerCallback() {
@@ -107,4 +97,34 @@ void PointerHints::timerCallback() {
                          juce::ComponentPeer::windowIgnoresKeyPresses |
                          juce::ComponentPeer::windowIgnoresMouseClicks);
     bubble->showAt(tip.x, tip.y, target, waiting);
+}
+
+// --- Help
+
+namespace {
+// Stays until a click, or for as long as it takes to read.
+class Explanation : public MyBubbleMessageComponent {
+public:
+    explicit Explanation(const juce::String& shown) {
+        juce::Desktop::getInstance().addGlobalMouseListener(this);
+        setDuration(3000 + 80 * shown.length());
+    }
+    ~Explanation() override { juce::Desktop::getInstance().removeGlobalMouseListener(this); }
+
+private:
+    void mouseDown(const juce::MouseEvent&) override { // others hear it, too
+        juce::MessageManager::callAsync(
+            [self = SafePointer<juce::Component>(this)] { delete self.getComponent(); });
+    }
+};
+} // namespace
+
+void PointerHints::explain(BoxComponent& forBox, const juce::String& text) {
+    hide();
+    delete explanation.getComponent();
+    explanation = new Explanation(text);
+    explanation->addToDesktop(juce::ComponentPeer::windowIsTemporary |
+                              juce::ComponentPeer::windowIgnoresKeyPresses |
+                              juce::ComponentPeer::windowIgnoresMouseClicks);
+    explanation->showAt(&forBox, text);
 }

@@ -12,8 +12,8 @@ public:
     static PointerHints& getInstance();
 
     void showPort(BoxComponent& box, int index, bool outlet);
-    void showBox(BoxComponent* box); // or null: the mouse is elsewhere
-    void showSizer(bool isUnderMouse); // a handle that changes the size of a box
+    void showBox(BoxComponent* box);                           // or null: the mouse is elsewhere
+    void explain(BoxComponent& box, const juce::String& text); // for which the user asked
     void hide();
     static void forget(const BoxComponent* box); // which is going away
     bool isShown() const { return bubble != nullptr; }
@@ -29,9 +29,9 @@ private:
     juce::Component::SafePointer<BoxComponent> box;
     int port = -1; // -1: the box itself
     bool isOutlet = false;
-    bool onSizer = false;
     juce::String waiting;
     juce::Component::SafePointer<MyBubbleMessageComponent> bubble; // it goes with its box
+    juce::Component::SafePointer<MyBubbleMessageComponent> explanation;
 
     JUCE_DECLARE_NON_COPYABLE(PointerHints)
 };

@@ -1,8 +1,9 @@
 #include "view/frame/ErrorBar.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/views/obtrusiveerrors.h"
+#include "ui/frameclue.h"
 #include "view/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/patcherview.h"
@@ -16,6 +17,7 @@
 
 ErrorBar::ErrorBar(_patcherview* patcherview) : view(patcherview) {
     addListener(this);
+    set_frameclue(*this, "errorbar");
 }
 
 static juce::String text_of(const char* text) {
@@ -23,7 +25,9 @@ static juce::String text_of(const char* text) {
 }
 
 static long grey_out_views(_jpatcher* patcher, const bool* grey) {
-    for (const linklistelem* e = patcher->views ? patcher->views->head : nullptr; e; e = e->next)
+    for (const linklistelem* e = jpatcher_viewlist(patcher) ? jpatcher_viewlist(patcher)->head
+                                                            : nullptr;
+         e; e = e->next)
         if (auto* const view = (_patcherview*)e->thing; view && view->canvas)
             view->canvas->setGreyedOut(*grey);
     return 0;

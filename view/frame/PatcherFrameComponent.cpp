@@ -27,7 +27,8 @@
 constexpr int least_canvas_width = 200; // beside the sidebar, as long as that can give way
 constexpr int last_canvas_width = 50;   // in windows that are too narrow for both
 constexpr int least_drawer_width = SidebarComponent::minimumWidth + SidebarComponent::dividerWidth;
-constexpr int fade_time = 250; // milliseconds, of the error bar
+constexpr int fade_time = 250;  // milliseconds, of the error bar
+constexpr int slide_time = 200; // of the sidebar
 
 using Toolbar = PatcherToolbarComponent;
 
@@ -157,8 +158,10 @@ void PatcherFrameComponent::layOut() {
             juce::Desktop::getInstance().getAnimator().cancelAnimation(bar.get(), true);
             bar->setBounds(above.removeFromTop(bar->getHeight()));
         }
-    if (sidebar)
+    if (sidebar) {
+        juce::Desktop::getInstance().getAnimator().cancelAnimation(sidebar.get(), false);
         sidebar->setBounds(inner.removeFromRight(getDrawerWidth()));
+    }
     getInnermost().setBounds(inner);
 }
 
@@ -451,6 +454,12 @@ void PatcherFrameComponent::openSidebar(_patcherview* page) {
         growWindow(keepsCanvasWidth ? std::max(needed, std::min(wanted, roomBesideWindow().right))
                                     : needed);
         layOut();
+        if (isShowing() && !keepsCanvasWidth) { // not at the start
+            const juce::Rectangle<int> place = sidebar->getBounds();
+            sidebar->setBounds(place.translated(place.getWidth(), 0));
+            juce::Desktop::getInstance().getAnimator().animateComponent(sidebar.get(), place, 1,
+                                                                        slide_time, false, 3, 0);
+        }
     }
     sidebar->setPage(page);
     if (shows_console(view))
@@ -461,6 +470,11 @@ void PatcherFrameComponent::openSidebar(_patcherview* page) {
 void PatcherFrameComponent::closeSidebar() {
     if (!sidebar)
         return;
+    // A picture of it slides out.
+    if (isShowing())
+        juce::Desktop::getInstance().getAnimator().animateComponent(
+            sidebar.get(), sidebar->getBounds().translated(sidebar->getWidth(), 0), 1, slide_time,
+            true, 3, 0);
     // A button in it may be what called.
     juce::MessageManager::callAsync(
         [former = std::shared_ptr<SidebarComponent>(std::move(sidebar))] {});

@@ -1,10 +1,12 @@
 #include "view/frame/PatcherTabbedComponent.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/records.h"
 #include "patcher/views/patchertabs.h"
+#include "ui/DrawableRemapper.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/frameclue.h"
 #include "ui/windows/jwind.h"
 #include "view/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
@@ -34,6 +36,7 @@ public:
                         juce::TabbedButtonBar& bar)
         : TabBarButton(name, bar), owner(component), seeAlso(name == "?") {
         setTriggeredOnMouseDown(seeAlso);
+        set_frameclue(*this, seeAlso ? "tab_seealso" : "tab");
     }
 
     void clicked(const juce::ModifierKeys& keys) override {
@@ -84,14 +87,53 @@ public:
     }
     void paint(juce::Graphics&) override {} // lies on what the owner paints
 
+    // The chosen tab is always seen: without room, in place of the last ones.
+    void resized() override {
+        TabbedButtonBar::resized();
+        juce::TabBarButton* const chosen = getTabButton(getCurrentTabIndex());
+        juce::Component* const more = getMoreButton();
+        if (more)
+            dress(*more);
+        if (!chosen || !more || chosen->isVisible())
+            return;
+        const int width = std::min(chosen->getBestTabLength(getHeight()), more->getX());
+        int left = more->getX() - width;
+        for (int i = getNumTabs(); --i >= 0;) {
+            juce::TabBarButton* const other = getTabButton(i);
+            if (other->isVisible() && other->getRight() > left) {
+                left = std::min(left, other->getX());
+                other->setVisible(false);
+            }
+        }
+        chosen->setBounds(left, 0, width, getHeight());
+        chosen->setVisible(true);
+    }
+
 private:
-    void showExtraItemsMenu() override {
+    // The framework's own is a grey disc.
+    static void dress(juce::Component& more) {
+        juce::Drawable* drawing = nullptr;
+        jsvg_load_drawable("more.svg", &drawing);
+        DrawableRemapper icon(drawing);
+        icon.setEveryColor(interface_color("toolbar_enabled_off"_sym));
+        const auto quiet = icon.createRemappedCopy();
+        icon.setEveryColor(interface_color("zubwindow_posttext"_sym));
+        const auto touched = icon.createRemappedCopy();
+        if (auto* const button = dynamic_cast<juce::DrawableButton*>(&more); button && quiet)
+            button->setImages(quiet.get(), touched.get());
+        set_frameclue(more, "tab_more");
+    }
+
+    juce::Component* getMoreButton() const {
         for (juce::Component* const child : getChildren())
             if (child->isVisible() && dynamic_cast<juce::Button*>(child) &&
-                !dynamic_cast<juce::TabBarButton*>(child)) {
-                owner.showRestOfTabs(*child);
-                return;
-            }
+                !dynamic_cast<juce::TabBarButton*>(child))
+                return child;
+        return nullptr;
+    }
+    void showExtraItemsMenu() override {
+        if (juce::Component* const more = getMoreButton())
+            owner.showRestOfTabs(*more);
     }
 
     PatcherTabbedComponent& owner;
@@ -123,8 +165,8 @@ public:
             return;
         atom value;
         atom_setlong(&value, !peek_record<patchertabs>(patcher).showroot);
-        jpatchercontroller_setpatcherattr(patcher->controller, "showrootpatcherontab"_sym, 1,
-                                          &value);
+        jpatchercontroller_setpatcherattr(jpatcher_get_controller(patcher),
+                                          "showrootpatcherontab"_sym, 1, &value);
     }
 
 private:

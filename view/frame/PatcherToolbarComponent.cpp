@@ -1,12 +1,16 @@
 #include "view/frame/PatcherToolbarComponent.h"
 
+#include "app/menustate.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/views/patchertoolbars.h"
 #include "ui/DrawableRemapper.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/frameclue.h"
 #include "ui/menus/ZubMenuModel.h"
+#include "ui/menus/keytext.h"
+#include "ui/windows/jclue.h"
 #include "ui/windows/jwind.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/patcherview.h"
@@ -64,6 +68,19 @@ static bool suits_owner(const _patcherview* view, symbol* name) {
     return !ask || ask(view->owner, name);
 }
 
+// A menu as long as one of its entries is; controls have their own class.
+static bool is_answered(const _jtoolbaritem* item) {
+    const auto answers = [](const t_jmenuitem* entry) {
+        return entry->command && interface_isanswered(entry->command);
+    };
+    if (const t_jmenu* const menu = item->menu; menu && !(menu->flags & MENU_RUNS_DEFAULT)) {
+        const auto lists = [](const ListPlace& each) { return interface_isanswered(each.command); };
+        return std::any_of(menu->items->begin(), menu->items->end(), answers) ||
+               std::any_of(menu->lists->begin(), menu->lists->end(), lists);
+    }
+    return !item->command || interface_isanswered(item->command);
+}
+
 PatcherToolbarComponent::PatcherToolbarComponent(PatcherFrameComponent& frameComponent,
                                                  Side whichSide, jtoolbar* definition)
     : frame(frameComponent), side(whichSide), bar(definition),
@@ -74,16 +91,23 @@ PatcherToolbarComponent::PatcherToolbarComponent(PatcherFrameComponent& frameCom
     for (_jtoolbaritem* const item : *bar->items) {
         if (item->name == "-"_sym || item->name == "--"_sym) {
             slots.push_back({nullptr, item->name == "--"_sym});
-        } else if (isShown(item->name) && suits_owner(frame.getActivePatcherview(), item->name)) {
+        } else if (isShown(item->name) && is_answered(item) &&
+                   suits_owner(frame.getActivePatcherview(), item->name)) {
             auto component = std::make_unique<PatcherToolbarItemComponent>(*this, item);
             if (component->showsNothing())
                 continue;
+            if (item->name == "searchbar"_sym) { // nobody may be there to search for files
+                component->updateStatus();
+                if (!component->canAct())
+                    continue;
+            }
             addAndMakeVisible(*component);
             component->addMouseListener(this, true);
             slots.push_back({std::move(component)});
         }
     }
     foldButton->addMouseListener(this, true);
+    set_frameclue(*this, "toolbar");
     updateStatus();
 }
 
@@ -254,13 +278,27 @@ void PatcherToolbarComponent::paint(juce::Graphics& g) {
 
 // --- Captions
 
+static void show_clue(const PatcherToolbarItemComponent& component) {
+    const _jtoolbaritem* const item = component.getItem();
+    const juce::String caption = component.getCaption();
+    char *title = nullptr, *text = nullptr;
+    if (item->command)
+        jcommand_showclue(item->command, caption.toRawUTF8());
+    else if (!jclue_getmessage("commands"_sym, item->name, &title, &text))
+        jclue_writetext(0, *title ? title : caption.toRawUTF8(), text);
+    else
+        jclue_clear();
+}
+
 void PatcherToolbarComponent::showCaption(PatcherToolbarItemComponent& item) {
-    const juce::String text = item.getCaption();
-    if (text.isNotEmpty() && !item.isControl())
-        frame.showCaption(text, item.getScreenBounds(), side);
+    const juce::String text = item.getCaption(), keys = jcommand_keytext(item.getItem()->command);
+    show_clue(item);
+    if (text.isNotEmpty())
+        frame.showCaption(keys.isEmpty() ? text : text + "  " + keys, item.getScreenBounds(), side);
 }
 
 void PatcherToolbarComponent::hideCaption() {
+    jclue_clear();
     frame.hideCaption();
 }
 
@@ -287,8 +325,8 @@ void PatcherToolbarComponent::showItemMenu(juce::Point<int> place) {
     for (size_t i = 0; i < bar->items->size(); ++i) {
         _jtoolbaritem* const item = (*bar->items)[i];
         const bool exists =
-            item->command || item->menu ||
-            (item->control && class_getifloaded("nobox"_sym, item->control->classname));
+            item->control ? class_getifloaded("nobox"_sym, item->control->classname) != nullptr
+                          : (item->command || item->menu) && is_answered(item);
         if (exists && is_for_patcher(frame.getActivePatcherview()->patcher, item->name))
             jpopupmenu_additem(menu, (int)i + 1, label_of(item).toRawUTF8(), nullptr,
                                isShown(item->name), 0, nullptr);

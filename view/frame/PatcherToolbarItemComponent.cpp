@@ -4,6 +4,7 @@
 #include "ui/DrawableRemapper.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/userinterface.h"
+#include "ui/windows/jclue.h"
 #include "view/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/PatcherToolbarComponent.h"
@@ -45,8 +46,10 @@ void PatcherToolbarItemComponent::makeControl() {
     if (object)
         object_method(object, "createcomponent"_sym, &component);
     control.reset(component);
-    if (control)
-        addAndMakeVisible(*control);
+    if (!control)
+        return;
+    addAndMakeVisible(*control);
+    control->addMouseListener(this, true); // for the caption
 }
 
 bool PatcherToolbarItemComponent::showsNothing() const {
@@ -98,14 +101,16 @@ void PatcherToolbarItemComponent::resized() {
 
 // --- State
 
-// A menu is worth opening when one of its entries acts.
+// A menu is worth opening when one of its entries acts. Lists are filled as it opens.
 static bool has_enabled_entry(const t_jmenu* menu, void* target) {
-    return std::any_of(menu->items->begin(), menu->items->end(), [=](const t_jmenuitem* entry) {
-        if (!entry->command || entry->kind == ITEM_SEPARATOR)
-            return entry->submenu != nullptr;
-        const long answer = jcommand_getenable(entry->command, target);
-        return *entry->command->enummessage->name || (answer == -1 ? entry->enabled : answer) != 0;
-    });
+    return !menu->lists->empty() ||
+           std::any_of(menu->items->begin(), menu->items->end(), [=](const t_jmenuitem* entry) {
+               if (!entry->command || entry->kind == ITEM_SEPARATOR)
+                   return entry->submenu != nullptr;
+               const long answer = jcommand_getenable(entry->command, target);
+               return *entry->command->enummessage->name ||
+                      (answer == -1 ? entry->enabled : answer) != 0;
+           });
 }
 
 void PatcherToolbarItemComponent::updateStatus() {
@@ -214,11 +219,14 @@ void PatcherToolbarItemComponent::mouseEnter(const juce::MouseEvent&) {
 }
 
 void PatcherToolbarItemComponent::mouseExit(const juce::MouseEvent&) {
-    setOver(false);
+    if (!control || !isMouseOver(true))
+        setOver(false);
 }
 
 void PatcherToolbarItemComponent::mouseDown(const juce::MouseEvent& event) {
-    if (event.mods.isPopupMenu() || !enabled)
+    if (control)
+        toolbar.hideCaption();
+    if (event.mods.isPopupMenu() || !enabled || control)
         return;
     toolbar.hideCaption();
     down = true;
@@ -243,6 +251,8 @@ void PatcherToolbarItemComponent::timerCallback() {
 }
 
 void PatcherToolbarItemComponent::mouseDrag(const juce::MouseEvent& event) {
+    if (control)
+        return;
     const bool inside = getLocalBounds().contains(event.getPosition());
     if (over != inside) {
         over = inside;

@@ -2,6 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/frameclue.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
 #include "zub/attr.h"
@@ -13,6 +14,7 @@ class SidebarComponent::Divider : public juce::Component {
 public:
     explicit Divider(SidebarComponent& sidebarComponent) : sidebar(sidebarComponent) {
         setMouseCursor(juce::MouseCursor::LeftRightResizeCursor);
+        set_frameclue(*this, "sidebaredge");
     }
 
     void paint(juce::Graphics& g) override {

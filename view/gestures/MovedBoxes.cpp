@@ -4,7 +4,7 @@
 #include "kernel/object/watch.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/jbox.h"
@@ -73,7 +73,7 @@ const _rect* MovedBoxes::getFirst(const _jbox* box) const {
 
 std::vector<_rect> MovedBoxes::getSeen() const {
     std::vector<_rect> seen;
-    const _linklist* const views = canvas->getPatcher()->views;
+    const _linklist* const views = jpatcher_viewlist(canvas->getPatcher());
     for (const linklistelem* e = views ? views->head : nullptr; e; e = e->next)
         if (const auto* const view = (const _patcherview*)e->thing;
             view && view->canvas && view->canvas->getPresentation() == canvas->getPresentation()) {

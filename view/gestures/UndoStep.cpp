@@ -1,13 +1,13 @@
 #include "view/gestures/UndoStep.h"
 
 #include "patcher/editing/controller.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "zub/menu.h"
 
 #include <utility>
 
 UndoStep::UndoStep(PatcherComponent& canvas, symbol* stepName)
-    : patcher(canvas.getPatcher()), id(patcher->patcherid), name(stepName) {
+    : patcher(canvas.getPatcher()), id(jpatcher_patcherid(patcher)), name(stepName) {
 }
 
 void* UndoStep::getController() const {
@@ -39,5 +39,5 @@ void UndoStep::close() {
 void UndoStep::takeBack() {
     void* const controller = getController();
     if (std::exchange(isOpen, false) && controller)
-        jpatchercontroller_canceltransaction(controller, !patcher->freeing);
+        jpatchercontroller_canceltransaction(controller, !jpatcher_isfreeing(patcher));
 }

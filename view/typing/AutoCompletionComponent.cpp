@@ -19,6 +19,7 @@
 #include <utility>
 
 constexpr int row_height = 24, border = 5, rows_seen = 10, most_rows = 300;
+constexpr int name_place = 28; // behind the icon
 
 AutoCompletionComponent::AutoCompletionComponent(BoxComponent& boxComponent,
                                                  TextfieldTextEditor& textEditor,
@@ -183,7 +184,7 @@ void AutoCompletionComponent::place() {
     if (!display)
         return;
     const juce::Rectangle<int> screen = display->userArea;
-    juce::Rectangle<int> bounds(text.getX() - 24, text.getBottom() + gap,
+    juce::Rectangle<int> bounds(text.getX() - border - name_place, text.getBottom() + gap,
                                 std::min((int)std::ceil(width), 460), height);
     if (bounds.getBottom() > screen.getBottom())
         bounds.setY(text.getY() - gap - height);
@@ -367,7 +368,7 @@ void AutoCompletionComponent::paint(juce::Graphics& g) {
         }
         const juce::Font font = interface_font(15);
         const juce::String name = readable_text(row.name->name);
-        juce::Rectangle<int> rest = line.withTrimmedLeft(28).withTrimmedRight(8);
+        juce::Rectangle<int> rest = line.withTrimmedLeft(name_place).withTrimmedRight(8);
         g.setColour(text);
         g.setFont(font);
         g.drawText(name, rest, juce::Justification::centredLeft);

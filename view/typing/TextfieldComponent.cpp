@@ -6,7 +6,7 @@
 #include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"

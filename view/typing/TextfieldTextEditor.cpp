@@ -96,7 +96,7 @@ void TextfieldTextEditor::endEdit(const juce::KeyPress& key) {
         canvas->grabKeyboardFocus();
     if (canvas && again)
         canvas->keyPressedFromContentComponent(
-            juce::KeyPress('N', juce::ModifierKeys::shiftModifier, 'N'));
+            juce::KeyPress(juce::KeyPress::returnKey, juce::ModifierKeys::shiftModifier, '\r'));
 }
 
 bool TextfieldTextEditor::keyPressed(const juce::KeyPress& received) {
@@ -125,7 +125,9 @@ bool TextfieldTextEditor::keyPressed(const juce::KeyPress& received) {
         const Counted handling(handledKeys);
         if (is_key(key, juce::KeyPress::returnKey)) // shift makes no difference any more
             key = juce::KeyPress(juce::KeyPress::returnKey, {}, '\r');
-        used = juce::TextEditor::keyPressed(key);
+        // Ctrl+I comes with the character of Tab.
+        const bool shortcut = key.getTextCharacter() == '\t' && !key.isKeyCode(juce::KeyPress::tabKey);
+        used = !shortcut && juce::TextEditor::keyPressed(key);
         // The canvas would take it for one of its own keys, so it goes to the menus from here.
         if (!used && there())
             jm_shortcuts().keyPressed(key, this);

@@ -9,6 +9,7 @@
 #include "zub/dictionary.h"
 #include "zub/eventcontext.h"
 #include "zub/jbox.h"
+#include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
 #include "zub/typedmess.h"

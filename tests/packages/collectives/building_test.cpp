@@ -42,6 +42,7 @@ protected:
         write("source/parts/notes.txt", "la");
         write("source/parts/more/beat.txt", "boom");
         write("source/hit.txt", std::string(3000000, 'h'));
+        write("source/synth.vst3/Contents/x86_64-linux/synth.so", "code");
         if (!path_getcache())
             path_buildcache();
         path_build(&s_pathlist_search, id("source"), 1);
@@ -54,6 +55,7 @@ protected:
         class_replacemethod(testbox, (method) + report, "fileusage", ATYPE_CANT, 0);
         s_report = [this](void* collector) {
             fileusage_addfile(collector, 0, "hit.txt", 0);
+            fileusage_addfile(collector, 0, "synth.vst3", id("source"));
             fileusage_addfolder(collector, id("source/parts"), 0);
         };
         posted();
@@ -137,7 +139,7 @@ TEST_F(Building, OpensWithoutTheOriginals) {
     auto* const inner = (_jpatcher*)object_subpatcher(adder, &index, nullptr);
     ASSERT_TRUE(inner);
     EXPECT_TRUE(jpatcher_getboxfromid(inner, "o"_sym));
-    for (const char* file : {"hit.txt", "notes.txt", "beat.txt"})
+    for (const char* file : {"hit.txt", "notes.txt", "beat.txt", "synth.vst3"})
         EXPECT_TRUE(finds(file)) << file;
     object_free(s_loaded[0]);
     EXPECT_EQ(xpcoll_fromvolid(volume), nullptr); // nobody needs it any more

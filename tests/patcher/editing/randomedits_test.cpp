@@ -569,14 +569,18 @@ TEST_F(CrashedEdits, ComeBackFromTheirLog) {
             ASSERT_EQ(jpatcher_saveto(document, nullptr, "song.zubpat", id(), 0), 0);
             last = "saved";
         }
-        if (chance(70))
+        static const bool each = getenv("EDITS_EACH"); // to find the edit
+        if (chance(70) && !each)
             continue;
         editorlog_writeall();
         const bool lasts = document->path || jpatcher_getdirty(document);
-        if (chance(70) || !lasts)
+        if ((chance(70) && !each) || !lasts)
             continue;
         const std::string lost = file(), back = restored_file();
         posted();
+        if (lost != back && getenv("EDITS_KEEP"))
+            std::filesystem::copy(folder, getenv("EDITS_KEEP"),
+                                  std::filesystem::copy_options::recursive);
         if (lost != back)
             FAIL() << difference(lost, back) << "\n after" << last;
     }

@@ -1,3 +1,4 @@
+#include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/patcher.h"
@@ -256,9 +257,8 @@ TEST_F(Saving, WritesKeysInTheirOrder) {
 
 // Whoever adds an attribute that files hold must list it among the saved settings, too.
 TEST_F(Saving, CoversEveryAttributeThatSaysSo) {
-    // The place, the colours of the style and the snapshots have writers of their own.
-    const std::set<std::string> others{"filepath", "openrect", "locked_bgcolor", "editing_bgcolor",
-                                       "autosave"};
+    // The place, the colours and the snapshots have writers of their own.
+    const std::set<std::string> others{"filepath", "openrect", "autosave"};
     _jpatcher* const p = new_patcher();
     long count = 0;
     symbol** names = nullptr;
@@ -270,7 +270,8 @@ TEST_F(Saving, CoversEveryAttributeThatSaysSo) {
         const bool listed = std::any_of(all.begin(), all.end(), [=](const savedsetting& each) {
             return each.attribute == names[i];
         });
-        EXPECT_TRUE(!saved || listed || others.count(names[i]->name)) << names[i]->name;
+        const bool color = object_attr_attr_getsym(p, names[i], "style"_sym) == "rgba"_sym;
+        EXPECT_TRUE(!saved || listed || color || others.count(names[i]->name)) << names[i]->name;
     }
     sysmem_freeptr(names);
 }

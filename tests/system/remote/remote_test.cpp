@@ -344,8 +344,7 @@ TEST_F(Remote, CarriesValuesAndObjects) {
         EXPECT_EQ(remote_object_method_typed(x, gensym("add"), 2, numbers, &result, 0, nullptr), 0);
         EXPECT_EQ(describe(1, &result), "f-2.5");
         EXPECT_EQ(
-            remote_object_method_typed(x, gensym("content"), 0, nullptr, &result, 6, "one,two"),
-            0);
+            remote_object_method_typed(x, gensym("content"), 0, nullptr, &result, 6, "one,two"), 0);
         EXPECT_EQ(describe(1, &result), "sone,tw");
 
         EXPECT_EQ(

@@ -241,6 +241,21 @@ TEST_F(Poststores, ListOnlyWhatTheQueueHolds) {
     object_free(x);
 }
 
+TEST_F(Poststores, KeepTheNewestRows) {
+    constexpr int count = 115000, batch = 5000;
+    for (int i = 0; i < count; ++i) {
+        post(nullptr, std::to_string(i).c_str());
+        if (i % batch == batch - 1)
+            list();
+    }
+    const auto& rows = store().getRows();
+    EXPECT_GE(rows.size(), 100000u);
+    EXPECT_LE(rows.size(), 110000u);
+    EXPECT_EQ(rows.back()->text, std::to_string(count - 1));
+    EXPECT_EQ(rows.front()->text, std::to_string(count - (int)rows.size()));
+    store().clear();
+}
+
 // Eight threads post while lists show, filter and clear. Each thread's lines stay whole and in
 // order.
 TEST_F(Poststores, BearAFloodFromManyThreads) {

@@ -2,7 +2,7 @@
 #include "app/zubobject.h"
 #include "graphics/fonts.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "tests/support/receiver.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/FontPanelComponent.h"
@@ -94,10 +94,10 @@ TEST_F(FontPanel, ChangesTheSelectedBoxesInOneStep) {
         EXPECT_EQ(size_of(boxes[0]), 20);
         EXPECT_EQ(size_of(boxes[1]), 20);
     }
-    jpatchercontroller_undo(patcher->controller);
+    jpatchercontroller_undo(jpatcher_get_controller(patcher));
     EXPECT_EQ(size_of(boxes[0]), before[0]);
     EXPECT_EQ(size_of(boxes[1]), before[1]);
-    EXPECT_EQ(jpatchercontroller_canundo(patcher->controller), 0);
+    EXPECT_EQ(jpatchercontroller_canundo(jpatcher_get_controller(patcher)), 0);
 }
 
 TEST_F(FontPanel, FollowsThePatcherWhileOtherWindowsAreInFront) {

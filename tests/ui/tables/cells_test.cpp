@@ -69,6 +69,8 @@ TEST_F(Cells, StoreWhatIsTyped) {
         {JCELL_TEXT_ONESYMBOL, "two 2", "begin a 1\nvalue a 1: stwo 2\nend a 1"},
         {JCELL_TEXT_STRINGOBJECT, "two 2", "begin a 1\nvalue a 1: o\nend a 1"},
         {JCELL_TEXT_NO_DOUBLECLICK, "x", "begin a 1\nvalue a 1: sx\nend a 1"},
+        {JCELL_TEXT_DRAG_FLOAT, "zebra", ""}, // the old number stays
+        {JCELL_TEXT_DRAG_INT, "7", "begin a 1\nvalue a 1: l7\nend a 1"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.stored);

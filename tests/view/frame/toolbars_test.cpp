@@ -1,4 +1,5 @@
 // The toolbars around a patcher: what stands there, and what it does.
+#include "app/menustate.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
@@ -22,6 +23,7 @@
 #include "zub/zubstring.h"
 
 #include <map>
+#include <sstream>
 #include <string>
 #include <vector>
 
@@ -79,6 +81,21 @@ std::string names_of(const std::vector<PatcherToolbarItemComponent*>& items) {
     return names;
 }
 
+// Those whose part of the program is there.
+std::string answered(const std::string& names) {
+    std::string result;
+    std::istringstream words(names);
+    for (std::string word; words >> word;) {
+        const _jcommand* const command = jcommand_lookup(gensym(word.c_str()));
+        const bool there = word == "searchbar"
+                               ? class_getifloaded("nobox"_sym, "unibrowser"_sym) != nullptr
+                               : !command || interface_isanswered(command);
+        if (there)
+            result += (result.empty() ? "" : " ") + word;
+    }
+    return result;
+}
+
 } // namespace
 
 TEST_F(Toolbars, StandWhereTheInterfaceFileSays) {
@@ -106,7 +123,7 @@ TEST_F(Toolbars, StandWhereTheInterfaceFileSays) {
         const PatcherToolbarComponent* const toolbar = view->frame->getToolbar(each.side);
         ASSERT_NE(toolbar, nullptr);
         EXPECT_EQ(toolbar->getBounds(), each.place);
-        EXPECT_EQ(names_of(items(*toolbar)), each.names);
+        EXPECT_EQ(names_of(items(*toolbar)), answered(each.names));
         for (const PatcherToolbarItemComponent* const item : items(*toolbar)) {
             const _jcommand* const command = item->getItem()->command;
             EXPECT_TRUE(toolbar->getLocalBounds().contains(item->getBounds()));
@@ -199,7 +216,8 @@ TEST_F(Toolbars, HoldWhatThePatcherWants) {
     ask("excludetoolbaritem", "lock");
     EXPECT_EQ(item(view, "lock"), nullptr);
     ask("includetoolbaritem", "browsefexodsp"); // for another kind of patcher
-    EXPECT_NE(item(view, "browsefexodsp"), nullptr);
+    EXPECT_EQ(item(view, "browsefexodsp") != nullptr,
+              interface_isanswered(jcommand_lookup("browsefexodsp"_sym)) != 0);
 
     // The upper and the right one slide: the canvas reaches there.
     EXPECT_EQ(view->canvas->getBounds(),
@@ -207,7 +225,7 @@ TEST_F(Toolbars, HoldWhatThePatcherWants) {
     EXPECT_FALSE(view->frame->getToolbar(PatcherToolbarComponent::top)->isVisible());
     _rect place{};
     long bar = -1;
-    object_method(view, "gettoolbaritemscreenboundsandbar"_sym, "searchbar"_sym, &place, &bar);
+    object_method(view, "gettoolbaritemscreenboundsandbar"_sym, "windowsubmenu"_sym, &place, &bar);
     EXPECT_EQ(bar, PatcherToolbarComponent::top);
     EXPECT_GT(place.width, 0);
     EXPECT_TRUE(view->frame->getToolbar(PatcherToolbarComponent::top)->isVisible());
@@ -318,7 +336,7 @@ TEST_F(Toolbars, SearchTheWindowOrTheFiles) {
         patcherview_setsearchbartext(view, text);
         settle();
     };
-    EXPECT_FALSE(item(view, "searchbar")->canAct()); // nobody can search
+    EXPECT_EQ(item(view, "searchbar"), nullptr); // nobody can search
 
     // The file browser, made with the search.
     zubclass* const browser = class_new(
@@ -329,9 +347,9 @@ TEST_F(Toolbars, SearchTheWindowOrTheFiles) {
         },
         nullptr, sizeof(object), nullptr, ATYPE_GIMME, 0);
     class_register("nobox"_sym, browser);
-    object_method(view, "invalidatetoolbar"_sym);
+    object_method(view, "refreshtoolbars"_sym);
     settle();
-    EXPECT_TRUE(item(view, "searchbar")->canAct());
+    ASSERT_NE(item(view, "searchbar"), nullptr);
     type("slow voices");
     EXPECT_EQ(s_searched, ""); // only the return key searches there
     juce::TextEditor* editor = nullptr;

@@ -4,7 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
 #include "parameters/parameters.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "tests/support/fromjson.h"
 #include "view/frame/drawercontroller.h"
 #include "zub/atom.h"
@@ -133,7 +133,7 @@ _dictionary* ViewTest::parse(const char* json) {
 _jpatcher* ViewTest::new_patcher(const char* json) {
     auto* const x = (_jpatcher*)new_from_record("nobox", "jpatcher", parse(json));
     if (x)
-        ids.push_back(x->patcherid);
+        ids.push_back(jpatcher_patcherid(x));
     return x;
 }
 

@@ -137,6 +137,16 @@ TEST_F(Typing, LeavesNoStepWhenNothingChanged) {
     EXPECT_FALSE(jpatchercontroller_canundo(jpatcher_get_controller(patcher)));
 }
 
+// Ctrl+I comes with the character of Tab.
+TEST_F(Typing, KeepsTheSelectedTextWhenAShortcutIsPressed) {
+    component(object_box("t b"))->beginEdit();
+    editor()->selectAll();
+    press('I', juce::ModifierKeys::ctrlModifier, '\t');
+    if (editor())
+        press(Key::returnKey, 0, '\r');
+    EXPECT_EQ(text_of_box(), "t b");
+}
+
 // --- Completion
 
 TEST_F(Typing, OffersNamesThatGoOnLikeTheText) {

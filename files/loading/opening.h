@@ -1,0 +1,21 @@
+// Which documents are being opened right now, by each other's loadbangs: one of them that is asked
+// for again is open already, or there would be windows without end. Main thread.
+#pragma once
+
+#include "zub/base.h"
+
+#include <string>
+
+class Opening {
+public:
+    Opening(const char* name, short path); // this file, too
+    explicit Opening(symbol* files);       // those that had put off what is done now
+    ~Opening();
+    Opening(const Opening&) = delete;
+
+    static bool has(const char* name, short path);
+    static symbol* files(); // for what is put off; never null
+
+private:
+    const std::string before;
+};

@@ -1,0 +1,13 @@
+// What tells a file from a later one of the same name. Any thread.
+#pragma once
+
+#include <cstdint>
+
+struct FileStamp {
+    int64_t size = -1, seconds = 0, nanoseconds = 0; // of its last change. Without a file: -1
+
+    explicit operator bool() const { return size >= 0; }
+    bool operator==(const FileStamp&) const = default;
+};
+
+FileStamp filestamp(const char* name, short path);

@@ -1,0 +1,289 @@
+// A project as one file: the collective that others open, and the one that a device carries.
+#include "files/types/filetags.h"
+#include "kernel/object/symbol_literal.h"
+#include "packages/archive.h"
+#include "packages/collective.h"
+#include "packages/dependencies.h"
+#include "packages/files.h"
+#include "packages/projects/records.h"
+#include "patcher/patcher.h"
+#include "zub/attr.h"
+#include "zub/eventcontext.h"
+#include "zub/filedialog.h"
+#include "zub/jpatcher.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/post.h"
+#include "zub/registry.h"
+#include "zub/stringutil.h"
+#include "zub/sysmem.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+// --- What goes in
+
+static bool add_file(xpcoll* collective, const char* name, t_pathid folder) {
+    sysfile* file = nullptr;
+    fileinfo info{};
+    uint64_t date = 0;
+    if (path_opensysfile(name, folder, &file, SYSFILE_READ) || !file)
+        return false;
+    path_extendedfileinfo(name, folder, &info, nullptr, 0, 1);
+    path_getfilemoddate(name, folder, &date);
+    const bool added = xpcoll_addfilehandle(collective, name, file, info.type,
+                                            (uint32_t)date_tolocal(date), 0) != nullptr;
+    sysfile_close(file);
+    return added;
+}
+
+// The files of the project that no patcher in there asked for.
+static bool add_items(_project* x, xpcoll* collective) {
+    for (long i = 0; catref* category = project_getcategoryreference(x, i); ++i)
+        for (symbol* name : keys_of(project_category_to_dict(x, category))) {
+            dataspec* const item = item_at(project_category_to_dict(x, category), name);
+            char file[PATH_NAME_SIZE];
+            t_pathid folder = 0;
+            long local = item->local;
+            if (item->path == PROJECT_INPATCHER || item->missing ||
+                category->name == "externals"_sym || // they come with the patchers that use them
+                xpcoll_getnamedentry(collective, name) ||
+                project_locate_dataspec(x, item, file, &folder, &local) || folder >= 0)
+                continue;
+            if (!add_file(collective, file, folder)) {
+                object_error(x, "could not put %s into the collective", file);
+                return false;
+            }
+        }
+    return true;
+}
+
+static long add_patcher(void* patcher, xpcoll* collective, long flags) {
+    void* const list = dependencylist_new(patcher);
+    if (!list)
+        return KERR_OUT_OF_MEMORY;
+    const long result = dependencylist_buildcollective(list, collective, flags);
+    object_free(list);
+    return result;
+}
+
+// --- The frozen device
+
+long project_buildtohandle(_project* x, char** bytes) {
+    sysfile* file = nullptr;
+    xpcoll* collective = nullptr;
+    if (!x->devicepatcher || !bytes || sysmem_resizehandle(bytes, 0) ||
+        sysfile_openhandle(
+            bytes, SYSFILE_MEMORY_WRITABLE | SYSFILE_MEMORY_GROWS | SYSFILE_MEMORY_KEEP, &file) ||
+        !file)
+        return KERR_GENERIC;
+    const InProject context(x);
+    long result = xpcoll_beginwritetofilehandle(x->name->name, x->pluginvol, file, &collective);
+    if (!result && collective) {
+        result = add_patcher(x->devicepatcher, collective, 0);
+        if (!result && !add_items(x, collective))
+            result = KERR_GENERIC;
+        if (!result)
+            result = xpcoll_endwrite(collective);
+        object_free(collective);
+    } else {
+        sysfile_close(file);
+    }
+    if (result)
+        sysmem_resizehandle(bytes, 0);
+    return result;
+}
+
+long project_freezedevice_and_ziptofile(_project* x, const char* innername, short folder,
+                                        const char* archive) {
+    constexpr uint32_t chunk = filetype("ptch"); // read from the other end, as numbers are stored
+    long vol = 0;
+    if (!project_is_device(x) || object_obex_lookuplong(x->devicepatcher, "vol"_sym, &vol) ||
+        vol >= 0)
+        return KERR_GENERIC;
+    // The file's chunks up to the patcher: what kind of device it is.
+    sysfile* file = nullptr;
+    if (path_opensysfile(x->name->name, (t_pathid)vol, &file, SYSFILE_READ) || !file)
+        return KERR_GENERIC;
+    std::string head;
+    uint64_t size = 0;
+    sysfile_geteof(file, &size);
+    bool found = false;
+    while (!found && head.size() + 8 <= size) {
+        uint32_t header[2];
+        uint64_t count = sizeof header;
+        if (sysfile_read(file, &count, header) || count != sizeof header)
+            break;
+        found = __builtin_bswap32(header[0]) == chunk;
+        head.append((const char*)header, sizeof header);
+        if (found)
+            break;
+        if (header[1] > size - head.size())
+            break;
+        const size_t start = head.size();
+        count = header[1];
+        head.resize(start + count);
+        if (sysfile_read(file, &count, head.data() + start) || count != header[1])
+            break;
+    }
+    sysfile_close(file);
+    const sysmem_handle device = found ? sysmem_newhandle(0) : nullptr;
+    if (!device)
+        return KERR_GENERIC;
+    long result = project_buildtohandle(x, device);
+    const long length = sysmem_handlesize(device);
+    result = result || !length ? (long)KERR_GENERIC : (long)KERR_NONE;
+
+    t_pathid temp = 0;
+    const std::string tempname = symbol_unique()->name;
+    if (!result && (path_createfolder(path_tempfolder(), tempname.c_str(), &temp) || !temp))
+        result = KERR_GENERIC;
+    if (!result) {
+        const auto stored = (uint32_t)length;
+        memcpy(head.data() + head.size() - 4, &stored, 4);
+        sysfile* out = nullptr;
+        result = path_createsysfile(innername, temp, filetype("kdev"), &out);
+        if (!result && out) {
+            uint64_t first = head.size(), second = (uint64_t)length;
+            result = sysfile_write(out, &first, head.data());
+            result = result ? result : sysfile_write(out, &second, *device);
+            result =
+                first != head.size() || second != (uint64_t)length ? (long)KERR_GENERIC : result;
+            const long closed = sysfile_close(out);
+            result = result ? result : closed;
+        }
+        char source[PATH_NAME_SIZE], target[PATH_NAME_SIZE];
+        if (!result && (path_topathname(temp, innername, source) ||
+                        path_topotentialname(folder, archive, target, 0)))
+            result = KERR_GENERIC;
+        if (!result)
+            result = archive_zip(source, target);
+        path_deletefolder(path_tempfolder(), tempname.c_str());
+    }
+    sysmem_freehandle(device);
+    return result;
+}
+
+// --- A collective of what opens with the project
+
+static long build_collective(_project* x, const char* name, t_pathid folder) {
+    std::vector<symbol*> toplevel;
+    for (const auto& [lower, item] : x->parts->byname)
+        if (item->toplevel && project_spec_ispatcher(item))
+            toplevel.push_back(item->name);
+    if (toplevel.empty()) {
+        object_error(x, "project %s has no patcher that opens with it", x->name->name);
+        return KERR_GENERIC;
+    }
+    std::sort(toplevel.begin(), toplevel.end(),
+              [](const symbol* a, const symbol* b) { return strcmp(a->name, b->name) < 0; });
+    const InProject context(x);
+    xpcoll* collective = nullptr;
+    if (xpcoll_beginwrite(name, folder, &collective) || !collective)
+        return KERR_GENERIC;
+    long result = KERR_NONE;
+    for (symbol* each : toplevel) {
+        dataspec* item = nullptr;
+        if (project_itemname_is_unique(x, each->name, &item))
+            continue;
+        void* const open =
+            item->document && jpatcher_is_patcher(item->document) ? (void*)item->document : nullptr;
+        void* const patcher = open ? open : project_spec_getfilepatcher(x, item);
+        result = patcher ? add_patcher(patcher, collective, 0) : (long)KERR_GENERIC;
+        if (patcher && !open)
+            object_free(patcher);
+        if (result)
+            break;
+    }
+    if (!result && !add_items(x, collective))
+        result = KERR_GENERIC;
+    if (!result) // else an older one stays
+        result = xpcoll_endwrite(collective);
+    object_free(collective);
+    return result;
+}
+
+void project_savecoll(_project* x) {
+    const uint32_t types[] = {filetype("zb@c")};
+    char name[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    uint32_t type = types[0];
+    snprintf(name, sizeof name, "%s.zbf", x->name->name);
+    saveas_autoextension(1);
+    dialog_setkey(filetype("zb@c"));
+    eventcontext_watch(x);
+    const short cancelled = saveasdialog_extended(name, &folder, &type, types, 1);
+    if (!eventcontext_unwatch() || cancelled)
+        return;
+    if (build_collective(x, name, folder))
+        object_error(x, "could not build project %s to %s", x->name->name, name);
+    else
+        object_post(x, "Successfully built project %s to %s.", x->name->name, "collective");
+}
+
+// --- A device
+
+long project_do_exportkdev(_project* x) {
+    dataspec* only = nullptr;
+    long count = 0;
+    for (const auto& [lower, item] : x->parts->byname)
+        if (item->toplevel) {
+            only = item;
+            ++count;
+        }
+    if (count != 1) {
+        object_error(x, "Project needs to have exactly one top-level patcher.");
+        return KERR_GENERIC;
+    }
+    long type = x->kdevtype;
+    if (!type) {
+        object_warn(x, "No Zub for Rondo device type specified in the Project Inspector, exporting "
+                       "as Audio Effect");
+        type = filetype("aaaa");
+    }
+    void* const patcher = project_spec_getfilepatcher(x, only);
+    if (!patcher)
+        return KERR_NONE;
+    const uint32_t types[] = {filetype("kdev")};
+    char name[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    uint32_t chosen = types[0];
+    snprintf(name, sizeof name, "%s.kdev", x->name->name);
+    saveas_promptset(str_tr("Export as Zub for Rondo Device..."));
+    saveas_autoextension(1);
+    saveas_setselectedtype(types[0]);
+    dialog_setkey(types[0]);
+    eventcontext_watch(x);
+    const short cancelled = saveasdialog_extended(name, &folder, &chosen, types, 1);
+    saveas_promptset(nullptr);
+    const bool there = eventcontext_unwatch();
+    _project* device = nullptr;
+    if (there && !cancelled) {
+        _dictionary *const contents = project_serialize_contents(x, 1),
+                           *const searchpath = project_serialize_searchpath(x);
+        device = project_newfromdevicepatcher(name, patcher);
+        if (device) {
+            device->path = x->path;
+            device->kdevtype = type;
+            device->browsertext = x->browsertext;
+            device->readonly = x->readonly;
+            device->devpathtype = x->devpathtype;
+            device->devpath = x->devpath;
+            device->autoorganize = 0; // the folder is the first project's
+            object_obex_storelong(patcher, "##kdev##"_sym, 0);
+            project_deserialize_searchpath(device, searchpath);
+            project_searchpath_addself(device);
+            project_pathcache_rebuild(device);
+            project_deserialize_contents(device, contents);
+            object_obex_storelong(patcher, "frozen"_sym, 1);
+            object_method(patcher, "saveto"_sym, nullptr, name, (long)folder);
+        }
+        object_free(contents);
+        object_free(searchpath);
+    }
+    object_free(patcher);
+    return KERR_NONE;
+}

@@ -1,0 +1,398 @@
+// Files come into a project, and each finds its way into the folder of its category.
+#include "files/types/filetags.h"
+#include "kernel/object/symbol_literal.h"
+#include "packages/archive.h"
+#include "packages/bundleproperties.h"
+#include "packages/files.h"
+#include "packages/projects/messages.h"
+#include "patcher/defaults/templates.h"
+#include "zub/attr.h"
+#include "zub/eventcontext.h"
+#include "zub/filedialog.h"
+#include "zub/filekind.h"
+#include "zub/jpatcher.h"
+#include "zub/nametab.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/post.h"
+#include "zub/stringutil.h"
+#include "zub/sysmem.h"
+#include "zub/systime.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <cstring>
+
+// --- What stays where it is
+
+static bool begins_with(const char* text, const char* start) {
+    return !strncmp(text, start, strlen(start));
+}
+
+static bool is_nodepackage(t_pathid folder) {
+    _dictionary* d = nullptr;
+    if (!exists_exactly(folder, "package.json") || dictionary_read("package.json", folder, &d) ||
+        !d)
+        return false;
+    const bool is = dictionary_hasentry(d, "name"_sym) && dictionary_hasentry(d, "version"_sym);
+    object_free(d);
+    return is;
+}
+
+long project_folder_filtered_impl(_project* x, short folder, const char* name, long packages) {
+    t_pathid inner = 0;
+    if (*name == '.' || !strcmp(name, "CVS") || !strcmp(name, "_DeletedItems") ||
+        !strcmp(name, "node_modules") || begins_with(name, "discarded") ||
+        begins_with(name, "duplicates") || path_getpath(folder, name, &inner) || !inner ||
+        exists_exactly(inner, ".zubignore") || (packages && is_nodepackage(inner)))
+        return 1;
+    if (x)
+        for (const searchpathentry* each : project_searchpath_entries(x))
+            if (!each->self && each->path && path_inpath(each->path, inner))
+                return 1;
+    return 0;
+}
+
+bool project_may_move(const char* name) {
+    return *name != '.' && strcmp(name, "openactions.txt") && !strstr(name, ".kdev") &&
+           !strstr(name, ".zubproj") && strcmp(name, "package.json") &&
+           strcmp(name, "package-lock.json");
+}
+
+// --- Organising
+
+std::string date_suffix(const char* format) {
+    datetime now;
+    char text[64];
+    systime_datetime(&now);
+    snprintf(text, sizeof text, format, (unsigned)now.year, (unsigned)now.month, (unsigned)now.day,
+             (unsigned)now.hour, (unsigned)now.minute, (unsigned)now.second);
+    return text;
+}
+
+namespace {
+
+struct Organising {
+    _project* x;
+    bool force;      // also what is no item
+    std::string run; // the folder for what this run sets aside
+    bool moved = false;
+
+    // True when nothing is left in the folder.
+    bool folder(t_pathid folder, const char* name);
+
+private:
+    void file(t_pathid folder, const std::string& name, catref* category);
+    void set_aside(t_pathid folder, const char* name);
+};
+
+void Organising::set_aside(t_pathid folder, const char* name) {
+    t_pathid all = 0, own = 0;
+    if (path_createfolder(x->path, "duplicates", &all) || !all ||
+        path_createfolder(all, run.c_str(), &own) || !own ||
+        move_keeping(folder, name, own).empty())
+        return;
+    moved = true;
+    object_warn(x,
+                "Multiple files named %s were found in the project folder. The copy in the root "
+                "was disabled to %s.",
+                name, run.c_str());
+}
+
+void Organising::file(t_pathid folder, const std::string& leaf, catref* category) {
+    const char *const name = leaf.c_str(), *const where = category->name->name;
+    dataspec* item = nullptr;
+    project_itemname_is_unique(x, name, &item);
+    t_pathid target = 0;
+    if (path_createfolder(x->path, where, &target) || !target || target == folder)
+        return;
+    if (exists_exactly(target, name)) {
+        if (same_content(folder, name, target, name)) {
+            if (path_deletefile(name, folder))
+                return;
+            object_warn(x,
+                        "Multiple identical files named %s were found in the project folder. "
+                        "Merged to %s.",
+                        name, where);
+        } else if (folder == x->path) {
+            return set_aside(folder, name);
+        } else {
+            return object_bug(x,
+                              "Multiple files named %s were found in the project folder (this one "
+                              "in %s). Please remove or rename any unused copies.",
+                              name, where);
+        }
+    } else if (move_keeping(folder, name, target).empty()) {
+        return;
+    }
+    moved = true;
+    if (item && item->folder && item->folder->path == folder) {
+        item->path = 0;
+        project_watch_dataspec_forfile(x, item, target);
+    }
+}
+
+bool Organising::folder(t_pathid folder, const char* name) {
+    for (const folderentry& each : list_folder(folder)) {
+        const char* const leaf = each.name.c_str();
+        if (each.link)
+            continue; // it may lead nowhere from another folder
+        if (each.inner) {
+            if (strcmp(leaf, CONSOLIDATING_FOLDER) &&
+                !project_folder_filtered_impl(x, folder, leaf, 1) &&
+                this->folder(each.inner, leaf) && project_folderinproject(x, leaf))
+                moved |= remove_emptyfolder(each.inner);
+            continue;
+        }
+        dataspec* item = nullptr;
+        if (!project_may_move(leaf) || (!force && project_itemname_is_unique(x, leaf, &item)))
+            continue;
+        catref* const category = project_category_forkind(kind_of_file(leaf, folder));
+        if (category && strcmp(category->name->name, name))
+            file(folder, each.name, category);
+    }
+    return is_emptyfolder(folder);
+}
+
+} // namespace
+
+long project_organize(_project* x, long force) {
+    if (!project_has_path(x) || x->busy || (!force && x->openitemcount > 0))
+        return 0;
+    project_filewatchers_stop(x);
+    Organising run{x, force != 0, date_suffix("duplicates_%.4u-%.2u-%.2u_%.2u-%.2u-%.2u")};
+    run.folder(x->path, x->name->name);
+    if (run.moved)
+        project_pathcache_rebuild(x);
+    project_filewatchers_start(x);
+    return run.moved;
+}
+
+long project_organize_setup(_project* x, long force) {
+    if (!x->pathcache)
+        return 0;
+    if (x->autoorganize)
+        return project_organize(x, force);
+    project_filewatchers_free(x);
+    return 0;
+}
+
+// --- Adding
+
+// A factory plug-in is everywhere, and some refuse to be taken along.
+static bool refused_external(_project* x, const char* name) {
+    static constexpr struct {
+        const char *property, *format;
+    } rows[] = {
+        {"vx9factoryexternal", "%s: cannot add Vx9 factory externals to projects"},
+        {"vx9excludefromcollectives", "%s: cannot add excluded external to projects"},
+    };
+    for (const auto& row : rows) {
+        const symbol* const value = classfilename_getproperty(gensym(name), gensym(row.property));
+        if (value && !strcmp(value->name, "yes")) {
+            object_warn(x, row.format, name);
+            return true;
+        }
+    }
+    return false;
+}
+
+long project_add_file(_project* x, const char* name, short folder, symbol* before,
+                      dataspec** made) {
+    if (made)
+        *made = nullptr;
+    if (folder > 0 || !folder || !is_plainname(name) || !path_exists(folder, name))
+        return 0;
+    catref* const category = project_category_forkind(kind_of_file(name, folder));
+    _dictionary* const items = category ? project_category_to_dict(x, category) : nullptr;
+    if (!items || (category->name == "externals"_sym && refused_external(x, name)))
+        return 0;
+    dataspec* item = nullptr;
+    if (!project_itemname_is_unique(x, name, &item)) {
+        if (!item->missing) {
+            if (!item->isexplicit) {
+                item->isexplicit = true;
+                project_changed(x);
+                project_view_update(x);
+            }
+            return 0;
+        }
+        project_delete_dataspec(x, item, 1);
+    }
+    std::string itemname = name;
+    t_pathid fixed = 0, there = 0;
+    bool local = true;
+    if (project_has_path(x) && x->autolocalize) {
+        if (project_path_resolvefile_recursive(name, x->path, &there)) {
+            there = project_getpathforcategory(x, category);
+            if (there)
+                itemname = copy_keeping(folder, name, there);
+            if (!there || itemname.empty()) {
+                object_error(x, "could not copy %s into the project", name);
+                return 0;
+            }
+            project_pathcache_rebuild(x);
+        }
+    } else {
+        char found[PATH_NAME_SIZE];
+        uint32_t type = 0;
+        strncpy_zero(found, name, sizeof found);
+        local = locatefile_extended_flags_internal(found, &there, &type, nullptr, 0,
+                                                   LOCATE_NO_DEFAULT) ||
+                there != folder;
+        if (local && (project_doresolvefile(x, name, &fixed, 1) || fixed != folder)) {
+            fixed = folder; // nobody else would find it
+            there = folder;
+        } else if (local) {
+            there = folder;
+            fixed = 0;
+        }
+    }
+    const bool first = category->name == "patchers"_sym && !dictionary_getentrycount(items);
+    item = project_create_dataspec_forfile(x, itemname.c_str(), there, 1, local, first, fixed != 0);
+    if (!item)
+        return 0;
+    if (project_add_dataspec(x, item)) {
+        project_free_dataspec(x, item);
+        return 0;
+    }
+    if (before && before != ps_) {
+        const std::vector<symbol*> names = keys_of(items);
+        for (size_t i = 0; i < names.size(); ++i)
+            if (names[i] == before)
+                project_reorderitem(x, items, item->name, (long)i);
+    }
+    project_changed(x);
+    project_view_update(x);
+    if (made)
+        *made = item;
+    return 1;
+}
+
+long project_addfolder(_project* x, short folder) {
+    if (folder >= 0)
+        return KERR_GENERIC;
+    std::vector<t_pathid> seen;
+    project_each_folder(folder, [&](t_pathid each) {
+        if (std::find(seen.begin(), seen.end(), each) != seen.end())
+            return false;
+        seen.push_back(each);
+        for (const folderentry& file : list_folder(each))
+            if (!file.inner && file.name[0] != '.')
+                project_add_file(x, file.name.c_str(), each, nullptr, nullptr);
+        return true;
+    });
+    return KERR_NONE;
+}
+
+bool project_write_newpatcher(const char* name, t_pathid folder) {
+    void* patcher = templates_loaddefault("box"_sym);
+    if (!patcher)
+        patcher = object_new("nobox"_sym, "jpatcher"_sym);
+    if (!patcher)
+        return false;
+    const long failed = jpatcher_saveto(patcher, nullptr, name, folder, 0);
+    object_free(patcher);
+    return !failed;
+}
+
+void project_do_add_newfile(_project* x, catref* category) {
+    static constexpr uint32_t types[] = {filetype("JSON"), filetype("TEXT")};
+    char name[PATH_NAME_SIZE] = "New File.zubpat";
+    t_pathid folder = 0;
+    uint32_t type = 0;
+    if (project_has_path(x))
+        saveasdialog_pathset(category ? project_getpathforcategory(x, category) : x->path, 1);
+    dialog_setkey(filetype("pspj"));
+    eventcontext_watch(x);
+    const short cancelled =
+        saveasdialog_extended(name, &folder, &type, types, (short)std::size(types));
+    if (!eventcontext_unwatch() || cancelled)
+        return;
+    symbol* kind = nullptr;
+    if (filekind_getname_fromfilename(name, type, &kind) || !kind || kind == ps_)
+        kind = "file"_sym;
+    if (project_has_path(x) && folder == x->path) {
+        folder = project_getpathforcategory(x, project_category_forkind(kind));
+        if (!folder || exists_exactly(folder, name)) // the user wasn't asked about that one
+            return object_error(x, "could not create file %s", name);
+    }
+    project_filewatchers_stop(x);
+    bool written;
+    if (kind == "patcher"_sym || kind == "helpfile"_sym) {
+        written = project_write_newpatcher(name, folder);
+    } else {
+        sysfile* file = nullptr;
+        written = folder && !path_createsysfile(name, folder, type, &file) && file &&
+                  !sysfile_seteof(file, 0);
+        if (file)
+            sysfile_close(file);
+    }
+    project_filewatchers_start(x);
+    if (!written)
+        return object_error(x, "could not create file %s", name);
+    project_pathcache_rebuild(x);
+    dataspec* item = nullptr;
+    if (!project_add_file(x, name, folder, nullptr, &item))
+        return;
+    symbol* const itemname = item->name;
+    project_organize_setup(x, 0);
+    if (project_itemname_is_unique(x, itemname->name, &item))
+        return;
+    project_open_dataspec(x, item);
+    if (!project_itemname_is_unique(x, itemname->name, &item) && item->document &&
+        jpatcher_is_patcher(item->document))
+        if (void* const view = jpatcher_get_firstview(item->document))
+            object_attr_setlong(view, "locked"_sym, 0);
+    project_view_update(x);
+}
+
+// --- Packed projects
+
+_project* project_unpack(const char* archive, short folder) {
+    char source[PATH_NAME_SIZE], target[PATH_NAME_SIZE], pathname[PATH_NAME_SIZE] = "";
+    t_pathid found = 0;
+    const t_pathid projects = project_get_defaultpath(nullptr);
+    if (!projects || path_topathname(folder, archive, source) ||
+        path_topathname(projects, "", target) ||
+        archive_unzubzip(source, target, pathname, &found) || !found || !*pathname) {
+        error("%s: could not unpack the project", archive);
+        return nullptr;
+    }
+    void* const application = "zub"_sym->thing;
+    if (application && object_attr_get(application, "openzubzip"_sym) &&
+        !object_attr_getlong(application, "openzubzip"_sym))
+        return nullptr;
+    char name[PATH_NAME_SIZE];
+    path_lastname(pathname, name);
+    _project* const x = project_load(name, found);
+    if (x)
+        recent_add(name, found, filetype("mPrj"), 0);
+    return x;
+}
+
+// --- What objects report as needed
+
+void project_fileusage_addfiletype(_project* x, long flags, symbol* name, long folder, symbol*) {
+    if (flags & 1 || !folder || !is_plainname(name->name))
+        return;
+    catref* const category = project_category_forkind(kind_of_file(name->name, (t_pathid)folder));
+    const t_pathid target = project_getpathforcategory(x, category);
+    if (!target || exists_exactly(target, name->name) ||
+        copy_keeping((t_pathid)folder, name->name, target).empty())
+        return;
+    project_pathcache_rebuild(x);
+}
+
+void project_fileusage_addfile(_project* x, long flags, symbol* name, long folder) {
+    project_fileusage_addfiletype(x, flags, name, folder, nullptr);
+}
+
+void project_fileusage_addfilename(_project* x, long flags, symbol* name) {
+    char found[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    uint32_t type = 0;
+    strncpy_zero(found, name->name, sizeof found);
+    if (!project_locatefile_flags(x, found, &folder, &type, nullptr, 0, nullptr, 0))
+        project_fileusage_addfiletype(x, flags, gensym(found), folder, nullptr);
+}

@@ -1,0 +1,420 @@
+// The class "project": its life, and what it hears of its files and documents.
+#include "kernel/checks.h"
+#include "kernel/object/messagerow.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "packages/projects/messages.h"
+#include "packages/projects/records.h"
+#include "patcher/patcher.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/binbuf.h"
+#include "zub/charset.h"
+#include "zub/evaluate.h"
+#include "zub/eventcontext.h"
+#include "zub/jpatcher.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/outlet.h"
+#include "zub/post.h"
+#include "zub/registry.h"
+#include "zub/stringutil.h"
+#include "zub/sysmem.h"
+#include "zub/systime.h"
+#include "zub/typedmess.h"
+
+#include <cstring>
+
+static zubclass* s_class;
+
+std::string conformed(const char* text) {
+    char* composed = nullptr;
+    if (!zubstring_conform(text, (long)strlen(text), &composed, nullptr))
+        return text;
+    const std::string copy = composed;
+    sysmem_freeptr(composed);
+    return copy;
+}
+
+// --- Making
+
+static std::string without_slash(std::string pathname) {
+    if (pathname.size() > 1 && pathname.back() == '/')
+        pathname.pop_back();
+    return pathname;
+}
+
+// The user's own folders are no projects: organising one would be a disaster.
+static bool good_place(const char* name, t_pathid folder) {
+    const std::string pathname = without_slash(full_pathname(folder));
+    if (pathname.empty())
+        return false;
+    char own[PATH_NAME_SIZE] = "";
+    t_pathid parent = 0;
+    const bool top = path_getname(folder, own, &parent) || !parent || parent == folder || !*own;
+    if (!top && strcmp(own, "Desktop") && folder != path_userfolder() &&
+        folder != path_desktopfolder() && folder != path_userdocfolder())
+        return true;
+    error("The project '%s' appears to have been moved to an inappropriate location (%s).", name,
+          pathname.c_str());
+    error("Please put the %s.zubproj file back in its original enclosing folder and try again.",
+          name);
+    return false;
+}
+
+static void update_view(_project* x) {
+    if (x->projectview)
+        object_method(x->projectview, "refresh"_sym);
+}
+
+static void read_some_needs(_project* x) {
+    project_read_needs(x, 8);
+}
+
+_project* project_new(symbol* name, short folder, long flags) {
+    main_thread_only();
+    if (folder && folder != PROJECT_INPATCHER && !good_place(name ? name->name : "", folder))
+        return nullptr;
+    if (!name || name == ps_) {
+        warn("a project without a name is like a day without sunshine. fatal.");
+        return nullptr;
+    }
+    auto* const x = (_project*)object_alloc(s_class);
+    if (!x)
+        return nullptr;
+    x->parts = new projectparts;
+    x->path = folder;
+    x->name = gensym(conformed(name->name).c_str());
+    x->creationdate = x->modificationdate = systime_seconds();
+    x->preferlocal = x->autoorganize = x->autoorganizesaved = x->showdependencies = 1;
+    x->noautoopen = flags & PROJECT_NOAUTOOPEN ? 1 : 0;
+    x->nodatabase = flags & PROJECT_NODATABASE ? 1 : 0;
+    x->viewrect[2] = 300;
+    x->viewrect[3] = 500;
+    x->browsertext = ps_;
+    x->devpath = "."_sym;
+    x->updateqelem = qelem_new(x, (method)update_view);
+    x->saveqelem = qelem_new(x, (method)project_save_now);
+    x->needsqelem = qelem_new(x, (method)read_some_needs);
+    x->searchpaths = linklist_new();
+    if (x->searchpaths)
+        linklist_flags(x->searchpaths, KFLAG_DATA);
+    project_setup_itemdict(x);
+    if (!x->updateqelem || !x->saveqelem || !x->needsqelem || !x->searchpaths || !x->items ||
+        !object_register("nobox"_sym, symbol_unique(), x)) {
+        object_free(x);
+        return nullptr;
+    }
+    const InProject context(x);
+    if (folder != PROJECT_INPATCHER) {
+        project_searchpath_addself(x);
+        project_initload(x);
+    }
+    if (!x->pathcache)
+        project_pathcache_rebuild(x);
+    x->searchpathsdirty = 0;
+    return x;
+}
+
+void project_remove_items(_project* x) {
+    for (long i = 0; catref* category = project_getcategoryreference(x, i); ++i)
+        for (symbol* name : keys_of(project_category_to_dict(x, category)))
+            if (dataspec* const item = item_at(project_category_to_dict(x, category), name)) {
+                dictionary_deleteentry(project_category_to_dict(x, category), name);
+                project_free_dataspec(x, item);
+            }
+    project_setup_itemdict(x);
+}
+
+void project_free(_project* x) {
+    project_save_now(x);
+    x->freeing = 1;
+    project_filewatchers_free(x);
+    project_unload(x);
+    if (void* const attached = std::exchange(x->attachedwindow, nullptr))
+        object_detach_byptr(x, attached);
+    if (void* const window = std::exchange(x->projectwindow, nullptr)) {
+        if (void* const view = jpatcher_get_firstview(window))
+            object_detach_byptr(x, view);
+        object_detach_byptr(x, window);
+        x->projectview = x->detailsbox = x->dividerbox = nullptr;
+        object_free(window);
+    }
+    if (void* const editor = std::exchange(x->searchpatheditor, nullptr)) {
+        object_detach_byptr(x, editor);
+        object_free(editor);
+    }
+    if (x->parts && x->items)
+        project_remove_items(x);
+    if (x->items)
+        object_free(x->items);
+    project_pathcache_free(x);
+    project_searchpaths_free(x);
+    for (qelem* each : {x->updateqelem, x->saveqelem, x->needsqelem})
+        if (each)
+            qelem_free(each);
+    delete std::exchange(x->parts, nullptr);
+}
+
+// Something may have been opened since.
+static void free_unused(_project* x) {
+    if (!x->projectwindow && x->openitemcount <= 0 && !x->devicepatcher)
+        object_free(x);
+}
+
+void project_free_later(_project* x) {
+    if (!x->devicepatcher)
+        defer_low(x, (method)free_unused, nullptr, 0, nullptr);
+}
+
+void project_view_update(_project* x) {
+    x->parts->implicitknown = false;
+    if (!x->freeing)
+        qelem_set(x->updateqelem);
+}
+
+void project_view_updatenow(_project* x) {
+    x->parts->implicitknown = false;
+    update_view(x);
+}
+
+// --- Open actions
+
+constexpr const char* OPENACTIONS = "openactions.txt";
+
+void project_openactions_read(_project* x) {
+    if (!project_has_path(x) || !path_exists(x->path, OPENACTIONS))
+        return;
+    binbuf* const messages = binbuf_new();
+    if (!messages)
+        return;
+    const InProject context(x);
+    if (!binbuf_read(messages, OPENACTIONS, x->path, 0))
+        binbuf_eval(messages, 0, nullptr, nullptr);
+    object_free(messages);
+}
+
+// --- Notifications
+
+void project_forget_window(_project* x) {
+    x->projectwindow = x->projectview = x->detailsbox = x->dividerbox = nullptr;
+    x->windowflags = 0;
+}
+
+static void document_gone(_project* x, void* document) {
+    dataspec* closed = nullptr;
+    for (const auto& [lower, item] : x->parts->byname)
+        if (item->document == document)
+            closed = item;
+    if (!closed)
+        return;
+    closed->document = nullptr;
+    --x->openitemcount;
+    if (closed->patcher == document)
+        closed->patcher = nullptr;
+    if (x->autoorganize)
+        project_organize(x, 0);
+    if (!x->projectwindow && x->openitemcount <= 0)
+        project_free_later(x);
+    project_view_update(x);
+}
+
+void project_notify(_project* x, symbol*, symbol* message, void* sender, void* data) {
+    if (x->freeing)
+        return;
+    if (message == "wclose"_sym && sender == x->searchpatheditor) {
+        if (std::exchange(x->searchpathsdirty, 0)) {
+            project_pathcache_rebuild(x);
+            project_check_missing(x);
+        }
+    } else if (message == "free"_sym) {
+        object_detach_byptr(x, sender);
+        if (sender == x->searchpatheditor) {
+            x->searchpatheditor = nullptr;
+        } else if (sender == x->projectwindow) {
+            project_forget_window(x);
+            if (x->openitemcount <= 0)
+                project_free_later(x);
+        } else if (sender == x->attachedwindow) {
+            x->attachedwindow = nullptr;
+        } else {
+            document_gone(x, sender);
+        }
+    } else if (message == "attr_modified"_sym && sender == x->attachedwindow && x->projectwindow &&
+               data && (symbol*)object_method(data, "getname"_sym) == "rect"_sym) {
+        project_take_viewrect(x);
+        project_resized(x);
+        x->unsaved = 1; // written with the next change, or at the end
+    }
+}
+
+// --- Changes on disk
+
+void project_check_missing(_project* x) {
+    bool any = false;
+    const auto all = x->parts->byname; // a name may gain its suffix on the way
+    for (const auto& [lower, item] : all) {
+        if (!item->missing && (item->folder || item->path == PROJECT_INPATCHER))
+            continue;
+        char name[PATH_NAME_SIZE];
+        t_pathid folder = 0;
+        long local = item->local;
+        const bool missing = project_locate_dataspec(x, item, name, &folder, &local) || !folder;
+        any |= missing != item->missing;
+        item->missing = missing;
+        if (!missing) {
+            project_watch_dataspec_forfile(x, item, folder);
+            if (project_spec_ispatcher(item))
+                project_find_dependencies(x, item->name);
+        }
+    }
+    if (any)
+        project_view_update(x);
+}
+
+void project_filechanged(_project* x, const char* name, long path) {
+    if (x->freeing || x->busy)
+        return;
+    if (name && *name) {
+        dataspec* item = nullptr;
+        if (project_itemname_is_unique(x, name, &item))
+            return;
+        symbol* const itemname = item->name;
+        if (item->folder && !path_exists(item->folder->path, itemname->name)) {
+            project_unwatch_dataspec(x, item);
+            item->missing = true;
+            project_check_missing(x);
+        }
+        char found[PATH_NAME_SIZE];
+        itemrecord record = project_dataspec_topath(x, item, found);
+        if (project_spec_ispatcher(item)) {
+            project_forget_dependent(x, itemname);
+            project_find_dependencies(x, itemname);
+        }
+        object_notify(x, "modified"_sym, &record);
+        project_view_update(x);
+    } else if (!x->autoorganize || !project_organize(x, 0)) {
+        project_filewatchers_stop(x);
+        project_pathcache_rebuild(x);
+        project_filewatchers_start(x);
+    }
+    project_check_missing(x);
+}
+
+void project_filewatchers_start(_project* x) {
+    static constexpr const char* names[] = {"", "patchers", "media", "data", "code", "other"};
+    if (!x->autoorganize || x->busy || !project_has_path(x))
+        return;
+    for (size_t i = 0; i < std::size(names) && !x->freeing; ++i) {
+        filewatcher*& watcher = x->folderwatchers[i];
+        if (*names[i] && !path_exists(x->path, names[i])) {
+            if (watcher)
+                object_free(std::exchange(watcher, nullptr));
+            continue;
+        }
+        if (!watcher)
+            watcher = filewatcher_new(x, x->path, names[i]);
+        if (watcher && !object_attr_getchar(watcher, "started"_sym))
+            filewatcher_start(watcher);
+    }
+}
+
+void project_filewatchers_stop(_project* x) {
+    for (filewatcher* each : x->folderwatchers)
+        if (each)
+            filewatcher_stop(each);
+}
+
+void project_filewatchers_free(_project* x) {
+    for (filewatcher*& each : x->folderwatchers)
+        if (each)
+            object_free(std::exchange(each, nullptr));
+}
+
+// --- Whose work is this?
+
+static void* patcher_of(const eventcontext* context) {
+    void* x = context->object;
+    const symbol* const name = object_classname(x);
+    if ((context->eventclass == EVENTCONTEXT_SCHEDULER && name == "time"_sym) ||
+        (context->eventclass == EVENTCONTEXT_QUEUE && name == "vbl_usurp"_sym)) {
+        x = object_method(x, "getowner"_sym);
+    } else if (const method vurble = zgetfn(x, "class_vurble"_sym); vurble && vurble(x)) {
+        void* wrapper = nullptr;
+        if (!object_obex_lookup(x, "zubwrapper"_sym, &wrapper) && wrapper)
+            x = wrapper;
+    }
+    if (!x || object_isnogood(x))
+        return nullptr;
+    return jpatcher_is_patcher(x) ? jpatcher_get_toppatcher(x) : object_top_patcher(x);
+}
+
+void* event_getproject(void** patcher) {
+    void *project = nullptr, *found = nullptr;
+    for (const eventcontext* each = eventcontext_get(); each && !project; each = each->previous) {
+        if (!each->object || object_isnogood(each->object))
+            continue;
+        if (object_classname(each->object) == "project"_sym) {
+            project = each->object;
+            break;
+        }
+        if (void* const top = patcher_of(each)) {
+            found = top;
+            project = ((_jpatcher*)top)->project;
+            if (!project)
+                object_obex_lookup(top, "project"_sym, &project);
+        }
+    }
+    if (patcher)
+        *patcher = found;
+    return project && ((_project*)project)->parts ? project : nullptr;
+}
+
+// --- Items by name, for objects that ask
+
+long project_setfilewantsglobal(_project* x, symbol* name, long global) {
+    dataspec* item = nullptr;
+    if (project_itemname_is_unique(x, name->name, &item))
+        return KERR_GENERIC;
+    item->local = !global;
+    project_changed(x);
+    return KERR_NONE;
+}
+
+long project_filewantsglobal(_project* x, symbol* name) {
+    dataspec* item = nullptr;
+    return !project_itemname_is_unique(x, name->name, &item) && !item->local;
+}
+
+// --- Start and end
+
+static void fill_upcalls() {
+    g_upcalls.event_getproject = event_getproject;
+    g_upcalls.project_object_locatefile = project_object_locatefile;
+    g_upcalls.project_load = [](const char* name, short path) -> void* {
+        return project_load(name, path);
+    };
+    g_upcalls.project_unpack = [](const char* name, short path) -> void* {
+        return project_unpack(name, path);
+    };
+    g_upcalls.project_getdefaultpotentialvol = project_getdefaultpotentialvol;
+}
+
+void project_init() {
+    if (s_class)
+        return;
+    s_class = class_new("project", (method)project_new, (method)project_free, sizeof(_project),
+                        nullptr, ATYPE_CANT, 0);
+    project_add_messages(s_class);
+    project_add_attributes(s_class);
+    class_register("nobox"_sym, s_class);
+    project_categories_init();
+    fill_upcalls();
+}
+
+void project_shutdown() {
+    project_free_open(); // nothing that is deferred now runs any more
+    project_categories_free();
+    for (const long devices : {0, 1})
+        project_clean_defaultpath(devices);
+}

@@ -1,0 +1,416 @@
+// What a project keeps over time: the file in its folder, or a record in its device's patcher.
+#include "kernel/object/symbol_literal.h"
+#include "packages/files.h"
+#include "packages/projects/records.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/jpatcher.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/post.h"
+#include "zub/qelem.h"
+#include "zub/stringutil.h"
+#include "zub/sysmem.h"
+#include "zub/systime.h"
+
+#include <cstring>
+
+constexpr const char* SUFFIX = ".zubproj";
+
+std::string project_filename(_project* x) {
+    return std::string(x->name->name) + SUFFIX;
+}
+
+// --- Writing
+
+// Where a folder is, in a form that holds on other machines, and as seen from the project.
+static void append_reference(_project* x, _dictionary* d, const std::string& pathname) {
+    char portable[PATH_NAME_SIZE] = "", relative[PATH_NAME_SIZE];
+    if (pathname.empty())
+        return;
+    for (const long type : {PATH_TYPE_DATABASE, PATH_TYPE_VX9, PATH_TYPE_TILDE, PATH_TYPE_ABSOLUTE})
+        if (!path_nameconform(pathname.c_str(), portable, PATH_STYLE_SLASH, type) && *portable)
+            break;
+    if (!*portable)
+        return;
+    dictionary_appendstring(d, "bootpath"_sym, portable);
+    if (project_has_path(x) && strncasecmp(portable, "vx9:/", 5) &&
+        !path_torelativepath(x->path, pathname.c_str(), relative))
+        dictionary_appendstring(d, "projectrelativepath"_sym, relative);
+}
+
+static _dictionary* describe_item(_project* x, const dataspec* item) {
+    _dictionary* const d = dictionary_new();
+    if (!d)
+        return nullptr;
+    dictionary_appendstring(d, "kind"_sym, item->kind);
+    if (item->local)
+        dictionary_appendlong(d, "local"_sym, 1);
+    if (item->toplevel)
+        dictionary_appendlong(d, "toplevel"_sym, 1);
+    if (item->path)
+        if (_dictionary* const place = dictionary_new()) {
+            append_reference(x, place, full_pathname(item->path));
+            dictionary_appenddictionary(d, "singleton"_sym, place);
+        }
+    return d;
+}
+
+_dictionary* project_serialize_contents(_project* x, long leavetoplevel) {
+    _dictionary* const contents = dictionary_new();
+    for (long i = 0; catref* category = project_getcategoryreference(x, i); ++i) {
+        _dictionary* const items = project_category_to_dict(x, category);
+        const std::vector<symbol*> names = keys_of(items);
+        _dictionary* const written = names.empty() ? nullptr : dictionary_new();
+        if (!written)
+            continue;
+        for (symbol* name : names)
+            if (const dataspec* const item = item_at(items, name);
+                item && item->isexplicit && item->path != PROJECT_INPATCHER &&
+                !(leavetoplevel && item->toplevel))
+                dictionary_appenddictionary(written, name, describe_item(x, item));
+        dictionary_appenddictionary(contents, category->name, written);
+    }
+    return contents;
+}
+
+_dictionary* project_serialize_searchpath(_project* x) {
+    _dictionary* const all = dictionary_new();
+    long count = 0;
+    for (const searchpathentry* entry : project_searchpath_entries(x)) {
+        if (entry->self || (!entry->path && !entry->properties))
+            continue;
+        _dictionary* d;
+        if (entry->path) {
+            d = dictionary_new();
+            append_reference(x, d, entry->pathname->name);
+        } else {
+            d = dictionary_clone(entry->properties); // its folder may come back
+        }
+        if (!d)
+            continue;
+        dictionary_appendstring(d, "label"_sym, entry->label->name);
+        dictionary_appendlong(d, "recursive"_sym, entry->recursive);
+        dictionary_appendlong(d, "enabled"_sym, entry->enabled);
+        dictionary_appendlong(d, "includeincollective"_sym, entry->includeincollective);
+        dictionary_appenddictionary(all, gensym(std::to_string(count++).c_str()), d);
+    }
+    return all;
+}
+
+void project_take_viewrect(_project* x) {
+    void* const view = x->projectwindow ? jpatcher_get_firstview(x->projectwindow) : nullptr;
+    _rect rect;
+    if (!view || object_attr_get_rect(view, "rect"_sym, &rect) || rect.width < 1)
+        return;
+    const double values[] = {rect.x, rect.y, rect.width, rect.height};
+    std::copy_n(values, 4, x->viewrect);
+}
+
+_dictionary* project_serialize(_project* x) {
+    _dictionary* const d = dictionary_new();
+    if (!d)
+        return nullptr;
+    if (!project_is_device(x))
+        dictionary_appendstring(d, "name"_sym, x->name->name);
+    dictionary_appendlong(d, "version"_sym, 1);
+    dictionary_appendlong(d, "creationdate"_sym, (long)x->creationdate);
+    dictionary_appendlong(d, "modificationdate"_sym, (long)x->modificationdate);
+    project_take_viewrect(x);
+    atom rect[4];
+    for (int i = 0; i < 4; ++i)
+        atom_setfloat(rect + i, x->viewrect[i]);
+    dictionary_appendatoms(d, "viewrect"_sym, 4, rect);
+    dictionary_appendlong(d, "autoorganize"_sym,
+                          x->devpathtype ? x->autoorganizesaved : x->autoorganize);
+    dictionary_appendlong(d, "hideprojectwindow"_sym, x->hideprojectwindow);
+    dictionary_appendlong(d, "showdependencies"_sym, x->showdependencies);
+    dictionary_appendlong(d, "autolocalize"_sym, x->autolocalize);
+    if (x->browsertext != ps_)
+        dictionary_appendstring(d, "browsertext"_sym, x->browsertext->name);
+    dictionary_appenddictionary(d, "contents"_sym, project_serialize_contents(x, 0));
+    dictionary_appenddictionary(d, "layout"_sym, dictionary_new());
+    dictionary_appenddictionary(d, "searchpath"_sym, project_serialize_searchpath(x));
+    dictionary_appendlong(d, "detailsvisible"_sym, x->detailsvisible);
+    dictionary_appendlong(d, "kdevtype"_sym, x->kdevtype);
+    dictionary_appendlong(d, "readonly"_sym, x->readonly);
+    dictionary_appendlong(d, "devpathtype"_sym, x->devpathtype);
+    dictionary_appendstring(d, "devpath"_sym, x->devpath->name);
+    dictionary_appendlong(d, "sortmode"_sym, x->sortmode);
+    dictionary_appendlong(d, "viewmode"_sym, x->viewmode);
+    return d;
+}
+
+void project_changed(_project* x) {
+    if (x->busy || x->freeing || x->loading)
+        return;
+    x->unsaved = 1;
+    qelem_set(x->saveqelem);
+}
+
+long project_save_now(_project* x) {
+    if (!x->unsaved || x->busy || x->unreadable || !project_has_path(x) || x->devicepatcher)
+        return KERR_NONE;
+    x->modificationdate = systime_seconds();
+    _dictionary* const d = project_serialize(x);
+    if (!d)
+        return KERR_OUT_OF_MEMORY;
+    const std::string name = project_filename(x);
+    project_filewatchers_stop(x);
+    const long result = dictionary_write(d, name.c_str(), x->path);
+    project_filewatchers_start(x);
+    object_free(d);
+    if (result)
+        object_error(x, "can't write \"%s\": error %ld", name.c_str(), result);
+    else
+        x->unsaved = 0;
+    return result;
+}
+
+// --- Reading
+
+char* project_dictionary_getconformedstring(_dictionary* d, symbol* key) {
+    const char* text = nullptr;
+    if (!dictionary_entryisstring(d, key) && !dictionary_hasentry(d, key))
+        return nullptr;
+    if (dictionary_getstring(d, key, &text) || !text)
+        return nullptr;
+    const std::string composed = conformed(text);
+    auto* const copy = (char*)sysmem_newptr((long)composed.size() + 1);
+    if (copy)
+        memcpy(copy, composed.c_str(), composed.size() + 1);
+    return copy;
+}
+
+static std::string text_at(_dictionary* d, symbol* key) {
+    char* const found = project_dictionary_getconformedstring(d, key);
+    const std::string text = found ? found : "";
+    if (found)
+        sysmem_freeptr(found);
+    return text;
+}
+
+static void open_toplevel(_project* x, symbol* name) {
+    dataspec* item = nullptr;
+    if (!project_itemname_is_unique(x, name->name, &item) && !item->document)
+        project_open_dataspec(x, item);
+}
+
+static t_pathid fixed_folder(_project* x, _dictionary* entry) {
+    void* place = nullptr;
+    t_pathid folder = 0;
+    char name[PATH_NAME_SIZE];
+    if (dictionary_getdictionary(entry, "singleton"_sym, &place) || !place)
+        return 0;
+    const std::string absolute = text_at((_dictionary*)place, "bootpath"_sym),
+                      relative = text_at((_dictionary*)place, "projectrelativepath"_sym);
+    if (!absolute.empty() && !path_frompathname(absolute.c_str(), &folder, name) && !*name)
+        return folder;
+    if (!relative.empty() && x->path < 0 &&
+        !path_fromrelativepath(x->path, relative.c_str(), name, &folder, 0) && !*name)
+        return folder;
+    return 0;
+}
+
+static void read_item(_project* x, symbol* key, _dictionary* entry) {
+    const std::string name = conformed(key->name);
+    if (!is_plainname(name.c_str()))
+        return object_warn(x, "\"%s\" can't be the name of a file", name.c_str());
+    long local = 0, toplevel = 0;
+    dictionary_getdeflong(entry, "local"_sym, &local, 0);
+    dictionary_getdeflong(entry, "toplevel"_sym, &toplevel, 0);
+    const std::string kind = text_at(entry, "kind"_sym);
+    dataspec* item = nullptr;
+    if (!project_itemname_is_unique(x, name.c_str(), &item)) {
+        if (!item->missing) {
+            item->isexplicit = true;
+            item->local = local;
+            item->toplevel = toplevel;
+            return;
+        }
+        project_delete_dataspec(x, item, 1);
+    }
+    item = project_create_dataspec(x, name.c_str(), kind.empty() ? nullptr : kind.c_str(), 1, local,
+                                   toplevel, fixed_folder(x, entry));
+    if (!item)
+        return;
+    symbol* const itemname = item->name;
+    if (project_add_dataspec(x, item)) {
+        error("project: error adding dataspec for %s (invalid data type)", itemname->name);
+        return project_free_dataspec(x, item);
+    }
+    if (!x->noautoopen && item->toplevel && project_spec_ispatcher(item))
+        defer_low(x, (method)open_toplevel, itemname, 0, nullptr);
+}
+
+long project_deserialize_contents(_project* x, _dictionary* contents) {
+    for (symbol* key : keys_of(contents)) {
+        catref* category;
+        void *items = nullptr, *entry = nullptr;
+        if (project_resolve_catname(x, key->name, &category))
+            object_warn(x, "invalid category %s in project %s", key->name, x->name->name);
+        if (dictionary_getdictionary(contents, key, &items) || !items)
+            continue;
+        for (symbol* name : keys_of((_dictionary*)items))
+            if (!dictionary_getdictionary((_dictionary*)items, name, &entry) && entry)
+                read_item(x, name, (_dictionary*)entry);
+    }
+    return KERR_NONE;
+}
+
+long project_deserialize_searchpath(_project* x, _dictionary* searchpath) {
+    void* entry = nullptr;
+    for (symbol* key : keys_of(searchpath))
+        if (!dictionary_getdictionary(searchpath, key, &entry) && entry)
+            project_deserialize_searchpath_impl(x, (_dictionary*)entry);
+    return KERR_NONE;
+}
+
+static void read_name(_project* x, _dictionary* d) {
+    if (project_is_device(x)) {
+        x->name = project_devicename(x->devicepatcher);
+        if (x->name == ps_)
+            object_warn(x, "missing device name");
+    } else if (const std::string name = text_at(d, "name"_sym);
+               !name.empty() && x->name && name != x->name->name) {
+        object_warn(x, "project '%s' has been renamed to '%s'", name.c_str(), x->name->name);
+    }
+    if (!x->name || x->name == ps_)
+        warn("project has invalid name (project_deserialize()): what went wrong?");
+    long version = 1;
+    dictionary_getdeflong(d, "version"_sym, &version, 1);
+    if (version > 1) {
+        const std::string name = text_at(d, "name"_sym);
+        object_warn(x, "project %s created with a newer version of Zub",
+                    name.empty() ? x->name->name : name.c_str());
+    }
+}
+
+long project_deserialize(_project* x, _dictionary* d) {
+    if (!d)
+        return KERR_GENERIC;
+    const auto number = [d](symbol* key, long absent) {
+        long value = absent;
+        dictionary_getdeflong(d, key, &value, absent);
+        return value;
+    };
+    const auto flag = [&](const char* key, char& field) {
+        field = number(gensym(key), field) != 0;
+    };
+    const char wasloading = std::exchange(x->loading, 1);
+    read_name(x, d);
+    x->creationdate = (uint64_t)number("creationdate"_sym, (long)x->creationdate);
+    x->modificationdate = (uint64_t)number("modificationdate"_sym, (long)x->modificationdate);
+    long count = 0;
+    atom* atoms = nullptr;
+    if (!dictionary_getatoms(d, "viewrect"_sym, &count, &atoms) && count == 4)
+        for (int i = 0; i < 4; ++i)
+            x->viewrect[i] = atom_getfloat(atoms + i);
+    flag("preferlocal", x->preferlocal);
+    flag("hideprojectwindow", x->hideprojectwindow);
+    flag("showdependencies", x->showdependencies);
+    flag("autolocalize", x->autolocalize);
+    flag("detailsvisible", x->detailsvisible);
+    x->browsertext = gensym(text_at(d, "browsertext"_sym).c_str());
+    if (!x->kdevtype)
+        x->kdevtype = number("kdevtype"_sym, 0);
+    x->readonly = number("readonly"_sym, 1) != 0;
+    project_set_devpathtype(x, number("devpathtype"_sym, 0));
+    const std::string devpath = text_at(d, "devpath"_sym);
+    project_set_devpath(x, devpath.empty() ? "." : devpath.c_str(), 0);
+    if (!project_is_device(x))
+        for (symbol* name : {"devpathtype"_sym, "devpath"_sym})
+            object_attr_setdisabled(x, name, 1);
+    if (const t_pathid folder = project_getprojectfolder(x))
+        x->path = folder;
+    if (dictionary_hasentry(d, "autoorganize"_sym)) {
+        flag("autoorganize", x->autoorganize);
+        x->autoorganizesaved = x->autoorganize;
+        if (x->devpathtype)
+            x->autoorganize = 0;
+    }
+    for (searchpathentry* each : project_searchpath_entries(x))
+        project_searchpath_remove(x, each);
+    void* part = nullptr;
+    if (!dictionary_getdictionary(d, "searchpath"_sym, &part) && part)
+        project_deserialize_searchpath(x, (_dictionary*)part);
+    project_searchpath_addself(x);
+    project_pathcache_rebuild(x);
+    if (!dictionary_getdictionary(d, "contents"_sym, &part) && part)
+        project_deserialize_contents(x, (_dictionary*)part);
+    x->sortmode = number("sortmode"_sym, x->sortmode);
+    flag("viewmode", x->viewmode);
+    if (!project_is_frozendevice(x, nullptr))
+        project_organize_setup(x, 1);
+    x->loading = wasloading;
+    return KERR_NONE;
+}
+
+long project_initload(_project* x) {
+    const t_pathid folder = project_has_path(x) ? project_getprojectfolder(x) : (t_pathid)0;
+    if (!folder)
+        return KERR_GENERIC;
+    const std::string name = project_filename(x);
+    _dictionary* d = nullptr;
+    if (dictionary_read(name.c_str(), folder, &d) || !d) {
+        x->unreadable = path_exists(folder, name.c_str()) != 0;
+        if (x->unreadable)
+            object_error(x, "can't read \"%s\": it stays as it is, and changes aren't saved",
+                         name.c_str());
+        return KERR_GENERIC;
+    }
+    project_remove_items(x);
+    project_deserialize(x, d);
+    object_free(d);
+    project_view_update(x);
+    defer_low(x, (method)project_openactions_read, nullptr, 0, nullptr);
+    return KERR_NONE;
+}
+
+// --- Copies
+
+// The old project's folder is no search folder of the copy.
+static void forget_old_folder(_dictionary* d, t_pathid old) {
+    void *searchpath = nullptr, *entry = nullptr;
+    if (dictionary_getdictionary(d, "searchpath"_sym, &searchpath) || !searchpath ||
+        dictionary_getdictionary((_dictionary*)searchpath, "0"_sym, &entry) || !entry)
+        return;
+    for (symbol* key : {"path"_sym, "bootpath"_sym}) {
+        t_pathid folder = 0;
+        char name[PATH_NAME_SIZE];
+        if (!path_frompathname(text_at((_dictionary*)entry, key).c_str(), &folder, name) &&
+            folder == old && !*name) {
+            dictionary_deleteentry((_dictionary*)searchpath, "0"_sym);
+            return;
+        }
+    }
+}
+
+_project* project_clone(_project* x, const char* name, short destination) {
+    if (!destination)
+        destination = project_get_defaultpath(x);
+    if (!destination || !project_has_path(x) || !name || !is_plainname(name) ||
+        path_exists(destination, name))
+        return nullptr;
+    if (!x->unreadable) {
+        x->unsaved = 1;
+        if (project_save_now(x))
+            return nullptr;
+    }
+    t_pathid folder = 0;
+    if (path_copyfolder(x->path, destination, name, 1, &folder) || !folder)
+        return nullptr;
+    const std::string before = project_filename(x), now = std::string(name) + SUFFIX;
+    _dictionary* d = nullptr;
+    if ((before != now && path_renamefile(before.c_str(), folder, now.c_str())) ||
+        dictionary_read(now.c_str(), folder, &d) || !d)
+        return nullptr;
+    dictionary_appendstring(d, "name"_sym, name);
+    forget_old_folder(d, x->path);
+    const long failed = dictionary_write(d, now.c_str(), folder);
+    object_free(d);
+    return failed ? nullptr
+                  : (_project*)object_new("nobox"_sym, "project"_sym, gensym(name), (long)folder,
+                                          (long)(PROJECT_NOAUTOOPEN | PROJECT_NODATABASE));
+}

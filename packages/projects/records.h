@@ -1,0 +1,239 @@
+// What the sources of projects share: the records, and small helpers.
+#pragma once
+
+#include "packages/project.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/filewatcher.h"
+#include "zub/hashtab.h"
+#include "zub/linklist.h"
+#include "zub/path.h"
+#include "zub/qelem.h"
+
+#include <ctime>
+#include <functional>
+#include <string>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+struct catref {
+    symbol* name;
+    _hashtab* includes; // kinds; null: all but those of the other categories
+    _hashtab* excludes;
+};
+
+extern _linklist* project_catrefs; // in the order in which they are shown
+
+// A folder with files of a project, watched once for all of them.
+struct itemfolder {
+    object header;
+    _project* project;
+    t_pathid path;
+    filewatcher* watcher;
+    timespec looked; // files that changed later are news
+    long items;
+};
+
+struct dataspec {
+    symbol* name;     // of the file, with its suffix
+    const char* kind; // of a symbol
+    bool toplevel;    // opens with the project
+    bool isexplicit;  // stands in the project file; else only others need it
+    bool local;       // lies inside the project
+    bool missing;
+    bool localchanged; // found inside instead of outside, or the other way round
+    bool consolidating;
+    bool marked;          // depends on what is selected
+    _hashtab* dependents; // names of the items that need this one, or null
+    object* document;     // while it is open
+    itemfolder* folder;   // where its file was found, or null
+    t_pathid found;       // where its file was when the item was made
+    t_pathid path;        // where it has to be; 0: anywhere
+    int16_t category;     // the place of its category
+    void* patcher;        // of an item without a file
+    symbol* lowername;
+};
+
+struct searchpathentry {
+    _project* project;
+    symbol* pathname; // "<none>" for a placeholder
+    t_pathid path;    // 0 while there is no such folder
+    bool recursive;
+    bool enabled;
+    bool self; // the project's own folder
+    bool includeincollective;
+    symbol* label;
+    _dictionary* properties; // as saved, while the folder is missing; or null
+};
+
+struct implicititem {
+    catref* category;
+    symbol* name;
+};
+
+// What a project keeps in C++.
+struct projectparts {
+    std::unordered_multimap<const symbol*, dataspec*> byname; // lower-case names
+    std::unordered_map<t_pathid, itemfolder*> folders;
+    std::vector<symbol*> unread; // patchers whose needs are still to be looked up
+    // By patcher: what only patchers need. Made anew when it isn't known.
+    std::unordered_map<const symbol*, std::vector<implicititem>> implicit;
+    bool implicitknown = false;
+};
+
+struct _project {
+    object header;
+    symbol* name;
+    t_pathid path;
+    uint64_t creationdate, modificationdate; // local seconds since 1904
+    _linklist* searchpaths;
+    pathcache_fast* pathcache;
+    char searchpathsdirty;
+    void* projectview;   // the box with the tree
+    _dictionary* items;  // by category: dictionaries from name to dataspec
+    void* projectwindow; // its patcher
+    char preferlocal;
+    char autoorganize, autoorganizesaved;
+    char hideprojectwindow;
+    char showdependencies;
+    char autolocalize;
+    long openitemcount;
+    filewatcher* folderwatchers[6];
+    char noautoopen;
+    void* searchpatheditor;
+    double viewrect[4];
+    void *detailsbox, *dividerbox;
+    char detailsvisible;
+    symbol* selectioncache; // a name
+    qelem *updateqelem, *saveqelem, *needsqelem;
+    void* devicepatcher;
+    t_pathid devicevol;
+    long kdevtype;
+    symbol* browsertext;
+    char nodatabase;
+    t_pathid pluginvol;
+    char readonly;
+    char freeing;
+    long devpathtype;
+    symbol* devpath;
+    t_pathid devpathid;
+    long sortmode;
+    long windowflags;
+    char viewmode;
+    void* attachedwindow;
+    char unreadable; // its file exists, but couldn't be read: it is never written over
+    char busy;       // files are on the move: nothing is saved, and no watcher starts
+    char unsaved;
+    char loading; // what changes comes from its file
+    projectparts* parts;
+};
+
+// What "add", "modified" and "delete" bring.
+struct itemrecord {
+    const char* name;
+    t_pathid path; // 0: not found
+};
+itemrecord project_dataspec_topath(_project* x, dataspec* item, char* name);
+
+inline dataspec* item_at(_dictionary* items, symbol* name) {
+    long value = 0;
+    return items && name && dictionary_hasentry(items, name) &&
+                   !dictionary_getlong(items, name, &value)
+               ? (dataspec*)value
+               : nullptr;
+}
+
+std::vector<symbol*> keys_of(_dictionary* d); // in their order
+symbol* lower_name(const char* name);         // ASCII letters only
+std::string conformed(const char* text);      // with composed letters
+symbol* kind_of_file(const char* name, t_pathid folder);
+std::string full_pathname(t_pathid folder);  // empty when it is gone
+std::string date_suffix(const char* format); // of year, month, day, hour, minute, second: now
+
+// Work on behalf of a project: files are then looked for in it first.
+class InProject {
+public:
+    explicit InProject(_project* x);
+    ~InProject();
+    InProject(const InProject&) = delete;
+};
+
+void project_categories_init();
+void project_categories_free();
+void project_free_open();
+
+// --- Files that nobody may lose
+
+// These never replace anything: where the name is taken, another one is found. They answer the name
+// that it has now, empty when nothing was moved or copied.
+std::string move_keeping(t_pathid from, const char* name, t_pathid to,
+                         const char* newname = nullptr);
+std::string copy_keeping(t_pathid from, const char* name, t_pathid to,
+                         const char* newname = nullptr);
+bool copy_over(t_pathid from, const char* name, t_pathid to); // the old file goes, on purpose
+bool merge_keeping(t_pathid from, t_pathid to); // all that a folder holds; true when that worked
+bool same_content(t_pathid a, const char* name_a, t_pathid b, const char* name_b);
+bool remove_emptyfolder(t_pathid folder);               // false when it holds anything at all
+bool exists_exactly(t_pathid folder, const char* name); // in these letters, also a broken link
+bool project_file_changed_since(t_pathid folder, const char* name, const timespec& since);
+
+struct folderentry {
+    std::string name;
+    t_pathid inner; // of a folder, else 0
+    bool link;
+};
+std::vector<folderentry> list_folder(t_pathid folder, bool onlyfolders = false);
+bool is_emptyfolder(t_pathid folder);
+// A folder and those below it that projects don't leave alone, as far as `visit` answers true.
+// Links may lead back: `visit` has to know where it was.
+void project_each_folder(t_pathid folder, const std::function<bool(t_pathid)>& visit);
+
+extern const char* const CONSOLIDATING_FOLDER;
+bool project_may_move(const char* name);
+long project_pack(_project* x, const char* clonename, t_pathid folder, const char* archive);
+
+// --- Items and entries
+
+std::string project_filename(_project* x);
+void project_remove_items(_project* x);
+void project_rename_dataspec(_project* x, dataspec* item, const char* name);
+void project_unwatch_dataspec(_project* x, dataspec* item);
+void project_moveitem_last(_dictionary* items, symbol* name);
+void project_itfn_updatepathids(_project* x); // all items, and patchers that are open
+void project_check_missing(_project* x);      // files may have come or gone
+std::vector<searchpathentry*> project_searchpath_entries(_project* x);
+void project_searchpath_remove(_project* x, searchpathentry* entry);
+void project_deserialize_searchpath_impl(_project* x, _dictionary* d);
+bool project_write_newpatcher(const char* name, t_pathid folder);
+
+// What patchers need: looked up soon, for one or for all (null).
+void project_find_dependencies(_project* x, symbol* name);
+void project_read_needs(_project* x, long milliseconds); // 0: all that is left
+void project_forget_dependent(_project* x, symbol* name);
+void project_set_showdependencies(_project* x, long on);
+
+// --- Life
+
+void project_notify(_project* x, symbol* sendername, symbol* message, void* sender, void* data);
+void project_filechanged(_project* x, const char* name, long path);
+void project_free_later(_project* x); // unless something of it is open then
+void* project_plugdevice(_project* x);
+symbol* project_devicename(void* patcher);
+long project_setfilewantsglobal(_project* x, symbol* name, long global);
+long project_filewantsglobal(_project* x, symbol* name);
+void project_savecoll(_project* x);
+
+// --- The window
+
+void project_view_update(_project* x); // soon
+void project_view_updatenow(_project* x);
+void project_take_viewrect(_project* x);
+void project_forget_window(_project* x);
+
+// In packages/windows.
+void project_vis(_project* x); // makes the window when there is none
+void project_unvis(_project* x);
+void project_resized(_project* x);
+void project_show_searchpaths(_project* x);
+void project_duplicate(_project* x); // asks for a name in the window

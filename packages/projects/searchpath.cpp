@@ -1,0 +1,589 @@
+// The folders that a project searches, and how its patchers find their files.
+#include "files/searchpath/searchpath.h"
+
+#include "files/types/filetags.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "packages/projects/messages.h"
+#include "zub/attr.h"
+#include "zub/fileformat.h"
+#include "zub/object.h"
+#include "zub/stringutil.h"
+#include "zub/sysmem.h"
+
+#include <algorithm>
+#include <cstring>
+#include <functional>
+
+void project_each_folder(t_pathid folder, const std::function<bool(t_pathid)>& visit) {
+    if (!visit(folder))
+        return;
+    for (const folderentry& each : list_folder(folder, true)) {
+        t_pathid inner = each.inner;
+        if (each.link && path_namesfolder(folder, each.name.c_str(), 1))
+            path_getpath(folder, each.name.c_str(), &inner);
+        if (inner && !project_folder_filtered_impl(nullptr, folder, each.name.c_str(), 0))
+            project_each_folder(inner, visit);
+    }
+}
+
+std::string full_pathname(t_pathid folder) {
+    char pathname[PATH_NAME_SIZE];
+    return folder && !path_topathname(folder, "", pathname) ? pathname : "";
+}
+
+// --- Entries
+
+static void free_entry(searchpathentry* entry) {
+    if (entry->properties)
+        object_free(entry->properties);
+    sysmem_freeptr(entry);
+}
+
+std::vector<searchpathentry*> project_searchpath_entries(_project* x) {
+    std::vector<searchpathentry*> all;
+    for (const linklistelem* e = x->searchpaths ? x->searchpaths->head : nullptr; e; e = e->next)
+        if (e->thing)
+            all.push_back((searchpathentry*)e->thing);
+    return all;
+}
+
+void project_searchpath_remove(_project* x, searchpathentry* entry) {
+    linklist_chuckobject(x->searchpaths, entry);
+    free_entry(entry);
+}
+
+long project_searchpath_validate(void*, const char* pathname, short* path, uint32_t* type) {
+    char name[PATH_NAME_SIZE] = "";
+    *path = 0;
+    *type = filetype("fold");
+    if (!pathname || !*pathname)
+        return KERR_GENERIC;
+    if (!path_frompathname(pathname, path, name) && *path < 0 && !*name)
+        return KERR_NONE;
+    *path = 0;
+    return path_namehasseparators(pathname, nullptr) || nameinpath(pathname, path) || *path >= 0
+               ? KERR_GENERIC
+               : KERR_NONE;
+}
+
+static bool is_placeholder(const char* pathname) {
+    return !pathname || !*pathname || !strcmp(pathname, "none") || !strcmp(pathname, "<none>");
+}
+
+long project_searchpath_doadd(_project* x, const char* pathname, long recursive, long index,
+                              long enabled, long includeincollective, symbol* label,
+                              _dictionary* properties) {
+    if (!x->searchpaths)
+        return KERR_GENERIC;
+    const bool placeholder = is_placeholder(pathname);
+    t_pathid path = 0;
+    uint32_t type = 0;
+    if (!placeholder && project_searchpath_validate(x, pathname, &path, &type) && !properties)
+        return KERR_GENERIC;
+    searchpathentry* entry = nullptr;
+    for (searchpathentry* each : project_searchpath_entries(x))
+        if (path && each->path == path)
+            entry = each;
+    if (entry) {
+        linklist_chuckobject(x->searchpaths, entry);
+        if (entry->properties)
+            object_free(entry->properties);
+    } else if (!(entry = (searchpathentry*)sysmem_newptr(sizeof(searchpathentry)))) {
+        return KERR_OUT_OF_MEMORY;
+    }
+    const bool self = path && path == project_getprojectfolder(x);
+    *entry = {
+        .project = x,
+        .pathname = placeholder ? "<none>"_sym : gensym(pathname),
+        .path = path,
+        .recursive = recursive || self,
+        .enabled = enabled || self,
+        .self = self,
+        .includeincollective = includeincollective && !self,
+        .label = label ? label : ps_,
+        .properties = !path && properties ? dictionary_clone(properties) : nullptr,
+    };
+    const long count = linklist_getsize(x->searchpaths);
+    if (self)
+        index = 0;
+    if (index < 0 || index >= count)
+        linklist_append(x->searchpaths, entry);
+    else
+        linklist_insertindex(x->searchpaths, entry, index);
+    return KERR_NONE;
+}
+
+void project_searchpath_removeself(_project* x) {
+    for (searchpathentry* each : project_searchpath_entries(x))
+        if (each->self)
+            project_searchpath_remove(x, each);
+}
+
+void project_searchpath_addself(_project* x) {
+    if (!project_has_path(x))
+        return;
+    const std::string pathname = full_pathname(x->path);
+    project_searchpath_removeself(x);
+    if (!pathname.empty())
+        project_searchpath_doadd(x, pathname.c_str(), 1, 0, 1, 0, nullptr, nullptr);
+}
+
+void project_searchpaths_free(_project* x) {
+    for (searchpathentry* each : project_searchpath_entries(x))
+        project_searchpath_remove(x, each);
+    if (x->searchpaths)
+        object_free(x->searchpaths);
+    x->searchpaths = nullptr;
+}
+
+// The folder that a saved entry names now, as a path name; empty when there is none.
+static std::string saved_folder(_project* x, _dictionary* d) {
+    if (project_is_frozendevice(x, nullptr))
+        return "";
+    const auto text = [&](symbol* key) {
+        char* const found = project_dictionary_getconformedstring(d, key);
+        const std::string copy = found ? found : "";
+        if (found)
+            sysmem_freeptr(found);
+        return copy;
+    };
+    char name[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    const std::string relative = text("projectrelativepath"_sym);
+    if (!relative.empty() && x->path && x->path != PROJECT_INPATCHER &&
+        !path_fromrelativepath(x->path, relative.c_str(), name, &folder, 0) && !*name)
+        return full_pathname(folder);
+    const std::string absolute =
+        text(dictionary_hasentry(d, "path"_sym) ? "path"_sym : "bootpath"_sym);
+    if (!absolute.empty() && !path_frompathname(absolute.c_str(), &folder, name) && !*name)
+        return full_pathname(folder);
+    return "";
+}
+
+void project_deserialize_searchpath_impl(_project* x, _dictionary* d) {
+    const auto flag = [&](symbol* key) {
+        long value = 0;
+        dictionary_getdeflong(d, key, &value, 0);
+        return value != 0;
+    };
+    symbol* label = ps_;
+    dictionary_getdefsym(d, "label"_sym, &label, ps_);
+    project_searchpath_doadd(x, saved_folder(x, d).c_str(), flag("recursive"_sym), -1,
+                             flag("enabled"_sym), flag("includeincollective"_sym), label, d);
+}
+
+// --- The index of their files
+
+void project_pathcache_free(_project* x) {
+    if (!x->pathcache)
+        return;
+    if (!x->nodatabase)
+        for (const searchpathentry* each : project_searchpath_entries(x))
+            if (each->path)
+                g_upcalls.zubdb_removefolder(each->path);
+    object_free(std::exchange(x->pathcache, nullptr));
+}
+
+// Its folder may have come back.
+static void resolve_again(_project* x, searchpathentry* entry) {
+    if (entry->path || !entry->properties)
+        return;
+    t_pathid path = 0;
+    uint32_t type = 0;
+    const std::string pathname = saved_folder(x, entry->properties);
+    if (project_searchpath_validate(x, pathname.c_str(), &path, &type))
+        return;
+    object_free(std::exchange(entry->properties, nullptr));
+    entry->pathname = gensym(pathname.c_str());
+    entry->path = path;
+}
+
+void project_pathcache_rebuild(_project* x) {
+    project_pathcache_free(x);
+    x->pathcache = pathcache_fast_new(101);
+    if (!x->pathcache)
+        return;
+    const InProject context(x);
+    const t_pathid own = x->path < 0 ? x->path : (t_pathid)0;
+    for (searchpathentry* entry : project_searchpath_entries(x)) {
+        resolve_again(x, entry);
+        if (!entry->enabled || !entry->path ||
+            (!entry->self && own && path_inpath(entry->path, own)))
+            continue;
+        // A folder that is there already was walked already: links may lead back.
+        project_each_folder(entry->path, [&](t_pathid folder) {
+            if (pathcache_fast_containsfolder(x->pathcache, folder) ||
+                pathcache_fast_addfolder(x->pathcache, folder))
+                return false;
+            if (!x->nodatabase)
+                g_upcalls.zubdb_addfolder(folder);
+            return entry->recursive;
+        });
+    }
+}
+
+// --- Finding
+
+long project_doresolvefile(_project* x, const char* name, short* path, long collectives) {
+    char found[PATH_NAME_SIZE];
+    uint32_t type = 0;
+    void* collective = nullptr;
+    *path = 0;
+    strncpy_zero(found, name, sizeof found);
+    if (collectives && project_is_frozendevice(x, &collective)) {
+        const auto volume = (t_pathid)object_attr_getlong(collective, "vol"_sym);
+        if (volume > 0 && !path_findfile(found, volume, path, &type, nullptr, 0, 0, 1) && *path)
+            return KERR_NONE;
+        *path = 0;
+    }
+    if (x->pathcache && !pathcache_fast_locatefile(x->pathcache, found, path, &type, nullptr, 0) &&
+        *path)
+        return KERR_NONE;
+    *path = 0;
+    if (!project_is_device(x))
+        return KERR_GENERIC;
+    const auto folder = (t_pathid)object_attr_getlong(x->devicepatcher, "vol"_sym);
+    strncpy_zero(found, name, sizeof found);
+    return folder && !path_resolvefile(found, folder, path) && *path ? KERR_NONE : KERR_GENERIC;
+}
+
+// Calls try_name with the name and each suffix that files of these types may have.
+template <class Try>
+static bool with_suffixes(const char* name, const uint32_t* types, short count, Try try_name) {
+    for (short i = 0; i < count; ++i) {
+        symbol* suffixes[64];
+        long n = std::size(suffixes);
+        fileformat_typetosuffix(types[i], suffixes, &n);
+        for (long k = 0; k < n; ++k)
+            if (fileformat_subok(suffixes[k]->name) &&
+                try_name((std::string(name) + suffixes[k]->name).c_str()))
+                return true;
+    }
+    return false;
+}
+
+static bool has_suffix_of(const char* name, const uint32_t* types, short count) {
+    char suffix[64];
+    fileformat_typesuffix(name, suffix, types, count);
+    return *suffix && fileformat_suffixtotype(suffix);
+}
+
+long project_docontainsfile(_project* x, char* name, short* path, const uint32_t* types,
+                            short count, dataspec** item, long collectives) {
+    *path = 0;
+    if (project_itemname_is_unique(x, name, item) &&
+        (!types || count <= 0 || has_suffix_of(name, types, count) ||
+         !with_suffixes(name, types, count, [&](const char* full) {
+             return !project_itemname_is_unique(x, full, item);
+         })))
+        return KERR_GENERIC;
+    dataspec* const found = *item;
+    strncpy_zero(name, found->name->name, PATH_NAME_SIZE);
+    if (found->folder) {
+        *path = found->folder->path;
+        return KERR_NONE;
+    }
+    if (!found->local) {
+        uint32_t type = 0;
+        return locatefile_extended_flags_internal(name, path, &type, nullptr, 0,
+                                                  LOCATE_NO_DEFAULT |
+                                                      (collectives ? 0 : LOCATE_NO_COLLECTIVES));
+    }
+    if (!found->path)
+        return project_doresolvefile(x, name, path, collectives);
+    if (!path_exists(found->path, name))
+        return KERR_GENERIC;
+    *path = found->path;
+    return KERR_NONE;
+}
+
+long project_resolvefile_extended(_project* x, char* name, short* path, const uint32_t* types,
+                                  short count) {
+    if (!types || count <= 0)
+        return KERR_GENERIC;
+    const auto try_name = [&](const char* candidate) {
+        if (project_doresolvefile(x, candidate, path, 1))
+            return false;
+        if (candidate != name)
+            strncpy_zero(name, candidate, PATH_NAME_SIZE);
+        return true;
+    };
+    if (!has_suffix_of(name, types, count))
+        return with_suffixes(name, types, count, try_name) ? KERR_NONE : KERR_GENERIC;
+    const std::string base(name, strrchr(name, '.') ? strrchr(name, '.') : name + strlen(name));
+    const std::string suffix = name + base.size();
+    for (const auto& [older, newer] : {std::pair(".pat", ".zubpat"), {".help", ".zubhelp"}})
+        if (suffix == older)
+            return try_name((base + newer).c_str()) || try_name((base + older).c_str())
+                       ? KERR_NONE
+                       : KERR_GENERIC;
+    return try_name(name) ? KERR_NONE : KERR_GENERIC;
+}
+
+long project_path_contains_project(short folder) {
+    return path_inprojectfolder_test(folder);
+}
+
+long project_locatefile_defaultsearchpath(char* name, short* path, uint32_t* type,
+                                          const uint32_t* types, short count) {
+    const t_pathid folder = path_getdefault();
+    if (!folder)
+        return KERR_GENERIC;
+    for (const long devices : {0, 1})
+        if (const t_pathid projects = project_getdefaultpotentialvol(devices);
+            projects && path_inpath(folder, projects))
+            return KERR_GENERIC;
+    char own[PATH_NAME_SIZE];
+    t_pathid parent = 0;
+    if (project_path_contains_project(folder) || path_getname(folder, own, &parent) ||
+        project_path_contains_project(parent))
+        return KERR_GENERIC;
+    return path_locatefile_defaultsearchpath(name, path, type, types, count);
+}
+
+static void take_type(const char* name, t_pathid path, uint32_t* type, const uint32_t* types,
+                      short count) {
+    *type = 0;
+    if (path != PROJECT_INPATCHER)
+        fileformat_filetype_foldertest(name, path, type, types, count, 1, 0);
+}
+
+static bool find(_project* x, char* name, short* path, uint32_t* type, const uint32_t* types,
+                 short count, long* local, long flags) {
+    const bool outside = local && !*local, collectives = !(flags & LOCATE_NO_COLLECTIVES);
+    const auto globally = [&] {
+        return !locatefile_extended_flags_internal(name, path, type, types, count,
+                                                   flags | LOCATE_NO_DEFAULT);
+    };
+    const auto tell = [&](long where) {
+        if (local)
+            *local = where;
+        return true;
+    };
+    const bool infolder = path_namehasseparators(name, nullptr);
+    if ((infolder || outside) && globally())
+        return true;
+    if (infolder) {
+        char last[PATH_NAME_SIZE];
+        path_lastname(name, last);
+        strncpy_zero(name, last, PATH_NAME_SIZE);
+    }
+
+    dataspec* item = nullptr;
+    if (!project_docontainsfile(x, name, path, types, count, &item, collectives) && *path &&
+        (!local || !collectives || item->local == !outside)) {
+        take_type(name, *path, type, types, count);
+        return tell(item->local);
+    }
+    if (types && count > 0 ? !project_resolvefile_extended(x, name, path, types, count)
+                           : !project_doresolvefile(x, name, path, collectives)) {
+        take_type(name, *path, type, types, count);
+        return tell(1);
+    }
+    if (!outside && globally())
+        return tell(0);
+    if (!project_locatefile_defaultsearchpath(name, path, type, types, count) &&
+        (collectives || *path < 0))
+        return tell(1);
+    return false;
+}
+
+long project_locatefile_flags(_project* x, char* name, short* path, uint32_t* type,
+                              const uint32_t* types, short count, long* local, long flags) {
+    if (!name || !*name)
+        return KERR_GENERIC;
+    const std::string before = name;
+    if (find(x, name, path, type, types, count, local, flags))
+        return KERR_NONE;
+    strncpy_zero(name, before.c_str(), PATH_NAME_SIZE);
+    if (local)
+        *local = 0;
+    return KERR_GENERIC;
+}
+
+long project_object_locatefile(void* x, char* name, short* path, uint32_t* type,
+                               const uint32_t* types, short count, long flags) {
+    return project_locatefile_flags((_project*)x, name, path, type, types, count, nullptr, flags);
+}
+
+long project_path_resolvefile_recursive(const char* name, short folder, short* path) {
+    if (!name || !path || !folder)
+        return KERR_GENERIC;
+    std::vector<t_pathid> seen;
+    *path = 0;
+    project_each_folder(folder, [&](t_pathid each) {
+        char found[PATH_NAME_SIZE];
+        strncpy_zero(found, name, sizeof found);
+        if (*path || std::find(seen.begin(), seen.end(), each) != seen.end())
+            return false;
+        seen.push_back(each);
+        if (path_exists(each, name) && !path_resolvefile(found, each, path) && *path)
+            return false;
+        *path = 0;
+        return true;
+    });
+    return *path ? KERR_NONE : KERR_GENERIC;
+}
+
+// --- The editor of search folders, which counts them from 1
+
+static searchpathentry* entry_of_slot(_project* x, long slot) {
+    return x->searchpaths && slot > 0
+               ? (searchpathentry*)linklist_getindex(x->searchpaths, slot - 1)
+               : nullptr;
+}
+
+static void searchpath_edited(_project* x) {
+    x->searchpathsdirty = 1;
+    project_changed(x);
+}
+
+void project_pathslot_getname(_project* x, long slot, symbol** name) {
+    if (!x->searchpaths)
+        return;
+    const searchpathentry* const entry = entry_of_slot(x, slot);
+    if (slot == 1)
+        *name = "project default"_sym;
+    else if (entry && *entry->label->name)
+        *name = entry->label;
+    else
+        *name = gensym(("project_searchpath_" + std::to_string(slot - 1)).c_str());
+}
+
+void project_pathslot_setname(_project* x, long slot, symbol* name) {
+    if (searchpathentry* const entry = entry_of_slot(x, slot)) {
+        entry->label = name ? name : ps_;
+        project_changed(x);
+    }
+}
+
+void project_pathslot_getpath(_project* x, long slot, symbol** path) {
+    const searchpathentry* const entry = entry_of_slot(x, slot);
+    *path = entry ? entry->pathname : ps_;
+}
+
+void project_pathslot_setpath(_project* x, long slot, symbol* name) {
+    const char* const pathname = name ? name->name : nullptr;
+    searchpathentry* const old = entry_of_slot(x, slot);
+    t_pathid path = 0;
+    uint32_t type = 0;
+    if (!is_placeholder(pathname) && project_searchpath_validate(x, pathname, &path, &type))
+        return; // the old folder stays
+    if (old && (old->self || (path && old->path == path)))
+        return;
+    searchpathentry before{};
+    before.enabled = true;
+    before.label = ps_;
+    if (old)
+        before = *old;
+    if (old)
+        project_searchpath_remove(x, old);
+    project_searchpath_doadd(x, pathname, before.recursive, slot - 1, before.enabled,
+                             before.includeincollective, before.label, nullptr);
+    searchpath_edited(x);
+}
+
+enum { SLOT_RECURSIVE = 1, SLOT_INCLUDE = 256 };
+
+void project_pathslot_getflags(_project* x, long slot, long* flags) {
+    const searchpathentry* const entry = entry_of_slot(x, slot);
+    const bool include = entry && entry->includeincollective && slot != 1;
+    *flags =
+        !entry ? 0
+               : (entry->recursive || include ? SLOT_RECURSIVE : 0) | (include ? SLOT_INCLUDE : 0);
+}
+
+void project_pathslot_setflags(_project* x, long slot, long flags) {
+    searchpathentry* const entry = entry_of_slot(x, slot);
+    if (!entry)
+        return;
+    entry->recursive = flags & SLOT_RECURSIVE || entry->self;
+    entry->includeincollective = flags & SLOT_INCLUDE && slot != 1;
+    searchpath_edited(x);
+}
+
+long project_pathslot_isfirst(_project*, long slot) {
+    return slot == 1;
+}
+
+long project_pathslot_getprefsize(_project* x) {
+    return x->searchpaths ? linklist_getsize(x->searchpaths) : 0;
+}
+
+void project_pathslot_addslot(_project* x, long slot, symbol* path, long flags, symbol* label) {
+    if (!x->searchpaths)
+        return;
+    project_searchpath_doadd(x, path ? path->name : nullptr, flags & SLOT_RECURSIVE, slot - 1, 1,
+                             slot != 1 && flags & SLOT_INCLUDE, label, nullptr);
+    searchpath_edited(x);
+}
+
+void project_pathslot_removeslot(_project* x, long slot) {
+    searchpathentry* const entry = entry_of_slot(x, slot);
+    if (!entry || entry->self)
+        return;
+    project_searchpath_remove(x, entry);
+    searchpath_edited(x);
+}
+
+// All folders that are searched, each once, in the order of the entries.
+template <class Wanted>
+static void gather(_project* x, std::vector<t_pathid>& folders, Wanted wanted) {
+    std::vector<bool> known(0x10000);
+    for (const t_pathid each : folders)
+        known[(uint16_t)each] = true;
+    for (const searchpathentry* entry : project_searchpath_entries(x))
+        if (entry->path && wanted(entry))
+            project_each_folder(entry->path, [&](t_pathid folder) {
+                if (known[(uint16_t)folder])
+                    return false;
+                known[(uint16_t)folder] = true;
+                folders.push_back(folder);
+                return entry->recursive;
+            });
+}
+
+sysmem_handle project_pathslot_listpaths(_project* x) {
+    if (!project_pathslot_getprefsize(x))
+        return nullptr;
+    std::vector<t_pathid> folders;
+    gather(x, folders, [](const searchpathentry*) { return true; });
+    std::string text;
+    for (const t_pathid folder : folders)
+        text += full_pathname(folder) + "\n";
+    const sysmem_handle handle = sysmem_newhandle((long)text.size() + 1);
+    if (handle)
+        memcpy(*handle, text.c_str(), text.size() + 1);
+    return handle;
+}
+
+long project_getsearchpath(_project* x, long* count, t_pathid** ids) {
+    if (!count || !ids)
+        return 0;
+    *count = 0;
+    *ids = nullptr;
+    std::vector<t_pathid> folders;
+    std::vector<bool> known(0x10000);
+    for (long i = 0; catref* category = project_getcategoryreference(x, i); ++i)
+        for (symbol* name : keys_of(project_category_to_dict(x, category))) {
+            dataspec* const item = item_at(project_category_to_dict(x, category), name);
+            char found[PATH_NAME_SIZE];
+            t_pathid path = 0;
+            long local = item ? item->local : 0;
+            if (item && !item->missing && item->path != PROJECT_INPATCHER &&
+                !project_locate_dataspec(x, item, found, &path, &local) && path &&
+                !known[(uint16_t)path]) {
+                known[(uint16_t)path] = true;
+                folders.push_back(path);
+            }
+        }
+    gather(x, folders, [](const searchpathentry* entry) { return entry->enabled; });
+    *ids = folders.empty() ? nullptr
+                           : (t_pathid*)sysmem_newptr((long)(folders.size() * sizeof(t_pathid)));
+    if (*ids) {
+        std::copy(folders.begin(), folders.end(), *ids);
+        *count = (long)folders.size();
+    }
+    return *count;
+}

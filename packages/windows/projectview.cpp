@@ -1,0 +1,174 @@
+#include "kernel/attributes/attributetable.h"
+#include "kernel/object/messagerow.h"
+#include "kernel/object/symbol_literal.h"
+#include "packages/project.h"
+#include "packages/windows/ProjectViewComponent.h"
+#include "view/givetoview.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/object.h"
+#include "zub/registry.h"
+
+static zubclass* s_class;
+double g_projectview_rowheight = 24;
+
+static ProjectViewComponent* component_of(_projectview* x) {
+    return x->component->getComponent();
+}
+
+static void refresh(_projectview* x) {
+    if (ProjectViewComponent* const component = component_of(x))
+        component->regenerateTree();
+    jbox_redraw(&x->box);
+}
+
+// --- Messages
+
+static void* notify(_projectview* x, symbol* name, symbol* message, void* sender, void* data) {
+    if (message == "free"_sym && sender == x->patcherview)
+        x->patcherview = nullptr;
+    return jbox_notify(&x->box, name, message, sender, data);
+}
+
+static void patcherview_vis(_projectview* x, void* view) {
+    object_attach_byptr_register(x, view, "nobox"_sym);
+    x->patcherview = (object*)view;
+}
+
+static void patcherview_invis(_projectview* x, void* view) {
+    object_detach_byptr(x, view);
+    x->patcherview = nullptr;
+}
+
+static void newpatcherview(_projectview* x, void* view) {
+    if (x->model)
+        *x->component =
+            give_to_view(view, x, std::make_unique<ProjectViewComponent>(x, view, x->model));
+}
+
+static void freepatcherview(_projectview*, void*) {
+}
+
+static void size(_projectview* x, double height) {
+    if (!(height >= 1))
+        return;
+    g_projectview_rowheight = height;
+    if (ProjectViewComponent* const component = component_of(x))
+        component->rowHeightChanged();
+    jbox_redraw(&x->box);
+}
+
+static void getname(_projectview* x, symbol** name) {
+    *name = x->name;
+}
+
+static void setname(_projectview* x, symbol* name) {
+    x->name = name;
+}
+
+static void getselection(_projectview* x, void** category, symbol** name) {
+    if (const ProjectViewComponent* const component = component_of(x))
+        component->getSelection(category, name);
+}
+
+static void restoreselection(_projectview* x, void* category, symbol* name) {
+    ProjectViewComponent* const component = component_of(x);
+    if (component && category && name && name != ps_)
+        component->restoreSelection(category, name);
+}
+
+static void deselect(_projectview* x) {
+    if (ProjectViewComponent* const component = component_of(x))
+        component->deselectSelection();
+}
+
+// --- Attributes
+
+static long set_filtertext(_projectview* x, void*, long count, atom* atoms) {
+    symbol* const given = count > 0 ? atom_getsym(atoms) : nullptr;
+    symbol* const text = given ? given : ps_;
+    if (text == x->filtertext)
+        return KERR_NONE;
+    x->filtertext = text;
+    if (ProjectViewComponent* const component = component_of(x))
+        component->regenerateTree();
+    return KERR_NONE;
+}
+
+// A number may be an address from an old caller, or anything at all out of a file.
+static long set_model(_projectview* x, void*, long count, atom* atoms) {
+    void* model = nullptr;
+    if (count > 0 && atoms->type == ATYPE_OBJ)
+        model = atom_getobj(atoms);
+    else if (count > 0 && atoms->type == ATYPE_LONG)
+        model = (void*)atom_getlong(atoms);
+    else
+        return KERR_GENERIC;
+    symbol *space = nullptr, *name = nullptr;
+    if (model && object_findregisteredbyptr(&space, &name, model))
+        return KERR_GENERIC;
+    x->model = (object*)model;
+    return KERR_NONE;
+}
+
+// --- Life
+
+static void* projectview_new(symbol*, long argc, atom* argv) {
+    auto* const x = (_projectview*)object_alloc(s_class);
+    if (!x)
+        return nullptr;
+    x->component = new juce::Component::SafePointer<ProjectViewComponent>;
+    x->name = x->dragrole = x->filtertext = ps_;
+    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, argc, argv)) {
+        object_free(x);
+        return nullptr;
+    }
+    x->box.firstin = &x->box.header;
+    attr_dictionary_process(x, object_dictionaryarg(argc, argv));
+    x->name = x->dragrole = x->filtertext = ps_;
+    jbox_ready(&x->box);
+    return x;
+}
+
+static void projectview_free(_projectview* x) {
+    if (x->patcherview)
+        object_detach_byptr(x, x->patcherview);
+    jbox_free(&x->box);
+    delete x->component;
+}
+
+void projectview_initclass() {
+    zubclass* const c = class_new("projectview", (method)projectview_new, (method)projectview_free,
+                                  sizeof(_projectview), nullptr, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, 0);
+    class_addrow(c, {.name = "filtertext",
+                     .type = "symbol",
+                     .offset = offsetof(_projectview, filtertext),
+                     .set = set_filtertext});
+    class_addrow(
+        c, {.name = "dragrole", .type = "symbol", .offset = offsetof(_projectview, dragrole)});
+    class_addrow(c, {.name = "model",
+                     .type = "object",
+                     .offset = offsetof(_projectview, model),
+                     .set = set_model,
+                     .marks = "invisible"});
+    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
+    const messagerow messages[] = {
+        {"notify", (method)notify},
+        {"patcherview_vis", (method)patcherview_vis},
+        {"patcherview_invis", (method)patcherview_invis},
+        {"newpatcherview", (method)newpatcherview},
+        {"freepatcherview", (method)freepatcherview},
+        {"size", (method)size, {ATYPE_FLOAT}},
+        {"refresh", (method)refresh},
+        {"getname", (method)getname},
+        {"setname", (method)setname},
+        {"getselection", (method)getselection},
+        {"restoreselection", (method)restoreselection},
+        {"deselect", (method)deselect},
+    };
+    class_addmessages(c, messages);
+    class_register("box"_sym, c);
+    s_class = c;
+}

@@ -1,0 +1,168 @@
+#include "kernel/checks.h"
+#include "kernel/object/symbol_literal.h"
+#include "parameters/hub.h"
+#include "parameters/mapping/parameter_map.h"
+#include "parameters/parameters.h"
+#include "patcher/editing/stateedits.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/dictionary.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/post.h"
+
+#include <algorithm>
+#include <functional>
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+// Calls use(key) for each key of a dictionary that use() doesn't change.
+static void each_key(_dictionary* d, const std::function<void(symbol*)>& use) {
+    long count = 0;
+    symbol** keys = nullptr;
+    if (!d || dictionary_getkeys_ordered(d, &count, &keys))
+        return;
+    for (long i = 0; i < count; ++i)
+        use(keys[i]);
+    if (keys)
+        dictionary_freekeys(d, count, keys);
+}
+
+static _dictionary* dictionary_at(_dictionary* d, symbol* key) {
+    void* found = nullptr;
+    return d && !dictionary_getdictionary(d, key, &found) ? (_dictionary*)found : nullptr;
+}
+
+static std::set<std::string> box_ids(_dictionary* d) {
+    std::set<std::string> ids;
+    long count = 0;
+    atom* atoms = nullptr;
+    if (!dictionary_getatoms(d, "boxes"_sym, &count, &atoms))
+        for (long i = 0; i < count; ++i) {
+            _dictionary* const box =
+                atomisdictionary(atoms + i)
+                    ? dictionary_at((_dictionary*)atoms[i].value.as_obj, "box"_sym)
+                    : nullptr;
+            if (symbol* id = nullptr; box && !dictionary_getsym(box, "id"_sym, &id))
+                ids.insert(id->name);
+        }
+    return ids;
+}
+
+namespace {
+class Pasting {
+public:
+    Pasting(_jpatcher* in, _jpatcher* holder, _dictionary* d)
+        : patcher(in), hub((param_hub*)parameter_get_hub_for_patcher(holder, 1)), ids(box_ids(d)) {
+        if (patcher != holder)
+            start = std::string(object_parameter_boxpath(jpatcher_get_box(patcher))->name) + "::";
+    }
+
+    // "obj-3::obj-8" begins with the id of a box that is pasted. Null for any other.
+    symbol* new_path(const symbol* path) const {
+        const std::string old = path->name;
+        const size_t end = std::min(old.find("::"), old.find('.'));
+        const std::string id = old.substr(0, end);
+        if (!ids.contains(id))
+            return nullptr;
+        const symbol* const given = jpatcher_getnamechange(patcher, gensym(id.c_str()));
+        return gensym((start + given->name + old.substr(id.size())).c_str());
+    }
+
+    symbol* new_name(symbol* name) {
+        const std::string whole = name->name, base = whole.substr(0, whole.find('['));
+        symbol* chosen = name;
+        for (long i = 1; is_taken(chosen); ++i)
+            chosen = gensym((base + "[" + std::to_string(i) + "]").c_str());
+        taken.insert(chosen);
+        return names[name] = chosen;
+    }
+
+    _jpatcher* const patcher;
+    param_hub* const hub;
+    std::map<symbol*, symbol*> names; // of parameters: old and new
+
+private:
+    bool is_taken(symbol* name) const {
+        void* holder = nullptr;
+        return taken.contains(name) ||
+               (hub->data->names && !hashtab_lookup(hub->data->names, name, &holder) && holder);
+    }
+
+    const std::set<std::string> ids;
+    std::string start; // of all paths
+    std::set<symbol*> taken;
+};
+} // namespace
+
+// The hub keeps them for the boxes that are about to come.
+static void paste_names(Pasting& pasting, _dictionary* saved) {
+    _dictionary*& cached = pasting.hub->data->cached;
+    if (!cached)
+        cached = dictionary_new();
+    const bool inherited = dictionary_hasentry(saved, param_sym(inherited_shortname));
+    each_key(saved, [&](symbol* key) {
+        symbol* const path = pasting.new_path(key);
+        long count = 0;
+        atom* atoms = nullptr;
+        if (!path || dictionary_getatoms(saved, key, &count, &atoms) || count < 3)
+            return;
+        std::vector<atom> identity(atoms, atoms + 3);
+        atom_setsym(&identity[0], pasting.new_name(atom_getsym(atoms)));
+        if (inherited)
+            atom_setsym(&identity[1], ps_);
+        dictionary_appendatoms(cached, path, 3, identity.data());
+    });
+    _dictionary* const overrides = dictionary_at(saved, param_sym(parameter_overrides));
+    each_key(overrides, [&](symbol* key) {
+        symbol* const path = pasting.new_path(key);
+        _dictionary* const one = path ? dictionary_at(overrides, key) : nullptr;
+        if (!one)
+            return;
+        _dictionary* all = dictionary_at(cached, param_sym(parameter_overrides));
+        if (!all)
+            add_record(cached, param_sym(parameter_overrides), all = new_record());
+        add_record(all, path, dictionary_clone(one));
+    });
+}
+
+static void paste_mappings(const Pasting& pasting, _dictionary* all) {
+    void* const controller = jpatcher_get_controller(pasting.patcher);
+    const bool undoable = controller && jpatchercontroller_insidetransaction(controller);
+    each_key(all, [&](symbol* type) {
+        _dictionary* const oftype = dictionary_at(all, type);
+        each_key(oftype, [&](symbol* name) {
+            const auto now = pasting.names.find(name);
+            _dictionary* const form = dictionary_at(oftype, name);
+            _parameter_mapinfo m;
+            if (!form || now == pasting.names.end() ||
+                parameter_mapinfo_fromdictionary(&m, type, now->second, form))
+                return;
+            _dictionary* const full = parameter_mapinfo_todictionary(&m, 1);
+            if (undoable)
+                jpatchercontroller_mapping_create(controller, full, 1);
+            else
+                parameter_map_docreate_direct(pasting.patcher, full);
+            object_free(full);
+        });
+    });
+}
+
+void parameter_pastefromdictionary(void* patcher, _dictionary* d) {
+    main_thread_only();
+    _jpatcher* const holder = jpatcher_get_hubholder(patcher);
+    _dictionary* const saved = dictionary_at(d, param_sym(parameters));
+    _dictionary* const copy =
+        holder && saved && (patcher == holder || jpatcher_get_box(patcher))
+            ? dictionary_clone(saved)
+            : nullptr;
+    if (!copy)
+        return;
+    replace_placeholders(copy, patcher);
+    Pasting pasting((_jpatcher*)patcher, holder, d);
+    if (pasting.hub && pasting.hub->data) {
+        paste_names(pasting, copy);
+        paste_mappings(pasting, dictionary_at(d, "parameter_map"_sym));
+    }
+    object_free(copy);
+}

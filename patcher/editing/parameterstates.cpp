@@ -1,0 +1,163 @@
+#include "patcher/editing/parameterstates.h"
+
+#include "kernel/attributes/attributevalue.h"
+#include "kernel/containers/atomlist.h"
+#include "kernel/object/symbol_literal.h"
+#include "parameters/classes.h"
+#include "parameters/parameters.h"
+#include "parameters/record.h"
+#include "patcher/boxes/box.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <utility>
+
+// What is recorded: "setparameter" object, settings, attributes. The object is a moniker, or a path
+// when it lies in a subpatcher.
+
+static _jbox* box_of(void* object) {
+    void* box = nullptr;
+    object_obex_lookup(object, "#B"_sym, &box);
+    return (_jbox*)box;
+}
+
+bool changes_parameter(void* object, symbol* name) {
+    return name == "parameter_enable"_sym || !strncmp(name->name, "_parameter_", 11) ||
+           (object_parameter_is_parameter(object) && name == object_parameter_watchedattr(object));
+}
+
+namespace {
+struct free_dictionary {
+    void operator()(_dictionary* d) const { object_free(d); }
+};
+using Record = std::unique_ptr<_dictionary, free_dictionary>;
+} // namespace
+
+struct KeptParameters::state {
+    atom object; // as it is recorded
+    Record address;
+    Record settings;
+    std::map<symbol*, std::vector<atom>> attributes;
+    symbol* name; // of the box
+};
+
+static void* find_object(const jpatchercontroller* x, const atom* a) {
+    return a->type == ATYPE_SYM ? (void*)jpatcher_resolveobj_boxpath(x->patcher, a->value.as_sym)
+                                : object_from_atom(x, a);
+}
+
+static void read(void* object, KeptParameters::state& state) {
+    state.settings.reset(parameter_getstate(object));
+    _jbox* const box = box_of(object);
+    state.name = box ? box->varname : ps_;
+    state.attributes.clear();
+    for (symbol* name : saved_attributes((zubclass*)object_class(object))) {
+        const AttributeValue value(object, name);
+        if (name != "varname"_sym && std::none_of(value.atoms, value.atoms + value.count,
+                                                  [](const atom& a) { return a.type == ATYPE_OBJ; }))
+            state.attributes[name].assign(value.atoms, value.atoms + value.count);
+    }
+}
+
+KeptParameters::KeptParameters(jpatchercontroller* x, long count, const atom* objects)
+    : controller(x) {
+    for (long i = 0; x->command && i < count; ++i) {
+        void* const object = object_from_atom(x, objects + i);
+        const _jbox* const box = object ? box_of(object) : nullptr;
+        if (!box)
+            continue;
+        auto kept = std::make_unique<state>();
+        if ((_jpatcher*)box->patcher == x->patcher) {
+            kept->address.reset(jpatcher_monikerforobject(x->patcher, object));
+            atom_setobj(&kept->object, kept->address.get());
+        } else {
+            atom_setsym(&kept->object, object_parameter_boxpath(object));
+        }
+        read(object, *kept);
+        before.push_back(std::move(kept));
+    }
+}
+
+static Arguments describe(const KeptParameters::state& state, const std::vector<symbol*>& names) {
+    _dictionary* const attributes = dictionary_new();
+    for (symbol* name : names)
+        if (const auto value = state.attributes.find(name); value != state.attributes.end())
+            dictionary_appendatoms(attributes, name, (long)value->second.size(),
+                                   (atom*)value->second.data());
+    dictionary_appendsym(attributes, "varname"_sym, state.name);
+    Arguments arguments;
+    if (state.object.type == ATYPE_SYM)
+        arguments.add(state.object.value.as_sym);
+    else
+        arguments.add_owned(dictionary_clone(state.address.get()));
+    return std::move(
+        arguments.add_owned(dictionary_clone(state.settings.get())).add_owned(attributes));
+}
+
+// Unless the new range cuts it, the value is no part of the edit.
+static void forget_same_value(_dictionary* before, _dictionary* now) {
+    symbol* const value = param_sym(parameter_maxval);
+    double a = 0, b = 0;
+    if (dictionary_getfloat(before, value, &a) || dictionary_getfloat(now, value, &b) || a == b)
+        for (_dictionary* const d : {before, now})
+            if (dictionary_hasentry(d, value))
+                dictionary_deleteentry(d, value);
+}
+
+KeptParameters::~KeptParameters() {
+    for (const auto& old : before) {
+        void* const object = find_object(controller, &old->object);
+        if (!object)
+            continue;
+        state now;
+        now.object = old->object;
+        now.address.reset(old->address ? dictionary_clone(old->address.get()) : nullptr);
+        read(object, now);
+        std::vector<symbol*> changed;
+        for (const auto& [name, value] : now.attributes)
+            if (const auto& was = old->attributes[name];
+                !std::equal(value.begin(), value.end(), was.begin(), was.end(),
+                            [](const atom& a, const atom& b) { return atom_equal(&a, &b) != 0; }))
+                changed.push_back(name);
+        forget_same_value(old->settings.get(), now.settings.get());
+        append_undo(controller, "setparameter"_sym, describe(*old, changed));
+        append_do(controller, "setparameter"_sym, describe(now, changed));
+    }
+}
+
+static long setparameter(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    if (count < 3 || !atomisdictionary(atoms + 1) || !atomisdictionary(atoms + 2))
+        return KERR_GENERIC;
+    void* const object = find_object(x, atoms);
+    if (!object)
+        return KERR_GENERIC;
+    select_touched(x, object);
+    auto* const attributes = (_dictionary*)atoms[2].value.as_obj;
+    long keycount = 0;
+    symbol** keys = nullptr;
+    dictionary_getkeys_ordered(attributes, &keycount, &keys);
+    const std::vector<symbol*> names(keys, keys + keycount);
+    if (keys)
+        dictionary_freekeys(attributes, keycount, keys);
+    for (symbol* name : names) {
+        long size = 0;
+        atom* values = nullptr;
+        if (name != "varname"_sym && !dictionary_getatoms_ext(attributes, name, 0, &size, &values))
+            object_attr_setvalueof(object, name, size, values);
+    }
+    parameter_setstate(object, (_dictionary*)atoms[1].value.as_obj);
+    symbol* name = ps_;
+    _jbox* const box = box_of(object);
+    if (box && !dictionary_getsym(attributes, "varname"_sym, &name) && name != box->varname)
+        jbox_set_varname(box, name);
+    return KERR_NONE;
+}
+
+const editmessage parameter_edits[] = {{"setparameter", setparameter}, {}};

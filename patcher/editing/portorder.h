@@ -1,0 +1,21 @@
+// Two orders that follow the places of boxes, when a transaction began: that of the ports which the
+// patcher's inlet and outlet boxes make on the box around it, and that in which outlets send. Among
+// boxes at one place they depend on the way there.
+#pragma once
+
+#include "patcher/boxes/box.h"
+#include "patcher/editing/controller.h"
+
+#include <map>
+
+class KeptPorts {
+public:
+    explicit KeptPorts(const jpatchercontroller* x);
+    void record(jpatchercontroller* x) const; // in the open transaction
+
+    using sender = std::pair<symbol*, long>; // the id of a box, and one of its outlets
+
+private:
+    std::vector<symbol*> before[2]; // of inlets, of outlets
+    std::map<sender, sendorder> sending;
+};

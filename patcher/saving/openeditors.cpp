@@ -1,0 +1,183 @@
+#include "patcher/saving/openeditors.h"
+
+#include "kernel/checks.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jbox.h"
+#include "zub/jpatcher.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/path.h"
+#include "zub/qelem.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <functional>
+#include <vector>
+
+using Visitor = std::function<bool(object* editor)>; // true ends the walk
+
+static long visit(object* shown, const Visitor* visitor, void*) {
+    return object_classname(shown) == "jed"_sym && (*visitor)(shown);
+}
+
+static void each_editor(const Visitor& visitor) {
+    zubclass* const windows = class_getifloaded("nobox"_sym, "jwind"_sym);
+    const method iterate = windows ? class_method(windows, "iterate"_sym) : nullptr;
+    if (iterate && iterate != (method)method_false)
+        iterate(nullptr, (void*)visit, &visitor);
+}
+
+static object* owner_of(object* editor) {
+    return (object*)object_method(editor, "getowner"_sym);
+}
+
+// The box of the object whose text it is; null for files.
+static _jbox* box_of(object* editor) {
+    object* const owner = owner_of(editor);
+    void* box = nullptr;
+    return owner && !object_obex_lookup(owner, "#B"_sym, &box) ? (_jbox*)box : nullptr;
+}
+
+// Lists and copies that are only shown belong to nobody.
+static bool has_edits(object* editor) {
+    return object_attr_getchar(editor, "dirty"_sym) &&
+           (box_of(editor) || !object_attr_getchar(editor, "scratch"_sym));
+}
+
+long openeditors_count() {
+    main_thread_only();
+    long count = 0;
+    each_editor([&](object* editor) {
+        count += has_edits(editor);
+        return false;
+    });
+    return count;
+}
+
+static void append_name(object* editor, _dictionary* record, symbol* attribute) {
+    symbol* const name = object_attr_getsym(editor, attribute);
+    if (name && *name->name)
+        dictionary_appendsym(record, attribute, name);
+}
+
+long openeditors_append(_jpatcher* document, _dictionary* d) {
+    main_thread_only();
+    std::vector<atom> records;
+    each_editor([&](object* editor) {
+        const _jbox* const box = box_of(editor);
+        _jpatcher* const around = box ? (_jpatcher*)box->patcher : nullptr;
+        if (!has_edits(editor) || (around ? jpatcher_get_toppatcher(around) : nullptr) != document)
+            return false;
+        char* text = nullptr;
+        object_method(editor, "gettext"_sym, &text);
+        _dictionary* const record = text ? new_record() : nullptr;
+        if (record) {
+            if (box) {
+                dictionary_appendsym(record, "in"_sym, jpatcher_get_boxpath(around));
+                dictionary_appendsym(record, "box"_sym, box->id);
+            } else {
+                append_name(editor, record, "filepath"_sym);
+                append_name(editor, record, "title"_sym);
+            }
+            dictionary_appendstring(record, "text"_sym, text);
+            atom_setobj(&records.emplace_back(), record);
+        }
+        if (text)
+            sysmem_freeptr(text);
+        return false;
+    });
+    const auto count = (long)records.size();
+    if (count)
+        add_records(d, "texts"_sym, count, records.data());
+    return count;
+}
+
+// --- Bringing back
+
+// In the place of what the editor shows, which undo brings back.
+static void type(object* editor, const char* text) {
+    object_method_typed(editor, "selectall"_sym, 0, nullptr, nullptr);
+    object_method(editor, "inserttext"_sym, text, "utf-8"_sym);
+    object_attr_setchar(editor, "visible"_sym, 1);
+}
+
+static object* editor_where(const std::function<bool(object* editor)>& test) {
+    object* found = nullptr;
+    each_editor([&](object* editor) {
+        if (test(editor))
+            found = editor;
+        return found != nullptr;
+    });
+    return found;
+}
+
+static void type_for_object(object* owner, symbol*, long, atom* text) {
+    if (object* const editor = editor_where([=](object* each) { return owner_of(each) == owner; }))
+        type(editor, atom_getsym(text)->name);
+}
+
+static void type_for_file(const char* place, const char* title, const char* text) {
+    t_pathid folder = 0;
+    char name[PATH_NAME_SIZE] = "";
+    object* editor = nullptr;
+    if (*place && !path_frompathname(place, &folder, name) && path_exists(folder, name) &&
+        !g_upcalls.jed_openfile(name, folder))
+        editor = editor_where([=](object* each) {
+            return object_attr_getsym(each, "filepath"_sym) == gensym(place);
+        });
+    if (!editor && (editor = (object*)object_new("nobox"_sym, "jed"_sym, nullptr, 1L)))
+        object_attr_setsym(editor, "title"_sym, gensym(title));
+    if (editor)
+        type(editor, text);
+}
+
+static void* object_at(_jpatcher* document, symbol* path, symbol* id) {
+    struct Search {
+        symbol *path, *id;
+        _jbox* found;
+    } search{path, id, nullptr};
+    const auto look = +[](_jpatcher* x, Search* s) -> long {
+        if (!s->found && jpatcher_get_boxpath(x) == s->path)
+            s->found = jpatcher_getboxfromid(x, s->id);
+        return 0;
+    };
+    jpatcher_traverse(document, (method)look, &search, nullptr);
+    return search.found ? jbox_get_object(search.found) : nullptr;
+}
+
+void openeditors_restore(_jpatcher* document, _dictionary* d) {
+    main_thread_only();
+    long count = 0;
+    atom* records = nullptr;
+    dictionary_getatoms(d, "texts"_sym, &count, &records);
+    for (long i = 0; i < count; ++i) {
+        if (!atomisdictionary(records + i))
+            continue;
+        auto* const record = (_dictionary*)records[i].value.as_obj;
+        const char *text = "", *place = "", *title = "";
+        symbol *path = ps_, *id = ps_;
+        dictionary_getdefstring(record, "text"_sym, &text, "");
+        dictionary_getdefstring(record, "filepath"_sym, &place, "");
+        dictionary_getdefstring(record, "title"_sym, &title, "");
+        dictionary_getsym(record, "in"_sym, &path);
+        dictionary_getsym(record, "box"_sym, &id);
+        void* const owner = document ? object_at(document, path, id) : nullptr;
+        if (!owner) {
+            type_for_file(place, title, text);
+            continue;
+        }
+        object_method(owner, "dblclick"_sym); // some open their editors later
+        atom copy;
+        atom_setsym(&copy, gensym(text));
+        defer_low(owner, (method)type_for_object, nullptr, 1, &copy);
+    }
+}

@@ -1,0 +1,12 @@
+// What is being typed in text editor windows, for the list of open patchers (see rescue.h): after a
+// crash it stands in an open editor again, and has yet to be saved. Main thread.
+#pragma once
+
+struct _dictionary;
+struct _jpatcher;
+
+long openeditors_count();
+// Adds the texts of objects in the document, or with null those of files, as "texts". How many.
+long openeditors_append(_jpatcher* document, _dictionary* d);
+// Opens editors for them, a little later.
+void openeditors_restore(_jpatcher* document, _dictionary* d);

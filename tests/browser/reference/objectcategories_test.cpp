@@ -1,0 +1,84 @@
+#include "browser/reference/objectcategories.h"
+#include "files/searchpath/searchpath.h"
+#include "kernel/object/symbol_literal.h"
+#include "tests/support/folder.h"
+#include "zub/dictionary.h"
+#include "zub/object.h"
+#include "zub/symbol.h"
+
+namespace {
+class ObjectCategories : public FolderTest {
+protected:
+    void SetUp() override {
+        FolderTest::SetUp();
+        before = path_getsupportpath();
+        path_setsupportpath(id("support"));
+        write("support/interfaces/obj-qlookup.json", R"({
+            "zap": {"category": ["Time", "Unlisted", "Never"], "digest": "Stops"},
+            "Beep": {"category": ["Time", "Audio"], "digest": "Sounds"},
+            "face": {"palette": {"category": ["Audio", "Basic"]}, "category": ["Never"]},
+            "bare": {"digest": "In no category"},
+            "odd": {"category": ["", 5, "Time"]}})");
+        ASSERT_EQ(objdata_load(), 0);
+    }
+    void TearDown() override {
+        path_setsupportpath(before);
+        FolderTest::TearDown();
+    }
+
+    static std::string listing(const objcategories& all) {
+        std::string text;
+        for (const objcategory& category : all) {
+            text += std::string(category.name->name) + ":";
+            for (const auto& entry : category.entries) {
+                symbol* name = nullptr;
+                dictionary_getsym(entry.get(), "name"_sym, &name);
+                text += std::string(" ") + name->name;
+            }
+            text += "\n";
+        }
+        return text;
+    }
+
+    t_pathid before = 0;
+};
+} // namespace
+
+TEST_F(ObjectCategories, TellWhatObjectsDo) {
+    EXPECT_STREQ(objdata_getdigest("Beep"_sym), "Sounds");
+    EXPECT_EQ(objdata_getdigest("odd"_sym), nullptr);
+    EXPECT_EQ(objdata_getdigest("unknown"_sym), nullptr);
+    EXPECT_EQ(objdata_islisted("Beep"_sym), 1);
+    EXPECT_EQ(objdata_islisted("zap"_sym), 0);
+    EXPECT_EQ(objdata_islisted("unknown"_sym), -1);
+}
+
+TEST_F(ObjectCategories, FileObjectsUpToWhereTheyAreUnlisted) {
+    const struct {
+        symbol *name, *category;
+        long member;
+    } cases[] = {{"zap"_sym, "Time"_sym, 1},   {"zap"_sym, "Never"_sym, 0},
+                 {"face"_sym, "Basic"_sym, 1}, {"face"_sym, "Never"_sym, 0},
+                 {"odd"_sym, "Time"_sym, 1},   {"bare"_sym, "Time"_sym, 0},
+                 {"Beep"_sym, "Audio"_sym, 1}, {"nobody"_sym, "Time"_sym, 0}};
+    for (const auto& c : cases)
+        EXPECT_EQ(objdata_ismemberofcategory(c.name, c.category), c.member)
+            << c.name->name << " " << c.category->name;
+    objdata_addobjecttocategory("bare"_sym, "Time"_sym);
+    objdata_addobjecttocategory("bare"_sym, "Nowhere"_sym);
+    EXPECT_EQ(objdata_ismemberofcategory("bare"_sym, "Time"_sym), 1);
+    EXPECT_EQ(objdata_ismemberofcategory("bare"_sym, "Nowhere"_sym), 0);
+}
+
+TEST_F(ObjectCategories, ListWhatPassesAFilterWithBasicsFirst) {
+    long flagsofface = 0;
+    const objcategories all = objdata_performfilter(
+        [&](symbol* name, const char*, long flags, symbol*) {
+            if (name == "face"_sym)
+                flagsofface = flags;
+            return name != "odd"_sym;
+        },
+        0, 0, nullptr);
+    EXPECT_EQ(listing(all), "Basic: face\nAudio: Beep face\nNever: zap\nTime: Beep zap\n");
+    EXPECT_EQ(flagsofface, 9); // it has a picture, and sounds
+}

@@ -1,0 +1,337 @@
+#include "files/types/filetags.h"
+#include "kernel/object/symbol_literal.h"
+#include "packages/projects/messages.h"
+#include "tests/packages/projects/projecttest.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/dictionary.h"
+#include "zub/object_attr.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+
+namespace fs = std::filesystem;
+
+using Projects = ProjectTest;
+
+static std::string names_in(_project* x, long category) {
+    std::string names;
+    for (symbol* each :
+         keys_of(project_category_to_dict(x, project_getcategoryreference(x, category))))
+        names += std::string(each->name) + " ";
+    return names;
+}
+
+TEST_F(Projects, SortFilesByKind) {
+    const struct {
+        const char *kind, *category;
+    } cases[] = {{"patcher", "patchers"}, {"audiofile", "media"}, {"object", "externals"},
+                 {"json", "data"},        {"folder", "other"},    {"lua", "code"}};
+    for (const auto& c : cases)
+        EXPECT_STREQ(project_category_forkind(gensym(c.kind))->name->name, c.category) << c.kind;
+}
+
+TEST_F(Projects, BringFilesIntoTheFoldersOfTheirCategories) {
+    write("song/kick.wav", "kick");
+    write("song/takes/verse.wav", "verse");
+    write("song/takes/notes.txt", "notes");
+    write("song/takes/kept/.zubignore", "");
+    write("song/takes/kept/left.wav", "left");
+    _project* const x = open();
+    ASSERT_TRUE(x);
+    EXPECT_EQ(listing("song"), "data data/notes.txt media media/kick.wav media/verse.wav "
+                               "song.zubproj takes takes/kept takes/kept/.zubignore "
+                               "takes/kept/left.wav");
+    // A second one of that name goes aside, an identical one goes.
+    write("song/kick.wav", "another kick");
+    write("song/verse.wav", "verse");
+    posted();
+    project_organize(x, 1);
+    EXPECT_EQ(read("song/media/kick.wav"), "kick");
+    EXPECT_FALSE(fs::exists(folder / "song/verse.wav"));
+    const std::string all = listing("song/duplicates");
+    EXPECT_NE(all.find("/kick.wav"), std::string::npos) << all;
+    EXPECT_NE(posted().find("Merged to media."), std::string::npos);
+}
+
+TEST_F(Projects, KeepWhatTheyHoldOverTime) {
+    write("loops/beat.wav", "beat");
+    write("song/patchers/a.zubpat", R"({"patcher": {}})");
+    write("song/media/kick.wav", "kick");
+    _project* x = open();
+    ASSERT_TRUE(x);
+    EXPECT_EQ(project_add_file(x, "kick.wav", id("song/media"), nullptr, nullptr), 1);
+    EXPECT_EQ(project_add_file(x, "kick.wav", id("song/media"), nullptr, nullptr), 0);
+    EXPECT_EQ(project_add_file(x, "beat.wav", id("loops"), "kick.wav"_sym, nullptr), 1);
+    EXPECT_EQ(project_add_file(x, "a.zubpat", id("song/patchers"), nullptr, nullptr), 1);
+    EXPECT_TRUE(item(x, "a.zubpat")->toplevel);
+    item(x, "a.zubpat")->toplevel = false;
+    object_attr_setlong(x, "sortmode"_sym, 2);
+    object_attr_setsym(x, "browsertext"_sym, "Blue"_sym);
+    project_pathslot_addslot(x, 2, gensym(full_pathname(id("loops")).c_str()), 1, "loops"_sym);
+    object_free(x);
+
+    x = open("");
+    ASSERT_TRUE(x);
+    EXPECT_EQ(names_in(x, 1), "beat.wav kick.wav ");
+    EXPECT_EQ(located(x, "beat.wav"), "loops/beat.wav");
+    EXPECT_EQ(x->sortmode, 2);
+    EXPECT_EQ(x->browsertext, "Blue"_sym);
+    EXPECT_EQ(project_pathslot_getprefsize(x), 2);
+    EXPECT_EQ(x->readonly, 0);
+    EXPECT_EQ(open(""), x); // the same one
+}
+
+TEST_F(Projects, NeverWriteOverAFileThatTheyCouldNotRead) {
+    _project* const x = open(R"({"name": "song", "contents")");
+    ASSERT_TRUE(x);
+    EXPECT_NE(posted(), "");
+    object_attr_setlong(x, "sortmode"_sym, 1);
+    object_free(x);
+    EXPECT_EQ(read("song/song.zubproj"), R"({"name": "song", "contents")");
+}
+
+TEST_F(Projects, ReadOnAfterEachWarning) {
+    write("song/media/kick.wav", "kick");
+    _project* const x = open(R"({"name": "old", "version": 2, "readonly": 0, "contents": {
+        "nonsense": {"kick.wav": {"kind": "audiofile", "local": 1}},
+        "media": {"../../evil.wav": {"kind": "audiofile"}, "gone.wav": {"kind": "audiofile"}}}})");
+    ASSERT_TRUE(x);
+    const std::string lines = posted();
+    for (const char* each :
+         {"project 'old' has been renamed to 'song'", "created with a newer version of Zub",
+          "invalid category nonsense in project song", "can't be the name of a file"})
+        EXPECT_NE(lines.find(each), std::string::npos) << each << " in\n" << lines;
+    EXPECT_EQ(names_in(x, 1), "kick.wav gone.wav ");
+    EXPECT_TRUE(item(x, "gone.wav")->missing);
+    EXPECT_FALSE(item(x, "KICK.wav")->missing);
+}
+
+TEST_F(Projects, FindFilesInsideFirstUnlessTheyAreWantedFromOutside) {
+    write("song/media/kick.wav", "inside");
+    write("song/media/own.wav", "inside");
+    write("song/patchers/synth.zubpat", "{}");
+    write("search/kick.wav", "outside");
+    write("search/only.wav", "outside");
+    pathcache_fast_addfolder(path_getcache(), id("search"));
+    _project* const x = open();
+    ASSERT_TRUE(x);
+    EXPECT_EQ(located(x, "kick.wav"), "song/media/kick.wav");
+    EXPECT_EQ(located(x, "kick.wav", 1), "song/media/kick.wav inside");
+    EXPECT_EQ(located(x, "kick.wav", 0), "search/kick.wav outside");
+    EXPECT_EQ(located(x, "own.wav", 0), "song/media/own.wav inside");
+    EXPECT_EQ(located(x, "only.wav", 1), "search/only.wav outside");
+    EXPECT_EQ(located(x, "sounds/own.wav"), "song/media/own.wav");
+    EXPECT_EQ(located(x, "synth", 1, filetype("JSON")), "song/patchers/synth.zubpat inside");
+    EXPECT_EQ(located(x, "synth.pat", 1, fileformat_suffixtotype(".pat")),
+              "song/patchers/synth.zubpat inside");
+    EXPECT_EQ(located(x, "nothing.wav"), "-");
+    // An item that wants the other one gets it.
+    project_add_file(x, "kick.wav", id("song/media"), nullptr, nullptr);
+    item(x, "kick.wav")->local = false;
+    project_unwatch_dataspec(x, item(x, "kick.wav"));
+    EXPECT_EQ(located(x, "kick.wav"), "search/kick.wav");
+    pathcache_fast_removefolder(path_getcache(), id("search"));
+}
+
+TEST_F(Projects, UseASearchFolderAgainThatComesBack) {
+    write("disk/loop.wav", "loop");
+    _project* x = open();
+    ASSERT_TRUE(x);
+    project_pathslot_addslot(x, 2, gensym(full_pathname(id("disk")).c_str()), 1, "Disk"_sym);
+    project_pathcache_rebuild(x);
+    EXPECT_EQ(located(x, "loop.wav"), "disk/loop.wav");
+    object_free(x);
+    fs::rename(folder / "disk", folder / "unplugged");
+    for (int runs = 0; runs < 2; ++runs) { // it isn't forgotten when the project is saved meanwhile
+        x = open("");
+        ASSERT_TRUE(x);
+        EXPECT_EQ(project_pathslot_getprefsize(x), 2);
+        EXPECT_EQ(located(x, "loop.wav"), "-");
+        project_changed(x);
+        if (!runs)
+            object_free(x);
+    }
+    fs::rename(folder / "unplugged", folder / "disk");
+    project_pathcache_rebuild(x);
+    EXPECT_EQ(located(x, "loop.wav"), "disk/loop.wav");
+}
+
+TEST_F(Projects, TellWhichFilesAreMissing) {
+    write("far/used.wav", "used");
+    _project* const x = open();
+    ASSERT_TRUE(x);
+    ASSERT_EQ(project_add_file(x, "used.wav", id("far"), nullptr, nullptr), 1);
+    EXPECT_FALSE(item(x, "used.wav")->missing);
+    fs::rename(folder / "far/used.wav", folder / "used.wav");
+    project_filechanged(x, "used.wav", id("far"));
+    EXPECT_TRUE(item(x, "used.wav")->missing);
+    fs::rename(folder / "used.wav", folder / "far/used.wav");
+    project_check_missing(x);
+    EXPECT_FALSE(item(x, "used.wav")->missing);
+}
+
+TEST_F(Projects, LetTheirSearchFoldersBeEdited) {
+    for (const char* each : {"one", "two", "three"})
+        id(each);
+    _project* const x = open();
+    ASSERT_TRUE(x);
+    const auto path = [&](const char* name) { return gensym(full_pathname(id(name)).c_str()); };
+    project_pathslot_addslot(x, 2, path("one"), 257, ps_);
+    project_pathslot_addslot(x, 3, path("two"), 0, "second"_sym);
+    symbol* text = nullptr;
+    long flags = 0;
+    project_pathslot_getname(x, 2, &text);
+    EXPECT_STREQ(text->name, "project_searchpath_1");
+    project_pathslot_getflags(x, 2, &flags);
+    EXPECT_EQ(flags, 257);
+    project_pathslot_setflags(x, 1, 257);
+    project_pathslot_getflags(x, 1, &flags);
+    EXPECT_EQ(flags, 1); // its own folder is no search folder of a collective
+    project_pathslot_setpath(x, 2, "/no/such/folder"_sym);
+    project_pathslot_getpath(x, 2, &text);
+    EXPECT_EQ(text, path("one"));
+    project_pathslot_setpath(x, 2, path("three"));
+    project_pathslot_getpath(x, 2, &text);
+    EXPECT_EQ(text, path("three"));
+    project_pathslot_removeslot(x, 1);
+    EXPECT_EQ(project_pathslot_getprefsize(x), 3);
+    project_pathslot_removeslot(x, 2);
+    EXPECT_EQ(project_pathslot_getprefsize(x), 2);
+}
+
+TEST_F(Projects, AreCopiedUnderFreeNamesOnly) {
+    write("song/media/kick.wav", "kick");
+    write("taken/precious.txt", "precious");
+    _project* const x = open();
+    ASSERT_TRUE(x);
+    for (const char* name : {"taken", "", ".", "..", "a/b", "../song2", "song"})
+        EXPECT_EQ(project_clone(x, name, id()), nullptr) << name;
+    EXPECT_EQ(listing("taken"), "precious.txt");
+    _project* const copy = project_clone(x, "second", id());
+    ASSERT_TRUE(copy);
+    EXPECT_STREQ(copy->name->name, "second");
+    EXPECT_EQ(read("second/media/kick.wav"), "kick");
+    EXPECT_FALSE(fs::exists(folder / "second/song.zubproj"));
+    object_free(copy);
+}
+
+TEST_F(Projects, ShowWhatTheirPatchersNeed) {
+    write("song/patchers/main.zubpat", R"({"patcher": {"boxes": [
+        {"box": {"text": "sfplay~ \"my kick.wav\" 1.5"}}, {"box": {"text": "voice 3"}}],
+        "dependency_cache": [{"name": "lost.js", "type": "TEXT"}]}})");
+    write("song/patchers/voice.zubpat",
+          R"({"patcher": {"boxes": [{"box": {"pic": "face.png"}}]}})");
+    write("song/media/my kick.wav", "kick");
+    write("song/media/face.png", "face");
+    write("song/media/unused.wav", "unused");
+    _project* const x = open(R"({"name": "song", "readonly": 0,
+        "contents": {"patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    project_read_needs(x, 0);
+    const auto needs = [x](const char* name) {
+        catref* patchers = nullptr;
+        project_resolve_catname(x, "patchers", &patchers);
+        long count = 0;
+        atom* atoms = nullptr;
+        std::vector<std::string> all;
+        project_getimplicititemsforcategoryitem(x, patchers, gensym(name), &count, &atoms);
+        for (long i = 0; i < count; ++i) {
+            all.push_back(((implicititem*)atoms[i].value.as_obj)->name->name);
+            sysmem_freeptr(atoms[i].value.as_obj);
+        }
+        if (atoms)
+            sysmem_freeptr(atoms);
+        std::sort(all.begin(), all.end());
+        std::string text;
+        for (const std::string& each : all)
+            text += each + ",";
+        return text;
+    };
+    EXPECT_EQ(needs("main.zubpat"), "lost.js,my kick.wav,voice.zubpat,");
+    EXPECT_EQ(needs("voice.zubpat"), "face.png,");
+    EXPECT_TRUE(item(x, "lost.js")->missing);
+    // What is needed stays when it is removed, and goes with who needs it.
+    project_delete_dataspec(x, item(x, "my kick.wav"), 0);
+    EXPECT_TRUE(item(x, "my kick.wav"));
+    project_delete_dataspec(x, item(x, "main.zubpat"), 0);
+    project_view_update(x);
+    EXPECT_EQ(x->parts->byname.size(), 0u);
+}
+
+TEST_F(Projects, CollectWhatTheyUse) {
+    write("search/loop.wav", "loop");
+    write("song/patchers/main.zubpat",
+          R"({"patcher": {"boxes": [{"box": {"text": "sfplay~ kick.wav"}}]}})");
+    write("song/media/kick.wav", "kick");
+    write("song/media/unused.wav", "unused");
+    pathcache_fast_addfolder(path_getcache(), id("search"));
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}},
+        "media": {"loop.wav": {"kind": "audiofile"}}}})");
+    ASSERT_TRUE(x);
+    project_consolidate(x, 1, 0);
+    EXPECT_EQ(listing("song"), "_DeletedItems _DeletedItems/media _DeletedItems/media/unused.wav "
+                               "media media/kick.wav media/loop.wav patchers "
+                               "patchers/main.zubpat song.zubproj");
+    EXPECT_TRUE(item(x, "loop.wav")->local);
+    EXPECT_EQ(located(x, "loop.wav"), "song/media/loop.wav");
+    project_consolidate(x, 0, 0);
+    EXPECT_FALSE(item(x, "loop.wav")->local);
+    EXPECT_EQ(located(x, "loop.wav"), "search/loop.wav");
+    EXPECT_EQ(read("song/media/kick.wav"), "kick");
+    pathcache_fast_removefolder(path_getcache(), id("search"));
+}
+
+TEST_F(Projects, OpenWhereverTheyAreTakenTo) {
+    write("search/loop.wav", "loop");
+    write("song/patchers/main.zubpat",
+          R"({"patcher": {"boxes": [{"box": {"text": "sfplay~ loop.wav"}}]}})");
+    pathcache_fast_addfolder(path_getcache(), id("search"));
+    _project* x = open(R"({"name": "song", "readonly": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}},
+        "media": {"loop.wav": {"kind": "audiofile"}}}})");
+    ASSERT_TRUE(x);
+    EXPECT_EQ(project_pack(x, "song 2024", id("archives"), "song.zubzip"), 0);
+    object_free(x);
+    pathcache_fast_removefolder(path_getcache(), id("search"));
+    fs::remove_all(folder / "search");
+    fs::remove_all(folder / "song");
+    id("elsewhere");
+    char projects[PATH_NAME_SIZE];
+    snprintf(projects, sizeof projects, "%s", full_pathname(id("elsewhere")).c_str());
+    project_setdefaultpotentialpath(projects, 0);
+    for (const char* name : {"song 2024", "song 2024 2"}) { // the second beside the first
+        x = project_unpack("song.zubzip", id("archives"));
+        ASSERT_TRUE(x) << posted();
+        EXPECT_EQ(located(x, "loop.wav"),
+                  "elsewhere/Projects/" + std::string(name) + "/media/loop.wav");
+        EXPECT_FALSE(item(x, "loop.wav")->missing);
+        EXPECT_FALSE(item(x, "main.zubpat")->missing);
+        object_free(x);
+    }
+}
+
+TEST_F(Projects, AreRefusedWhereTheyWouldDoHarm) {
+    write("other/song.zubproj", "{}");
+    EXPECT_EQ(project_load("song.zubproj", id("other")), nullptr);
+    write("Desktop/Desktop.zubproj", "{}");
+    EXPECT_EQ(project_load("Desktop.zubproj", id("Desktop")), nullptr);
+    EXPECT_EQ(project_load("x.zubproj", path_userfolder()), nullptr);
+    write("Desktop/song/song.zubproj", "{}");
+    EXPECT_TRUE(project_load("song.zubproj", id("Desktop/song")));
+    posted();
+}
+
+TEST_F(Projects, CopyFilesThatObjectsReport) {
+    write("far/used.wav", "used");
+    _project* const x = open();
+    ASSERT_TRUE(x);
+    atom atoms[3];
+    atom_setlong(atoms, 0);
+    atom_setsym(atoms + 1, "used.wav"_sym);
+    atom_setlong(atoms + 2, id("far"));
+    for (int i = 0; i < 2; ++i)
+        object_method_typed(x, "addfile"_sym, 3, atoms, nullptr);
+    EXPECT_EQ(listing("song"), "media media/used.wav song.zubproj");
+}

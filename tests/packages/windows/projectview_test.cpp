@@ -1,0 +1,101 @@
+#include "kernel/object/symbol_literal.h"
+#include "packages/projects/records.h"
+#include "packages/windows/ProjectViewComponent.h"
+#include "tests/view/support/view.h"
+#include "zub/attr.h"
+#include "zub/object.h"
+
+namespace {
+
+class ProjectTree : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        project_init();
+        x = (_project*)object_new("nobox"_sym, "project"_sym, "song"_sym, (long)PROJECT_INPATCHER,
+                                  3L);
+        for (const auto& [name, kind] : {std::pair("verse.zubpat", "patcher"),
+                                         {"Kick Drum.wav", "audiofile"},
+                                         {"bell.wav", "audiofile"}})
+            project_add_dataspec(x, project_init_dataspec(x, name, kind, 1, 1, 0, 0));
+        // Only the patcher needs it.
+        dataspec* const needed = project_init_dataspec(x, "voice.js", "javascript", 0, 1, 0, 0);
+        needed->dependents = hashtab_new(0);
+        hashtab_flags(needed->dependents, KFLAG_DATA);
+        hashtab_storelong(needed->dependents, "verse.zubpat"_sym, 0);
+        project_add_dataspec(x, needed);
+        box.filtertext = ps_;
+        component = std::make_unique<ProjectViewComponent>(&box, nullptr, &x->header);
+        component->setSize(300, 400);
+    }
+    void TearDown() override {
+        component = nullptr;
+        object_free(x);
+        ViewTest::TearDown();
+    }
+
+    juce::TreeView& tree() const {
+        return *dynamic_cast<juce::TreeView*>(component->getChildComponent(0));
+    }
+    // "patchers(verse.zubpat(voice.js)) ..."
+    juce::String shown(juce::TreeViewItem* item = nullptr) const {
+        item = item ? item : tree().getRootItem();
+        juce::StringArray names;
+        for (int i = 0; i < item->getNumSubItems(); ++i) {
+            const juce::String inner = shown(item->getSubItem(i));
+            names.add(item->getSubItem(i)->getUniqueName().fromLastOccurrenceOf("/", false, false) +
+                      (inner.isEmpty() ? "" : "(" + inner + ")"));
+        }
+        return names.joinIntoString(", ");
+    }
+    juce::String filtered(const char* text) {
+        box.filtertext = gensym(text);
+        component->regenerateTree();
+        return shown();
+    }
+
+    _project* x = nullptr;
+    _projectview box{};
+    std::unique_ptr<ProjectViewComponent> component;
+};
+
+} // namespace
+
+TEST_F(ProjectTree, ShowsWhatPatchersNeedBelowThem) {
+    EXPECT_EQ(shown(), "patchers(verse.zubpat(voice.js)), media(Kick Drum.wav, bell.wav)");
+    object_attr_setlong(x, "sortmode"_sym, 1);
+    object_attr_setlong(x, "viewmode"_sym, 1);
+    component->regenerateTree();
+    EXPECT_EQ(shown(), "patchers(verse.zubpat), media(bell.wav, Kick Drum.wav), code(voice.js)");
+}
+
+TEST_F(ProjectTree, KeepsRowsThatMatchOrHoldAMatch) {
+    const struct {
+        const char *text, *rows;
+    } cases[] = {{"rumk", ""},
+                 {"k d", "media(Kick Drum.wav)"},
+                 {"VOICE", "patchers(verse.zubpat(voice.js))"},
+                 {"bell", "media(bell.wav)"},
+                 {"", "patchers(verse.zubpat(voice.js)), media(Kick Drum.wav, bell.wav)"}};
+    for (const auto& c : cases)
+        EXPECT_EQ(filtered(c.text), c.rows) << c.text;
+}
+
+TEST_F(ProjectTree, RemovesTheSelectedItemAndKeepsTheSelectionOtherwise) {
+    catref* const media = project_getcategoryreference(x, 1);
+    void* category = nullptr;
+    symbol* name = nullptr;
+    component->restoreSelection(media, "bell.wav"_sym);
+    EXPECT_TRUE(component->getSelection(&category, &name));
+    EXPECT_EQ(name, "bell.wav"_sym);
+    component->keyPressed(juce::KeyPress(juce::KeyPress::deleteKey));
+    component->regenerateTree();
+    EXPECT_EQ(shown(), "patchers(verse.zubpat(voice.js)), media(Kick Drum.wav)");
+    EXPECT_FALSE(component->getSelection(&category, &name));
+}
+
+TEST_F(ProjectTree, TakesFilesWhereTheyBelong) {
+    auto* const header = tree().getRootItem()->getSubItem(0);
+    EXPECT_FALSE(header->isInterestedInFileDrag({"/tmp/drum.wav"}));
+    EXPECT_TRUE(tree().getRootItem()->isInterestedInFileDrag({"/tmp/drum.wav"}));
+}

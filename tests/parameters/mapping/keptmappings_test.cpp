@@ -1,0 +1,112 @@
+// Mappings and settings of parameters stay with them, whatever an edit does with their boxes, and
+// whether it is undone or done again.
+#include "parameters/mapping/parameter_map.h"
+#include "patcher/patcher.h"
+#include "tests/parameters/mapping/support/maps.h"
+#include "tests/patcher/support/records.h"
+#include "zub/boxlists.h"
+#include "zub/linklist.h"
+
+#include <functional>
+
+class KeptMappings : public Maps {
+protected:
+    void SetUp() override {
+        Maps::SetUp();
+        a = new_dial(p, {.name = "a", .max = 100, .id = "dial-a"});
+        b = new_dial(p, {.name = "b", .id = "dial-b"});
+        map("7.ctrl.0.chan.midi", "a", {.max = 100});
+        map("8.ctrl.0.chan.midi", "b", {.max = 5});
+    }
+
+    static atom atom_of(void* x) {
+        atom a;
+        atom_setobj(&a, x);
+        return a;
+    }
+    static atom atom_of(double value) {
+        atom a;
+        atom_setfloat(&a, value);
+        return a;
+    }
+    long send(const char* message, std::vector<atom> atoms) const {
+        symbol* const selector = gensym(message);
+        return (long)object_method(controller, selector, selector, (long)atoms.size(),
+                                   atoms.data());
+    }
+    std::string state() const { return maps() + "\n" + saved(p); }
+
+    dial *a = nullptr, *b = nullptr;
+};
+
+TEST_F(KeptMappings, ComeBackWithWhatUndoBringsBack) {
+    const struct {
+        const char* name;
+        std::function<void()> edit;
+    } edits[] = {
+        {"delete", [this] { send("removeobjects", {atom_of(a)}); }},
+        {"pack", [this] { send("encapsulate", {atom_of(a), atom_of(b)}); }},
+        {"unpack",
+         [this] {
+             for (const linklistelem* e = p->boxes->head; e; e = e->next)
+                 if (void* const held = jbox_get_object(e->thing); jpatcher_is_patcher(held))
+                     return (void)send("deencapsulate", {atom_of(e->thing)});
+         }},
+        {"range",
+         [this] {
+             const atom range[] = {atom_of(1.), atom_of(3.)};
+             jpatchercontroller_setparameterattr(controller, "b"_sym, "parameter_range"_sym, 2,
+                                                 range);
+         }},
+        {"parameter mode",
+         [this] {
+             const atom box = atom_of(jpatcher_get_firstobject(p)), off{ATYPE_LONG, {0}};
+             jpatchercontroller_setattr(controller, 1, &box, "parameter_enable"_sym, -1, 1, &off);
+         }},
+    };
+    std::vector<std::string> states = {state()};
+    for (const auto& each : edits) {
+        ((jpatchercontroller*)controller)->endtime = -1000;
+        each.edit();
+        run_queue();
+        states.push_back(state());
+        EXPECT_NE(states.back(), states[states.size() - 2]) << each.name;
+    }
+    for (int turn = 0; turn < 2; ++turn) {
+        for (size_t i = states.size() - 1; i > 0; --i) {
+            jpatchercontroller_undo(controller);
+            run_queue();
+            EXPECT_EQ(state(), states[i - 1]) << "undoing " << edits[i - 1].name;
+        }
+        for (size_t i = 1; i < states.size(); ++i) {
+            jpatchercontroller_redo(controller);
+            run_queue();
+            EXPECT_EQ(state(), states[i]) << "redoing " << edits[i - 1].name;
+        }
+    }
+}
+
+// Whoever pastes the text of a whole patcher adds it to the document.
+TEST_F(KeptMappings, ArePastedBesideThoseThatAreThere) {
+    const std::string before = maps(), old = saved(p);
+    _dictionary* const d = parse(R"({
+        "boxes": [{"box": {"id": "dial-b", "zubclass": "dial", "parameter_enable": 1}},
+                  {"box": {"id": "dial-c", "zubclass": "dial", "parameter_enable": 1}}],
+        "parameters": {"dial-b": ["a", "a", 0], "dial-c": ["c", "c", 0], "dial-a": ["x", "x", 0]},
+        "parameter_map": {"midi": {"a": {"srcname": "9.ctrl.0.chan.midi", "min": 0, "max": 1},
+                                   "c": {"srcname": "9.ctrl.0.chan.midi", "min": 0, "max": 1}}}})");
+    jpatchercontroller_pastefromdictionary(controller, d, 0);
+    object_free(d);
+    run_queue();
+    EXPECT_EQ(name(a), "a");
+    EXPECT_EQ(name(b), "b");
+    const std::string now = maps();
+    EXPECT_EQ(now, before + "\n9.ctrl.0.chan.midi -> a[1] 0..1\n9.ctrl.0.chan.midi -> c 0..1");
+    jpatchercontroller_undo(controller);
+    run_queue();
+    EXPECT_EQ(maps(), before);
+    EXPECT_EQ(saved(p), old);
+    jpatchercontroller_redo(controller);
+    run_queue();
+    EXPECT_EQ(maps(), now);
+}

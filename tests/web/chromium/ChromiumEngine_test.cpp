@@ -1,0 +1,228 @@
+// Pages in Chromium itself, with and without windows. No display is needed.
+#include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "web/chromium/ChromiumEngine.h"
+#include "web/chromium/startup.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+
+using namespace chromium;
+
+namespace {
+
+// Writes down what the engine reports, and keeps the latest picture.
+class Listener : public PageEvents {
+public:
+    void OnAddressChange(const std::string& url) override { address = url; }
+    void OnLoadStart() override {}
+    void OnLoadEnd(int httpStatus) override { status = httpStatus; }
+    void OnTitleChange(const std::string& newTitle) override { title = newTitle; }
+    void OnLoadingStateChange(bool, bool, bool) override {}
+    void OnRenderProcessTerminated(Termination how) override { ended = (int)how; }
+    void OnBeforePopup(const std::string& url) override { popup = url; }
+    void OnJSDialog(DialogType type, const std::string& message, const std::string&,
+                    std::function<void(bool, const std::string&)> answer) override {
+        asked = message;
+        answer(true, "typed");
+    }
+    void OnFileDialog(bool, std::function<void(const std::vector<std::string>&)> answer) override {
+        answer({chosenFile});
+    }
+    void OnCustomScheme(const std::string& url, bool local) override {
+        links += (links.empty() ? "" : " ") + url + (local ? "" : " remote");
+    }
+    void OnProcessMessageReceived(Context context, const std::string& name,
+                                  const List& arguments) override {
+        sender = context;
+        messages += (messages.empty() ? "" : "\n") + name + to_script(arguments);
+    }
+    void OnContextReleased(Context) override {}
+    void OnCopy(const std::string& text) override { copied = text; }
+    juce::Rectangle<int> GetViewRect() override { return {width, 100}; }
+    float GetScaleFactor() override { return scale; }
+    void OnPaint(const std::shared_ptr<PagePicture>& newPicture,
+                 const std::vector<juce::Rectangle<int>>&) override {
+        picture = newPicture;
+        if (page)
+            page->FrameShown();
+    }
+    void OnCursorChange(const juce::MouseCursor&) override {}
+
+    juce::Colour pixel(int x, int y) const {
+        if (!picture)
+            return {};
+        std::lock_guard hold(picture->lock);
+        return picture->image.getPixelAt(x, y);
+    }
+    int pictureWidth() const {
+        if (!picture)
+            return 0;
+        std::lock_guard hold(picture->lock);
+        return picture->image.getWidth();
+    }
+
+    std::shared_ptr<Page> page;
+    std::shared_ptr<PagePicture> picture;
+    int width = 200;
+    float scale = 1;
+    std::string address, title, popup, asked, links, messages, copied, chosenFile;
+    int status = -1, ended = -1;
+    Context sender = 0;
+};
+
+class Chromium : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        signal(SIGPIPE, SIG_IGN); // as the program does
+    }
+
+    // The engine with windows, or without.
+    std::unique_ptr<Engine> start(bool windows) {
+        EngineSettings settings;
+        settings.windowed = windows ? "/usr/lib/chromium/chromium" : "";
+        settings.headless = "/usr/lib/chromium/chromium-headless-shell";
+        settings.profile = [this, windows] {
+            const auto profile = folder / (windows ? "windowed" : "headless");
+            std::filesystem::create_directories(profile);
+            return profile.string();
+        };
+        return std::make_unique<ChromiumEngine>(settings);
+    }
+    std::shared_ptr<Listener> open(Engine& engine, const std::string& page,
+                                   bool transparent = false) {
+        write("page.html", page);
+        auto made = std::make_shared<Listener>();
+        made->page = engine.CreateBrowser(made, {address("page.html"), transparent});
+        return made;
+    }
+    std::string address(const std::string& name) const {
+        return "file://" + (folder / name).string();
+    }
+    // A busy machine takes its time.
+    template <class Condition> static bool eventually(Condition condition) {
+        for (int i = 0; i < 9 && !condition(); ++i)
+            wait_until(condition);
+        return condition();
+    }
+    // How many processes were started with this folder.
+    int processes() const {
+        int count = 0;
+        for (const auto& each : std::filesystem::directory_iterator("/proc")) {
+            const juce::File command((each.path() / "cmdline").string());
+            count += juce::File(each.path().string()).getFileName().containsOnly("0123456789") &&
+                     command.loadFileAsString().contains(folder.string());
+        }
+        return count;
+    }
+};
+
+} // namespace
+
+static const char s_page[] = R"(<!DOCTYPE html><title>First</title>
+<style>body { margin: 0; background: #f00; overflow: hidden } input { position: absolute; left: 100px; top: 20px }</style>
+<a href="zubmessage:from/link" style="position: absolute; left: 0; top: 20px">link here</a>
+<iframe src="zubmessage:from/frame" width=1 height=1></iframe>
+<input id=field><script>
+zub.outlet(1, 'two', { three: [3.5] });
+ZubAPI.addHandler('paint', colour => document.body.style.background = colour);
+function twice(x) { return 2 * x }
+</script>)";
+
+TEST_F(Chromium, ShowsPagesThatTalk) {
+    for (const bool windows : {true, false}) {
+        SCOPED_TRACE(windows ? "windowed" : "headless");
+        const auto engine = start(windows);
+        const auto page = open(*engine, s_page);
+        EXPECT_TRUE(eventually([&] { return page->pixel(5, 90) == juce::Colours::red; }));
+        EXPECT_TRUE(eventually([&] { return page->title == "First"; }));
+        EXPECT_TRUE(eventually([&] { return page->status == 200; }));
+        EXPECT_EQ(page->address, address("page.html"));
+        EXPECT_EQ(page->messages, R"(zub_outlet_call[1,"two",{"three":[3.5]}])");
+        EXPECT_TRUE(eventually([&] { return page->links == "zubmessage:from/frame"; }));
+        page->links.clear();
+
+        page->messages.clear();
+        page->page->SendProcessMessage(main_context, "zub_v8_message", {7, "twice", 21});
+        page->page->SendProcessMessage(all_contexts, "OnAnything", {"paint", "#00f"});
+        EXPECT_TRUE(eventually([&] { return page->pixel(5, 90) == juce::Colours::blue; }));
+        EXPECT_EQ(page->messages, "zub_v8_message_return_value[7,42]");
+
+        // Mouse and keys.
+        const auto click = [&](int x, int y) {
+            page->page->SendMouseMoveEvent(x, y, 0, false);
+            page->page->SendMouseClickEvent(x, y, LEFT_BUTTON, LEFT_BUTTON, false, 1);
+            page->page->SendMouseClickEvent(x, y, 0, LEFT_BUTTON, true, 1);
+        };
+        page->page->SendFocusEvent(true);
+        click(10, 28);
+        EXPECT_TRUE(eventually([&] { return page->links == "zubmessage:from/link"; }));
+        EXPECT_EQ(page->address, address("page.html"));
+        click(110, 30);
+        for (const juce::KeyPress key :
+             {juce::KeyPress('a', 0, 'a'), juce::KeyPress('x', 0, 'x'),
+              juce::KeyPress(juce::KeyPress::backspaceKey), juce::KeyPress(0xe9, 0, 0xe9)})
+            for (const KeyEvent event : {KeyEvent::down, KeyEvent::character, KeyEvent::up})
+                page->page->SendKeyEvent(event, key);
+        page->page->Edit(EditCommand::selectAll);
+        page->page->Edit(EditCommand::copy);
+        EXPECT_TRUE(eventually([&] { return page->copied == "aé"; })) << page->copied;
+
+        // Another size, sharp on a finer display.
+        page->width = 300;
+        page->scale = windows ? 1.5f : 1;
+        page->page->WasResized();
+        EXPECT_TRUE(eventually([&] { return page->pictureWidth() == (windows ? 450 : 300); }));
+    }
+    EXPECT_EQ(processes(), 0);
+}
+
+TEST_F(Chromium, LeavesWhatIsTransparentToThePatcher) {
+    const auto engine = start(true);
+    const auto page = open(*engine, R"(<body style="margin: 0"><div style="background: #0f0;
+                                       width: 50px; height: 50px">)",
+                           true);
+    EXPECT_TRUE(eventually([&] { return page->pixel(10, 10) == juce::Colours::lime; }));
+    EXPECT_EQ(page->pixel(100, 80).getAlpha(), 0);
+}
+
+TEST_F(Chromium, AsksAndIsAnswered) {
+    const auto engine = start(false);
+    const auto page = open(*engine, R"(<script>
+setTimeout(() => {
+    alert('Careful');
+    document.title = confirm('Sure?') + prompt('Who?', 'me');
+    open('http://localhost:1/elsewhere');
+});</script>)");
+    EXPECT_TRUE(eventually([&] { return page->title == "truetyped"; })) << page->title;
+    EXPECT_EQ(page->asked, "Who?");
+    EXPECT_TRUE(eventually([&] { return page->popup == "http://localhost:1/elsewhere"; }));
+    EXPECT_EQ(page->address, address("page.html"));
+}
+
+TEST_F(Chromium, GoesOnAfterAPageCrashed) {
+    const auto engine = start(true);
+    const auto page = open(*engine, "<title>One</title>");
+    const auto other = open(*engine, "<title>Two</title>");
+    EXPECT_TRUE(eventually([&] { return page->title != "" && other->title == "Two"; }));
+    page->page->LoadURL("chrome://crash");
+    EXPECT_TRUE(eventually([&] { return page->ended == (int)Termination::crashed; }));
+    EXPECT_EQ(other->ended, -1);
+    write("next.html", "<title>Three</title>");
+    page->page->LoadURL(address("next.html"));
+    EXPECT_TRUE(eventually([&] { return page->title == "Three"; }));
+}
+
+TEST_F(Chromium, TellsOfAPageThatHangs) {
+    const auto engine = start(true);
+    const auto page = open(*engine, "<title>One</title>");
+    EXPECT_TRUE(eventually([&] { return page->title == "One"; }));
+    page->page->ExecuteJavaScript("for (;;);");
+    EXPECT_TRUE(eventually([&] { return page->ended == (int)Termination::unresponsive; }));
+    write("next.html", "<title>Two</title>");
+    page->page->LoadURL(address("next.html"));
+    EXPECT_TRUE(eventually([&] { return page->title == "Two"; }));
+}

@@ -1,0 +1,375 @@
+// The box with a page, and what pages find in it. The engine is a fake one.
+#include "kernel/object/symbol_literal.h"
+#include "tests/support/fromjson.h"
+#include "tests/support/receiver.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/offscreenwindow.h"
+#include "tests/view/support/view.h"
+#include "tests/web/support/fakeengine.h"
+#include "web/chromium/ZubCefClient.h"
+#include "zub/attr.h"
+#include "zub/dictobj.h"
+#include "zub/jpatcher.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/outlet.h"
+#include "zub/typedmess.h"
+
+using namespace chromium;
+
+namespace {
+
+class WebBox : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        engine = &use_fake_engine();
+        p = new_patcher();
+    }
+    void TearDown() override {
+        ViewTest::TearDown();
+        set_engine(nullptr);
+        ::heard();
+    }
+
+    void make(const std::string& attributes = R"("url": "http://localhost/a")") {
+        box = new_box(
+            p, "jweb",
+            (R"({"id": "page", "patching_rect": [10, 10, 200, 100], )" + attributes + "}").c_str());
+        ASSERT_NE(box, nullptr);
+        listener = receiver_new("out");
+        outlet_add(outlet_nth(box, 0), listener);
+    }
+    void open() { // shows the box and waits for its page
+        view = show(p);
+        handle_messages(1);
+        pass_time(0);
+        ASSERT_FALSE(engine->pages.empty());
+        engine->heard();
+    }
+    void say(const char* selector, std::vector<atom> atoms = {}) {
+        object_method_typed(box, gensym(selector), (long)atoms.size(), atoms.data(), nullptr);
+    }
+    std::shared_ptr<PageEvents> events() { return engine->page().events(); }
+    // What the page sends, as JSON; the answer to it.
+    std::string send(const char* name, const char* values, Context context = 1) {
+        events()->OnProcessMessageReceived(context, name, parse_json(values).list());
+        return engine->heard();
+    }
+
+    FakeEngine* engine = nullptr;
+    _jpatcher* p = nullptr;
+    _jbox* box = nullptr;
+    receiver* listener = nullptr;
+    _patcherview* view = nullptr;
+};
+
+atom a_long(long value) {
+    atom made;
+    atom_setlong(&made, value);
+    return made;
+}
+atom a_symbol(const char* name) {
+    atom made;
+    atom_setsym(&made, gensym(name));
+    return made;
+}
+
+} // namespace
+
+TEST_F(WebBox, LoadsWithTheFirstView) {
+    auto* const empty = new_box(p, "rudi", R"({"id": "new"})");
+    ASSERT_NE(empty, nullptr);
+    EXPECT_EQ(empty->patching_rect.width, 320);
+    EXPECT_EQ(empty->patching_rect.height, 240);
+    make();
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "");
+    view = show(p);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "open http://localhost/a");
+    // A second view shows the same page as it is.
+    _patcherview* const other = show(p);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "");
+    say("read", {a_symbol("http://localhost/b")});
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "load http://localhost/b");
+    EXPECT_EQ(object_attr_getsym(box, "url"_sym), gensym("http://localhost/b"));
+    object_free(other);
+    object_free(box);
+    EXPECT_EQ(engine->heard(), "close");
+}
+
+TEST_F(WebBox, IsGreyWithoutAnAddressAndShowsThePicture) {
+    make(R"("bgcolor": [1, 0, 0, 1])");
+    view = show(p);
+    const auto pixel = [&] { return paint(view).getPixelAt(30, 95); };
+    EXPECT_EQ(pixel(), juce::Colour(0xffdddddd));
+    say("read", {a_symbol("http://localhost/a")});
+    handle_messages(1);
+    EXPECT_EQ(pixel(), juce::Colours::white);
+    const auto picture = std::make_shared<PagePicture>();
+    picture->image = juce::Image(juce::Image::ARGB, 200, 100, true);
+    picture->image.clear(picture->image.getBounds(), juce::Colours::red);
+    events()->OnPaint(picture, {picture->image.getBounds()});
+    EXPECT_EQ(pixel(), juce::Colours::red);
+
+    // An onscreen page hides while its patcher is edited.
+    object_attr_setlong(box, "rendermode"_sym, 1);
+    handle_messages(1);
+    juce::Component* page = nullptr;
+    object_method(view, "getcontainedcomponent"_sym, box, &page);
+    ASSERT_NE(page, nullptr);
+    patcherview_set_locked(view, 0);
+    EXPECT_FALSE(page->isVisible());
+    patcherview_set_locked(view, 1);
+    EXPECT_TRUE(page->isVisible());
+}
+
+TEST_F(WebBox, ReloadsInAnotherMode) {
+    make();
+    open();
+    object_attr_setlong(box, "rendermode"_sym, 2);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "close\nopen http://localhost/a transparent");
+    object_attr_setlong(box, "rendermode"_sym, 2);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "");
+}
+
+TEST_F(WebBox, TellsOfThePage) {
+    make(R"("url": "http://localhost/a", "patcher_title": 1, "patcher_title_prefix": "Docs")");
+    open();
+    events()->OnLoadStart();
+    events()->OnAddressChange("http://localhost/b");
+    events()->OnTitleChange("Help");
+    events()->OnLoadEnd(404);
+    events()->OnCustomScheme("zubmessage:note/60", false);
+    EXPECT_EQ(::heard(), "out: onloadstart\nout: url http://localhost/b\nout: title Help\n"
+                         "out: onloadend 404\nout: zubmessage note 60");
+    EXPECT_STREQ(jpatcher_get_title(p)->name, "Docs: Help");
+}
+
+TEST_F(WebBox, ObeysOnlyPagesOfThisMachine) {
+    void* const before = "zub"_sym->thing;
+    receiver* const program = receiver_new("program");
+    make();
+    open();
+    "zub"_sym->thing = program;
+    events()->OnCustomScheme("zub:quitnow", false);
+    events()->OnCustomScheme("zub:quitnow", false);
+    EXPECT_EQ(::heard(), "");
+    EXPECT_EQ(posted(), "a page of another site may not command the program: zub:quitnow");
+    events()->OnCustomScheme("zub:preferences", true);
+    EXPECT_EQ(::heard(), "program: preferences");
+    "zub"_sym->thing = before;
+    object_free(program);
+}
+
+TEST_F(WebBox, SendsWhatThePageHandsOut) {
+    make();
+    open();
+    const struct {
+        const char* values;
+        const char* heard;
+    } cases[] = {
+        {"[2.5]", "out: float 2.5"},         {"[7]", "out: int 7"}, {R"(["foo"])", "out: foo"},
+        {R"([1,2,"x"])", "out: list 1 2 x"}, {"[null]", ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.values);
+        send("zub_outlet_call", c.values);
+        EXPECT_EQ(::heard(), c.heard);
+    }
+    EXPECT_EQ(send("sendQueryToBrowser", R"([3,"outlet",["bang"]])"),
+              "send 1 sendQueryToRenderer [3,true,null]");
+    EXPECT_EQ(::heard(), "out: bang");
+    send("zub_outlet_call", R"([{"a":1}])");
+    EXPECT_EQ(::heard().find("out: list dictionary u"), 0u);
+}
+
+TEST_F(WebBox, AnswersQueries) {
+    symbol* name = "shared"_sym;
+    _dictionary* const d = dictobj_register(parse_record(R"({"a": [1, 2]})"), &name);
+    make();
+    open();
+    posted();
+    const struct {
+        const char* query;
+        const char* answer;
+    } cases[] = {
+        {R"([0,"outlet",[]])", "[0,false,null]"},
+        {R"([1,"getDict",["shared"]])", R"([1,true,{"a":[1,2]}])"},
+        {R"([2,"getDict",["other"]])", R"([2,false,"unknown dictionary other"])"},
+        {R"([3,"getDict",[5]])", R"([3,false,"getDict: bad argument"])"},
+        {R"([4,"setDict",["shared",[1]]])",
+         R"([4,false,"setDict: bad arguments, needs name and dictionary value"])"},
+        {R"([5,"setDict",["shared",{"b":true}]])", R"([5,true,{"b":1}])"},
+        {R"([6,"fly",[]])", "[6,false,null]"},
+        {R"([7,"post",["100%d"]])", "[7,true,null]"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.query);
+        EXPECT_EQ(send("sendQueryToBrowser", c.query, 4),
+                  std::string("send 4 sendQueryToRenderer ") + c.answer);
+    }
+    EXPECT_EQ(posted(), "\"100%d\"");
+    EXPECT_EQ(send("zub_getDict_call", R"([8,"shared"])"),
+              R"(send 1 zub_v8_callback [8,true,{"b":1}])");
+    EXPECT_EQ(send("zub_getDict_call", R"([9,"other"])"), "send 1 zub_v8_callback [9,true,{}]");
+    send("zub_setDict_call", R"(["shared",{"c":2}])");
+    send("zub_setDict_call", R"(["shared",[1]])");
+    EXPECT_EQ(send("zub_getDict_call", R"([10,"shared"])"),
+              R"(send 1 zub_v8_callback [10,true,{"c":2}])");
+    object_free(d);
+}
+
+TEST_F(WebBox, HandsMessagesToThePagesThatAskedForThem) {
+    symbol* name = "d"_sym;
+    _dictionary* const d = dictobj_register(parse_record(R"({"k": 1})"), &name);
+    make();
+    open();
+    send("zub_bindInlet_call", R"([5,"foo"])", 1);
+    send("zub_bindInlet_call", R"([0,"foo"])", 2);
+    say("foo", {a_long(1), a_symbol("dictionary"), a_symbol("d")});
+    EXPECT_EQ(engine->heard(), R"(send 2 zub_v8_callback [0,false,1,"dictionary","d"])"
+                               "\n"
+                               R"(send -1 OnAnything ["foo",1,{"k":1}])");
+    events()->OnContextReleased(2); // the next page counts from 0 again
+    say("foo");
+    EXPECT_EQ(engine->heard(), R"(send -1 OnAnything ["foo"])");
+    say("executejavascript", {a_symbol("1 + 1")});
+    EXPECT_EQ(engine->heard(), "run 1 + 1");
+    object_free(d);
+}
+
+TEST_F(WebBox, KeepsPagesInTheLightOfTheTheme) {
+    make();
+    open();
+    const std::string theme = send("zub_getTheme_call", "[3]");
+    EXPECT_EQ(theme.find("send 1 zub_v8_callback [3,true,{"), 0u) << theme;
+    send("zub_onThemeChange_call", "[4]");
+    EXPECT_EQ(send("zub_onThemeChange_call", "[5]"), "send 1 zub_remove_v8_callback [4]");
+}
+
+TEST_F(WebBox, DescribesDraggedFiles) {
+    make();
+    open();
+    auto* const client = dynamic_cast<ZubCefClient*>(events().get());
+    client->OnDragEnter({"/tmp", "/tmp/a \"b\"\\c.wav"});
+    const std::string files = send("zub_getDraggedFiles_call", "[1]");
+    const Value answer = parse_json(files.substr(files.find('[')));
+    const Value list = parse_json(answer[2].string());
+    ASSERT_EQ(list.list().size(), 1u) << files; // the other one isn't there
+    EXPECT_EQ(list[0]["kind"].string(), "folder");
+    EXPECT_EQ(send("zub_getDroppedFiles_call", "[1]"), files);
+    EXPECT_EQ(send("zub_getDroppedFiles_call", "[1]"), R"(send 1 zub_v8_callback [1,true,""])");
+}
+
+TEST_F(WebBox, MayGoInAnyMessage) {
+    const std::function<void(PageEvents&)> reports[] = {
+        [](PageEvents& e) { e.OnAddressChange("http://localhost/b"); },
+        [](PageEvents& e) { e.OnTitleChange("Title"); },
+        [](PageEvents& e) { e.OnLoadStart(); },
+        [](PageEvents& e) { e.OnLoadEnd(200); },
+        [](PageEvents& e) { e.OnCustomScheme("zubmessage:a/b", true); },
+        [](PageEvents& e) {
+            e.OnProcessMessageReceived(1, "zub_outlet_call", {1, 2});
+        },
+        [](PageEvents& e) {
+            e.OnProcessMessageReceived(1, "sendQueryToBrowser", {0, "outlet", List{"bang"}});
+        },
+    };
+    for (const auto& report : reports) {
+        make();
+        open();
+        receiver_react(listener, [this] { object_free(std::exchange(box, nullptr)); });
+        const auto keep = events();
+        report(*keep);
+        EXPECT_EQ(box, nullptr);
+        EXPECT_TRUE(engine->page().isClosed);
+        object_free(view);
+    }
+}
+
+TEST_F(WebBox, GivesThePageMouseAndKeys) {
+    make();
+    view = show(p);
+    patcherview_set_locked(view, 1);
+    handle_messages(1);
+    OffscreenWindow window(view);
+    engine->heard();
+    window.click({30, 20}); // the box begins at 10, 10
+    const std::string log = engine->heard();
+    EXPECT_NE(log.find("down 20 10 16 16 1"), std::string::npos) << log;
+    EXPECT_NE(log.find("up 20 10 0 16 1"), std::string::npos) << log;
+    juce::Component* const page = window.under({30, 20});
+    ASSERT_NE(page, nullptr);
+    EXPECT_TRUE(page->keyPressed(juce::KeyPress('a', 0, 'a')));
+    EXPECT_EQ(engine->heard(), "key 0 97 97\nkey 1 97 97");
+    EXPECT_FALSE(page->keyPressed(juce::KeyPress('c', juce::ModifierKeys::commandModifier, 0)));
+    EXPECT_EQ(engine->heard(), "");
+}
+
+TEST_F(WebBox, SearchesFromTheFindBar) {
+    make(R"("url": "http://localhost/a", "rendermode": 1)");
+    view = show(p);
+    patcherview_set_locked(view, 1);
+    handle_messages(1);
+    long shows = 0;
+    object_method(box, "showfind"_sym, &shows);
+    EXPECT_EQ(shows, 1);
+}
+
+// --- Without a box
+
+static std::string s_asked;
+
+static void owner_getviewrect(void*, void*, double* x, double* y, double* width, double* height) {
+    *width = 64;
+    *height = 48;
+}
+
+static void owner_onpaint(void*, void* browser, long, long count, const _rect* rects,
+                          const uint8_t* pixels, long width, long height) {
+    s_asked += std::to_string(count) + " " + std::to_string(width) + " " + std::to_string(height) +
+               " " + std::to_string(pixels[0]) + " " + std::to_string(pixels[2]);
+}
+
+TEST_F(WebBox, IsNotNeededByObjectsThatDrawThemselves) {
+    receiver* const owner = receiver_new("owner");
+    object_addmethod(owner, (method)owner_getviewrect, "getviewrect", ATYPE_CANT, 0);
+    object_addmethod(owner, (method)owner_onpaint, "onpaint", ATYPE_CANT, 0);
+    void* const browser = object_new("nobox"_sym, "zubcefbrowser"_sym, owner);
+    ASSERT_NE(browser, nullptr);
+    object_method(browser, "loadurl"_sym, "http://localhost/c"_sym);
+    handle_messages(1);
+    EXPECT_EQ(engine->heard(), "open http://localhost/c");
+    EXPECT_EQ(events()->GetViewRect(), juce::Rectangle(64, 48));
+    const auto picture = std::make_shared<PagePicture>();
+    picture->image = juce::Image(juce::Image::ARGB, 64, 48, true);
+    picture->image.clear(picture->image.getBounds(), juce::Colours::blue);
+    events()->OnPaint(picture, {{1, 2, 3, 4}});
+    EXPECT_EQ(s_asked, "1 64 48 255 0");
+
+    typedef void (*mouse)(void*, void*, _pt, long);
+    typedef void (*wheel)(void*, void*, _pt, long, double, double);
+    const auto send = [&](const char* name, long modifiers) {
+        ((mouse)zgetfn(browser, gensym(name)))(browser, nullptr, {5.7, 6.2}, modifiers);
+    };
+    send("mousedown", 16 | 32 | 128); // a context click says nothing about Alt
+    send("mouseleave", 2);
+    ((wheel)zgetfn(browser, "mousewheel"_sym))(browser, nullptr, {1, 2}, 0, 1.5, -2);
+    object_method(browser, "key"_sym, nullptr, -9, 0, 30);
+    const int up = juce::KeyPress::upKey;
+    EXPECT_EQ(engine->heard(),
+              "down 5 6 80 16 1\ndown 5 6 80 64 1\nleave 5 6 2\nwheel 1 2 0 10 -20\n"
+              "key 0 " +
+                  std::to_string(up) + " 0\nkey 1 " + std::to_string(up) + " 0");
+    const auto late = events();
+    object_free(browser);
+    late->OnPaint(picture, {{0, 0, 1, 1}});
+    EXPECT_EQ(s_asked, "1 64 48 255 0");
+    object_free(owner);
+}

@@ -1,0 +1,101 @@
+// Links by which pages send messages, and addresses in patchers.
+#include "kernel/object/symbol_literal.h"
+#include "tests/support/folder.h"
+#include "tests/support/receiver.h"
+#include "web/addresses.h"
+#include "web/pagelinks.h"
+#include "zub/object.h"
+#include "zub/outlet.h"
+
+TEST(Addresses, TellThisMachineFromOthers) {
+    const struct {
+        const char* url;
+        bool link, local;
+    } cases[] = {
+        {"file:///home/a.html", false, true},
+        {"http://localhost:8080/x", false, true},
+        {"http://127.0.0.1/x", false, true},
+        {"https://[::1]:80/", false, true},
+        {"about:srcdoc", false, true},
+        {"http://localhost@example.com/", false, false},
+        {"http://127.0.0.1.example.com/", false, false},
+        {"http://example.com/#@localhost/", false, false},
+        {"http://example.com\\@localhost/", false, false},
+        {"data:text/html,x", false, false},
+        {"zub:quitnow", true, false},
+        {"ZubMessage:a/1", true, false},
+        {"zubmessages:a", false, false},
+        {"zub", false, false},
+        {"", false, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.url);
+        EXPECT_EQ(is_page_link(c.url), c.link);
+        EXPECT_EQ(is_local_address(c.url), c.local);
+    }
+}
+
+TEST(Addresses, AreEscapedAndReadBack) {
+    EXPECT_EQ(escape_for_url("a b+ä?%#", true), "a%20b+%C3%A4?%25%23");
+    EXPECT_EQ(escape_for_url("a?b", false), "a%3Fb");
+    EXPECT_EQ(cwebRemoveEscapeChars("a%20b+c%C3%a4%2"), "a b+cä%2");
+    EXPECT_EQ(cwebRemoveEscapeChars("%zz%"), "%zz%");
+}
+
+using PageLinks = FolderTest;
+
+TEST_F(PageLinks, BecomeMessages) {
+    object* const box = (object*)receiver_new("box");
+    receiver* const listener = receiver_new("out");
+    outlet* const out = outlet_new(box, nullptr);
+    outlet_add(out, listener);
+    const struct {
+        const char* path;
+        const char* heard;
+    } cases[] = {
+        {"hello/world/1", "hello world 1"},
+        {"a%20b/c+d", "a b c d"},
+        {"x\\/y", "x\\/y"},
+        {"a//b", "a  b"},
+        {"a/", "a"},
+        {"//x", "/ x"},
+        {"/x", "/x"},
+        {"-3.5/-/7.", "-3.5 - 7"},
+        {"1.2.3/1-2", "1.2.3 1-2"},
+        {"", ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.path);
+        rudi_dozubmessage(out, "zubmessage", c.path);
+        const std::string expected =
+            std::string("out: zubmessage") + (*c.heard ? " " : "") + c.heard;
+        EXPECT_EQ(heard(), expected);
+    }
+    object_free(listener);
+
+    // The program gets the rest.
+    void* const before = "zub"_sym->thing;
+    receiver* const program = receiver_new("program");
+    "zub"_sym->thing = program;
+    rudi_dozubmessage(out, "zub", "preferences/2");
+    EXPECT_EQ(heard(), "program: preferences 2");
+    rudi_dozubmessage(out, "zub", "");
+    EXPECT_EQ(heard(), "");
+    "zub"_sym->thing = before;
+    object_free(program);
+    object_free(box);
+}
+
+TEST_F(PageLinks, AskForSearchesInTheReference) {
+    write("ref/my page.html", "");
+    receiver* const box = receiver_new("box");
+    const std::string page = "file://" + folder.string() + "/ref/my%20page.html";
+    follow_page_link(box, nullptr, (page + "?search_results=old&query=x").c_str(), "zub",
+                     "db.refwindowsearch/osc~ 1");
+    const std::string read = heard();
+    EXPECT_EQ(read.find("box: read " + page + "?search_results=../"), 0u) << read;
+    EXPECT_NE(read.find(".json&query=osc~%201"), std::string::npos) << read;
+    follow_page_link(box, nullptr, "http://example.com/", "zub", "db.refwindowsearch/osc");
+    EXPECT_EQ(heard(), "");
+    object_free(box);
+}

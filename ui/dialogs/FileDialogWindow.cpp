@@ -1,0 +1,128 @@
+#include "ui/dialogs/FileDialogWindow.h"
+
+#include "app/settings/translation.h"
+#include "ui/dialogs/ModalEditorWindow.h"
+
+constexpr int width = 640, list_height = 360, row = 24, gap = 8;
+
+// The parts of the framework's browser, on the lines of the dialog.
+class FileDialogWindow::Browser : public juce::FileBrowserComponent {
+public:
+    Browser(int browserFlags, const juce::File& start, const juce::FileFilter* fileFilter)
+        : FileBrowserComponent(browserFlags, start, fileFilter, nullptr) {
+        for (juce::Component* const child : getChildren())
+            if (auto* const label = dynamic_cast<juce::Label*>(child)) {
+                label->attachToComponent(nullptr, false);
+                label->setBorderSize({});
+                label->setText(String_tr("Name"), juce::dontSendNotification);
+            }
+        if (auto* const list = dynamic_cast<juce::FileListComponent*>(getDisplayComponent()))
+            list->setRowHeight(row);
+        newFolder.setButtonText(String_tr("New Folder"));
+        if (isSaveMode())
+            addAndMakeVisible(newFolder);
+        setSize(width, list_height + 2 * (row + gap));
+    }
+
+    void resized() override {
+        juce::Rectangle<int> area = getLocalBounds(), top = area.removeFromTop(row),
+                             bottom = area.removeFromBottom(row);
+        if (newFolder.isVisible()) {
+            newFolder.changeWidthToFitText(row);
+            newFolder.setBounds(top.removeFromRight(newFolder.getWidth()));
+            top.removeFromRight(gap);
+        }
+        for (juce::Component* const child : getChildren())
+            if (auto* const button = dynamic_cast<juce::Button*>(child);
+                button && button != &newFolder) {
+                button->setBounds(top.removeFromRight(row));
+                top.removeFromRight(gap);
+            }
+        for (juce::Component* const child : getChildren())
+            if (auto* const label = dynamic_cast<juce::Label*>(child))
+                label->setBounds(
+                    bottom.removeFromLeft(label->getFont().getStringWidth(label->getText()) + gap));
+        for (juce::Component* const child : getChildren())
+            if (dynamic_cast<juce::ComboBox*>(child))
+                child->setBounds(top);
+            else if (dynamic_cast<juce::TextEditor*>(child))
+                child->setBounds(bottom);
+        if (auto* const list = dynamic_cast<juce::Component*>(getDisplayComponent()))
+            list->setBounds(area.reduced(0, gap));
+    }
+
+    juce::TextButton newFolder;
+};
+
+FileDialogWindow::FileDialogWindow(const juce::String& title, int flags, const juce::File& start,
+                                   const juce::String& patterns)
+    : QuestionWindow(title, {}, nullptr),
+      filter(flags & juce::FileBrowserComponent::canSelectFiles ? patterns : juce::String(),
+             flags & juce::FileBrowserComponent::canSelectDirectories ? "*" : "", {}),
+      browser(std::make_unique<Browser>(flags, start, &filter)) {
+    addContent(*browser);
+    addButton(browser->getActionVerb(), 1, juce::KeyPress(juce::KeyPress::returnKey));
+    for (juce::Component* const child : getChildren())
+        if (auto* const button = dynamic_cast<juce::TextButton*>(child))
+            confirmButton = button;
+    confirmButton->onClick = [this] { confirm(); };
+    addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::escapeKey));
+    browser->newFolder.onClick = [this] { makeFolder(); };
+    browser->addListener(this);
+    setContentWidth(width);
+    setGrowing();
+    layOut();
+    selectionChanged();
+}
+
+FileDialogWindow::~FileDialogWindow() {
+    browser->removeListener(this);
+}
+
+juce::Array<juce::File> FileDialogWindow::run() {
+    juce::Array<juce::File> chosen;
+    if (runModalLoop())
+        for (int i = 0; i < browser->getNumSelectedFiles(); ++i)
+            chosen.add(browser->getSelectedFile(i));
+    return chosen;
+}
+
+void FileDialogWindow::selectionChanged() {
+    confirmButton->setEnabled(browser->currentFileIsValid());
+}
+
+void FileDialogWindow::confirm() {
+    if (!browser->currentFileIsValid())
+        return;
+    const juce::File file = browser->getSelectedFile(0);
+    if (browser->isSaveMode() && file.existsAsFile() && !may_replace(file))
+        return;
+    exitModalState(1);
+}
+
+void FileDialogWindow::makeFolder() {
+    ModalEditorWindow window(this, {}, String_tr("New Folder"), false);
+    if (!window.runModalLoop())
+        return;
+    const juce::String name = juce::File::createLegalFileName(window.getEditorText().trim());
+    const juce::File folder = browser->getRoot().getChildFile(name);
+    if (name.isEmpty())
+        return;
+    if (folder.createDirectory()) {
+        browser->setRoot(folder);
+        return;
+    }
+    QuestionWindow failure(String_tr("Couldn't create the folder."), folder.getFullPathName(),
+                           this);
+    failure.addButton(String_tr("OK"), 1, juce::KeyPress(juce::KeyPress::returnKey));
+    failure.layOut();
+    failure.runModalLoop();
+}
+
+bool may_replace(const juce::File& file) {
+    QuestionWindow window(String_tr("Replace the file?"), file.getFullPathName(), nullptr);
+    window.addButton(String_tr("Replace"), 1, juce::KeyPress(juce::KeyPress::returnKey));
+    window.addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::escapeKey));
+    window.layOut();
+    return window.runModalLoop() != 0;
+}

@@ -1,0 +1,30 @@
+// Asks for files or a folder. Folders stand above files, and typing starts in the name.
+#pragma once
+
+#include "ui/dialogs/QuestionWindow.h"
+
+bool may_replace(const juce::File& file); // asks
+
+class FileDialogWindow : public QuestionWindow, private juce::FileBrowserListener {
+public:
+    // `flags` are those of juce::FileBrowserComponent; `patterns` are separated by semicolons.
+    FileDialogWindow(const juce::String& title, int flags, const juce::File& start,
+                     const juce::String& patterns);
+    ~FileDialogWindow() override;
+
+    juce::Array<juce::File> run(); // empty when it was cancelled
+
+private:
+    class Browser;
+
+    void confirm();
+    void makeFolder();
+    void selectionChanged() override;
+    void fileClicked(const juce::File&, const juce::MouseEvent&) override {}
+    void fileDoubleClicked(const juce::File&) override { confirm(); }
+    void browserRootChanged(const juce::File&) override { selectionChanged(); }
+
+    juce::WildcardFileFilter filter;
+    std::unique_ptr<Browser> browser;
+    juce::Button* confirmButton = nullptr;
+};

@@ -1,0 +1,41 @@
+#include "ui/tables/tabletexts.h"
+
+#include "zub/symbol.h"
+
+#include <unordered_map>
+
+namespace {
+struct TableTexts {
+    const char *cluegroup = nullptr, *empty = nullptr; // of symbols, which stay
+};
+} // namespace
+
+static auto& texts() {
+    static auto& all = *new std::unordered_map<const _jdataview*, TableTexts>;
+    return all;
+}
+
+static TableTexts texts_of(const _jdataview* x) {
+    const auto found = texts().find(x);
+    return found == texts().end() ? TableTexts() : found->second;
+}
+
+void jdataview_setcluegroup(_jdataview* x, const char* group) {
+    texts()[x].cluegroup = gensym(group)->name;
+}
+
+const char* jdataview_getcluegroup(const _jdataview* x) {
+    return texts_of(x).cluegroup;
+}
+
+void jdataview_setemptytext(_jdataview* x, const char* sentence) {
+    texts()[x].empty = gensym(sentence)->name;
+}
+
+const char* jdataview_getemptytext(const _jdataview* x) {
+    return texts_of(x).empty;
+}
+
+void jdataview_forgettexts(const _jdataview* x) {
+    texts().erase(x);
+}

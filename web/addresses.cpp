@@ -1,0 +1,90 @@
+#include "web/addresses.h"
+
+#include "kernel/checks.h"
+#include "kernel/object/symbol_literal.h"
+#include "zub/attr.h"
+#include "zub/eventcontext.h"
+#include "zub/jbox.h"
+#include "zub/jpatcher.h"
+#include "zub/object_attr.h"
+#include "zub/path.h"
+#include "zub/symbol.h"
+
+#include <cstring>
+
+constexpr char s_scheme[] = "file://";
+constexpr size_t s_schemelength = sizeof s_scheme - 1;
+
+std::string cwebRemoveEscapeChars(const char* text) {
+    const auto digit = [](char c) {
+        return c >= '0' && c <= '9'                 ? c - '0'
+               : (c | 32) >= 'a' && (c | 32) <= 'f' ? (c | 32) - 'a' + 10
+                                                    : -1;
+    };
+    std::string plain;
+    for (; *text; ++text)
+        if (*text == '%' && digit(text[1]) >= 0 && digit(text[2]) >= 0) {
+            plain += char(digit(text[1]) * 16 + digit(text[2]));
+            text += 2;
+        } else {
+            plain += *text;
+        }
+    return plain;
+}
+
+// What a page is asked for behind its name is no part of that.
+static std::string_view tail_of(std::string_view url) {
+    return url.substr(std::min(url.find_first_of("?#"), url.size()));
+}
+
+static std::string name_of(const char* url) {
+    const std::string path(url + s_schemelength, tail_of(url).data());
+    return cwebRemoveEscapeChars(path.c_str());
+}
+
+symbol* cweb_fileurl_removepath_insearchpath(void* box, symbol* url) {
+    main_thread_only();
+    if (!url || strncmp(url->name, s_scheme, s_schemelength))
+        return url;
+    const std::string path = name_of(url->name);
+    char name[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    if (path.size() >= PATH_NAME_SIZE || path_frompathname(path.c_str(), &folder, name) || !*name)
+        return url;
+    void* const patcher = jpatcher_get_toppatcher(jbox_get_patcher(box));
+    if (!path_insearchpath(folder) &&
+        (!patcher || object_attr_getlong(patcher, "vol"_sym) != folder))
+        return url;
+    const bool clear = !strpbrk(name, "%?#"); // what stands for itself is easier to read
+    const std::string written = clear ? name : escape_for_url(name, false);
+    return gensym((s_scheme + written).append(tail_of(url->name)).c_str());
+}
+
+std::string complete_fileurl(void* box, const char* url) {
+    main_thread_only();
+    if (strncmp(url, s_scheme, s_schemelength) || url[s_schemelength] == '/')
+        return url;
+    char name[PATH_NAME_SIZE], path[PATH_NAME_SIZE];
+    snprintf(name, sizeof name, "%s", name_of(url).c_str());
+    t_pathid folder = 0;
+    uint32_t type = 0;
+    // The folder of its patcher is searched for a box.
+    eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr, box);
+    const bool missing = locatefile_extended(name, &folder, &type, nullptr, 0);
+    eventcontext_end();
+    if (missing || path_toabsolutesystempath(folder, name, path))
+        return url;
+    return (s_scheme + escape_for_url(path, false)).append(tail_of(url));
+}
+
+std::string escape_for_url(std::string_view text, bool isQuery) {
+    std::string escaped;
+    for (const char c : text) {
+        const bool plain = (c >= '0' && c <= '9') || ((c | 32) >= 'a' && (c | 32) <= 'z') ||
+                           (c && strchr(isQuery ? "-_.!~*'();/?:@&=+$," : "-_.!~*'();/:@&=+$,", c));
+        char code[4];
+        snprintf(code, sizeof code, plain ? "%c" : "%%%02X", (unsigned char)c);
+        escaped += code;
+    }
+    return escaped;
+}

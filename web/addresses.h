@@ -1,0 +1,23 @@
+// Addresses of pages, as patchers hold them: a file along the search path, or beside the patcher,
+// by its name alone ("file://index.html"), so that both can move.
+//
+// Main thread.
+#pragma once
+
+#include "zub/base.h"
+
+#include <string>
+#include <string_view>
+
+// "%" and two hexadecimal digits become the byte that they stand for; all else stays.
+std::string cwebRemoveEscapeChars(const char* text);
+
+// Other bytes than letters, digits and usual signs become "%" and two hexadecimal digits. A "?"
+// stays where a query is written, and becomes part of the name in a path.
+std::string escape_for_url(std::string_view text, bool isQuery);
+
+// The form for the patcher of this box.
+symbol* cweb_fileurl_removepath_insearchpath(void* box, symbol* url);
+
+// The address to load: files are found as that box finds them. What isn't found stays as it is.
+std::string complete_fileurl(void* box, const char* url);

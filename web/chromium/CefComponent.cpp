@@ -1,0 +1,316 @@
+#include "web/chromium/CefComponent.h"
+
+#include "view/PatcherComponent.h"
+#include "web/chromium/input.h"
+
+#include <cmath>
+
+namespace chromium {
+
+// --- The picture
+
+void CefJuceImageRenderer::AddCefJuceImageRendererListener(CefJuceImageRendererListener* listener) {
+    if (listener && std::find(listeners.begin(), listeners.end(), listener) == listeners.end())
+        listeners.push_back(listener);
+}
+
+void CefJuceImageRenderer::RemoveCefJuceImageRendererListener(
+    CefJuceImageRendererListener* listener) {
+    std::erase(listeners, listener);
+}
+
+juce::Component* CefJuceImageRenderer::GetMainComponent() const {
+    return listeners.empty() ? nullptr : dynamic_cast<juce::Component*>(listeners.front());
+}
+
+juce::Rectangle<int> CefJuceImageRenderer::GetViewRect() {
+    const juce::Component* const shown = GetMainComponent();
+    return shown ? shown->getLocalBounds() : juce::Rectangle(1, 1);
+}
+
+// Of the largest view, so that the page is sharp in all of them.
+float CefJuceImageRenderer::GetScaleFactor() {
+    float largest = 0;
+    for (CefJuceImageRendererListener* const each : listeners) {
+        const auto* const shown = dynamic_cast<juce::Component*>(each);
+        const juce::ComponentPeer* const peer = shown->getPeer();
+        if (peer)
+            largest = std::max(largest,
+                               (float)peer->getPlatformScaleFactor() *
+                                   juce::Component::getApproximateScaleFactorForComponent(shown));
+    }
+    return largest > 0 ? std::clamp(largest, 0.25f, 8.0f) : 1;
+}
+
+void CefJuceImageRenderer::OnPaint(const std::shared_ptr<PagePicture>& newPicture,
+                                   const std::vector<juce::Rectangle<int>>& changed) {
+    picture = newPicture;
+    for (size_t i = listeners.size(); i-- > 0;)
+        listeners[i]->painted(*this, changed);
+}
+
+void CefJuceImageRenderer::OnCursorChange(const juce::MouseCursor& cursor) {
+    for (size_t i = listeners.size(); i-- > 0;)
+        listeners[i]->cursorChanged(*this, cursor);
+}
+
+// --- The component of a view
+
+class CefComponent::CefComponentMovementWatcher : public juce::ComponentMovementWatcher {
+public:
+    explicit CefComponentMovementWatcher(CefComponent& watched)
+        : ComponentMovementWatcher(&watched), component(watched) {}
+
+    using ComponentMovementWatcher::componentMovedOrResized;
+    using ComponentMovementWatcher::componentVisibilityChanged;
+    void componentMovedOrResized(bool, bool) override {}
+    void componentPeerChanged() override { component.componentPeerChanged(); }
+    void componentVisibilityChanged() override {}
+
+private:
+    CefComponent& component;
+};
+
+CefComponent::CefComponent(std::shared_ptr<ZubCefClient> itsClient,
+                           std::shared_ptr<CefJuceImageRenderer> itsRenderer)
+    : client(std::move(itsClient)), renderer(std::move(itsRenderer)) {
+    setInterceptsMouseClicks(false, true);
+}
+
+CefComponent::~CefComponent() {
+    watcher.reset();
+    content.reset();
+}
+
+void CefComponent::resized() {
+    if (content)
+        content->setBounds(getLocalBounds());
+}
+
+void CefComponent::loadUrl(const std::string& url) {
+    if (url.empty() || (!offscreen && !getPeer())) {
+        pendingUrl = url;
+        return;
+    }
+    showUrl(url);
+    client->LoadUrl(url);
+}
+
+void CefComponent::showUrl(const std::string& url) {
+    if (!content) {
+        content = std::make_unique<CefComponentOffscreen>(*this, client, renderer);
+        addAndMakeVisible(*content);
+        resized();
+    }
+    currentUrl = url;
+    pendingUrl.clear();
+}
+
+void CefComponent::componentPeerChanged() {
+    if (!pendingUrl.empty() && getPeer())
+        loadUrl(std::string(pendingUrl));
+}
+
+void CefComponent::setRenderOffscreen(bool on) {
+    offscreen = on;
+    watcher = on ? nullptr : std::make_unique<CefComponentMovementWatcher>(*this);
+    if (currentUrl.empty())
+        return;
+    content.reset();
+    client->CloseBrowser();
+    loadUrl(std::string(currentUrl));
+}
+
+void* CefComponent::getPatcherview() {
+    const auto* const canvas = findParentComponentOfClass<PatcherComponent>();
+    return canvas ? canvas->getView() : nullptr;
+}
+
+// --- What shows the picture
+
+CefComponentOffscreen::CefComponentOffscreen(CefComponent& itsOwner,
+                                             std::shared_ptr<ZubCefClient> itsClient,
+                                             std::shared_ptr<CefJuceImageRenderer> itsRenderer)
+    : owner(itsOwner), client(std::move(itsClient)), renderer(std::move(itsRenderer)) {
+    setWantsKeyboardFocus(true);
+    setMouseClickGrabsKeyboardFocus(true);
+    renderer->AddCefJuceImageRendererListener(this);
+}
+
+CefComponentOffscreen::~CefComponentOffscreen() {
+    renderer->RemoveCefJuceImageRendererListener(this);
+}
+
+void CefComponentOffscreen::resized() {
+    if (Page* const page = client->GetBrowser())
+        page->WasResized();
+}
+
+void CefComponentOffscreen::paint(juce::Graphics& g) {
+    if (const float scale = renderer->GetScaleFactor(); scale != shownScale) {
+        shownScale = scale;
+        resized(); // the zoom has changed
+    }
+    const std::shared_ptr<PagePicture> picture = renderer->picture;
+    bool drawn = false;
+    if (picture) {
+        std::lock_guard hold(picture->lock);
+        const juce::Image& image = picture->image;
+        drawn = image.getWidth() > 0 && image.getHeight() > 0;
+        if (drawn) {
+            // One pixel of the picture for each of the display, unless it was made for another
+            // size.
+            const float width = (float)getWidth(), height = (float)getHeight();
+            const auto fits = [&](float size, int pixels) {
+                return std::abs(size * shownScale - (float)pixels) < 1.5f;
+            };
+            const bool exact = fits(width, image.getWidth()) && fits(height, image.getHeight());
+            g.drawImageTransformed(
+                image, exact ? juce::AffineTransform::scale(1 / shownScale)
+                             : juce::AffineTransform::scale(width / (float)image.getWidth(),
+                                                            height / (float)image.getHeight()));
+        }
+    }
+    if (!drawn && !owner.getBackgroundColour().isTransparent())
+        g.fillAll(owner.getBackgroundColour());
+    if (Page* const page = client->GetBrowser())
+        page->FrameShown();
+}
+
+void CefComponentOffscreen::painted(CefJuceImageRenderer&,
+                                    const std::vector<juce::Rectangle<int>>& pixels) {
+    const float scale = shownScale > 0 ? shownScale : 1;
+    if (pixels.empty())
+        repaint();
+    for (const juce::Rectangle<int>& each : pixels)
+        repaint((each.toFloat() / scale).getSmallestIntegerContainer());
+}
+
+void CefComponentOffscreen::cursorChanged(CefJuceImageRenderer&, const juce::MouseCursor& cursor) {
+    setMouseCursor(cursor);
+}
+
+// --- The mouse
+
+void CefComponentOffscreen::mouseMove(const juce::MouseEvent& event) {
+    if (Page* const page = client->GetBrowser())
+        page->SendMouseMoveEvent(event.x, event.y, modifiers_from_juce(event.mods), false);
+}
+
+void CefComponentOffscreen::mouseExit(const juce::MouseEvent& event) {
+    if (Page* const page = client->GetBrowser())
+        page->SendMouseMoveEvent(0, 0, modifiers_from_juce(event.mods), true);
+}
+
+constexpr Modifier s_buttons[] = {LEFT_BUTTON, MIDDLE_BUTTON, RIGHT_BUTTON};
+
+void CefComponentOffscreen::mouseDown(const juce::MouseEvent& event) {
+    const int modifiers = modifiers_from_juce(event.mods);
+    for (const Modifier button : s_buttons)
+        if (Page* const page = client->GetBrowser(); page && modifiers & ~pressed & button) {
+            pressed |= button;
+            page->SendMouseClickEvent(event.x, event.y, modifiers, button, false,
+                                      event.getNumberOfClicks());
+        }
+}
+
+void CefComponentOffscreen::mouseUp(const juce::MouseEvent& event) {
+    const int keys = modifiers_from_juce(event.mods.withoutMouseButtons());
+    for (const Modifier button : s_buttons)
+        if (Page* const page = client->GetBrowser(); page && pressed & button) {
+            pressed &= ~button;
+            page->SendMouseClickEvent(event.x, event.y, keys, button, true,
+                                      event.getNumberOfClicks());
+        }
+}
+
+void CefComponentOffscreen::mouseWheelMove(const juce::MouseEvent& event,
+                                           const juce::MouseWheelDetails& wheel) {
+    constexpr float clicks = 256 / 50.0f; // in one unit of the framework
+    constexpr float distance = 53;        // that a click scrolls in browsers
+    wheelRest += juce::Point(wheel.deltaX, wheel.deltaY) * clicks * distance;
+    const juce::Point<int> whole((int)wheelRest.x, (int)wheelRest.y);
+    wheelRest -= whole.toFloat();
+    if (Page* const page = client->GetBrowser(); page && !whole.isOrigin())
+        page->SendMouseWheelEvent(event.x, event.y, modifiers_from_juce(event.mods), whole.x,
+                                  whole.y);
+}
+
+// --- The keyboard
+
+bool CefComponentOffscreen::keyPressed(const juce::KeyPress& key) {
+    if (key.getModifiers().isCommandDown())
+        return false; // for the menus
+    Page* const page = client->GetBrowser();
+    if (!page)
+        return true;
+    const auto held = std::find_if(heldKeys.begin(), heldKeys.end(), [&](const auto& each) {
+        return each.getKeyCode() == key.getKeyCode();
+    });
+    if (held == heldKeys.end())
+        heldKeys.push_back(key);
+    page->SendKeyEvent(KeyEvent::down, key);
+    page->SendKeyEvent(KeyEvent::character, key);
+    return true;
+}
+
+bool CefComponentOffscreen::keyStateChanged(bool) {
+    std::erase_if(heldKeys, [this](const juce::KeyPress& each) {
+        if (juce::KeyPress::isKeyCurrentlyDown(each.getKeyCode()))
+            return false;
+        if (Page* const page = client->GetBrowser())
+            page->SendKeyEvent(KeyEvent::up, each);
+        return true;
+    });
+    return false;
+}
+
+void CefComponentOffscreen::releaseKeys() {
+    for (const juce::KeyPress& each : std::exchange(heldKeys, {}))
+        if (Page* const page = client->GetBrowser())
+            page->SendKeyEvent(KeyEvent::up, each);
+}
+
+void CefComponentOffscreen::focusGained(FocusChangeType) {
+    if (Page* const page = client->GetBrowser())
+        page->SendFocusEvent(true);
+    client->OnGotFocus();
+}
+
+void CefComponentOffscreen::focusLost(FocusChangeType) {
+    releaseKeys();
+    if (Page* const page = client->GetBrowser())
+        page->SendFocusEvent(false);
+}
+
+// --- Files
+
+static std::vector<std::string> paths_of(const juce::StringArray& files) {
+    std::vector<std::string> paths;
+    for (const juce::String& each : files)
+        paths.push_back(each.toStdString());
+    return paths;
+}
+
+void CefComponentOffscreen::fileDragEnter(const juce::StringArray& files, int x, int y) {
+    client->OnDragEnter(paths_of(files));
+    if (Page* const page = client->GetBrowser())
+        page->SendDragEvent(DragEvent::enter, x, y, paths_of(files));
+}
+
+void CefComponentOffscreen::fileDragMove(const juce::StringArray& files, int x, int y) {
+    if (Page* const page = client->GetBrowser())
+        page->SendDragEvent(DragEvent::over, x, y, paths_of(files));
+}
+
+void CefComponentOffscreen::fileDragExit(const juce::StringArray& files) {
+    if (Page* const page = client->GetBrowser())
+        page->SendDragEvent(DragEvent::leave, 0, 0, paths_of(files));
+}
+
+void CefComponentOffscreen::filesDropped(const juce::StringArray& files, int x, int y) {
+    if (Page* const page = client->GetBrowser())
+        page->SendDragEvent(DragEvent::drop, x, y, paths_of(files));
+}
+
+} // namespace chromium

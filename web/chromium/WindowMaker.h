@@ -1,0 +1,50 @@
+// Makes the windows that the engine draws pages into.
+//
+// The engine says which targets there are, and the display which windows, but nobody which of them
+// belong together. So one window is made at a time. All are opened by a launcher, a page that
+// nobody sees: only such windows come without a frame of their own.
+//
+// Main thread.
+#pragma once
+
+#include "web/chromium/ChromiumEngine.h"
+
+#include <deque>
+
+namespace chromium {
+
+class WindowMaker : private juce::Timer {
+public:
+    using Made =
+        std::function<void(const std::string& target, const std::string& session, int window)>;
+
+    // `failed` is called when the first window doesn't come in time.
+    WindowMaker(ChromiumEngine& itsEngine, std::function<void()> itFailed)
+        : engine(itsEngine), failed(std::move(itFailed)) {}
+
+    void begin(); // once the engine answers
+    void make(Made made);
+
+    bool isLauncher(const std::string& target) const { return target == launcher; }
+    void targetAttached(const std::string& target, const std::string& session);
+    void windowOpened(int window);
+
+private:
+    void next();
+    void finish();
+    void timerCallback() override;
+
+    ChromiumEngine& engine;
+    const std::function<void()> failed;
+    std::string launcher, launcherSession;
+    bool ready = false;        // the launcher has its window
+    std::deque<Made> awaiting; // the first one's window is being made
+    bool making = false;
+    int number = 0;              // of the last window, in its address
+    std::string target, session; // of the window that is being made; empty, or 0, until it is there
+    int window = 0;
+
+    JUCE_DECLARE_NON_COPYABLE(WindowMaker)
+};
+
+} // namespace chromium

@@ -1,0 +1,246 @@
+#include "web/chromium/ZubCefClient.h"
+
+#include "kernel/checks.h"
+#include "kernel/object/symbol_literal.h"
+#include "ui/dialogs/jdialog.h"
+#include "web/chromium/filelist.h"
+#include "web/chromium/zub_cef_utils.h"
+#include "zub/attr.h"
+#include "zub/filedialog.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/post.h"
+#include "zub/quit.h"
+#include "zub/symbol.h"
+#include "zub/sysmem.h"
+#include "zub/systemclip.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+namespace chromium {
+
+template <class... Arguments> void ZubCefClient::tell(const char* message, Arguments... arguments) {
+    if (const method function = delegate ? zgetfn(delegate, gensym(message)) : nullptr)
+        function(delegate, arguments...);
+}
+
+// --- The browser
+
+void ZubCefClient::LoadUrl(const std::string& url) {
+    // Each view of a box asks for its address.
+    if (!std::exchange(awaitedUrl, url).empty())
+        return;
+    juce::MessageManager::callAsync([weak = weak_from_this()] {
+        if (const auto client = weak.lock(); client && client->delegate)
+            client->DoLoadUrl(std::exchange(client->awaitedUrl, {}));
+    });
+}
+
+void ZubCefClient::DoLoadUrl(const std::string& url) {
+    main_thread_only();
+    if (browser)
+        return browser->LoadURL(url);
+    constexpr long transparent = 2;
+    const bool isTransparent =
+        delegate && object_attr_getlong(delegate, "rendermode"_sym) == transparent;
+    if (Engine* const makes = engine())
+        browser = makes->CreateBrowser(weak_from_this(), {url, isTransparent});
+}
+
+void ZubCefClient::CloseBrowser() {
+    if (const auto closing = std::move(browser))
+        closing->Close();
+}
+
+void ZubCefClient::GoBack() {
+    if (browser)
+        browser->GoBack();
+}
+
+void ZubCefClient::GoForward() {
+    if (browser)
+        browser->GoForward();
+}
+
+void ZubCefClient::Reload() {
+    if (browser)
+        browser->Reload();
+}
+
+void ZubCefClient::Find(const std::string& text, bool forward, bool matchCase, bool findNext) {
+    if (browser)
+        browser->Find(text, forward, matchCase, findNext);
+}
+
+void ZubCefClient::StopFinding() {
+    if (browser)
+        browser->StopFinding();
+}
+
+void ZubCefClient::Edit(EditCommand command) {
+    if (!browser)
+        return;
+    std::string pasted;
+    if (command == EditCommand::paste) {
+        const sysmem_handle text = sysmem_newhandle(0);
+        long length = 0;
+        if (!systemclip_gettext(&length, text))
+            pasted = *text;
+        sysmem_freehandle(text);
+        if (pasted.empty())
+            return;
+    }
+    browser->Edit(command, pasted);
+}
+
+void ZubCefClient::SendMessage(long id, const char* name, long count, const atom* atoms) {
+    if (!browser)
+        return;
+    List arguments = {(int)id, name};
+    SetListFromAtoms(count, atoms, arguments, 2);
+    browser->SendProcessMessage(main_context, "zub_v8_message", arguments);
+}
+
+// --- What the delegate hears
+
+void ZubCefClient::OnAddressChange(const std::string& url) {
+    tell("onaddresschange", url.c_str());
+}
+
+void ZubCefClient::OnTitleChange(const std::string& title) {
+    tell("ontitlechange", title.c_str());
+}
+
+void ZubCefClient::OnLoadStart() {
+    tell("onloadstart");
+}
+
+void ZubCefClient::OnLoadEnd(int httpStatus) {
+    tell("onloadend", (long)httpStatus);
+}
+
+void ZubCefClient::OnLoadingStateChange(bool isLoading, bool canGoBack, bool canGoForward) {
+    tell("onloadingstatechange", (long)isLoading, (long)canGoBack, (long)canGoForward);
+}
+
+void ZubCefClient::OnGotFocus() {
+    const auto keep = shared_from_this();
+    tell("ongotfocus");
+}
+
+void ZubCefClient::OnRenderProcessTerminated(Termination how) {
+    const char* what = "terminated for unknown reason";
+    switch (how) {
+    case Termination::abnormal:
+        what = "terminated abnormally";
+        break;
+    case Termination::killed:
+        what = "was killed";
+        break;
+    case Termination::crashed:
+        what = "crashed";
+        break;
+    case Termination::outOfMemory:
+        what = "ran out of memory";
+        break;
+    case Termination::unresponsive:
+        what = "doesn't answer";
+        break;
+    }
+    object_error(delegate, "Zub CEF Helper %s", what);
+}
+
+void ZubCefClient::OnBeforePopup(const std::string& url) {
+    cpost("Navigation to popups disabled for now. URL attempted was %s\n", url.c_str());
+    LoadUrl(url);
+}
+
+void ZubCefClient::OnCustomScheme(const std::string& url, bool local) {
+    const size_t colon = url.find(':');
+    if (colon == std::string::npos || url.size() < colon + 3)
+        return;
+    const std::string scheme = url.substr(0, colon), path = url.substr(colon + 1);
+    if (scheme == "zub" && !local) {
+        if (!std::exchange(refusalWasTold, true))
+            object_error(delegate, "a page of another site may not command the program: %s",
+                         url.c_str());
+        return;
+    }
+    tell("zuburlcallback", scheme.c_str(), path.c_str());
+}
+
+void ZubCefClient::OnProcessMessageReceived(Context context, const std::string& name,
+                                            const List& arguments) {
+    bindings.OnProcessMessageReceived(context, name, arguments);
+}
+
+void ZubCefClient::OnCopy(const std::string& text) {
+    systemclip_puttext(text.data(), (long)text.size());
+}
+
+// --- Dialogs. The delegate, and the page, may be gone afterwards
+
+void ZubCefClient::OnJSDialog(DialogType type, const std::string& message,
+                              const std::string& defaultText,
+                              std::function<void(bool, const std::string&)> answer) {
+    const char* const text = message.empty() ? " " : message.c_str(); // or nobody would be asked
+    switch (type) {
+    case DialogType::alert:
+        ouchstring("%s", text);
+        return answer(true, {});
+    case DialogType::confirm:
+        return answer(
+            advise_explain(text, "", str_tr("OK"), str_tr("Cancel"), nullptr) == ADVISE_FIRST, {});
+    case DialogType::leave:
+        return answer(advise_explain(str_tr("Leave this page?"),
+                                     str_tr("What you changed in it may be lost."), str_tr("Leave"),
+                                     str_tr("Stay"), nullptr) == ADVISE_FIRST,
+                      {});
+    case DialogType::prompt:
+        const char* typed = nullptr;
+        const bool confirmed = jdialog_showtext(text, defaultText.c_str(), 0, &typed) == 1;
+        answer(confirmed, typed ? typed : "");
+        sysmem_freeptr((void*)typed);
+    }
+}
+
+void ZubCefClient::OnFileDialog(bool several,
+                                std::function<void(const std::vector<std::string>&)> answer) {
+    std::vector<std::string> files;
+    char path[PATH_NAME_SIZE];
+    if (several) {
+        _linklist* chosen = nullptr;
+        jdialog_open_dialog_multi(&chosen, 0, nullptr, -1);
+        for (long i = 0; chosen && i < linklist_getsize(chosen); ++i) {
+            const auto* const file = (const chosenfile*)linklist_getindex(chosen, i);
+            if (!path_toabsolutesystempath(file->path, file->name, path))
+                files.push_back(path);
+        }
+        object_free(chosen);
+    } else {
+        char name[FILE_NAME_SIZE] = "";
+        t_pathid folder = 0;
+        uint32_t type = 0;
+        if (!open_dialog(name, &folder, &type, nullptr, 0) &&
+            !path_toabsolutesystempath(folder, name, path))
+            files.push_back(path);
+    }
+    answer(files);
+}
+
+// --- Files that are dragged over the page
+
+void ZubCefClient::OnDragEnter(const std::vector<std::string>& files) {
+    if (files.empty())
+        return;
+    FileList list;
+    char pathname[PATH_NAME_SIZE], name[PATH_NAME_SIZE];
+    t_pathid folder;
+    for (const std::string& each : files)
+        if (!path_fromabsolutesystempath(each.c_str(), pathname) &&
+            !path_frompathname(pathname, &folder, name))
+            list.add(!*name, pathname, ", ", " }");
+    draggedFiles = list.finish();
+}
+
+} // namespace chromium

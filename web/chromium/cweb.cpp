@@ -1,0 +1,610 @@
+// The box "rudi", also called "jweb": shows a web page, which talks with the patcher.
+//
+// The page is made with the first address that a view shows, and lives as long as the box. Any
+// message of the page may free the box, so nothing is touched after one.
+#include "kernel/attributes/attributetable.h"
+#include "kernel/object/messagerow.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/startupclasses.h"
+#include "view/givetoview.h"
+#include "web/addresses.h"
+#include "web/chromium/CefComponent.h"
+#include "web/chromium/startup.h"
+#include "web/pagelinks.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/eventcontext.h"
+#include "zub/filedialog.h"
+#include "zub/jbox.h"
+#include "zub/jgraphics.h"
+#include "zub/jpatcher.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/outlet.h"
+#include "zub/post.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+#include "zub/sysmem.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+#include "zub/zubstring.h"
+
+#include <cstddef>
+
+using namespace chromium;
+
+namespace {
+
+enum rendermode { OFFSCREEN = 0, ONSCREEN = 1, TRANSPARENT = 2 };
+
+// What the box shows, and where.
+struct shownpage {
+    std::shared_ptr<ZubCefClient> client; // null before the first view, as the next one
+    std::shared_ptr<CefJuceImageRenderer> renderer;
+    std::vector<juce::Component::SafePointer<CefComponent>> components; // one for each view
+};
+
+struct _cweb {
+    _jbox box;
+    struct outlet* outlet;
+    symbol* url; // in its portable form
+    symbol* title;
+    shownpage* shown;
+    int64_t rendermode;
+    object* owner;    // hears what the page sends it
+    object* findview; // whose find bar searches the page
+    _string* findtext;
+    symbol* patcher_title_prefix;
+    int8_t patcher_title;
+    int8_t newsearch; // the next search from the return key begins anew
+};
+
+zubclass* s_class;
+
+ZubCefClient* client_of(_cweb* x) {
+    return x->shown->client.get();
+}
+
+CefComponent* component_in(_cweb* x, void* view) {
+    juce::Component* component = nullptr;
+    object_method(view, "getcontainedcomponent"_sym, x, &component);
+    return dynamic_cast<CefComponent*>(component);
+}
+
+template <class Function> void for_each_component(_cweb* x, const Function& act) {
+    for (const auto& each : std::vector(x->shown->components))
+        if (each)
+            act(*each);
+}
+
+// --- Where the page is seen
+
+// An onscreen page hides while its patcher is edited.
+bool cweb_wants_visible(_cweb* x, void* view) {
+    return x->rendermode != ONSCREEN || patcherview_get_locked(patcherview_get_topview(view));
+}
+
+void cweb_adjust_visibility(_cweb* x, void* view) {
+    if (CefComponent* const component = component_in(x, view))
+        component->setVisible(cweb_wants_visible(x, view));
+}
+
+void cweb_doloadurl(_cweb* x, CefComponent& component, symbol* url) {
+    component.loadUrl(complete_fileurl(x, url->name));
+}
+
+void cweb_newpatcherview(_cweb* x, void* view) {
+    shownpage& shown = *x->shown;
+    if (!shown.renderer)
+        shown.renderer = std::make_shared<CefJuceImageRenderer>();
+    if (!shown.client)
+        shown.client = std::make_shared<ZubCefClient>(shown.renderer, &x->box.header);
+    auto made = std::make_unique<CefComponent>(shown.client, shown.renderer);
+    made->setRenderOffscreen(x->rendermode != ONSCREEN);
+    made->setBackgroundColour(
+        juce::Colours::white.withAlpha(x->rendermode == TRANSPARENT ? 0.0f : 1.0f));
+    CefComponent* const component = give_to_view(view, x, std::move(made));
+    if (!component)
+        return;
+    shown.components.emplace_back(component);
+    cweb_adjust_visibility(x, view);
+    if (x->url != ps_) {
+        if (shown.client->HasAddress()) // a page that is in use isn't loaded again for another view
+            component->showUrl(complete_fileurl(x, x->url->name));
+        else
+            cweb_doloadurl(x, *component, x->url);
+    }
+    object_attach_byptr_register(x, view, "nobox"_sym);
+}
+
+void forget_findview(_cweb* x) {
+    if (object* const view = std::exchange(x->findview, nullptr))
+        object_attr_setobj(view, "findmaster"_sym, nullptr);
+}
+
+void cweb_freepatcherview(_cweb* x, void* view) {
+    CefComponent* const component = component_in(x, view);
+    if (!component)
+        return;
+    std::erase_if(x->shown->components,
+                  [=](const auto& each) { return !each || each == component; });
+    if (x->findview == view)
+        forget_findview(x);
+    object_detach_byptr(x, view);
+}
+
+void cweb_patcherview_vis(_cweb* x, void* view) {
+    cweb_adjust_visibility(x, view);
+    if (x->rendermode != ONSCREEN || x->findview)
+        return;
+    object_attr_setobj(view, "findmaster"_sym, x);
+    x->findview = (object*)view;
+}
+
+void cweb_patcherview_invis(_cweb* x, void* view) {
+    if (CefComponent* const component = component_in(x, view))
+        component->setVisible(false);
+}
+
+void* cweb_notify(_cweb* x, symbol*, symbol* message, void* sender, void* data) {
+    if (message != "attr_modified"_sym || !data)
+        return nullptr;
+    const auto* const name = (symbol*)object_method(data, "getname"_sym);
+    if (sender != "zub"_sym->thing) {
+        if (name == "locked"_sym && object_classname(sender) == "patcherview"_sym) {
+            cweb_adjust_visibility(x, sender);
+            jbox_redraw(&x->box);
+        }
+    } else if (name == "colortheme"_sym && client_of(x)) {
+        client_of(x)->NotifyColorThemeChanged();
+    }
+    return nullptr;
+}
+
+// --- The placeholder
+
+void cweb_paintinfo(_cweb* x, void* view) {
+    t_jgraphics* const g = patcherview_get_jgraphics(view);
+    _rect rect;
+    if (!g || jbox_get_rect_for_view(x, view, &rect))
+        return;
+    constexpr double level = 0.8666666746139526;
+    const _jrgba grey = {level, level, level, 1};
+    jgraphics_set_source_jrgba(g, &grey);
+    jgraphics_rectangle(g, 1, 1, rect.width - 2, rect.height - 2);
+    jgraphics_fill(g);
+    t_jfont* const font = jfont_create(systemfontsym()->name, 0, 0, 10);
+    t_jtextlayout* const layout = jtextlayout_withbgcolor(g, &grey);
+    const auto write = [&](symbol* text, const char* otherwise, double y, double height) {
+        const char* const shown = text && text != ps_ ? text->name : otherwise;
+        if (!*shown)
+            return;
+        jtextlayout_set(layout, shown, font, 0, y, rect.width, height, 36, 3);
+        jtextlayout_draw(layout, g);
+    };
+    write(x->url, "rudi", 10, 20);
+    write(x->title, "", 20, 30);
+    jtextlayout_destroy(layout);
+    jfont_destroy(font);
+}
+
+void cweb_paint(_cweb* x, void* view) {
+    if (!cweb_wants_visible(x, view) || x->url == ps_)
+        cweb_paintinfo(x, view);
+}
+
+// --- Addresses
+
+void cweb_doseturl(_cweb* x, symbol* url) {
+    x->url = url && url != ps_ ? cweb_fileurl_removepath_insearchpath(x, url) : ps_;
+    for_each_component(x, [x](CefComponent& c) { cweb_doloadurl(x, c, x->url); });
+    jbox_redraw(&x->box);
+}
+
+void cweb_read(_cweb* x, symbol* url) {
+    defer(x, (method)cweb_doseturl, url, 0, nullptr);
+}
+
+long cweb_attr_seturl(_cweb* x, void*, long count, atom* atoms) {
+    symbol* const url = count > 0 && atoms->type == ATYPE_SYM ? atom_getsym(atoms) : ps_;
+    if (url != ps_)
+        cweb_read(x, url);
+    return KERR_NONE;
+}
+
+void cweb_doreadfile(_cweb* x, symbol* name) {
+    char pathname[PATH_NAME_SIZE] = "", url[PATH_NAME_SIZE];
+    if (name && name != ps_) {
+        snprintf(pathname, sizeof pathname, "%s", name->name);
+    } else {
+        char chosen[FILE_NAME_SIZE] = "";
+        t_pathid folder = 0;
+        uint32_t type = 0;
+        eventcontext_watch(x);
+        const bool cancelled = open_dialog(chosen, &folder, &type, nullptr, 0);
+        if (!eventcontext_unwatch() || cancelled || path_topathname(folder, chosen, pathname))
+            return;
+    }
+    eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr, x);
+    const bool found = *pathname && !path_tourl(pathname, url);
+    eventcontext_end();
+    if (found)
+        object_attr_setsym(x, "url"_sym, gensym(url));
+}
+
+void cweb_readfile(_cweb* x, symbol* name) {
+    defer(x, (method)cweb_doreadfile, name, 0, nullptr);
+}
+
+void cweb_dosetrendermode(_cweb* x, symbol*, long, atom* atoms) {
+    x->rendermode = atom_getlong(atoms);
+    for_each_component(x, [x](CefComponent& c) {
+        c.setRenderOffscreen(x->rendermode != ONSCREEN);
+        if (void* const view = c.getPatcherview())
+            cweb_adjust_visibility(x, view);
+    });
+    jbox_redraw(&x->box);
+}
+
+long cweb_attr_setrendermode(_cweb* x, void*, long count, atom* atoms) {
+    atom mode;
+    atom_setlong(&mode, count > 0 ? atom_getlong(atoms) : 0);
+    if (atom_getlong(&mode) != x->rendermode)
+        defer(x, (method)cweb_dosetrendermode, nullptr, 1, &mode);
+    return KERR_NONE;
+}
+
+// --- What the page tells
+
+void send_text(_cweb* x, symbol* selector, const char* text) {
+    atom value;
+    atom_setsym(&value, gensym(text));
+    outlet_anything(x->outlet, selector, 1, &value);
+}
+
+void cweb_onaddresschange(_cweb* x, const char* url) {
+    outlet_send sends;
+    outlet_sends_begin(&sends, x->outlet);
+    send_text(x, "url"_sym, url);
+    if (sends.from && x->owner)
+        object_method(x->owner, "addresschange"_sym);
+    outlet_sends_end(&sends);
+}
+
+void cweb_patcher_title(_cweb* x) {
+    void* const patcher = jbox_get_patcher(x);
+    void* const view = patcher ? jpatcher_get_firstview(patcher) : nullptr;
+    if (!x->patcher_title || !view)
+        return;
+    std::string title = x->title->name;
+    if (x->patcher_title_prefix && x->patcher_title_prefix != ps_)
+        title = std::string(x->patcher_title_prefix->name) + ": " + title;
+    jpatcher_set_title(patcher, gensym(title.c_str()));
+    object_attr_setsym(view, "title"_sym, gensym(title.c_str()));
+}
+
+void cweb_doontitlechange(_cweb* x, symbol* title, long, atom*) {
+    x->title = title;
+    jbox_redraw(&x->box);
+    outlet_send sends;
+    outlet_sends_begin(&sends, x->outlet);
+    send_text(x, "title"_sym, title->name);
+    if (sends.from)
+        cweb_patcher_title(x);
+    outlet_sends_end(&sends);
+}
+
+void cweb_ontitlechange(_cweb* x, const char* title) {
+    defer(x, (method)cweb_doontitlechange, gensym(title), 0, nullptr);
+}
+
+void cweb_onloadstart(_cweb* x) {
+    outlet_anything(x->outlet, "onloadstart"_sym, 0, nullptr);
+}
+
+void cweb_onloadend(_cweb* x, long status) {
+    atom code;
+    atom_setlong(&code, status);
+    outlet_send sends;
+    outlet_sends_begin(&sends, x->outlet);
+    outlet_anything(x->outlet, "onloadend"_sym, 1, &code);
+    if (sends.from)
+        object_notify(x, "onloadend"_sym, nullptr);
+    outlet_sends_end(&sends);
+}
+
+// The page took the keys: its window has them, too.
+void cweb_ongotfocus(_cweb* x) {
+    void* const patcher = jbox_get_patcher(x);
+    void* const view = patcher ? jpatcher_get_firstview(patcher) : nullptr;
+    if (x->rendermode == ONSCREEN && view && !object_attr_getchar(view, "active"_sym))
+        object_method(view, "activate"_sym, 1);
+}
+
+void cweb_nativewindow(_cweb* x, void** window) {
+    *window = nullptr;
+    void* const patcher = jbox_get_patcher(x);
+    if (void* const view = patcher ? jpatcher_get_firstview(patcher) : nullptr)
+        object_method(view, "nativewindow"_sym, window);
+}
+
+void cweb_do_v8_outlet(_cweb* x, symbol*, long count, atom* atoms) {
+    if (count > INT16_MAX)
+        return object_error(x, "message too long: %ld atoms", count);
+    if (count > 1)
+        outlet_list(x->outlet, nullptr, (short)count, atoms);
+    else if (count == 1 && atoms->type == ATYPE_LONG)
+        outlet_int(x->outlet, atom_getlong(atoms));
+    else if (count == 1 && atoms->type == ATYPE_FLOAT)
+        outlet_float(x->outlet, atom_getfloat(atoms));
+    else if (count == 1 && atoms->type == ATYPE_SYM)
+        outlet_anything(x->outlet, atom_getsym(atoms), 0, nullptr);
+}
+
+void cweb_v8_outlet(_cweb* x, long count, atom* atoms) {
+    defer(x, (method)cweb_do_v8_outlet, nullptr, count, atoms);
+}
+
+void cweb_dozuburlcallback(_cweb* x, symbol*, long count, atom* atoms) {
+    if (count >= 2)
+        follow_page_link(x, x->outlet, complete_fileurl(x, x->url->name).c_str(),
+                         atom_getsym(atoms)->name, atom_getsym(atoms + 1)->name);
+}
+
+void cweb_zuburlcallback(_cweb* x, const char* scheme, const char* path) {
+    atom link[2];
+    atom_setsym(link, gensym(scheme));
+    atom_setsym(link + 1, gensym(path));
+    defer(x, (method)cweb_dozuburlcallback, nullptr, 2, link);
+}
+
+// --- What the page is told
+
+void tell_page(_cweb* x, symbol* selector, long count, atom* atoms) {
+    if (ZubCefClient* const client = client_of(x))
+        client->OnAnything(selector, count, atoms);
+}
+
+void cweb_anything(_cweb* x, symbol* selector, long count, atom* atoms) {
+    defer(x, (method)tell_page, selector, count, atoms);
+}
+
+void cweb_send_message(_cweb* x, long id, const char* name, long count, atom* atoms) {
+    if (ZubCefClient* const client = client_of(x))
+        client->SendMessage(id, name, count, atoms);
+}
+
+void run_script(_cweb* x, symbol* script, long, atom*) {
+    Page* const page = client_of(x) ? client_of(x)->GetBrowser() : nullptr;
+    if (page && script)
+        page->ExecuteJavaScript(script->name);
+}
+
+void cweb_executejavascript(_cweb* x, symbol* script) {
+    defer(x, (method)run_script, script, 0, nullptr);
+}
+
+// --- Navigation and the edit menu
+
+template <void (ZubCefClient::*act)()> void command(_cweb* x) {
+    if (ZubCefClient* const client = client_of(x))
+        (client->*act)();
+}
+
+template <auto act> void navigate(_cweb* x) {
+    defer(x, (method)command<act>, nullptr, 0, nullptr);
+}
+
+template <bool (ZubCefClient::*ask)() const> void question(_cweb* x, char* answer) {
+    *answer = client_of(x) && (client_of(x)->*ask)();
+}
+
+template <EditCommand edits> void edit(_cweb* x) {
+    if (ZubCefClient* const client = client_of(x))
+        client->Edit(edits);
+}
+
+// --- The find bar
+
+void cweb_dofind(_cweb* x, bool forward, bool findnext) {
+    const char* const text = string_getptr(x->findtext);
+    ZubCefClient* const client = client_of(x);
+    if (text && *text) {
+        if (client)
+            client->Find(text, forward, false, findnext);
+    } else {
+        if (client)
+            client->StopFinding();
+        x->newsearch = 1;
+    }
+}
+
+void cweb_showfind(_cweb* x, long* shows) {
+    *shows = x->rendermode == ONSCREEN;
+}
+
+void cweb_findtextchanged(_cweb* x) {
+    char* text = nullptr;
+    if (x->findview)
+        object_method(x->findview, "getfindtext"_sym, &text);
+    if (!text)
+        return;
+    object_free(x->findtext);
+    x->findtext = string_new(text);
+    sysmem_freeptr(text);
+    cweb_dofind(x, true, false);
+    x->newsearch = 0;
+}
+
+void cweb_findnextclicked(_cweb* x) {
+    cweb_dofind(x, true, true);
+}
+
+void cweb_findprevclicked(_cweb* x) {
+    cweb_dofind(x, false, true);
+}
+
+void cweb_findreturnkeypressed(_cweb* x) {
+    cweb_dofind(x, true, !x->newsearch);
+    x->newsearch = 0;
+}
+
+void cweb_finddoneclicked(_cweb* x) {
+    if (!x->findview)
+        return;
+    object_method(x->findview, "finddoneclicked"_sym);
+    command<&ZubCefClient::StopFinding>(x);
+    x->newsearch = 1;
+}
+
+// --- Life
+
+void cweb_free(_cweb* x) {
+    if (void* const program = "zub"_sym->thing)
+        object_detach_byptr(x, program);
+    if (const auto client = std::exchange(x->shown->client, nullptr)) {
+        client->DetachDelegate();
+        client->CloseBrowser();
+    }
+    forget_findview(x);
+    jbox_free(&x->box); // the views let their components go
+    delete x->shown;
+    object_free(x->findtext);
+}
+
+void* cweb_new(symbol*, long count, atom* atoms) {
+    if (!zub_cef_isavailable()) {
+        static bool told;
+        if (!std::exchange(told, true))
+            error("cweb: CEF is not available!");
+        return nullptr;
+    }
+    zub_cef_startup();
+    _dictionary* const d = object_dictionaryarg(count, atoms);
+    auto* const x = d ? (_cweb*)object_alloc(s_class) : nullptr;
+    if (!x)
+        return nullptr;
+    x->shown = new shownpage;
+    x->url = x->title = x->patcher_title_prefix = ps_;
+    x->findtext = string_new("");
+    x->newsearch = 1;
+    constexpr long flags =
+        boxflag_drawfirstin | boxflag_noborder | boxflag_growboth | boxflag_highlight;
+    if (jbox_new(&x->box, flags, count, atoms)) {
+        object_free(x);
+        return nullptr;
+    }
+    x->box.firstin = &x->box.header;
+    x->outlet = outlet_new(x, nullptr);
+    attr_dictionary_process(x, d);
+    if (void* const program = "zub"_sym->thing) // tells of another theme
+        object_attach_byptr_register(x, program, "nobox"_sym);
+    jbox_ready(&x->box);
+    return x;
+}
+
+void do_nothing(_cweb*) {
+}
+
+void add_attributes(zubclass* c) {
+#define FIELD(name) offsetof(_cweb, name)
+    const attributerow rows[] = {
+        {.name = "url",
+         .type = "symbol",
+         .offset = FIELD(url),
+         .set = cweb_attr_seturl,
+         .label = "Initial URL",
+         .marks = "save basic"},
+        {.name = "patcher_title",
+         .type = "char",
+         .offset = FIELD(patcher_title),
+         .marks = "invisible"},
+        {.name = "patcher_title_prefix",
+         .type = "symbol",
+         .offset = FIELD(patcher_title_prefix),
+         .marks = "invisible"},
+        {.name = "rendermode",
+         .type = "long",
+         .offset = FIELD(rendermode),
+         .set = cweb_attr_setrendermode,
+         .label = "Rendering Mode",
+         .style = "enumindex",
+         .marks = "save"},
+        {.name = "owner",
+         .type = "object",
+         .flags = ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET,
+         .offset = FIELD(owner)},
+    };
+#undef FIELD
+    for (const attributerow& row : rows)
+        class_addrow(c, row);
+    atom modes[3];
+    atom_setsym(modes, gensym_tr("Offscreen"));
+    atom_setsym(modes + 1, gensym_tr("Onscreen"));
+    atom_setsym(modes + 2, gensym_tr("Offscreen with Transparent Background"));
+    class_attr_addattr_atoms(c, "rendermode", "enumvals", "symbol"_sym, 0, 3, modes);
+    class_attr_addattr_parse(c, "ignoreclick", "invisible", "long"_sym, 0, "1");
+    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 320. 240.");
+}
+
+} // namespace
+
+void cweb_initclass(const char* name) {
+    zubclass* const c = class_new(name, (method)cweb_new, (method)cweb_free, sizeof(_cweb), nullptr,
+                                  ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, 0);
+    add_attributes(c);
+    const messagerow messages[] = {
+        {"notify", (method)cweb_notify},
+        {"paint", (method)cweb_paint},
+        {"patcherview_vis", (method)cweb_patcherview_vis},
+        {"patcherview_invis", (method)cweb_patcherview_invis},
+        {"newpatcherview", (method)cweb_newpatcherview},
+        {"freepatcherview", (method)cweb_freepatcherview},
+        {"mousedown", (method)do_nothing},
+        {"nativewindow", (method)cweb_nativewindow},
+        {"ongotfocus", (method)cweb_ongotfocus},
+        {"onloadingstatechange", (method)do_nothing},
+        {"onloadstart", (method)cweb_onloadstart},
+        {"onloadend", (method)cweb_onloadend},
+        {"onaddresschange", (method)cweb_onaddresschange},
+        {"ontitlechange", (method)cweb_ontitlechange},
+        {"read", (method)cweb_read, {ATYPE_DEFSYM}},
+        {"readfile", (method)cweb_readfile, {ATYPE_DEFSYM}},
+        {"back", (method)navigate<&ZubCefClient::GoBack>, {0}},
+        {"forward", (method)navigate<&ZubCefClient::GoForward>, {0}},
+        {"reload", (method)navigate<&ZubCefClient::Reload>, {0}},
+        {"canback", (method)question<&ZubCefClient::CanGoBack>},
+        {"canforward", (method)question<&ZubCefClient::CanGoForward>},
+        {"cancut", method_true},
+        {"cancopy", method_true},
+        {"canpaste", method_true},
+        {"canselectall", method_true},
+        {"bcut", (method)edit<EditCommand::cut>},
+        {"bcopy", (method)edit<EditCommand::copy>},
+        {"bpaste", (method)edit<EditCommand::paste>},
+        {"bclear", (method)edit<EditCommand::remove>},
+        {"bundo", (method)edit<EditCommand::undo>},
+        {"bredo", (method)edit<EditCommand::redo>},
+        {"selectall", (method)edit<EditCommand::selectAll>},
+        {"v8_outlet", (method)cweb_v8_outlet},
+        {"anything", (method)cweb_anything, {ATYPE_GIMME}},
+        {"send_message", (method)cweb_send_message},
+        {"zuburlcallback", (method)cweb_zuburlcallback},
+        {"executejavascript", (method)cweb_executejavascript, {ATYPE_SYM}},
+        {"showfind", (method)cweb_showfind},
+        {"findnextclicked", (method)cweb_findnextclicked},
+        {"findprevclicked", (method)cweb_findprevclicked},
+        {"findtextchanged", (method)cweb_findtextchanged},
+        {"findreturnkeypressed", (method)cweb_findreturnkeypressed},
+        {"finddoneclicked", (method)cweb_finddoneclicked},
+        {"find_enableselectall", method_false},
+    };
+    class_addmessages(c, messages);
+    class_register("box"_sym, c);
+    class_alias(c, "jweb"_sym);
+    s_class = c;
+    zub_cef_startup();
+}

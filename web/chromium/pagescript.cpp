@@ -1,0 +1,303 @@
+#include "web/chromium/pagescript.h"
+
+namespace chromium {
+
+// Pages may replace what a script uses, so this one keeps its own of what it needs later.
+const char page_script[] = R"js(
+(() => {
+const post = window.zub_page_binding;
+delete window.zub_page_binding;
+if (!post || window.zub_page_receiver)
+    return;
+
+const { stringify } = JSON, { isArray } = Array, { isInteger } = Number, { is } = Object;
+const { defineProperty } = Object;
+const kind = Function.prototype.call.bind(Object.prototype.toString);
+const wellFormed = Function.prototype.call.bind(String.prototype.toWellFormed);
+const report = window.reportError.bind(window);
+
+// --- Values, as the program reads them: JSON, where the character 1 begins what JSON can't say. An
+// object within itself is null, as are those deeper than 100 levels. So are the browser's own objects
+// once there are half a million characters: each leads to all others, without end.
+
+const deepest = 100, enough = 1 << 19;
+const open = [];
+let length = 0;
+
+const writeText = text => {
+    length += text.length;
+    return stringify(wellFormed(text.charCodeAt(0) === 1 ? '\u0001' + text : text));
+};
+
+const writeObject = object => {
+    if (open.length >= deepest || open.includes(object))
+        return 'null';
+    const type = kind(object);
+    if (type === '[object Date]' || type === '[object ArrayBuffer]' ||
+        (length > enough && type !== '[object Object]' && type !== '[object Array]'))
+        return 'null';
+    open.push(object);
+    let text = '';
+    try {
+        if (isArray(object)) {
+            for (let i = 0; i < object.length; ++i)
+                text += (i ? ',' : '') + write(object[i]);
+            return '[' + text + ']';
+        }
+        for (const key in object) {
+            let value = null;
+            try { value = object[key]; } catch (forbidden) {}
+            text += (text ? ',' : '') + stringify(wellFormed(key)) + ':' + write(value);
+            length += key.length;
+        }
+        return '{' + text + '}';
+    } catch (forbidden) {
+        return 'null';
+    } finally {
+        open.pop();
+    }
+};
+
+const write = value => {
+    ++length;
+    switch (typeof value) {
+    case 'boolean':
+        return value ? 'true' : 'false';
+    case 'number':
+        if (isInteger(value) && value >= -0x80000000 && value <= 0xffffffff && !is(value, -0))
+            return '' + (value | 0);
+        return value - value === 0 && value !== 0 ? '' + value
+                                                  : stringify('\u0001' + (value === 0 ? '-0' : value));
+    case 'string':
+        return writeText(value);
+    case 'object':
+    case 'function':
+        return value === null ? 'null' : writeObject(value);
+    }
+    return 'null';
+};
+
+const send = (name, ...values) => {
+    length = 0;
+    let text = '["' + name + '"';
+    for (let i = 0; i < values.length; ++i)
+        text += ',' + write(values[i]);
+    post(text + ']');
+};
+
+const run = (callback, values, self) => {
+    try {
+        return callback.apply(self, values);
+    } catch (e) {
+        report(e);
+    }
+};
+
+const publish = (object, name, value) =>
+    defineProperty(object, name, { value, enumerable: true, configurable: true });
+
+const isObject = value => value !== null && (typeof value === 'object' || typeof value === 'function');
+const isName = value => typeof value === 'string' && value !== '';
+
+// --- window.ZubAPI
+
+const queries = new Map;
+let nextQuery = 0, handlers = [];
+
+const constants = names => {
+    const object = {};
+    for (const name of names)
+        publish(object, name, name.toLowerCase());
+    return object;
+};
+
+const ZubAPI = {
+    addHandler(name, handler) {
+        if (typeof name !== 'string' || typeof handler !== 'function')
+            throw new Error('bad arguments for addHandler call');
+        handlers.push({ name, handler });
+    },
+    addHandlers(object) {
+        if (!isObject(object))
+            throw new Error('bad argument for addHandlers call');
+        for (const name in object)
+            if (typeof object[name] === 'function')
+                handlers.push({ name, handler: object[name] });
+    },
+    removeHandler(name, handler) {
+        if (typeof name !== 'string' || typeof handler !== 'function')
+            throw new Error('bad arguments for removeHandler call');
+        handlers = handlers.filter(each => each.name !== name || each.handler !== handler);
+    },
+    removeHandlers(name) {
+        if (arguments.length && typeof name !== 'string')
+            throw new Error('bad argument for removeHandlers call');
+        handlers = arguments.length ? handlers.filter(each => each.name !== name) : [];
+    },
+    sendQuery(query) {
+        if (!isObject(query))
+            throw new Error('sendQuery: unexpected argument');
+        const id = nextQuery++;
+        queries.set(id, query);
+        const { request, args } = query;
+        send('sendQueryToBrowser', id, typeof request === 'string' ? request : '', args);
+    },
+};
+publish(ZubAPI, 'MESSAGE_TYPES', constants(['ALL', 'BANG', 'DICT', 'NUMBER', 'LIST']));
+publish(ZubAPI, 'POST_LEVELS', constants(['ERROR', 'INFO', 'WARN']));
+publish(window, 'ZubAPI', ZubAPI);
+
+const sendQuery = function (request, persistent, args) {
+    if (!isArray(args))
+        args = [args];
+    return new Promise((onSuccess, onFailure) =>
+        window.ZubAPI.sendQuery({ request, persistent, args, onSuccess, onFailure }));
+};
+window.sendQuery = sendQuery;
+ZubAPI.outlet = (...args) => sendQuery('outlet', false, args);
+ZubAPI.outletBang = () => sendQuery('outlet', false, [ZubAPI.MESSAGE_TYPES.BANG]);
+ZubAPI.post = (...args) => sendQuery('post', false, args);
+ZubAPI.getDict = id => sendQuery('getDict', false, id);
+ZubAPI.setDict = (id, content) => sendQuery('setDict', false, [id, content]);
+ZubAPI.updateDict = (id, path, value) => Promise.reject('updateDict not supported yet!');
+
+// --- window.zub: calls that don't fit do nothing
+
+const callbacks = new Map;
+let nextCallback = 0;
+
+const keep = values => {
+    callbacks.set(nextCallback, values);
+    return nextCallback++;
+};
+
+const zub = {
+    outlet(...values) {
+        if (values.length)
+            send('zub_outlet_call', ...values);
+    },
+    send(...values) {
+        if (typeof values[0] === 'string')
+            send('zub_send_call', ...values);
+    },
+    setDict(name, object) {
+        if (isName(name) && isObject(object))
+            send('zub_setDict_call', name, object);
+    },
+};
+for (const name of ['getDict', 'bindInlet'])
+    zub[name] = (text, ...values) => {
+        if (isName(text) && typeof values[0] === 'function')
+            send('zub_' + name + '_call', keep(values), text);
+    };
+for (const name of ['getZubVersion', 'getDraggedFiles', 'getDroppedFiles', 'openFileDialog',
+                    'openFolderDialog', 'getTheme', 'onThemeChange'])
+    zub[name] = (...values) => {
+        if (typeof values[0] === 'function')
+            send('zub_' + name + '_call', keep(values));
+    };
+publish(window, 'zub', zub);
+
+// --- What comes from the program
+
+const receivers = {
+    OnAnything([selector, ...values]) {
+        for (const each of handlers.slice())
+            if (each.name === selector && handlers.includes(each))
+                run(each.handler, values);
+    },
+    sendQueryToRenderer([id, success, result]) {
+        const query = queries.get(id);
+        if (!query)
+            return;
+        const callback = success ? query.onSuccess : query.onFailure;
+        if (typeof callback === 'function')
+            run(callback, [result]);
+        if (query.persistent !== true)
+            queries.delete(id);
+    },
+    zub_v8_callback([id, remove, ...values]) {
+        const kept = callbacks.get(id);
+        if (!kept)
+            return;
+        if (remove)
+            callbacks.delete(id);
+        run(kept[0], values.concat(kept.slice(1)));
+    },
+    zub_remove_v8_callback([id]) {
+        callbacks.delete(id);
+    },
+    zub_v8_message([id, name, ...values]) {
+        if (typeof window[name] !== 'function')
+            return;
+        const result = run(window[name], values, window);
+        if (result !== undefined)
+            send('zub_v8_message_return_value', id, result);
+    },
+};
+defineProperty(window, 'zub_page_receiver',
+               { value(name, values) { receivers[name](values); } });
+
+// --- Pages as parts of a patcher
+
+// Links in the program's own schemes lead nowhere. Other requests in them reach it without this.
+if (window.navigation)
+    navigation.addEventListener('navigate', event => {
+        if (!/^zub(message)?:/i.test(event.destination.url))
+            return;
+        event.preventDefault();
+        send('zub_scheme', event.destination.url);
+    });
+
+// The clipboard is the desktop's.
+const copied = event => {
+    if (!event.isTrusted)
+        return;
+    const field = document.activeElement;
+    const text = event.defaultPrevented ? event.clipboardData.getData('text/plain')
+        : field && typeof field.selectionStart === 'number' && typeof field.value === 'string'
+            ? field.type === 'password' ? '' : field.value.slice(field.selectionStart, field.selectionEnd)
+            : '' + getSelection();
+    if (text)
+        send('zub_copy', text);
+};
+window.addEventListener('copy', copied);
+window.addEventListener('cut', copied);
+
+// The patcher shows the title. The engine tells only what it is at first.
+if (window === window.top)
+    window.addEventListener('DOMContentLoaded', () => {
+        let told = null;
+        const tell = () => {
+            const title = document.title || location.href;
+            if (title !== told)
+                send('zub_title', told = title);
+        };
+        tell();
+        if (document.head)
+            new MutationObserver(tell).observe(document.head,
+                                               { childList: true, characterData: true, subtree: true });
+    });
+
+// The engine's own menu would take all further input.
+window.addEventListener('contextmenu', event => event.preventDefault());
+
+// As would the lists of select fields, if they weren't part of the page.
+const sheet = new CSSStyleSheet;
+sheet.replaceSync(':where(select), :where(select)::picker(select) { appearance: base-select }');
+document.adoptedStyleSheets.push(sheet);
+
+let cursor = '';
+window.addEventListener('mouseover', event => {
+    const { target } = event;
+    let now = target instanceof Element ? getComputedStyle(target).cursor : 'default';
+    if (now === 'auto')
+        now = [...target.childNodes].some(node => node.nodeType === 3 && node.data.trim())
+            ? 'text' : 'default';
+    if (now !== cursor)
+        send('zub_cursor', cursor = now);
+}, { capture: true, passive: true });
+})();
+)js";
+
+} // namespace chromium
