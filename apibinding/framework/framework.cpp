@@ -20,8 +20,8 @@ __asm__(".text\n.type unfilled, @function\nunfilled:\n" ANSWER_ZERO);
 #define LINK_NAME(name) #name
 #define FUNCTION(link_name, slot)                                                                  \
     __asm__(".data\n.balign 8\n" slot ": .quad unfilled\n"                                         \
-            ".text\n.balign 16\n.globl " link_name "\n.type " link_name ", @function\n"            \
-            link_name ":\n" JUMP(slot))
+            ".text\n.balign 16\n.globl " link_name "\n.type " link_name ", @function\n" link_name  \
+            ":\n" JUMP(slot))
 #define SLOT(name)                                                                                 \
     FUNCTION(LINK_NAME(name), "slot_" #name);                                                      \
     extern "C" __attribute__((visibility("hidden"))) void (*slot_##name)();                        \

@@ -1,6 +1,5 @@
 // The framework is bound once in a process, so most of this runs in processes of its own.
 #include "apibinding/binding.h"
-
 #include "app/startup.h"
 #include "tests/support/folder.h"
 #include "zub.h"
@@ -165,8 +164,8 @@ TEST_F(Binding, ForwardsEachFunction) {
             if (!seen.insert(name).second)
                 continue;
             const auto link = linked.find(name);
-            const auto function = (any)dlsym(
-                framework, link == linked.end() ? name.c_str() : link->second.c_str());
+            const auto function =
+                (any)dlsym(framework, link == linked.end() ? name.c_str() : link->second.c_str());
             const auto set = (void (*)(any))dlsym(framework, ("fset_" + name).c_str());
             ASSERT_TRUE(function && set) << name;
             EXPECT_EQ(function(1, "x", 2.5), 0) << name << " was never handed over";
@@ -187,9 +186,9 @@ TEST_F(Binding, LetsLinkedPluginsLoadAndPlay) {
 
         // One that the program doesn't export, and one with a variable number of arguments.
         void* const framework = loaded_from(own);
-        const auto count = (long (*)())dlsym(framework, "path_listcount");
+        const auto count = (long (*)(void*))dlsym(framework, "path_listcount");
         EXPECT_EQ(dlsym(RTLD_DEFAULT, "path_listcount"), nullptr);
-        EXPECT_TRUE(count && count() >= 0);
+        EXPECT_TRUE(count && count(nullptr) == 0);
         const auto line = (void (*)(const char*, ...))dlsym(framework, "cpost");
         line("%s %d %g\n", "through the framework", 7, 0.5);
 

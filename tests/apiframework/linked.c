@@ -24,7 +24,8 @@ static void* linked_new(symbol* name, long argc, atom* argv) {
 }
 
 void ext_main(void* bundle) {
-    linked_class = class_new("linked", (method)linked_new, NULL, sizeof(linked), NULL, ATYPE_GIMME, 0);
+    linked_class =
+        class_new("linked", (method)linked_new, NULL, sizeof(linked), NULL, ATYPE_GIMME, 0);
     class_addmethod(linked_class, (method)linked_int, "int", ATYPE_LONG, 0);
     class_register(gensym("box"), linked_class);
 }
