@@ -128,6 +128,9 @@ void xpcoll_cancelwrite(xpcoll* x); // then xpcoll_endwrite fails, and the old f
 
 // --- Into folders
 
+// The folder that holds an entry as a file of its own, for who can only read such; 0: it can't be
+// written. It goes with the collective.
+t_pathid xpcoll_ondisk(const char* name, t_pathid volume);
 // Unpacks the folder that is stored under a name. 1 when that went well.
 long xpcoll_unzipfolder(xpcoll* x, const char* folder, t_pathid destination);
 long xpcoll_writemachoextern(xpcoll* x, xpcentry* entry, const char* name, const char* bundle,

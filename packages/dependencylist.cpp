@@ -206,6 +206,8 @@ dependency* add(dependencylist* x, symbol* name, long path, const Types& types, 
         linklist_append(x->entries, entry);
         if (look_inside)
             investigate(x, entry);
+    } else if (path && entry->path && path != entry->path) {
+        entry->flags |= DEPENDENCY_FLAG_NAMESAKE;
     }
     entry->flags |= flags;
     if (!x->infolder)

@@ -99,7 +99,7 @@ struct packages {
     object header;
 };
 zubclass* s_class;
-packages* s_instance;
+[[gnu::used]] packages* s_instance; // as long as the program
 
 packages* packages_new() {
     return (packages*)object_alloc(s_class);

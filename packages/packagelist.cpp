@@ -342,7 +342,6 @@ void packages_path_build() {
         find_user_root();
     if (packages_held())
         return;
-    packagewatcher_update();
     _dictionary* const before = s_list;
     s_list = dictionary_new();
     s_names.clear();
@@ -362,6 +361,7 @@ void packages_path_build() {
         object_free(before);
     packages_joinsearchpath();
     linklist_sort(s_list->order, (method)name_isbefore);
+    packagewatcher_update();
 }
 
 // --- Looking up

@@ -1,22 +1,25 @@
-// Reads the packages anew when a folder that holds them changes.
+// Reads the packages anew when a folder that holds them changes, or one of the user's own: what is
+// copied there by hand arrives piece by piece.
 #include "files/loading/extras.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/packagelist.h"
 #include "zub/class.h"
 #include "zub/filewatcher.h"
+#include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/quit.h"
 
 #include <map>
+#include <set>
 #include <utility>
 
 namespace {
 
 struct packagewatcher {
     object header;
-    std::map<t_pathid, filewatcher*>* watchers; // of the folders that hold packages
+    std::map<t_pathid, filewatcher*>* watchers; // by folder
     qelem* changed;
 };
 zubclass* s_class;
@@ -61,6 +64,20 @@ void packagewatcher_initclass() {
     quittask_install((method)packagewatcher_quit, nullptr);
 }
 
+std::set<t_pathid> watched_folders() {
+    std::set<t_pathid> folders(package_paths.begin(), package_paths.end());
+    const _dictionary* const list = packages_list();
+    for (const linklistelem* e = list ? list->order->head : nullptr; e; e = e->next) {
+        const auto* const entry = (const _dictionary_entry*)e->thing;
+        _dictionary* const info = entry ? packages_info(entry->key) : nullptr;
+        if (info_number(info, "removable"_sym))
+            folders.insert(
+                (t_pathid)info_number(info, "basevol"_sym, info_number(info, "vol"_sym)));
+    }
+    folders.erase(0);
+    return folders;
+}
+
 } // namespace
 
 void packagewatcher_update() {
@@ -71,7 +88,14 @@ void packagewatcher_update() {
         packagewatcher_initclass();
     if (!s_watcher)
         s_watcher = packagewatcher_new();
-    for (const t_pathid folder : package_paths) {
+    const std::set<t_pathid> folders = watched_folders();
+    std::erase_if(*s_watcher->watchers, [&folders](const auto& each) {
+        const bool gone = !folders.count(each.first);
+        if (gone && each.second)
+            object_free(each.second);
+        return gone;
+    });
+    for (const t_pathid folder : folders) {
         filewatcher*& watcher = (*s_watcher->watchers)[folder];
         if (watcher)
             continue;

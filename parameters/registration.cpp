@@ -342,6 +342,7 @@ void param_object_loadfn(param_object* p) {
     if (name == ps_)
         name = first_name(p, holder);
     param_object* predecessor = named(names, name);
+    bool inherits = false;
     if (predecessor == p) {
         p->registered = 1;
         p->longname = name;
@@ -362,8 +363,9 @@ void param_object_loadfn(param_object* p) {
             return;
         }
     } else if (predecessor) {
-        if (predecessor->bogus == BOGUS_FREED && !jpatcher_loading_eventcontext() &&
-            !comes_back(patcher_of(p)))
+        inherits = predecessor->bogus == BOGUS_FREED && !jpatcher_loading_eventcontext() &&
+                   !comes_back(patcher_of(p));
+        if (inherits)
             param_object_copy(predecessor, p);
         param_object_settype(p, p->type, true);
         p->bogus = BOGUS_LIVE;
@@ -415,6 +417,10 @@ void param_object_loadfn(param_object* p) {
     }
     // A new name is no reason for another value.
     const ObjectWatch alive(p);
+    if (inherits) // from an owner that may have had another range
+        param_object_followowner(p);
+    if (!alive.x)
+        return;
     if (first && cache.value)
         give_value(p, cache.value); // also when the owner has it: what hangs on it may not
     else if (first && wants_initial(p, hub, holder))

@@ -62,21 +62,22 @@ static void* workspace_new() {
     return object_alloc(class_findbyname(gensym("nobox"), gensym("workspace")));
 }
 
-static void open_item(long folder, const char* name, const char* program) {
+static long open_item(long folder, const char* name, const char* program) {
     char path[PATH_NAME_SIZE];
     int failed = ENOENT;
     if (!path_toabsolutesystempath(t_pathid(folder), name, path))
         failed = *program ? launch_program({program, path}) : launch_default(path);
     if (failed)
         error("can't open \"%s\": %s", name, strerror(failed));
+    return failed;
 }
 
-static void workspace_reveal(void*, long folder, const char*) {
-    open_item(folder, "", "");
+static long workspace_reveal(void*, long folder, const char*) {
+    return open_item(folder, "", "");
 }
 
-static void workspace_open(void*, long folder, const char* name, const char* program) {
-    open_item(folder, name ? name : "", program ? program : "");
+static long workspace_open(void*, long folder, const char* name, const char* program) {
+    return open_item(folder, name ? name : "", program ? program : "");
 }
 
 void workspace_initclass() {

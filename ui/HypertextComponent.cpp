@@ -94,26 +94,47 @@ void HypertextComponent::paint(juce::Graphics& g) {
     layout.draw(g, {(float)borderX, (float)borderY, layout.getWidth(), layout.getHeight()});
 }
 
+// Which character of the text each glyph of a run shows. Blanks have none.
+static std::vector<int> characters_of(const juce::TextLayout::Run& run, const juce::String& text) {
+    std::vector<int> characters;
+    auto next = text.getCharPointer() + run.stringRange.getStart();
+    for (int i = run.stringRange.getStart(); i < run.stringRange.getEnd() && !next.isEmpty(); ++i)
+        if (!juce::CharacterFunctions::isWhitespace(next.getAndAdvance()))
+            characters.push_back(i);
+    const int glyphs = run.glyphs.size();
+    if ((int)characters.size() != glyphs) { // one for several letters, or several for one
+        characters.clear();
+        for (int i = 0; i < glyphs; ++i)
+            characters.push_back(run.stringRange.getStart() +
+                                 i * run.stringRange.getLength() / glyphs);
+    }
+    return characters;
+}
+
 const HypertextComponent::Link* HypertextComponent::linkAt(juce::Point<float> position) const {
     const juce::Point<float> border((float)borderX, (float)borderY);
     for (const juce::TextLayout::Line& line : layout) {
         const juce::Rectangle<float> bounds = line.getLineBounds() + border;
         if (!bounds.contains(position))
             continue;
-        for (const auto& link : links)
-            for (const juce::TextLayout::Run* const run : line.runs) {
-                // Runs of one look are one, and a long link goes on in the next line.
-                const juce::Range<int> all = run->stringRange, own(link->start, link->end);
-                if (!all.intersects(own))
-                    continue;
-                for (int i = 0; i < run->glyphs.size(); ++i) {
+        // Of each link from its first letter in the line to its last one, with what is between.
+        std::vector<juce::Range<float>> spans(links.size());
+        for (const juce::TextLayout::Run* const run : line.runs) {
+            const std::vector<int> characters = characters_of(*run, text.getText());
+            for (int i = 0; i < run->glyphs.size(); ++i)
+                for (size_t k = 0; k < links.size(); ++k) {
+                    if (characters[(size_t)i] < links[k]->start ||
+                        characters[(size_t)i] >= links[k]->end)
+                        continue;
                     const juce::TextLayout::Glyph& glyph = run->glyphs.getReference(i);
                     const float left = bounds.getX() + glyph.anchor.x;
-                    if (position.x >= left && position.x < left + glyph.width &&
-                        own.contains(all.getStart() + i * all.getLength() / run->glyphs.size()))
-                        return link.get();
+                    const juce::Range<float> own(left, left + glyph.width);
+                    spans[k] = spans[k].isEmpty() ? own : spans[k].getUnionWith(own);
                 }
-            }
+        }
+        for (size_t k = 0; k < links.size(); ++k)
+            if (spans[k].contains(position.x))
+                return links[k].get();
         return nullptr;
     }
     return nullptr;

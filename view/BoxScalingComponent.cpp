@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 constexpr double margin = 6, handle_size = 6;
 
@@ -73,6 +74,14 @@ void BoxScalingComponent::setWantsRectangles(bool wants) {
 
 void BoxScalingComponent::setGrabbed(int sizingMode) {
     grabbed = sizingMode;
+    // The grabbed handle is seen while all others are hidden.
+    juce::Component& hidden = canvas.getHideWhenDraggingLayer();
+    if (grabbed != SIZE_NONE && getParentComponent() == &hidden) {
+        canvas.getPatchingToolsLayer().addAndMakeVisible(this);
+        lifted = true;
+    } else if (grabbed == SIZE_NONE && std::exchange(lifted, false)) {
+        hidden.addAndMakeVisible(this);
+    }
     repaint();
 }
 

@@ -52,6 +52,7 @@ private:
     _rect frame{};
     bool mayMove = true, rectangles = true;
     int grabbed;
+    bool lifted = false; // out of the layer that is hidden meanwhile
     std::optional<juce::Colour> colour;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(BoxScalingComponent)

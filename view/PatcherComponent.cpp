@@ -18,6 +18,7 @@
 #include "view/PatchlineComponent.h"
 #include "view/ViewHolderBoxComponent.h"
 #include "view/gestures/Gesture.h"
+#include "view/gestures/MoveBoxes.h"
 #include "view/modifiers.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
@@ -205,8 +206,10 @@ void PatcherComponent::modeChanged() {
     triggerHandles();
     if (getLocked() && !before.empty())
         selectedWhenLocked = std::move(before);
-    else if (!getLocked() && !selectedWhenLocked.empty())
+    else if (!getLocked() && !selectedWhenLocked.empty()) {
+        getProperties().set(selected_by_unlocking, true);
         selectIds(std::exchange(selectedWhenLocked, {}));
+    }
 }
 
 void PatcherComponent::scrollBarsChanged() {

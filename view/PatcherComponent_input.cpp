@@ -81,6 +81,8 @@ public:
     void mouseExit(const juce::MouseEvent& e) override {
         canvas.setHotPort({});
         canvas.setNearLine(nullptr);
+        if (canvas.inspectorButton && !canvas.inspectorButton->isMouseOver())
+            canvas.offerInspectorButton(nullptr);
         CordProbe::getInstance().show(nullptr);
         PointerHints::getInstance().showBox(nullptr);
         clear_canvasclue();

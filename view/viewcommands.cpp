@@ -157,16 +157,27 @@ static long has_parent(_patcherview* x, const ViewCommand&) {
     return jpatcher_getparentpatcher(x->patcher) != nullptr;
 }
 
-// Changes to a patcher inside another one's file stay there only when that file may change.
-static long can_edit_in_place(_patcherview* x, const ViewCommand&) {
+// The patcher in a box that has a file of its own, where the shown one or what is around it comes
+// from; or null.
+static _jpatcher* from_file(_patcherview* x) {
     _jpatcher* holder = x->patcher;
     while (holder && !holder->path)
         holder = jpatcher_getparentpatcher(holder);
-    return holder && holder->importingname && !holder->editedabstraction;
+    return holder && jpatcher_getparentpatcher(holder) ? holder : nullptr;
+}
+
+static long can_edit_in_place(_patcherview* x, const ViewCommand&) {
+    const _jpatcher* const holder = from_file(x);
+    return holder && !holder->editedabstraction;
+}
+
+static void open_original(_patcherview* x, const ViewCommand&, long) {
+    if (_jpatcher* const holder = from_file(x))
+        object_method(holder, "openoriginal"_sym);
 }
 
 static long has_original(_patcherview* x, const ViewCommand&) {
-    return x->patcher->path && jpatcher_getparentpatcher(x->patcher);
+    return from_file(x) != nullptr;
 }
 
 static void open_help(_patcherview* x, const ViewCommand&, long) {
@@ -201,7 +212,7 @@ static const ViewCommand s_commands[] = {
     {"showfontpanel", show_fonts, can_edit},
     {"hidefontpanel", hide_fonts, has_fonts},
     {"allowmod", tell_patcher<"allowmod">, can_edit_in_place},
-    {"openoriginal", tell_patcher<"openoriginal">, has_original},
+    {"openoriginal", open_original, has_original},
     {"help", open_help, can_help},
     {"openparent", tell_patcher<"openparent">, has_parent},
 };

@@ -2,6 +2,7 @@
 
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/collective.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/jbox.h"
@@ -60,19 +61,27 @@ symbol* cweb_fileurl_removepath_insearchpath(void* box, symbol* url) {
     return gensym((s_scheme + written).append(tail_of(url->name)).c_str());
 }
 
-std::string complete_fileurl(void* box, const char* url) {
+bool find_page(void* box, const char* url, char* name, t_pathid* folder) {
     main_thread_only();
-    if (strncmp(url, s_scheme, s_schemelength) || url[s_schemelength] == '/')
-        return url;
-    char name[PATH_NAME_SIZE], path[PATH_NAME_SIZE];
-    snprintf(name, sizeof name, "%s", name_of(url).c_str());
-    t_pathid folder = 0;
+    if (strncmp(url, s_scheme, s_schemelength))
+        return false;
+    snprintf(name, PATH_NAME_SIZE, "%s", name_of(url).c_str());
     uint32_t type = 0;
     // The folder of its patcher is searched for a box.
     eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr, box);
-    const bool missing = locatefile_extended(name, &folder, &type, nullptr, 0);
+    const bool missing = locatefile_extended(name, folder, &type, nullptr, 0);
     eventcontext_end();
-    if (missing || path_toabsolutesystempath(folder, name, path))
+    return !missing;
+}
+
+std::string complete_fileurl(void* box, const char* url) {
+    char name[PATH_NAME_SIZE], path[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    if (!find_page(box, url, name, &folder) || (url[s_schemelength] == '/' && folder < 0))
+        return url;
+    if (folder > 0)
+        folder = xpcoll_ondisk(name, folder);
+    if (!folder || path_toabsolutesystempath(folder, name, path))
         return url;
     return (s_scheme + escape_for_url(path, false)).append(tail_of(url));
 }

@@ -4,7 +4,7 @@
 // Main thread.
 #pragma once
 
-#include "zub/base.h"
+#include "zub/path.h"
 
 #include <string>
 #include <string_view>
@@ -18,6 +18,9 @@ std::string escape_for_url(std::string_view text, bool isQuery);
 
 // The form for the patcher of this box.
 symbol* cweb_fileurl_removepath_insearchpath(void* box, symbol* url);
+
+// The file of such an address, as that box finds it. `name` has room for a path name.
+bool find_page(void* box, const char* url, char* name, t_pathid* folder);
 
 // The address to load: files are found as that box finds them. What isn't found stays as it is.
 std::string complete_fileurl(void* box, const char* url);

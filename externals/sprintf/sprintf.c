@@ -211,7 +211,8 @@ static void sprintf_anything(sprintfbox* x, symbol* selector, long argc, atom* a
     const bool word = selector == gensym("symbol") && argc > 0;
     if (!word)
         atom_setsym(all, selector);
-    memcpy(all + !word, argv, count * sizeof(atom));
+    if (count > 0)
+        memcpy(all + !word, argv, count * sizeof(atom));
     sprintf_take(x, count + !word, all);
 }
 

@@ -13,6 +13,7 @@
 #include "system/sysfile.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
+#include "zub/fileformat.h"
 #include "zub/post.h"
 #include "zub/registry.h"
 #include "zub/zubstring.h"
@@ -204,6 +205,16 @@ std::string path_getexistingfile() {
                : "";
 }
 
+// Files that are made of text may still be projects or themes: their suffix tells more.
+static uint32_t type_by_suffix(const char* name, uint32_t type) {
+    const auto is_text = [](uint32_t t) { return t == filetype("TEXT") || t == filetype("JSON"); };
+    uint32_t own = 0;
+    return is_text(type) && fileformat_filetype_foldertest(name, 0, &own, nullptr, 0, 0, 0) &&
+                   own && !is_text(own)
+               ? own
+               : type;
+}
+
 long path_replacecontent(const char* name, t_pathid id, uint32_t type,
                          const std::function<long(int)>& write) {
     return with_item(name, id, [&](pathobject* folder, const char* leaf) {
@@ -211,7 +222,7 @@ long path_replacecontent(const char* name, t_pathid id, uint32_t type,
         if (path.empty())
             return (long)KERR_GENERIC;
         filetags tags;
-        tags.type = g_zub_notypeinfo ? 0 : type;
+        tags.type = g_zub_notypeinfo ? 0 : type_by_suffix(leaf, type);
         tags.creator = type ? filetype("zub2") : 0;
         pathobject_getfilecreationdate(folder, leaf, &tags.created); // 0 for a new file
         return disk_replacecontent(path, [&](int made) {

@@ -1,6 +1,7 @@
 // The documents and projects used last, the newest first. They are kept in a file, which is read
 // again before it changes: another running program may have written to it.
 
+#include "files/loading/openers.h"
 #include "files/types/filetags.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
@@ -186,6 +187,9 @@ uint64_t recent_openfile(const char* name, short path, uint32_t type) {
     case filetype("zubc"):
     case filetype("zb@c"):
         g_upcalls.xpcoll_open(name, path, type, 1, 0, nullptr);
+        break;
+    case filetype("mPak"):
+        g_open_package(name, path);
         break;
     default: // a second window of a file would overwrite what is saved from the first
         if (type == filetype("mLsn") || strstr(name, ".zublesson"))

@@ -10,6 +10,8 @@
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/sysfile.h"
+#include "zub/sysmem.h"
 
 #include <juce_audio_basics/juce_audio_basics.h>
 
@@ -49,20 +51,6 @@ static zubclass* s_class;
 
 // --- Reading
 
-// The operating system's path, or "".
-static juce::String path_of(const char* name, t_pathid folder) {
-    char file[PATH_NAME_SIZE], path[PATH_NAME_SIZE];
-    snprintf(file, sizeof file, "%s", name);
-    t_pathid found = 0;
-    char inside[PATH_NAME_SIZE];
-    if (!folder && !path_frompotentialpathname(name, &found, inside) && *inside) {
-        folder = found;
-        snprintf(file, sizeof file, "%s", inside);
-    }
-    return path_toabsolutesystempath(folder, file, path) ? juce::String()
-                                                         : juce::String::fromUTF8(path);
-}
-
 static void remove_meta_messages(Sequence& events) {
     for (int i = events.getNumEvents(); --i >= 0;)
         if (events.getEventPointer(i)->message.isMetaEvent())
@@ -70,12 +58,19 @@ static void remove_meta_messages(Sequence& events) {
 }
 
 long jmidifile_read(jmidifile* x, const char* name, long folder) {
-    const juce::String path = name ? path_of(name, (t_pathid)folder) : juce::String();
-    if (path.isEmpty() || !juce::File(path).existsAsFile())
+    sysfile* opened = nullptr; // it may lie in a collective
+    if (!name || path_opensysfile(name, (t_pathid)folder, &opened, SYSFILE_READ) || !opened)
         return KERR_GENERIC;
-    juce::FileInputStream stream{juce::File(path)};
+    sysmem_handle bytes = nullptr;
+    sysfile_readtohandle(opened, &bytes);
+    sysfile_close(opened);
+    if (!bytes)
+        return KERR_GENERIC;
     auto file = std::make_unique<MidiFile>();
-    if (!stream.openedOk() || !file->readFrom(stream))
+    juce::MemoryInputStream stream(*bytes, sysmem_handlesize(bytes), false);
+    const bool read = file->readFrom(stream);
+    sysmem_freehandle(bytes);
+    if (!read)
         return KERR_GENERIC;
     file->convertTimestampTicksToSeconds();
     auto all = std::make_unique<Sequence>();

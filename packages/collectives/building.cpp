@@ -2,6 +2,7 @@
 #include "files/types/filetags.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "packages/collectives/record.h"
 #include "packages/dependencies.h"
 #include "packages/files.h"
@@ -12,6 +13,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/fileformat.h"
+#include "zub/linklist.h"
 #include "zub/object_attr.h"
 #include "zub/post.h"
 #include "zub/registry.h"
@@ -38,6 +40,11 @@ struct Need {
     t_pathid path;          // of the folder that holds it; 0: not found
     std::string subfolders; // of a package: its name and theirs, with "_" between them
 
+    Need(symbol* name, t_pathid path) : name(name->name), path(path) {
+        fileinfo info{};
+        path_extendedfileinfo(name->name, path, &info, nullptr, 0, 1);
+        type = info.type;
+    }
     explicit Need(void* entry)
         : name(object_attr_getsym(entry, "name"_sym)->name),
           type((uint32_t)object_attr_getlong(entry, "type"_sym)),
@@ -55,14 +62,14 @@ struct Need {
 
 class Builder {
 public:
-    Builder(_jpatcher* patcher, xpcoll* collective)
-        : patcher(patcher), collective(collective),
+    Builder(void* client, xpcoll* collective) // the client has the errors
+        : client(client), collective(collective),
           progress(progress_new(str_tr("Building the collective"))) {}
     ~Builder() { progress_free(progress); }
     Builder(const Builder&) = delete;
 
     // False after a line in the console, or when the user has cancelled.
-    bool add_patcher() {
+    bool add_patcher(_jpatcher* patcher) {
         const sysmem_handle text = sysmem_newhandle(0);
         const bool saved =
             text && !object_method(patcher, "savetohandle"_sym, text) && sysmem_handlesize(text);
@@ -70,6 +77,10 @@ public:
         for (symbol* const attribute : {"filename"_sym, "name"_sym, "title"_sym})
             if (symbol* const value = object_attr_getsym(patcher, attribute); !*name->name && value)
                 name = value;
+        if (xpcentry* const needed = saved ? xpcoll_getnamedentry(collective, name) : nullptr) {
+            linklist_deleteobject(collective->entries, needed); // by a patcher that came before
+            collective->tables->indexed = false;
+        }
         const bool added =
             saved && xpcoll_addhandle(collective, text, name->name, filetype("JSON"), 0, 0,
                                       XPCENTRY_FLAG_LOAD | XPCENTRY_FLAG_TOPLEVEL,
@@ -92,7 +103,7 @@ public:
                                 std::any_of(folders.begin(), folders.end(), [&](t_pathid folder) {
                                     return folder && path_inpath(needs[i].path, folder);
                                 });
-            if (!packed && !add(needs[i])) // else it comes with its folder
+            if (!packed && !is_in(needs[i]) && !add(needs[i])) // else it comes with its folder
                 return false;
         }
         return true;
@@ -100,11 +111,19 @@ public:
 
     bool fail(const std::string& name, const char* problem) {
         if (!cancelled)
-            object_error(patcher, "can't build the collective: \"%s\" %s", name.c_str(), problem);
+            object_error(client.x, "can't build the collective: \"%s\" %s", name.c_str(), problem);
         return false;
     }
 
 private:
+    // Another patcher in there needs it, too.
+    bool is_in(const Need& need) const {
+        for (const char* suffix : {"", "/zipfolder"})
+            if (xpcoll_getnamedentry(collective, gensym((need.name + suffix).c_str())))
+                return true;
+        return false;
+    }
+
     static t_pathid folder_of(const Need& need) {
         t_pathid folder = 0;
         if (need.path && !path_getpath(need.path, need.name.c_str(), &folder))
@@ -219,7 +238,7 @@ private:
         return added || fail(shown, packed ? "can't be written" : "can't be packed");
     }
 
-    _jpatcher* const patcher;
+    const ObjectWatch client; // it may go while events are handled
     xpcoll* const collective;
     void* const progress;
     double before = 0, share = 0; // of all, what is done, and what the current one is
@@ -235,7 +254,24 @@ void add_placeholder(xpcoll* collective) {
                      XPCENTRY_FLAG_LOWPRIORITY, (uint32_t)systime_seconds());
 }
 
+// A collective finds files by their names alone.
+void warn_of_namesakes(void* list, _jpatcher* patcher) {
+    for (long i = 0; i < dependencylist_getsize(list); ++i)
+        if (void* const entry = dependencylist_getindex(list, i);
+            object_attr_getlong(entry, "flags"_sym) & DEPENDENCY_FLAG_NAMESAKE)
+            object_warn(patcher, "several files are called \"%s\": the collective holds only one",
+                        object_attr_getsym(entry, "name"_sym)->name);
+}
+
 } // namespace
+
+bool xpcoll_addfiles(xpcoll* x, void* client,
+                     const std::vector<std::pair<symbol*, t_pathid>>& files) {
+    std::vector<Need> needs;
+    for (const auto& [name, folder] : files)
+        needs.emplace_back(name, folder);
+    return Builder(client, x).add_needs(needs);
+}
 
 long dependencylist_buildcollective(void* list, void* collective, long flags) {
     main_thread_only();
@@ -248,8 +284,9 @@ long dependencylist_buildcollective(void* list, void* collective, long flags) {
         if (void* const entry = dependencylist_getindex(list, i);
             !dependencylist_isexcludedfromcollective(entry, flags))
             needs.emplace_back(entry);
+    warn_of_namesakes(list, patcher);
     Builder builder(patcher, x);
-    if (!builder.add_patcher() || !builder.add_needs(needs))
+    if (!builder.add_patcher(patcher) || !builder.add_needs(needs))
         return KERR_GENERIC;
     if (flags & 2 && !xpcoll_haslowpriority(x))
         add_placeholder(x);

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 struct clock;
@@ -88,6 +89,11 @@ extern bool g_collective_debug;
 // xpcoll_addfilehandle that tells how far it is, and fails when the answer is false.
 xpcentry* xpcoll_addlargefile(xpcoll* x, const char* name, sysfile* file, uint32_t type,
                               uint32_t date, long flags, const PackingProgress& going);
+
+// Files and bundles by name and folder, but none whose name is in there already. False after an
+// error of the client, or when the user has cancelled.
+bool xpcoll_addfiles(xpcoll* x, void* client,
+                     const std::vector<std::pair<symbol*, t_pathid>>& files);
 
 // Files on disk.
 void xpcoll_createtempfolder();

@@ -114,6 +114,13 @@ bool is_extracted(xpcoll* x, const char* name, t_pathid* path, uint32_t* type) {
     return name && x->cache && !xpcoll_filesearch_tempfolder(x, name, path, type);
 }
 
+// Whether a folder is wanted, and the collective has unpacked one of that name.
+bool is_unpacked(xpcoll* x, const char* name, const uint32_t* types, short count) {
+    t_pathid folder = 0;
+    return name && x->extraction && count > 0 && is_wanted(filetype("fold"), types, count) &&
+           is_plainname(name) && !path_getpath(x->extraction, name, &folder) && folder;
+}
+
 // The first collective that holds a name, and the entry, unless it was put on disk.
 xpcoll* from_name(const char* name, xpcentry** entry = nullptr) {
     const LookupName lookup(name);
@@ -607,6 +614,16 @@ long xpcoll_filesearch(const char* name, t_pathid volume, t_pathid* path, uint32
     if (s_collectives.empty())
         return KERR_GENERIC;
     main_thread_only();
+    for (xpcoll* const each : s_collectives)
+        if ((volume ? each->volume == volume : !(each->hidden & 1)) &&
+            is_unpacked(each, name, types, count)) {
+            *path = each->extraction;
+            if (type)
+                *type = filetype("fold");
+            if (lowpriority)
+                *lowpriority = 0;
+            return KERR_NONE;
+        }
     xpcentry* entry = nullptr;
     xpcoll* const x = volume ? xpcoll_fromvolid(volume) : from_name(name, &entry);
     uint32_t found = 0;

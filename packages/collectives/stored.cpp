@@ -215,6 +215,15 @@ long xpcoll_external_load(const char* name, t_pathid path, symbol* classname) {
 
 } // namespace
 
+t_pathid xpcoll_ondisk(const char* name, t_pathid volume) {
+    main_thread_only();
+    xpcoll* const x = volume > 0 ? xpcoll_fromvolid(volume) : nullptr;
+    xpcentry* const entry = x && x->extraction ? entry_called(x, name) : nullptr;
+    return entry && (path_exists(x->extraction, name) || !write_file(x, entry, name, x->extraction))
+               ? x->extraction
+               : (t_pathid)0;
+}
+
 // --- Folders
 
 void xpcoll_createtempfolder() {

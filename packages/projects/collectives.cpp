@@ -1,8 +1,9 @@
 // A project as one file: the collective that others open, and the one that a device carries.
 #include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "packages/archive.h"
-#include "packages/collective.h"
+#include "packages/collectives/record.h"
 #include "packages/dependencies.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
@@ -26,46 +27,42 @@
 
 // --- What goes in
 
-static bool add_file(xpcoll* collective, const char* name, t_pathid folder) {
-    sysfile* file = nullptr;
-    fileinfo info{};
-    uint64_t date = 0;
-    if (path_opensysfile(name, folder, &file, SYSFILE_READ) || !file)
-        return false;
-    path_extendedfileinfo(name, folder, &info, nullptr, 0, 1);
-    path_getfilemoddate(name, folder, &date);
-    const bool added = xpcoll_addfilehandle(collective, name, file, info.type,
-                                            (uint32_t)date_tolocal(date), 0) != nullptr;
-    sysfile_close(file);
-    return added;
-}
-
-// The files of the project that no patcher in there asked for.
+// The project's files, and the folders that its user wants in there.
 static bool add_items(_project* x, xpcoll* collective) {
+    std::vector<std::pair<symbol*, t_pathid>> files;
     for (long i = 0; catref* category = project_getcategoryreference(x, i); ++i)
         for (symbol* name : keys_of(project_category_to_dict(x, category))) {
             dataspec* const item = item_at(project_category_to_dict(x, category), name);
             char file[PATH_NAME_SIZE];
             t_pathid folder = 0;
             long local = item->local;
-            if (item->path == PROJECT_INPATCHER || item->missing ||
-                category->name == "externals"_sym || // they come with the patchers that use them
-                xpcoll_getnamedentry(collective, name) ||
-                project_locate_dataspec(x, item, file, &folder, &local) || folder >= 0)
-                continue;
-            if (!add_file(collective, file, folder)) {
-                object_error(x, "could not put %s into the collective", file);
-                return false;
-            }
+            if (item->path != PROJECT_INPATCHER && !item->missing &&
+                category->name != "externals"_sym && // they come with the patchers that use them
+                !project_locate_dataspec(x, item, file, &folder, &local) && folder < 0)
+                files.emplace_back(gensym(file), folder);
         }
-    return true;
+    std::vector<t_pathid> seen; // links may lead back
+    for (const searchpathentry* entry : project_searchpath_entries(x))
+        if (entry->includeincollective && entry->path)
+            project_each_folder(entry->path, [&](t_pathid folder) {
+                if (std::find(seen.begin(), seen.end(), folder) != seen.end())
+                    return false;
+                seen.push_back(folder);
+                for (const folderentry& each : list_folder(folder))
+                    if (!each.inner && each.name[0] != '.' &&
+                        path_exists(folder, each.name.c_str()))
+                        files.emplace_back(gensym(each.name.c_str()), folder);
+                return entry->recursive;
+            });
+    return xpcoll_addfiles(collective, x, files);
 }
 
-static long add_patcher(void* patcher, xpcoll* collective, long flags) {
+// Without the plug-ins that ship with the program.
+static long add_patcher(void* patcher, xpcoll* collective) {
     void* const list = dependencylist_new(patcher);
     if (!list)
         return KERR_OUT_OF_MEMORY;
-    const long result = dependencylist_buildcollective(list, collective, flags);
+    const long result = dependencylist_buildcollective(list, collective, 1);
     object_free(list);
     return result;
 }
@@ -83,7 +80,7 @@ long project_buildtohandle(_project* x, char** bytes) {
     const InProject context(x);
     long result = xpcoll_beginwritetofilehandle(x->name->name, x->pluginvol, file, &collective);
     if (!result && collective) {
-        result = add_patcher(x->devicepatcher, collective, 0);
+        result = add_patcher(x->devicepatcher, collective);
         if (!result && !add_items(x, collective))
             result = KERR_GENERIC;
         if (!result)
@@ -169,7 +166,8 @@ long project_freezedevice_and_ziptofile(_project* x, const char* innername, shor
 
 // --- A collective of what opens with the project
 
-static long build_collective(_project* x, const char* name, t_pathid folder) {
+// Errors were posted, unless the user has cancelled.
+long project_build_collective(_project* x, const char* name, t_pathid folder) {
     std::vector<symbol*> toplevel;
     for (const auto& [lower, item] : x->parts->byname)
         if (item->toplevel && project_spec_ispatcher(item))
@@ -185,23 +183,28 @@ static long build_collective(_project* x, const char* name, t_pathid folder) {
     if (xpcoll_beginwrite(name, folder, &collective) || !collective)
         return KERR_GENERIC;
     long result = KERR_NONE;
+    const ObjectWatch there(x); // events are handled on the way
     for (symbol* each : toplevel) {
         dataspec* item = nullptr;
+        if (!there)
+            break;
         if (project_itemname_is_unique(x, each->name, &item))
             continue;
         void* const open =
             item->document && jpatcher_is_patcher(item->document) ? (void*)item->document : nullptr;
         void* const patcher = open ? open : project_spec_getfilepatcher(x, item);
-        result = patcher ? add_patcher(patcher, collective, 0) : (long)KERR_GENERIC;
+        if (!patcher)
+            object_error(x, "can't build the collective: \"%s\" can't be opened", each->name);
+        result = patcher ? add_patcher(patcher, collective) : (long)KERR_GENERIC;
         if (patcher && !open)
             object_free(patcher);
         if (result)
             break;
     }
-    if (!result && !add_items(x, collective))
+    if (!result && (!there || !add_items(x, collective)))
         result = KERR_GENERIC;
-    if (!result) // else an older one stays
-        result = xpcoll_endwrite(collective);
+    if (!result && (result = xpcoll_endwrite(collective))) // else an older one stays
+        object_error(there.x, "can't write the collective \"%s\"", name);
     object_free(collective);
     return result;
 }
@@ -218,10 +221,10 @@ void project_savecoll(_project* x) {
     const short cancelled = saveasdialog_extended(name, &folder, &type, types, 1);
     if (!eventcontext_unwatch() || cancelled)
         return;
-    if (build_collective(x, name, folder))
-        object_error(x, "could not build project %s to %s", x->name->name, name);
-    else
-        object_post(x, "Successfully built project %s to %s.", x->name->name, "collective");
+    const symbol* const project = x->name;
+    const ObjectWatch there(x);
+    if (!project_build_collective(x, name, folder))
+        object_post(there.x, "Successfully built project %s to %s.", project->name, "collective");
 }
 
 // --- A device
@@ -273,13 +276,13 @@ long project_do_exportkdev(_project* x) {
             device->devpathtype = x->devpathtype;
             device->devpath = x->devpath;
             device->autoorganize = 0; // the folder is the first project's
-            object_obex_storelong(patcher, "##kdev##"_sym, 0);
+            object_obex_storelong(patcher, "##kdev##"_sym, 1);
             project_deserialize_searchpath(device, searchpath);
             project_searchpath_addself(device);
             project_pathcache_rebuild(device);
             project_deserialize_contents(device, contents);
             object_obex_storelong(patcher, "frozen"_sym, 1);
-            object_method(patcher, "saveto"_sym, nullptr, name, (long)folder);
+            jpatcher_saveto(patcher, nullptr, name, folder, 0); // says why it can't
         }
         object_free(contents);
         object_free(searchpath);

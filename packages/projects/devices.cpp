@@ -140,6 +140,7 @@ void* project_spec_getfilepatcher(_project* x, dataspec* item) {
     if (path_extendedfileinfo(name, folder, &info, types, count, 1) ||
         std::find(types, types + count, info.type) == types + count)
         return nullptr;
+    const InProject context(x); // its objects look for files as they load
     return fileload_type(name, folder, info.type);
 }
 

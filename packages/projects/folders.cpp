@@ -253,6 +253,10 @@ static _linklist*& open_projects() {
     return (_linklist*&)"##currently_open_projects##"_sym->thing;
 }
 
+bool project_isopen(const void* x) {
+    return open_projects() && linklist_objptr2index(open_projects(), (void*)x) >= 0;
+}
+
 static long is_at(_project* x, const std::string& filename, t_pathid folder) {
     return project_filename(x) == filename && project_getprojectfolder(x) == folder;
 }
@@ -292,7 +296,7 @@ _project* project_load(const char* filename, short folder) {
 
 long project_unload(_project* x) {
     _linklist*& list = open_projects();
-    if (!list || linklist_objptr2index(list, x) < 0)
+    if (!project_isopen(x))
         return KERR_GENERIC;
     linklist_chuckobject(list, x);
     if (!linklist_getsize(list))

@@ -274,18 +274,16 @@ long project_delete_dataspec(_project* x, dataspec* item, long force) {
     return KERR_NONE;
 }
 
-// Closes its document, which may ask the user. False when that stays open.
-static bool close_document(_project* x, dataspec* item) {
+// Closes its document, which may ask the user.
+static void close_document(_project* x, dataspec* item) {
     object* const document = item->document;
     if (!document)
-        return true;
+        return;
     object_detach_byptr(x, document);
     item->document = nullptr;
-    --x->openitemcount;
-    if (item->path == PROJECT_INPATCHER)
-        return true; // a device closes with its own window
-    object_method(document, "wclose"_sym);
-    return true;
+    if (item->path != PROJECT_INPATCHER) // a device closes with its own window
+        object_method(document, "wclose"_sym);
+    --x->openitemcount; // the project stays until then
 }
 
 void project_free_dataspec(_project* x, dataspec* item) {
@@ -297,6 +295,9 @@ void project_free_dataspec(_project* x, dataspec* item) {
     if (item->dependents)
         object_free(item->dependents);
     item->dependents = nullptr;
+    if (item->place)
+        object_free(item->place);
+    item->place = nullptr;
     const bool wasopen = item->document;
     close_document(x, item);
     sysmem_freeptr(item);
@@ -304,6 +305,8 @@ void project_free_dataspec(_project* x, dataspec* item) {
         return;
     if (wasopen && x->autoorganize)
         project_organize(x, 0);
+    if (wasopen && !x->projectwindow && x->openitemcount <= 0)
+        project_free_later(x); // its window was closed meanwhile
     object_notify(x, "delete"_sym, &record);
 }
 
@@ -457,6 +460,23 @@ static bool opens_as_document(uint32_t type) {
     return std::find(types, types + count, type) != types + count;
 }
 
+// Sounds, films and pictures: with the program that the user chose for them.
+static bool opens_elsewhere(const dataspec* item) {
+    for (const char* kind : {"audiofile", "moviefile", "imagefile"})
+        if (!strcmp(item->kind, kind))
+            return true;
+    return false;
+}
+
+static long open_elsewhere(const char* name, t_pathid path) {
+    void* const workspace = object_new("nobox"_sym, "workspace"_sym);
+    if (!workspace)
+        return 0;
+    object_method(workspace, "open"_sym, (long)path, name, "");
+    object_free(workspace);
+    return 1;
+}
+
 long project_open_dataspec_vis(_project* x, dataspec* item, long show) {
     const InProject context(x);
     if (item->document) {
@@ -476,6 +496,8 @@ long project_open_dataspec_vis(_project* x, dataspec* item, long show) {
     } else {
         fileinfo info{};
         path_extendedfileinfo(name, path, &info, nullptr, 0, 1);
+        if (opens_elsewhere(item))
+            return open_elsewhere(name, path);
         if (!opens_as_document(info.type) ||
             (info.type == filetype("TEXT") && !project_spec_ispatcher(item)))
             return g_upcalls.jed_openfile(name, path);

@@ -195,10 +195,10 @@ long project_getcontextualmenu(_project* x, catref* category, symbol* name, long
     if (item->path == PROJECT_INPATCHER)
         return give_labels({"Open"}, count, labels);
     if (!project_has_path(x) || item->missing)
-        return give_labels({"(Open", "(Reveal in Finder", "-", "Remove From Project"}, count,
+        return give_labels({"(Open", "(Show in File Manager", "-", "Remove From Project"}, count,
                            labels);
     const bool patcher = project_spec_ispatcher(item);
-    std::vector<std::string> texts = {"Open", "Reveal in Finder", "-",
+    std::vector<std::string> texts = {"Open", "Show in File Manager", "-",
                                       item->isexplicit ? "Remove From Project"
                                                        : "Include in Project",
                                       !patcher || !item->isexplicit ? "(Open on Project Load"

@@ -259,6 +259,9 @@ void project_check_missing(_project* x) {
         char name[PATH_NAME_SIZE];
         t_pathid folder = 0;
         long local = item->local;
+        if (const t_pathid back = item->missing ? project_saved_place(x, item->place) : 0;
+            back && path_exists(back, item->name->name))
+            item->path = back;
         const bool missing = project_locate_dataspec(x, item, name, &folder, &local) || !folder;
         any |= missing != item->missing;
         item->missing = missing;

@@ -40,7 +40,26 @@ static void append_reference(_project* x, _dictionary* d, const std::string& pat
         dictionary_appendstring(d, "projectrelativepath"_sym, relative);
 }
 
-static _dictionary* describe_item(_project* x, const dataspec* item) {
+static void keep_place(dataspec* item, _dictionary* place) {
+    if (item->place)
+        object_free(item->place);
+    item->place = place ? dictionary_clone(place) : nullptr;
+}
+
+// While its folder is away, as it was.
+static _dictionary* describe_place(_project* x, dataspec* item) {
+    _dictionary* const place = dictionary_new();
+    if (!place)
+        return nullptr;
+    append_reference(x, place, full_pathname(item->path));
+    if (dictionary_hasentry(place, "bootpath"_sym))
+        keep_place(item, place);
+    else if (item->place)
+        dictionary_clone_to_existing(item->place, place);
+    return place;
+}
+
+static _dictionary* describe_item(_project* x, dataspec* item) {
     _dictionary* const d = dictionary_new();
     if (!d)
         return nullptr;
@@ -49,11 +68,11 @@ static _dictionary* describe_item(_project* x, const dataspec* item) {
         dictionary_appendlong(d, "local"_sym, 1);
     if (item->toplevel)
         dictionary_appendlong(d, "toplevel"_sym, 1);
-    if (item->path)
-        if (_dictionary* const place = dictionary_new()) {
-            append_reference(x, place, full_pathname(item->path));
+    if (item->path || (item->missing && item->place))
+        if (_dictionary* const place = describe_place(x, item))
             dictionary_appenddictionary(d, "singleton"_sym, place);
-        }
+    if (!item->path && !item->missing)
+        keep_place(item, nullptr); // it is found without
     return d;
 }
 
@@ -66,9 +85,9 @@ _dictionary* project_serialize_contents(_project* x, long leavetoplevel) {
         if (!written)
             continue;
         for (symbol* name : names)
-            if (const dataspec* const item = item_at(items, name);
-                item && item->isexplicit && item->path != PROJECT_INPATCHER &&
-                !(leavetoplevel && item->toplevel))
+            if (dataspec* const item = item_at(items, name); item && item->isexplicit &&
+                                                             item->path != PROJECT_INPATCHER &&
+                                                             !(leavetoplevel && item->toplevel))
                 dictionary_appenddictionary(written, name, describe_item(x, item));
         dictionary_appenddictionary(contents, category->name, written);
     }
@@ -197,14 +216,13 @@ static void open_toplevel(_project* x, symbol* name) {
         project_open_dataspec(x, item);
 }
 
-static t_pathid fixed_folder(_project* x, _dictionary* entry) {
-    void* place = nullptr;
+t_pathid project_saved_place(_project* x, _dictionary* place) {
     t_pathid folder = 0;
     char name[PATH_NAME_SIZE];
-    if (dictionary_getdictionary(entry, "singleton"_sym, &place) || !place)
+    if (!place)
         return 0;
-    const std::string absolute = text_at((_dictionary*)place, "bootpath"_sym),
-                      relative = text_at((_dictionary*)place, "projectrelativepath"_sym);
+    const std::string absolute = text_at(place, "bootpath"_sym),
+                      relative = text_at(place, "projectrelativepath"_sym);
     if (!absolute.empty() && !path_frompathname(absolute.c_str(), &folder, name) && !*name)
         return folder;
     if (!relative.empty() && x->path < 0 &&
@@ -231,10 +249,13 @@ static void read_item(_project* x, symbol* key, _dictionary* entry) {
         }
         project_delete_dataspec(x, item, 1);
     }
+    void* place = nullptr;
+    dictionary_getdictionary(entry, "singleton"_sym, &place);
     item = project_create_dataspec(x, name.c_str(), kind.empty() ? nullptr : kind.c_str(), 1, local,
-                                   toplevel, fixed_folder(x, entry));
+                                   toplevel, project_saved_place(x, (_dictionary*)place));
     if (!item)
         return;
+    keep_place(item, (_dictionary*)place);
     symbol* const itemname = item->name;
     if (project_add_dataspec(x, item)) {
         error("project: error adding dataspec for %s (invalid data type)", itemname->name);

@@ -50,6 +50,7 @@ struct dataspec {
     itemfolder* folder;   // where its file was found, or null
     t_pathid found;       // where its file was when the item was made
     t_pathid path;        // where it has to be; 0: anywhere
+    _dictionary* place;   // that folder as saved, which may be away for a while; or null
     int16_t category;     // the place of its category
     void* patcher;        // of an item without a file
     symbol* lowername;
@@ -196,6 +197,7 @@ long project_pack(_project* x, const char* clonename, t_pathid folder, const cha
 // --- Items and entries
 
 std::string project_filename(_project* x);
+t_pathid project_saved_place(_project* x, _dictionary* place); // 0: no such folder now
 void project_remove_items(_project* x);
 void project_rename_dataspec(_project* x, dataspec* item, const char* name);
 void project_unwatch_dataspec(_project* x, dataspec* item);
@@ -208,6 +210,7 @@ void project_deserialize_searchpath_impl(_project* x, _dictionary* d);
 bool project_write_newpatcher(const char* name, t_pathid folder);
 
 // What patchers need: looked up soon, for one or for all (null).
+bool project_isopen(const void* x); // by its address only: anything may be asked
 void project_find_dependencies(_project* x, symbol* name);
 void project_read_needs(_project* x, long milliseconds); // 0: all that is left
 void project_forget_dependent(_project* x, symbol* name);
@@ -222,7 +225,8 @@ void* project_plugdevice(_project* x);
 symbol* project_devicename(void* patcher);
 long project_setfilewantsglobal(_project* x, symbol* name, long global);
 long project_filewantsglobal(_project* x, symbol* name);
-void project_savecoll(_project* x);
+void project_savecoll(_project* x); // asks where
+long project_build_collective(_project* x, const char* name, t_pathid folder);
 
 // --- The window
 

@@ -84,7 +84,10 @@ public:
 protected:
     object* model() const { return component->model; }
 
-    void popupMenu(const char* getmenu, const char* result, symbol* name, juce::Point<int> at) {
+    void popupMenu(const char* getmenu, const char* result, symbol* name,
+                   const juce::MouseEvent& e) {
+        // The event's own position is the row's.
+        const juce::Point<int> at = e.source.getScreenPosition().roundToInt();
         long count = 0;
         symbol** labels = nullptr;
         if (name)
@@ -186,8 +189,7 @@ public:
     void itemClicked(const juce::MouseEvent& e) override {
         getOwnerView()->repaint();
         if (e.mods.isPopupMenu())
-            return popupMenu("getcontextualmenu", "contextualmenuresult", name,
-                             e.getScreenPosition());
+            return popupMenu("getcontextualmenu", "contextualmenuresult", name, e);
         if (e.x <= headerheight)
             setOpen(!isOpen());
         object_method(model(), "categoryitemclicked"_sym, category, name, 0L);
@@ -285,8 +287,7 @@ public:
         if (isroot)
             return;
         if (e.mods.isPopupMenu())
-            return popupMenu("getheadercontextualmenu", "headercontextualmenuresult", nullptr,
-                             e.getScreenPosition());
+            return popupMenu("getheadercontextualmenu", "headercontextualmenuresult", nullptr, e);
         if (e.x <= headerheight)
             setOpen(!isOpen());
         object_method(model(), "headeritemclicked"_sym, category);

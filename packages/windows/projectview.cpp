@@ -2,6 +2,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/project.h"
+#include "packages/projects/records.h"
 #include "packages/windows/ProjectViewComponent.h"
 #include "view/givetoview.h"
 #include "zub/atom.h"
@@ -58,8 +59,11 @@ static void size(_projectview* x, double height) {
     jbox_redraw(&x->box);
 }
 
-static void getname(_projectview* x, symbol** name) {
-    *name = x->name;
+// Drags ask without an address.
+static symbol* getname(_projectview* x, symbol** name) {
+    if (name)
+        *name = x->name;
+    return x->name;
 }
 
 static void setname(_projectview* x, symbol* name) {
@@ -98,15 +102,18 @@ static long set_filtertext(_projectview* x, void*, long count, atom* atoms) {
 // A number may be an address from an old caller, or anything at all out of a file.
 static long set_model(_projectview* x, void*, long count, atom* atoms) {
     void* model = nullptr;
-    if (count > 0 && atoms->type == ATYPE_OBJ)
-        model = atom_getobj(atoms);
-    else if (count > 0 && atoms->type == ATYPE_LONG)
-        model = (void*)atom_getlong(atoms);
-    else
-        return KERR_GENERIC;
     symbol *space = nullptr, *name = nullptr;
-    if (model && object_findregisteredbyptr(&space, &name, model))
+    if (count > 0 && atoms->type == ATYPE_OBJ) {
+        model = atom_getobj(atoms);
+        if (model && object_findregisteredbyptr(&space, &name, model))
+            return KERR_GENERIC;
+    } else if (count > 0 && atoms->type == ATYPE_LONG) {
+        model = (void*)atom_getlong(atoms);
+        if (model && !project_isopen(model))
+            return KERR_GENERIC;
+    } else {
         return KERR_GENERIC;
+    }
     x->model = (object*)model;
     return KERR_NONE;
 }
@@ -145,9 +152,12 @@ void projectview_initclass() {
     class_addrow(c, {.name = "filtertext",
                      .type = "symbol",
                      .offset = offsetof(_projectview, filtertext),
-                     .set = set_filtertext});
-    class_addrow(
-        c, {.name = "dragrole", .type = "symbol", .offset = offsetof(_projectview, dragrole)});
+                     .set = set_filtertext,
+                     .marks = "invisible"});
+    class_addrow(c, {.name = "dragrole",
+                     .type = "symbol",
+                     .offset = offsetof(_projectview, dragrole),
+                     .marks = "invisible"});
     class_addrow(c, {.name = "model",
                      .type = "object",
                      .offset = offsetof(_projectview, model),

@@ -211,12 +211,8 @@ static void read_attributes(_jbox* x, _dictionary* d, bool own, boxplace& place)
 }
 
 static void give_id(_jbox* x, _jpatcher* patcher, symbol* asked) {
-    if (asked != ps_ && !jpatcher_getboxfromid(patcher, asked)) {
-        x->id = asked;
-        return;
-    }
     symbol* const chosen = jpatcher_getnamechange(patcher, asked); // by who pastes it
-    if (chosen != asked && !jpatcher_getboxfromid(patcher, chosen)) {
+    if (chosen != ps_ && !jpatcher_getboxfromid(patcher, chosen)) {
         x->id = chosen;
         return;
     }

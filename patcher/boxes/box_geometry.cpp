@@ -6,7 +6,9 @@
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/class.h"
+#include "zub/desktop.h"
 #include "zub/jgraphics.h"
+#include "zub/keys.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -328,6 +330,13 @@ bool jbox_mightbehit(const _jbox* box, double x, double y) {
            is_near(box->presentation_rect, farthest, x, y);
 }
 
+// With these keys the mouse drags the patcher in the box, wherever it is pressed.
+static bool scrolls_contents(_jbox* box) {
+    constexpr long keys = MODIFIER_COMMAND | MODIFIER_SHIFT;
+    return object_attr_getlong(box, "lockeddragscroll"_sym) &&
+           (jkeyboard_getcurrentmodifiers() & keys) == keys;
+}
+
 long jbox_hittest(_jbox* box, void* view, long flags, int32_t* result, int64_t* index, double x,
                   double y) {
     const auto answer = [result](int32_t hit) {
@@ -382,7 +391,7 @@ long jbox_hittest(_jbox* box, void* view, long flags, int32_t* result, int64_t* 
         return answer(inner);
     }
     if (state.interaction && jboxview_display_containingview(box) &&
-        object_attr_getlong(box, "clickthrough"_sym)) {
+        object_attr_getlong(box, "clickthrough"_sym) && !scrolls_contents(box)) {
         int32_t inner = HIT_NOTHING;
         jboxview_hittest(box, view, &inner, nullptr, nullptr, x, y);
         if (inner == HIT_NOTHING)

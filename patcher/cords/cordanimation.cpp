@@ -61,7 +61,10 @@ void jpatchline_free_animated(_jpatchline* line, double milliseconds) {
         object_free(line);
         return;
     }
+    // All of it before views hear of the change: they make room for the whole way back.
     _jpatchline_animation& record = *line->animation;
+    record.split = 1;
+    record.freewhendone = 1;
     if (line->box1) {
         jpatchline_getendpoint(line, &record.from.x, &record.from.y);
         record.moveend = 1;
@@ -71,8 +74,6 @@ void jpatchline_free_animated(_jpatchline* line, double milliseconds) {
         record.movestart = 1;
         jpatchline_removesegment(line, 0);
     }
-    record.split = 1;
-    record.freewhendone = 1;
 }
 
 // --- All cords

@@ -38,6 +38,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <iterator>
 #include <memory>
 #include <string>
@@ -195,11 +196,14 @@ void jpatchercontroller_restoreundofromdictionary(void* controller, _dictionary*
 
 namespace {
 
+// Makes a text, on the thread that writes it.
+using Text = std::function<std::string()>;
+
 struct Event {
     std::string in; // the ids of the boxes around the patcher
     const char* what;
     undoable_command* command; // until its text is made; or null
-    std::string text;
+    Text text;
 };
 
 struct Change { // of what a box keeps
@@ -311,10 +315,109 @@ static std::string text_of(const Event& event, _dictionary* told) {
     return json_of(record);
 }
 
+static Text made(std::string text) {
+    return [text = std::move(text)] { return text; };
+}
+
+namespace {
+
+// A step that says of boxes and cords only which ones they are, as one that moves thousands does.
+// Copying it takes a fraction of the time in which its text is made.
+struct PlainStep {
+    struct Word {
+        atom value;
+        symbol* type; // of the box with that id; null for what is no box
+    };
+    struct Message {
+        symbol* name;
+        size_t end; // of its words
+    };
+    std::string name;
+    long serialnumber;
+    std::vector<Message> messages[2]; // do, undo
+    std::vector<Word> words;
+
+    bool take(const undoable_command* x) {
+        name = x->name;
+        serialnumber = x->serialnumber;
+        return take(x->do_list, messages[0]) && take(x->undo_list, messages[1]);
+    }
+    _dictionary* record() const {
+        _dictionary* const d = new_record();
+        if (!d)
+            return nullptr;
+        dictionary_appendstring(d, "name"_sym, name.c_str());
+        dictionary_appendlong(d, "serialnumber"_sym, serialnumber);
+        size_t next = 0;
+        append(d, "do_invocations"_sym, messages[0], next);
+        append(d, "undo_invocations"_sym, messages[1], next);
+        return d;
+    }
+
+private:
+    bool take(const _linklist* list, std::vector<Message>& taken) {
+        for (const linklistelem* e = list->head; e; e = e->next) {
+            const auto* const each = (const invocation*)e->thing;
+            for (long i = 0; i < each->count; ++i) {
+                Word word{each->atoms[i], nullptr};
+                if (word.value.type == ATYPE_OBJ && !take_box(word))
+                    return false;
+                words.push_back(word);
+            }
+            taken.push_back({each->message, words.size()});
+        }
+        return true;
+    }
+    static bool take_box(Word& word) {
+        symbol* id = nullptr;
+        if (!atomisdictionary(&word.value))
+            return false;
+        auto* const d = (_dictionary*)word.value.value.as_obj;
+        if (dictionary_getentrycount(d) != 2 || dictionary_getsym(d, "type"_sym, &word.type) ||
+            dictionary_getsym(d, "id"_sym, &id))
+            return false;
+        atom_setsym(&word.value, id);
+        return true;
+    }
+    void append(_dictionary* d, symbol* key, const std::vector<Message>& all, size_t& next) const {
+        std::vector<atom> records, atoms;
+        for (const Message& each : all) {
+            atoms.clear();
+            for (; next < each.end; ++next) {
+                const Word& word = words[next];
+                atoms.push_back(word.value);
+                if (!word.type)
+                    continue;
+                _dictionary* const box = new_record();
+                if (box) {
+                    dictionary_appendsym(box, "type"_sym, word.type);
+                    dictionary_appendsym(box, "id"_sym, word.value.value.as_sym);
+                }
+                atom_setobj(&atoms.back(), box);
+            }
+            _dictionary* const record = new_record();
+            if (!record)
+                continue;
+            dictionary_appendsym(record, "message"_sym, each.name);
+            dictionary_appendatoms(record, "arguments"_sym, (long)atoms.size(), atoms.data());
+            atom_setobj(&records.emplace_back(), record);
+        }
+        add_records(d, key, (long)records.size(), records.data());
+    }
+};
+
+} // namespace
+
 static void make_text(Event& event) {
-    if (!event.text.empty())
+    if (event.text)
         return;
-    event.text = text_of(event, nullptr);
+    auto step = std::make_shared<PlainStep>();
+    if (event.command && step->take(event.command))
+        event.text = [step, in = event.in, what = event.what] {
+            return text_of({in, what, nullptr, nullptr}, step->record());
+        };
+    else
+        event.text = made(text_of(event, nullptr));
     if (event.command)
         s_unwritten.erase(std::exchange(event.command, nullptr));
 }
@@ -344,7 +447,7 @@ void editorlog_done(jpatchercontroller* x, undoable_command* command) {
     EditorLog* const log = log_for(x, in);
     if (!log || event_of(command)) // its text will tell all of it
         return;
-    log->events.push_back({in, command->log == log->number ? "again" : "do", command, ""});
+    log->events.push_back({in, command->log == log->number ? "again" : "do", command, nullptr});
     command->log = log->number;
     s_unwritten[command] = log;
     rescue_soon();
@@ -368,7 +471,8 @@ void editorlog_willrun(jpatchercontroller* x, undoable_command* command, bool un
         return;
     if (Event* const event = event_of(command))
         make_text(*event);
-    Event event{in, undo ? "undo" : "redo", command->log == log->number ? nullptr : command, ""};
+    Event event{in, undo ? "undo" : "redo", command->log == log->number ? nullptr : command,
+                nullptr};
     command->log = log->number;
     make_text(event);
     log->events.push_back(std::move(event));
@@ -498,19 +602,15 @@ static FileStamp stamp_in(_dictionary* first) {
     return stamp;
 }
 
-static void hand_over(EditorLog& log, std::vector<std::string> texts) {
+static void hand_over(EditorLog& log, std::vector<Text> texts) {
     const bool first = !std::exchange(log.begun, true);
     const jpatchercontroller* const x = log.document;
     writing_add([first, texts = std::move(texts), place = place_of(x), failed = log.failed,
                  folder = x->logfolder, name = std::string(x->logname)] {
-        const auto write = [&texts](int file) -> long {
-            size_t size = 0;
-            for (const std::string& each : texts)
-                size += each.size();
-            std::string all;
-            all.reserve(size);
-            for (const std::string& each : texts)
-                all += each;
+        std::string all;
+        for (const Text& each : texts)
+            all += each();
+        const auto write = [&all](int file) -> long {
             size_t written = 0;
             const off_t end = lseek(file, 0, SEEK_END);
             const long code = disk_write(file, all.data(), all.size(), (uint64_t)end, &written);
@@ -562,7 +662,7 @@ static std::string text_of_change(const EditorLog& log, const Change& change) {
     _dictionary* const d = new_record();
     if (d)
         jpatcher_appendboxestodictionary(x, d, 1, &one);
-    return text_of({in, "box", nullptr, ""}, d);
+    return text_of({in, "box", nullptr, nullptr}, d);
 }
 
 // Whether a step has begun: what it has done so far would be written, and then done again.
@@ -592,19 +692,19 @@ static void write(EditorLog& log) {
     const bool late = systimer_gettime() < log.next;
     if (failed && late)
         return rescue_soon();
-    std::vector<std::string> texts;
+    std::vector<Text> texts;
     if (failed || (log.whole && !late) || (!log.begun && !has_file(x->patcher))) {
         if (!s_ending && is_amid_step(x->patcher))
             return rescue_soon();
         *log.failed = false;
         restart(log);
-        texts.push_back(whole_text(log));
+        texts.push_back(made(whole_text(log)));
     } else {
         if (!log.begun) {
             _dictionary* const first = new_record();
             if (first)
                 append_stamp(log, first);
-            texts.push_back(json_of(first));
+            texts.push_back(made(json_of(first)));
         }
         for (Event& each : log.events) {
             make_text(each);
@@ -614,7 +714,7 @@ static void write(EditorLog& log) {
         if (!late) {
             const double before = systimer_gettime();
             for (const Change& each : std::exchange(log.changes, {}))
-                texts.push_back(text_of_change(log, each));
+                texts.push_back(made(text_of_change(log, each)));
             const double now = systimer_gettime();
             log.next = now + (now - before) * rest;
         }
@@ -655,7 +755,7 @@ void editorlog_willsave(_jpatcher* document) {
     EditorLog* const log = log_of((jpatchercontroller*)document->controller);
     if (!log || !log->begun)
         return;
-    hand_over(*log, {text_of({"", "saving", nullptr, ""}, nullptr)});
+    hand_over(*log, {made(text_of({"", "saving", nullptr, nullptr}, nullptr))});
     writing_finish();
 }
 

@@ -5,6 +5,7 @@
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/cords/jpatchline.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -19,6 +20,7 @@
 #include "zub/typedmess.h"
 
 #include <initializer_list>
+#include <utility>
 #include <vector>
 
 _jpatchline* jpatcher_doconnectobj(_jpatcher* x, _jbox* from, long outlet, _jbox* to, long inlet) {
@@ -167,7 +169,6 @@ static void place(_dictionary* d, symbol* rectname, symbol* positionname, const 
 
 static void take_place(_dictionary* d, _jbox* old, const _size& patching, const _size& presentation,
                        bool keep) {
-    dictionary_appendsym(d, "id"_sym, old->id);
     if (old->varname && old->varname != ps_)
         dictionary_appendsym(d, "varname"_sym, old->varname);
     if (keep) {
@@ -206,10 +207,26 @@ static _dictionary* first_box(_dictionary* container) {
     return (_dictionary*)record;
 }
 
+// The first box takes over an id, and what comes along finds it by the one that it was copied with.
+static void paste_as(_jpatcher* x, _dictionary* container, symbol* id) {
+    symbol* copied = ps_;
+    dictionary_getdefsym(first_box(container), "id"_sym, &copied, ps_);
+    _dictionary* const before = std::exchange(x->namechanges, dictionary_new());
+    if (copied == ps_) {
+        dictionary_appendsym(first_box(container), "id"_sym, id);
+    } else if (copied != id) {
+        jpatcher_appendnamechange(x, id, jpatcher_newobjid(x)); // another one may have it
+        jpatcher_appendnamechange(x, copied, id);
+    }
+    jpatcher_pastefromdictionary(x, container);
+    object_free(std::exchange(x->namechanges, before));
+}
+
 static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, const _size& patching,
                         const _size& presentation, bool keep) {
     atom box;
     atom_setobj(&box, old);
+    symbol* const id = old->id;
     long count = 0;
     atom *lines = nullptr, *cords = nullptr;
     jpatcher_getsemiconnectedlines(x, 1, &box, &count, &lines);
@@ -220,11 +237,16 @@ static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, const 
         return result;
     take_place(first_box(container), old, patching, presentation, keep);
     jpatcher_deleteobj(x, old);
-    if (cords) {
-        dictionary_appendatoms(container, "lines"_sym, count, cords);
-        sysmem_freeptr(cords);
+    paste_as(x, container, id);
+    jpatchline_beginsort();
+    for (long i = 0; cords && i < count; ++i) {
+        atom made;
+        jpatcher_newpatchline(x, "newpatchline"_sym, 1, cords + i, &made);
+        object_free(atom_getobj(cords + i));
     }
-    jpatcher_pastefromdictionary(x, container);
+    jpatchline_endsort();
+    if (cords)
+        sysmem_freeptr(cords);
     return KERR_NONE;
 }
 

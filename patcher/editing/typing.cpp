@@ -176,6 +176,7 @@ static long replace(jpatchercontroller* x, symbol* message, long count, atom* at
         save_boxes(x, x->command, x->command->undo_list, bits, idcount, ids);
     }
     const NewBoxes made(x);
+    jboxgroup_beginlognewgroups();
     const long result = jpatcher_replace(x->patcher, message, (long)all.size(), all.data());
     // More than there were, when the clipboard holds several.
     const std::vector<atom> boxes = made.get();
@@ -185,6 +186,8 @@ static long replace(jpatchercontroller* x, symbol* message, long count, atom* at
         append_undo(x, "removeobjects"_sym,
                     Arguments().add(0L).add_monikers(x, count_made, boxes.data()));
     }
+    jpatchercontroller_processnewgroups(x);
+    jboxgroup_endlognewgroups();
     groups.regroup();
     made.process(bits | NEWOBJECTS_UNRECORDED);
     return result;

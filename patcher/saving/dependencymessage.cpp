@@ -111,7 +111,7 @@ static void build(_jpatcher* x) {
     dialog_setkey(filetype("cbld"));
     saveas_autoextension(1);
     saveas_setselectedtype(type);
-    if (!saveasdialog_extended(name, &folder, &type, types, 2) &&
+    if (!saveasdialog_extended(name, &folder, &type, types, 2) && walked.there() &&
         !xpcoll_beginwrite(name, folder, &collective)) {
         // Without the plug-ins that ship with the program: it would load these instead of its own.
         const long failed = dependencylist_buildcollective(list, collective, 1);

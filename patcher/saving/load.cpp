@@ -323,7 +323,7 @@ static void choose_ids(_jpatcher* x, _dictionary* d) {
         symbol* id = nullptr;
         if (!dictionary_getdictionary(record, "box"_sym, &inner) &&
             !dictionary_getsym((_dictionary*)inner, "id"_sym, &id) && id != ps_ &&
-            jpatcher_getboxfromid(x, id))
+            jpatcher_getnamechange(x, id) == id && jpatcher_getboxfromid(x, id))
             jpatcher_appendnamechange(x, id, jpatcher_newobjid(x));
     });
 }

@@ -184,7 +184,8 @@ long jpatcher_openoriginal(_jpatcher* x) {
 
 // What a box offers for the patcher in it.
 void jpatcher_contextmenu(_jpatcher* x, long* count, symbol** items) {
-    const bool original = x->abstraction && !x->editedabstraction;
+    // Those inside an abstraction are in its file.
+    const bool original = x->path && x->abstraction && !x->editedabstraction;
     const long chosen = std::exchange(*count, 0);
     if (!x->box)
         return;

@@ -348,6 +348,17 @@ TEST_F(Preferences, ReadAndWriteTheSettingsTheyBelongTo) {
     EXPECT_EQ(posted(), "");
 }
 
+TEST_F(Preferences, LetNoMessageChooseTheProgramsThatRun) {
+    preferences_setsym("externaleditor", "gedit"_sym);
+    atom other = symbol_atom("/tmp/script"), on = long_atom(1);
+    typedmess("zub"_sym->thing, "externaleditor"_sym, 1, &other);
+    typedmess("zub"_sym->thing, "useexternaleditor"_sym, 1, &on);
+    EXPECT_EQ(value("externaleditor"), "sgedit");
+    EXPECT_EQ(preferences_getlong("useexternaleditor"), 0);
+    posted();
+    preferences_setsym("externaleditor", ps_);
+}
+
 TEST_F(Preferences, StartOneScanWhileItsButtonIsPressedTwice) {
     static long scans;
     scans = 0;

@@ -290,6 +290,60 @@ TEST_F(ProgramTest, KeepsUnsavedEditsWhenItHasToEnd) {
     fs::remove(file);
 }
 
+// Of a file that holds the whole text of an object, which only its editor shows yet.
+TEST_F(ProgramTest, KeepsWhatIsTypedInAnEditor) {
+    const fs::path file =
+        fs::temp_directory_path() / ("zub_typed" + std::to_string(getpid()) + ".zubpat");
+    std::ofstream(file) << R"({"patcher": {"fileversion": 1, "rect": [100, 100, 300, 200],
+        "boxes": [{"box": {"zubclass": "newobj", "id": "obj-1", "text": "text",
+            "patching_rect": [20, 20, 100, 22]}}]}})";
+    Program zub({file});
+    const std::string window = file.stem(), editor = "\\*Text";
+    ASSERT_TRUE(zub.play(window, "mousemove 60 30 click --repeat 2 --delay 50 1 sleep 0.2"));
+    ASSERT_TRUE(zub.play("Text", "key v e r s e"));
+    ASSERT_TRUE(zub.shows(editor));
+    EXPECT_EQ(zub.end(SIGTERM), 0);
+
+    Program next({}, {"HOME=" + zub.folder.string()});
+    ASSERT_TRUE(
+        next.play("Zub ended unexpectedly. Bring back what was open\\?", "key Return sleep 0.2"));
+    ASSERT_TRUE(next.shows(editor)) << next.log;
+    ASSERT_TRUE(next.close(window)); // the object takes it, and the patcher has to be saved
+    ASSERT_TRUE(next.play("Save changes to .* before closing\\?", "key Return sleep 0.2"));
+    next.end(SIGTERM);
+    EXPECT_NE(contents_of(file).find("verse"), std::string::npos);
+    fs::remove(file);
+}
+
+TEST_F(ProgramTest, OpensAPatcherOnceThatOpensItself) {
+    const fs::path folder = fs::temp_directory_path() / ("zub_itself" + std::to_string(getpid()));
+    fs::create_directory(folder);
+    for (const auto& [name, other] : {std::pair("one", "two"), {"two", "one"}})
+        std::ofstream(folder / (std::string(name) + ".zubpat"))
+            << R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "obj-1", "text": "loadbang"}},
+            {"box": {"zubclass": "message", "id": "obj-2", "text": "load )"
+            << other << R"(.zubpat"}},
+            {"box": {"zubclass": "newobj", "id": "obj-3", "text": "pcontrol"}},
+            {"box": {"zubclass": "newobj", "id": "obj-4", "text": "print )"
+            << name << R"("}},
+            {"box": {"zubclass": "newobj", "id": "obj-5", "text": "delay 300"}},
+            {"box": {"zubclass": "newobj", "id": "obj-6", "text": "print later"}}],
+            "lines": [{"patchline": {"source": ["obj-1", 0], "destination": ["obj-2", 0]}},
+                      {"patchline": {"source": ["obj-1", 0], "destination": ["obj-4", 0]}},
+                      {"patchline": {"source": ["obj-1", 0], "destination": ["obj-5", 0]}},
+                      {"patchline": {"source": ["obj-5", 0], "destination": ["obj-6", 0]}},
+                      {"patchline": {"source": ["obj-2", 0], "destination": ["obj-3", 0]}}]}})";
+    Program zub({folder / "one.zubpat"});
+    EXPECT_TRUE(zub.logs("later: bang\nlater: bang\n")) << zub.log;
+    for (const char* const line : {"one: bang\n", "two: bang\n"}) {
+        const size_t first = zub.log.find(line);
+        EXPECT_NE(first, std::string::npos) << line;
+        EXPECT_EQ(zub.log.find(line, first + 1), std::string::npos) << line;
+    }
+    fs::remove_all(folder);
+}
+
 // With Ctrl and the full stop, also when nothing but clocks runs.
 TEST_F(ProgramTest, StopsItsClocksForWhoeverAsks) {
     const fs::path file =

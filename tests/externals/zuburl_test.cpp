@@ -1,7 +1,9 @@
 // Downloads, from a server of the test's own.
+#include "app/zubobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
-#include "tests/support/folder.h"
+#include "tests/packages/projects/projecttest.h"
+#include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
@@ -91,4 +93,30 @@ TEST_F(FolderTest, KeepsOnlyWholeDownloads) {
         EXPECT_EQ(listing(), "out");
     }
     object_free(x);
+}
+
+TEST_F(ProjectTest, OpensFromTheWeb) {
+    load_external("zuburl");
+    m_obj_init(); // which makes "zub"
+    _project* x = open(R"({"name": "song", "readonly": 0, "hideprojectwindow": 1})");
+    ASSERT_TRUE(x);
+    ASSERT_EQ(project_pack(x, "demo", id(), "demo.zubzip"), 0);
+    object_free(x);
+    char projects[PATH_NAME_SIZE];
+    snprintf(projects, sizeof projects, "%s", full_pathname(id("elsewhere")).c_str());
+    project_setdefaultpotentialpath(projects, 0);
+    const std::string bytes = read("demo.zubzip");
+    const Server server("HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(bytes.size()) +
+                        "\r\n\r\n" + bytes);
+    const std::string url = server.url.substr(0, server.url.rfind('/'));
+    atom address;
+    atom_setsym(&address, gensym((url + "/demo.zubzip?from=here").c_str()));
+    object_method_typed("zub"_sym->thing, "openprojecturl"_sym, 1, &address, nullptr);
+    const auto file = folder / "elsewhere/Projects/demo/demo.zubproj";
+    for (int i = 0; i < 1000 && !std::filesystem::exists(file); ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        sched_dequeue();
+    }
+    EXPECT_TRUE(std::filesystem::exists(file)) << posted();
+    path_deletefile("demo.zubzip", path_tempfolder());
 }

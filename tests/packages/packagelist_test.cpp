@@ -117,6 +117,41 @@ TEST_F(PackageList, IsEmptyInSafeMode) {
     EXPECT_TRUE(finds("a.txt"));
 }
 
+// While the user's older packages are copied.
+TEST_F(PackageList, WaitsUntilItMayStart) {
+    packages_started = false;
+    EXPECT_EQ(packages_suspend_startup(), 0);
+    write("program/Song/media/late.txt", "la");
+    packages_path_build();
+    packages_startup();
+    EXPECT_FALSE(packages_started);
+    EXPECT_FALSE(finds("late.txt"));
+    packages_resume_startup();
+    EXPECT_TRUE(finds("late.txt"));
+    EXPECT_EQ(packages_suspend_startup(), -1);
+}
+
+TEST_F(PackageList, PrefersTranslations) {
+    add("user/Packages/Lied", R"({"name": "Lied", "version": "1.0.0"})");
+    write("user/Packages/Lied/help/a.txt", "song");
+    write("user/Packages/Lied/media/b.txt", "song");
+    add("es/packages/Lied", R"({"name": "Lied", "version": "1.0.1"})");
+    write("es/packages/Lied/help/c.txt", "canto");
+    packages_settranslation(gensym("es"), id("es"));
+    packages_path_build();
+    EXPECT_EQ(listed("Lied"), "es/packages/Lied 1.0.1 4 4");
+    EXPECT_TRUE(finds("b.txt")); // isn't translated
+    EXPECT_TRUE(finds("c.txt"));
+    EXPECT_FALSE(finds("a.txt"));
+    EXPECT_EQ(packages_getpackagename_frompath(id("es/packages/Lied/help")), gensym("Lied"));
+
+    EXPECT_EQ(packages_removepackage(gensym("Lied")), 0); // the user's, and no translation
+    EXPECT_EQ(listing("user/Packages").find("Lied"), std::string::npos);
+    EXPECT_EQ(read("es/packages/Lied/help/c.txt"), "canto");
+    EXPECT_FALSE(finds("c.txt"));
+    posted();
+}
+
 TEST_F(PackageList, IsWhatObjectsReportOf) {
     write("program/Song/media/a.txt", "la");
     packages_path_build();

@@ -6,6 +6,7 @@
 #include "tests/view/support/view.h"
 #include "ui/menus/interfacefile.h"
 #include "view/BoxComponent.h"
+#include "view/InspectorButtonComponent.h"
 #include "view/PostCircularMenu.h"
 #include "zub/dictionary.h"
 #include "zub/menu.h"
@@ -39,4 +40,38 @@ TEST_F(BoxMenus, OpenForEachKindOfBoxAndLeaveItsClassAsItWas) {
     auto* const inner = (_jpatcher*)jbox_get_object(boxes[0]);
     EXPECT_EQ(object_classname(inner), "jpatcher"_sym);
     EXPECT_EQ(zgetfn(inner, "getmenuclassname"_sym), (method)jpatcher_getmenuclassname);
+}
+
+static bool has_button(const juce::Component& in) {
+    for (const juce::Component* const child : in.getChildren())
+        if (dynamic_cast<const InspectorButtonComponent*>(child) || has_button(*child))
+            return true;
+    return false;
+}
+
+TEST_F(BoxMenus, OfferTheirButtonOnlyWhileTheMouseIsInTheCanvas) {
+    _jpatcher* const p = new_patcher();
+    new_box(p, "viewbox", R"({"patching_rect": [50, 50, 60, 22]})");
+    _patcherview* const view = show(p);
+    patcherview_set_locked(view, 0);
+    move(view, 80, 61);
+    EXPECT_TRUE(has_button(*view->canvas));
+    juce::Component& content = view->canvas->getContentComponent();
+    const juce::Time now = juce::Time::getCurrentTime();
+    content.mouseExit({juce::Desktop::getInstance().getMainMouseSource(),
+                       {-9, 60},
+                       {},
+                       0,
+                       0,
+                       0,
+                       0,
+                       0,
+                       &content,
+                       &content,
+                       now,
+                       {-9, 60},
+                       now,
+                       0,
+                       false});
+    EXPECT_FALSE(has_button(*view->canvas));
 }

@@ -22,6 +22,7 @@
 
 #include <chrono>
 #include <thread>
+#include <utility>
 
 namespace {
 
@@ -167,7 +168,23 @@ TEST_F(PatchersInBoxes, DragAndLetClicksPassAsTheirBoxSays) {
     send("mousedrag"_sym, {60, 60});
     EXPECT_TRUE(is_red(50 + 40 + 15, 40 + 25 + 20));
     EXPECT_FALSE(is_red(50 + 25, 40 + 25));
-    (void)behind;
+
+    // With the keys for it, also where clicks pass.
+    struct Keys : juce::ComponentPeer {
+        using ComponentPeer::getNativeRealtimeModifiers;
+    };
+    const auto before = std::exchange(Keys::getNativeRealtimeModifiers, [] {
+        return juce::ModifierKeys(juce::ModifierKeys::ctrlModifier |
+                                  juce::ModifierKeys::shiftModifier);
+    });
+    int32_t kind = HIT_NOTHING;
+    _jbox* hit = nullptr;
+    jpatcher_hittest(p, view, &kind, &hit, nullptr, 180, 120);
+    EXPECT_EQ(hit, box);
+    Keys::getNativeRealtimeModifiers = [] { return juce::ModifierKeys(); };
+    jpatcher_hittest(p, view, &kind, &hit, nullptr, 180, 120);
+    EXPECT_EQ(hit, behind);
+    Keys::getNativeRealtimeModifiers = before;
 }
 
 TEST_F(PatchersInBoxes, AreSavedWithTheirBoxOnlyWhenEmbedded) {
@@ -238,7 +255,10 @@ TEST_F(PatchersInBoxes, OfferTheirPatcherInTheMenuOfTheBox) {
               "New Patcher With Contents of Embedded Patcher\nNew View of Embedded Patcher\n");
     EXPECT_EQ(offered(object(R"({"zubclass": "newobj", "text": "small"})")),
               "Open Original \"small\"\n");
-    EXPECT_EQ(offered(object(R"({"zubclass": "newobj", "text": "p inner", "patcher": {}})")), "");
+    _jbox* const made = object(R"({"zubclass": "newobj", "text": "p inner", "patcher": {}})");
+    EXPECT_EQ(offered(made), "");
+    ((_jpatcher*)jbox_get_object(made))->abstraction = 1; // as all within an abstraction are
+    EXPECT_EQ(offered(made), "");
     EXPECT_EQ(offered(add("")), "");
 }
 

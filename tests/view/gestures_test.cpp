@@ -356,7 +356,10 @@ TEST_F(Gestures, ConnectTheNearestPortThatFits) {
     EXPECT_EQ(line->box1, a);
     EXPECT_EQ(line->box2, c);
 
-    pull(port(a, 0, true), {500, 400});        // on nothing
+    pull(port(a, 0, true), {500, 400}); // on nothing
+    for (const linklistelem* e = p->lines->head; e; e = e->next)
+        if (auto* const loose = (_jpatchline*)e->thing; !loose->box2) // it has the whole way back
+            EXPECT_GT(view->canvas->lineComponentFromLine(loose)->getHeight(), 250);
     pull(port(a, 0, true), port(a, 0, false)); // on itself
     pull(port(a, 0, true), port(c, 0, false)); // once more
     EXPECT_EQ(cords(), 1);
@@ -500,6 +503,17 @@ TEST_F(Gestures, SelectTheSameAgainAfterLocking) {
     EXPECT_EQ(selected(), "");
     patcherview_set_locked(view, 0);
     EXPECT_EQ(selected(), "a");
+    // The next click is the first one on it, and not the second, which edits its text.
+    _jbox* const text = new_box(p, "newobj", R"({"text": "active", "id": "d",
+        "patching_rect": [20, 300, 80, 20]})");
+    click(40, 310);
+    patcherview_set_locked(view, 1);
+    patcherview_set_locked(view, 0);
+    ASSERT_EQ(selected(), "d");
+    click(40, 310);
+    EXPECT_EQ(view->canvas->getCurrentEditBox(), nullptr);
+    click(40, 310);
+    EXPECT_EQ(view->canvas->getCurrentEditBox(), view->canvas->boxComponentFromBox(text));
 }
 
 TEST_F(Gestures, ScaleBoxesOrTheRoomBetweenThem) {
@@ -516,6 +530,8 @@ TEST_F(Gestures, ScaleBoxesOrTheRoomBetweenThem) {
         const _rect frame = view->canvas->getScaling()->getFrame();
         const _pt corner{frame.x + frame.width, frame.y + frame.height};
         drag_from(corner.x, corner.y, corner.x + frame.width, corner.y + frame.height);
+        const juce::Component* layer = view->canvas->getScaling()->getParentComponent();
+        EXPECT_TRUE(layer && layer->isVisible()); // the grabbed handle is seen
         EXPECT_EQ(a->patching_rect.width, spacing ? 50 : 100);
         EXPECT_NEAR(b->patching_rect.x - a->patching_rect.x, 200, 1e-6);
         EXPECT_NEAR(line->trail->points[0].x - a->patching_rect.x, 100, 1e-6);

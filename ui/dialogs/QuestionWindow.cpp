@@ -74,6 +74,18 @@ void QuestionWindow::layOut() {
     limits.setMinimumSize(width + around, height + around);
     centreAroundComponent(below, width + around, height + around);
     resized();
+    if (!contents.empty())
+        startTimer(30);
+}
+
+// The desktop gives the window the keys some time after it is shown. Then they are for the first
+// content, so that one can type at once.
+void QuestionWindow::timerCallback() {
+    juce::Component* const focused = getCurrentlyFocusedComponent();
+    if (focused && isParentOf(focused))
+        stopTimer();
+    else if (isShowing())
+        contents.front()->grabKeyboardFocus();
 }
 
 void QuestionWindow::resized() {

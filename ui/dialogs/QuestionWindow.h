@@ -6,7 +6,7 @@
 
 #include <vector>
 
-class QuestionWindow : public juce::AlertWindow {
+class QuestionWindow : public juce::AlertWindow, private juce::Timer {
 public:
     QuestionWindow(const juce::String& question, const juce::String& explanationText,
                    juce::Component* windowBelow);
@@ -27,6 +27,7 @@ private:
     juce::Rectangle<int> getPanel() const; // without the shadow
 
     int getTextHeight() const;
+    void timerCallback() override;
 
     const juce::String explanation;
     const juce::Component::SafePointer<juce::Component> below; // it may close first

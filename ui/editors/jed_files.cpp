@@ -303,8 +303,10 @@ static bool saved_or_discarded(jed* x) {
 void jed_openexternaleditor(jed* x) {
     if (!saved_or_discarded(x))
         return;
-    object_method(x->window, "openexternaleditor"_sym);
-    jed_close(x);
+    if (object_method(x->window, "openexternaleditor"_sym)) // nothing opened: the text stays here
+        object_attr_setchar(x, "visible"_sym, 1);
+    else
+        jed_close(x);
 }
 
 void jed_openwindow(jed* x) {

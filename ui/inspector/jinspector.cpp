@@ -21,6 +21,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/post.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
@@ -446,6 +447,8 @@ static objectlist* take_inspectees(_dictionary* d) {
 static void* jinspector_new(symbol*, long count, atom* atoms) {
     _dictionary* const d = object_dictionaryarg(count, atoms);
     objectlist* const inspectees = take_inspectees(d);
+    if (!inspectees) // typed into a box
+        error("inspector: no objects to inspect; select one and open its inspector");
     auto* const x = inspectees ? (jinspector*)object_alloc(s_class) : nullptr;
     if (!x) {
         object_free(inspectees);

@@ -118,9 +118,11 @@ void DataViewComponent::notifySectionCellClicked(const DataViewCell& cell) {
         listBox->flipRowSelectionInSection(cell.section, cell.row);
         if (!there || !listBox || !listBox->isRowSelectedInSection(cell.section, cell.row))
             return;
+    } else if (several && keys.isShiftDown() && listBox->getLastRowSelected() >= 0) {
+        listBox->selectRangeOfRows(listBox->getLastRowSelected(),
+                                   listBox->sectionAndRowToRow(cell.section, cell.row));
     } else {
-        listBox->selectRowInSection(cell.section, cell.row, false,
-                                    !(several && keys.isShiftDown()));
+        listBox->selectRowInSection(cell.section, cell.row, false, true);
     }
     if (there && model && nameOf(cell).row == name.row)
         jdataview_selected(model, name.column, name.row);

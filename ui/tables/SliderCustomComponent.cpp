@@ -3,6 +3,11 @@
 
 namespace {
 
+// The arrow keys go on to the table, also from the field with the number.
+class TableSlider : public juce::Slider {
+    bool keyPressed(const juce::KeyPress&) override { return false; }
+};
+
 class SliderCustomComponent : public DataTableComponent, private juce::Slider::Listener {
 public:
     SliderCustomComponent(DataViewComponent* view, long cellOptions, symbol* cellArgument)
@@ -33,7 +38,7 @@ private:
             owner->setSectionCellDoubleValue(cell, slider.getValue());
     }
 
-    juce::Slider slider;
+    TableSlider slider;
 };
 
 } // namespace

@@ -165,27 +165,28 @@ static void* jwind_externaleditor_enabled(_jwind* x) {
     return (void*)(long)x->component->externalEditorEnabled();
 }
 
-template <class Function> static void with_file(_jwind* x, Function function) {
+// What `function` answers: 0 when another program got the file.
+template <class Function> static long with_file(_jwind* x, Function function) {
     t_pathid folder = 0;
     char name[FILE_NAME_SIZE];
     if (!x->component->externalEditorEnabled() ||
         path_frompathname(object_attr_getsym(x->assoc, "filepath"_sym)->name, &folder, name))
-        return;
-    if (void* const workspace = object_new("nobox"_sym, "workspace"_sym)) {
-        function(workspace, (long)folder, name);
-        object_free(workspace);
-    }
+        return KERR_GENERIC;
+    void* const workspace = object_new("nobox"_sym, "workspace"_sym);
+    const long result = workspace ? function(workspace, (long)folder, name) : KERR_GENERIC;
+    object_free(workspace);
+    return result;
 }
 
-static void jwind_showinfinder(_jwind* x) {
-    with_file(x, [](void* workspace, long folder, char* name) {
-        object_method(workspace, "revealinfinder"_sym, folder, name);
+static long jwind_showinfinder(_jwind* x) {
+    return with_file(x, [](void* workspace, long folder, char* name) {
+        return (long)object_method(workspace, "revealinfinder"_sym, folder, name);
     });
 }
 
-static void jwind_openexternaleditor(_jwind* x) {
-    with_file(x, [](void* workspace, long folder, char* name) {
-        object_method(workspace, "open"_sym, folder, name, g_zubapp_externaleditor);
+static long jwind_openexternaleditor(_jwind* x) {
+    return with_file(x, [](void* workspace, long folder, char* name) {
+        return (long)object_method(workspace, "open"_sym, folder, name, g_zubapp_externaleditor);
     });
 }
 

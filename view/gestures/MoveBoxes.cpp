@@ -27,6 +27,9 @@ MoveBoxes::MoveBoxes(PatcherComponent& patcherComponent, const juce::MouseEvent&
     wasSelected = component->isSelected();
     wasAlone = wasSelected && patcherComponent.getBoxSelection().getNumSelected() == 1 &&
                patcherComponent.lineselectcount() == 0;
+    // Unlocking selected it: this click is the first one.
+    if (patcherComponent.getProperties().remove(selected_by_unlocking))
+        wasAlone = false;
     // With this preference the first click does what else the second one does.
     if (!wasSelected && pressed->textfield && !press.mods.isShiftDown() &&
         !jboxgroup_boxisgrouped(pressed) && preferences_getlong("selecttextonclick_patching"))

@@ -8,6 +8,9 @@
 
 #include <optional>
 
+// A property of the canvas, until a box is pressed: its selection came back when it was unlocked.
+constexpr const char* selected_by_unlocking = "selectedByUnlocking";
+
 class MoveBoxes : public Drag {
 public:
     MoveBoxes(PatcherComponent& patcherComponent, const juce::MouseEvent& press, _jbox* pressed);

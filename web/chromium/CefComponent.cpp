@@ -139,6 +139,8 @@ CefComponentOffscreen::CefComponentOffscreen(CefComponent& itsOwner,
 
 CefComponentOffscreen::~CefComponentOffscreen() {
     renderer->RemoveCefJuceImageRendererListener(this);
+    if (renderer->GetMainComponent()) // another view says now how large the page is
+        resized();
 }
 
 void CefComponentOffscreen::resized() {

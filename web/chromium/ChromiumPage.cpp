@@ -140,7 +140,8 @@ void ChromiumPage::prepare(const std::string& session) {
     };
     ask("Page.enable");
     ask("Runtime.enable");
-    ask("Network.enable"); // tells of requests in our own schemes
+    // Tells of requests in our own schemes. Without limits it keeps what was loaded.
+    ask("Network.enable", parameters("maxTotalBufferSize", 0, "maxResourceBufferSize", 0));
     ask("Runtime.addBinding", parameters("name", page_binding));
     ask("Page.addScriptToEvaluateOnNewDocument", parameters("source", page_script));
     ask("Page.setInterceptFileChooserDialog", parameters("enabled", true));

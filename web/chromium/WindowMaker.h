@@ -20,7 +20,9 @@ public:
 
     // `failed` is called when the first window doesn't come in time.
     WindowMaker(ChromiumEngine& itsEngine, std::function<void()> itFailed)
-        : engine(itsEngine), failed(std::move(itFailed)) {}
+        : engine(itsEngine), failed(std::move(itFailed)) {
+        startTimer(30000); // an engine may start slowly, or never answer
+    }
 
     void begin(); // once the engine answers
     void make(Made made);

@@ -160,7 +160,7 @@ void ZubCefClient::OnCustomScheme(const std::string& url, bool local) {
     if (colon == std::string::npos || url.size() < colon + 3)
         return;
     const std::string scheme = url.substr(0, colon), path = url.substr(colon + 1);
-    if (scheme == "zub" && !local) {
+    if (scheme != "zubmessage" && !local) {
         if (!std::exchange(refusalWasTold, true))
             object_error(delegate, "a page of another site may not command the program: %s",
                          url.c_str());

@@ -45,7 +45,13 @@ public:
     bool CanGoForward() const { return browser && browser->CanGoForward(); }
     void Find(const std::string& text, bool forward, bool matchCase, bool findNext);
     void StopFinding();
-    void Edit(EditCommand command);
+    void Cut() { Edit(EditCommand::cut); }
+    void Copy() { Edit(EditCommand::copy); }
+    void Paste() { Edit(EditCommand::paste); }
+    void Delete() { Edit(EditCommand::remove); }
+    void Undo() { Edit(EditCommand::undo); }
+    void Redo() { Edit(EditCommand::redo); }
+    void SelectAll() { Edit(EditCommand::selectAll); }
 
     void OnAnything(symbol* selector, long count, const atom* atoms) {
         bindings.OnAnything(selector, count, atoms);
@@ -87,6 +93,7 @@ public:
     void OnGotFocus();
 
 private:
+    void Edit(EditCommand command);
     // To the delegate, if there is one that answers this.
     template <class... Arguments> void tell(const char* message, Arguments... arguments);
 

@@ -15,6 +15,7 @@
 #include "zub/class.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
+#include "zub/fileusage.h"
 #include "zub/jbox.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
@@ -400,11 +401,6 @@ template <bool (ZubCefClient::*ask)() const> void question(_cweb* x, char* answe
     *answer = client_of(x) && (client_of(x)->*ask)();
 }
 
-template <EditCommand edits> void edit(_cweb* x) {
-    if (ZubCefClient* const client = client_of(x))
-        client->Edit(edits);
-}
-
 // --- The find bar
 
 void cweb_dofind(_cweb* x, bool forward, bool findnext) {
@@ -514,6 +510,7 @@ void add_attributes(zubclass* c) {
          .type = "symbol",
          .offset = FIELD(url),
          .set = cweb_attr_seturl,
+         .category = "Behavior",
          .label = "Initial URL",
          .marks = "save basic"},
         {.name = "patcher_title",
@@ -528,6 +525,7 @@ void add_attributes(zubclass* c) {
          .type = "long",
          .offset = FIELD(rendermode),
          .set = cweb_attr_setrendermode,
+         .category = "Behavior",
          .label = "Rendering Mode",
          .style = "enumindex",
          .marks = "save"},
@@ -546,6 +544,14 @@ void add_attributes(zubclass* c) {
     class_attr_addattr_atoms(c, "rendermode", "enumvals", "symbol"_sym, 0, 3, modes);
     class_attr_addattr_parse(c, "ignoreclick", "invisible", "long"_sym, 0, "1");
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 320. 240.");
+}
+
+// The page itself; what it refers to has to be named in the patcher's dependencies.
+void cweb_fileusage(_cweb* x, void* collector) {
+    char name[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    if (x->url && find_page(x, x->url->name, name, &folder))
+        fileusage_addfile(collector, 0, name, folder);
 }
 
 } // namespace
@@ -571,6 +577,7 @@ void cweb_initclass(const char* name) {
         {"onloadend", (method)cweb_onloadend},
         {"onaddresschange", (method)cweb_onaddresschange},
         {"ontitlechange", (method)cweb_ontitlechange},
+        {"fileusage", (method)cweb_fileusage},
         {"read", (method)cweb_read, {ATYPE_DEFSYM}},
         {"readfile", (method)cweb_readfile, {ATYPE_DEFSYM}},
         {"back", (method)navigate<&ZubCefClient::GoBack>, {0}},
@@ -582,13 +589,13 @@ void cweb_initclass(const char* name) {
         {"cancopy", method_true},
         {"canpaste", method_true},
         {"canselectall", method_true},
-        {"bcut", (method)edit<EditCommand::cut>},
-        {"bcopy", (method)edit<EditCommand::copy>},
-        {"bpaste", (method)edit<EditCommand::paste>},
-        {"bclear", (method)edit<EditCommand::remove>},
-        {"bundo", (method)edit<EditCommand::undo>},
-        {"bredo", (method)edit<EditCommand::redo>},
-        {"selectall", (method)edit<EditCommand::selectAll>},
+        {"bcut", (method)command<&ZubCefClient::Cut>},
+        {"bcopy", (method)command<&ZubCefClient::Copy>},
+        {"bpaste", (method)command<&ZubCefClient::Paste>},
+        {"bclear", (method)command<&ZubCefClient::Delete>},
+        {"bundo", (method)command<&ZubCefClient::Undo>},
+        {"bredo", (method)command<&ZubCefClient::Redo>},
+        {"selectall", (method)command<&ZubCefClient::SelectAll>},
         {"v8_outlet", (method)cweb_v8_outlet},
         {"anything", (method)cweb_anything, {ATYPE_GIMME}},
         {"send_message", (method)cweb_send_message},

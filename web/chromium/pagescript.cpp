@@ -263,6 +263,13 @@ const copied = event => {
 };
 window.addEventListener('copy', copied);
 window.addEventListener('cut', copied);
+if (window.Clipboard) {
+    const { writeText } = Clipboard.prototype;
+    Clipboard.prototype.writeText = async function (text) {
+        await writeText.call(this, text);
+        send('zub_copy', '' + text);
+    };
+}
 
 // The patcher shows the title. The engine tells only what it is at first.
 if (window === window.top)

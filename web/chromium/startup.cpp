@@ -50,6 +50,13 @@ long cweb_getproxyurlfromfile(char* url, long size) {
     return text.isEmpty();
 }
 
+// The engine marks the profile that it uses. When it was killed the mark stays, and once the machine
+// has another name, it takes that for an engine on another machine, and doesn't start.
+static void remove_marks(const std::string& profile) {
+    for (const char* name : {"SingletonLock", "SingletonCookie", "SingletonSocket"})
+        unlink((profile + "/" + name).c_str());
+}
+
 // A folder that belongs to this process until it ends: two can't share a profile.
 static std::string take_profile() {
     std::string settings = zub_cef_getprefspath(true);
@@ -61,8 +68,10 @@ static std::string take_profile() {
         if (!juce::File(folder).createDirectory())
             break;
         const int lock = open((folder + "/lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-        if (lock >= 0 && !flock(lock, LOCK_EX | LOCK_NB))
+        if (lock >= 0 && !flock(lock, LOCK_EX | LOCK_NB)) {
+            remove_marks(folder);
             return folder;
+        }
         if (lock >= 0)
             close(lock);
     }

@@ -1,5 +1,7 @@
 #include "web/chromium/value.h"
 
+#include "zub/charset.h"
+
 #include <rapidjson/error/en.h>
 #include <rapidjson/reader.h>
 
@@ -173,7 +175,25 @@ Value parse_page_value(std::string_view text) {
 
 // --- To a script
 
+static std::string from_latin1(std::string_view bytes) {
+    std::string text;
+    for (const char c : bytes) {
+        const auto byte = (unsigned char)c;
+        if (byte < 0x80) {
+            text += c;
+        } else {
+            text += (char)(0xc0 | byte >> 6);
+            text += (char)(0x80 | (byte & 0x3f));
+        }
+    }
+    return text;
+}
+
 static void append_text(std::string& text, std::string_view value) {
+    // The engine drops a message whole, and never answers it, when a text isn't UTF-8.
+    std::string repaired;
+    if (!value.empty() && !charset_isvalidutf8(value.data(), (long)value.size(), nullptr))
+        value = repaired = from_latin1(value);
     text += '"';
     size_t written = 0;
     for (size_t i = 0; i < value.size(); ++i) {

@@ -5,6 +5,7 @@
 #include "packages/collectives/record.h"
 #include "packages/dependencies.h"
 #include "packages/packages.h"
+#include "packages/projects/messages.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/folder.h"
@@ -16,6 +17,7 @@
 #include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/registry.h"
 #include "zub/typedmess.h"
@@ -141,6 +143,20 @@ TEST_F(Building, OpensWithoutTheOriginals) {
     EXPECT_TRUE(jpatcher_getboxfromid(inner, "o"_sym));
     for (const char* file : {"hit.txt", "notes.txt", "beat.txt", "synth.vst3"})
         EXPECT_TRUE(finds(file)) << file;
+    // Folders, too, by the names that they had.
+    for (const char* place : {"parts", "/gone/parts"}) {
+        char name[PATH_NAME_SIZE];
+        strcpy(name, place);
+        t_pathid around = 0, parts = 0;
+        uint32_t type = 0;
+        const uint32_t fold = 0x666f6c64;
+        EXPECT_EQ(locatefile_extended(name, &around, &type, &fold, 1), 0) << place;
+        EXPECT_EQ(path_getpath(around, name, &parts), 0) << place;
+        EXPECT_TRUE(path_exists(parts, "notes.txt")) << place;
+    }
+    // Some can only read files of their own.
+    const t_pathid ondisk = xpcoll_ondisk("hit.txt", volume);
+    EXPECT_TRUE(ondisk < 0 && path_exists(ondisk, "hit.txt"));
     object_free(s_loaded[0]);
     EXPECT_EQ(xpcoll_fromvolid(volume), nullptr); // nobody needs it any more
     EXPECT_FALSE(finds("notes.txt"));
@@ -150,6 +166,60 @@ TEST_F(Building, OpensWithoutTheOriginals) {
 static void close_at_once(void*, xpcoll* x, void* document) {
     jpatcher_setcoll(document, x);
     object_free(document);
+}
+
+TEST_F(Building, TakesWholeProjects) {
+    s_report = nullptr;
+    project_init();
+    write("piece/patchers/one.zubpat", patcher(object("voice")));
+    write("piece/patchers/two.zubpat", patcher(object("one")));
+    write("piece/patchers/voice.zubpat", patcher(""));
+    write("piece/data/words.txt", "la");
+    write("more/inner/extra.txt", "extra");
+    write("piece/piece.zubproj", R"({"name": "piece", "readonly": 0, "contents": {
+        "patchers": {"two.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1},
+                     "one.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1}},
+        "data": {"words.txt": {"kind": "textfile", "local": 1}}}})");
+    _project* const project = project_new("piece"_sym, id("piece"), 3);
+    ASSERT_TRUE(project) << posted();
+    project_pathslot_addslot(project, 2, gensym((folder / "more").c_str()), 257, ps_);
+    project_pathcache_rebuild(project);
+    ASSERT_EQ(project_build_collective(project, "piece.zbf", id()), 0) << posted();
+    object_free(project);
+    fs::rename(folder / "piece", folder / "away");
+    fs::rename(folder / "more", folder / "far");
+    posted();
+
+    xpcoll* const x = xpcoll_open("piece.zbf", id(), 0x7a624063, 0, 0, nullptr);
+    ASSERT_TRUE(x);
+    std::string names;
+    for (const linklistelem* e = xpcoll_getentries(x)->head; e; e = e->next)
+        names += std::string(((xpcentry*)e->thing)->name->name) + " ";
+    EXPECT_EQ(names, "one.zubpat voice.zubpat two.zubpat words.txt extra.txt ");
+    s_loaded.clear();
+    xpcoll_setclientcallback(x, this, (method)take);
+    xpcoll_load(x, 0, nullptr);
+    EXPECT_EQ(posted(), "");
+    ASSERT_EQ(s_loaded.size(), 2u);
+    EXPECT_TRUE(finds("extra.txt"));
+    for (_jpatcher* each : s_loaded)
+        object_free(each);
+}
+
+TEST_F(Building, FreezesDevices) {
+    project_init();
+    object_obex_storelong(song, "##kdev##"_sym, 1);
+    _project* const project = project_newfromdevicepatcher("swell.kdev", song);
+    ASSERT_TRUE(project);
+    const sysmem_handle bytes = sysmem_newhandle(0);
+    ASSERT_EQ(object_method(project, "buildtohandle"_sym, bytes), nullptr) << posted();
+    write("swell.zbf", std::string(*bytes, (size_t)sysmem_handlesize(bytes)));
+    sysmem_freehandle(bytes);
+    xpcoll* const x = xpcoll_open("swell.zbf", id(), 0x7a624063, 0, 0, nullptr);
+    ASSERT_TRUE(x);
+    for (symbol* name : {"song.zubpat"_sym, "adder.zubpat"_sym, "deep.zubpat"_sym, "hit.txt"_sym})
+        EXPECT_TRUE(xpcoll_getnamedentry(x, name)) << name->name;
+    object_free(x);
 }
 
 TEST_F(Building, MayBeClosedWhileItLoads) {
@@ -164,6 +234,17 @@ TEST_F(Building, MayBeClosedWhileItLoads) {
     // The other one's files are its own.
     EXPECT_TRUE(path_exists(xpcoll_gettemppath_forinstance(other), "parts"));
     object_free(other);
+}
+
+TEST_F(Building, WarnsOfFilesWithOneName) {
+    write("source/a/x.txt", "a");
+    write("source/b/x.txt", "b");
+    s_report = [this](void* collector) {
+        for (const char* place : {"source/a", "source/b", "source/a"})
+            fileusage_addfile(collector, 0, "x.txt", id(place));
+    };
+    EXPECT_EQ(build("song.zbf"), 0);
+    EXPECT_EQ(posted(), "several files are called \"x.txt\": the collective holds only one");
 }
 
 TEST_F(Building, NamesWhatIsMissingAndKeepsTheOldFile) {

@@ -44,4 +44,5 @@ TEST_F(DeviceProjects, ComeOutOfTheFileOfTheDevice) {
     EXPECT_STREQ(x->browsertext->name, "Long waves");
     EXPECT_EQ(object_attr_getlong(x, "kdevtype"_sym), 1);
     EXPECT_STREQ(x->name->name, "swell.kdev");
+    object_free(prototype);
 }

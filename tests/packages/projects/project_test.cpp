@@ -80,6 +80,9 @@ TEST_F(Projects, KeepWhatTheyHoldOverTime) {
     EXPECT_EQ(project_pathslot_getprefsize(x), 2);
     EXPECT_EQ(x->readonly, 0);
     EXPECT_EQ(open(""), x); // the same one
+    fileinfo info;          // else a double click opens it as text
+    EXPECT_EQ(path_fileinfo("song.zubproj", id("song"), &info), 0);
+    EXPECT_EQ(info.type, filetype("mPrj"));
 }
 
 TEST_F(Projects, NeverWriteOverAFileThatTheyCouldNotRead) {
@@ -154,6 +157,26 @@ TEST_F(Projects, UseASearchFolderAgainThatComesBack) {
     }
     fs::rename(folder / "unplugged", folder / "disk");
     project_pathcache_rebuild(x);
+    EXPECT_EQ(located(x, "loop.wav"), "disk/loop.wav");
+}
+
+TEST_F(Projects, KeepThePlacesOfFilesOnADiskThatIsAway) {
+    write("disk/loop.wav", "loop");
+    _project* x = open();
+    ASSERT_TRUE(x);
+    ASSERT_EQ(project_add_file(x, "loop.wav", id("disk"), nullptr, nullptr), 1);
+    object_free(x);
+    fs::rename(folder / "disk", folder / "unplugged");
+    x = open("");
+    ASSERT_TRUE(x);
+    EXPECT_TRUE(item(x, "loop.wav")->missing);
+    project_changed(x);
+    object_free(x);
+    x = open("");
+    ASSERT_TRUE(x);
+    fs::rename(folder / "unplugged", folder / "disk");
+    project_check_missing(x);
+    EXPECT_FALSE(item(x, "loop.wav")->missing);
     EXPECT_EQ(located(x, "loop.wav"), "disk/loop.wav");
 }
 

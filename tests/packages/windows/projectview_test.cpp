@@ -1,9 +1,12 @@
 #include "kernel/object/symbol_literal.h"
-#include "packages/projects/records.h"
+#include "packages/projects/messages.h"
 #include "packages/windows/ProjectViewComponent.h"
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/jdrag.h"
 #include "zub/object.h"
+#include "zub/typedmess.h"
 
 namespace {
 
@@ -92,6 +95,26 @@ TEST_F(ProjectTree, RemovesTheSelectedItemAndKeepsTheSelectionOtherwise) {
     component->regenerateTree();
     EXPECT_EQ(shown(), "patchers(verse.zubpat(voice.js)), media(Kick Drum.wav)");
     EXPECT_FALSE(component->getSelection(&category, &name));
+}
+
+TEST_F(ProjectTree, MovesAnItemThatIsDragged) {
+    if (!class_findbyname("box"_sym, "projectview"_sym))
+        projectview_initclass();
+    _jpatcher* const patcher =
+        new_patcher(R"({"boxes": [{"box": {"zubclass": "projectview", "id": "p"}}]})");
+    void* const source = jpatcher_getboxfromid(patcher, "p"_sym);
+    ASSERT_TRUE(source);
+    object_attr_setsym(source, "dragrole"_sym, "audiofile"_sym);
+    object_method(source, "setname"_sym, "bell.wav"_sym);
+    _jdrag* const drag = jdrag_new();
+    jdrag_addsource(drag, source, nullptr);
+    x->projectview = source;
+    catref* const media = project_getcategoryreference(x, 1);
+    EXPECT_EQ(project_item_dragdrop(x, media, "Kick Drum.wav"_sym, drag), 1);
+    x->projectview = nullptr;
+    component->regenerateTree();
+    EXPECT_EQ(shown(), "patchers(verse.zubpat(voice.js)), media(bell.wav, Kick Drum.wav)");
+    object_free(patcher);
 }
 
 TEST_F(ProjectTree, TakesFilesWhereTheyBelong) {

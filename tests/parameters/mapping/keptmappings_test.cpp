@@ -45,7 +45,7 @@ TEST_F(KeptMappings, ComeBackWithWhatUndoBringsBack) {
         std::function<void()> edit;
     } edits[] = {
         {"delete", [this] { send("removeobjects", {atom_of(a)}); }},
-        {"pack", [this] { send("encapsulate", {atom_of(a), atom_of(b)}); }},
+        {"pack", [this] { send("encapsulate", {atom_of(b)}); }},
         {"unpack",
          [this] {
              for (const linklistelem* e = p->boxes->head; e; e = e->next)

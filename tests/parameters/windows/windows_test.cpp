@@ -10,12 +10,14 @@
 #include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
+#include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "view/ParameterMappingOverlay.h"
 #include "zub/class.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
@@ -303,6 +305,43 @@ TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
     auto* const next = (tablebox*)object_method(hub->data->window, "getviewer"_sym);
     EXPECT_FALSE(jcolumn_getvisible(jdataview_getnamedcolumn(next->table, "parameter_type"_sym)));
     EXPECT_EQ(jcolumn_getwidth(jdataview_getnamedcolumn(next->table, "parameter_range"_sym)), 222);
+}
+
+// The patcher around it keeps what is set there, and its own file stays as it is.
+TEST_F(ParameterWindows, KeepWhatIsSetInAPatcherWithAFileOfItsOwn) {
+    if (!runs_on_display())
+        return;
+    const TestFolder folder;
+    folder.write("knob.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "slider", "id": "obj-1", "parameter_enable": 1,
+            "saved_attribute_attributes": {"valueof": {"parameter_longname": "depth"}}}}]}})");
+    folder.write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "knob"}}]}})");
+    const std::string file = folder.read("knob.zubpat");
+    auto* song = (_jpatcher*)fileload("song.zubpat", folder.id());
+    ASSERT_NE(song, nullptr);
+    const auto window_of = [](_jpatcher* patcher) {
+        auto* const hub = (param_hub*)parameter_get_hub_for_patcher(patcher, 0);
+        object_method(hub, "show_window"_sym);
+        settle();
+        return hub->data->window;
+    };
+    void* const window = window_of(song);
+    ASSERT_EQ(column(window, "parameter_longname"), "depth");
+    jpatcher_set_dirty(song, 0);
+    edit(window, "param_setvalue", "parameter_unitstyle", 0, symbol_atom("Pan"));
+    edit(window, "param_setvalue", "parameter_longname", 0, symbol_atom("width"));
+    EXPECT_TRUE(jpatcher_get_dirty(song));
+    EXPECT_EQ(jpatcher_saveto(song, nullptr, "song.zubpat", folder.id(), 0), 0);
+    object_free(song);
+    EXPECT_EQ(folder.read("knob.zubpat"), file);
+
+    song = (_jpatcher*)fileload("song.zubpat", folder.id());
+    ASSERT_NE(song, nullptr);
+    void* const next = window_of(song);
+    EXPECT_EQ(column(next, "parameter_longname"), "width");
+    EXPECT_EQ(column(next, "parameter_unitstyle"), "Pan");
+    object_free(song);
 }
 
 TEST_F(ParameterWindows, ListBanksAndChangeThem) {

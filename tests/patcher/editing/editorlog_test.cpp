@@ -99,6 +99,24 @@ TEST_F(EditorLog, BringsAPatcherBackAsItWasBeforeTheCrash) {
     }
 }
 
+// All of a step is done again, so the file mustn't hold a part of it.
+TEST_F(EditorLog, BeginsANewStepOnceTheLastOneIsSaved) {
+    const atom box = symbol_atom_of("a");
+    const auto nudge = [&](double place) {
+        const _rect rect{place, 0, 50, 20};
+        jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &box, "patching_rect"_sym, &rect);
+    };
+    const auto steps = [this] { return x->undo->undostack->count; };
+    move(40);
+    const long before = steps();
+    nudge(41);
+    EXPECT_EQ(steps(), before);
+    jpatcher_marksaved(p);
+    editorlog_saved(p);
+    nudge(42);
+    EXPECT_EQ(steps(), before + 1);
+}
+
 TEST_F(EditorLog, GoesWhenNothingIsUnsaved) {
     EXPECT_EQ(log(), "");
     move(40);

@@ -208,6 +208,41 @@ TEST_F(Edits, ReplaceBoxesByCopiesOfAnother) {
     object_free(d);
 }
 
+// What was copied has the ids of boxes that are still there.
+TEST_F(Edits, ReplaceABoxBySeveralWithTheirCordsAndGroup) {
+    make({"a", "b"});
+    const std::string before = boxes_of(p);
+    connect(box("a"), 0, box("b"), 0);
+    _dictionary* const d = parse(R"({"boxes": [
+        {"box": {"zubclass": "textbox", "id": "a", "text": "one"}},
+        {"box": {"zubclass": "textbox", "id": "b", "text": "two"}}],
+        "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}}],
+        "boxgroups": [{"boxes": ["a", "b"]}]})");
+    expect_one_step([&] {
+        call([&](auto* x, long n,
+                 atom* boxes) { return jpatchercontroller_replaceboxes(x, d, n, boxes, 0); },
+             {"b"});
+    });
+    object_free(d);
+    for (const char* when : {"replaced", "done again"}) {
+        SCOPED_TRACE(when);
+        EXPECT_EQ(saved_box(box("b"), "text"), R"("one")");
+        _jbox* other = nullptr;
+        for (const linklistelem* e = p->boxes->head; e; e = e->next)
+            if (e->thing != box("a") && e->thing != box("b"))
+                other = (_jbox*)e->thing;
+        ASSERT_NE(other, nullptr);
+        EXPECT_EQ(p->lines->count, 2);
+        EXPECT_TRUE(jpatcher_getpatchline(p, box("a"), 0, box("b"), 0));
+        EXPECT_TRUE(jpatcher_getpatchline(p, box("b"), 0, other, 0));
+        EXPECT_TRUE(jboxgroup_boxisgrouped(box("b")) && jboxgroup_boxisgrouped(other));
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(boxes_of(p), before);
+        EXPECT_FALSE(jboxgroup_boxisgrouped(box("b")));
+        jpatchercontroller_redo(x);
+    }
+}
+
 // --- Attributes
 
 TEST_F(Edits, SetAttributesOnce) {

@@ -6,6 +6,7 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/crashrecovery.h"
+#include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"
 #include "tests/support/atoms.h"
@@ -133,4 +134,48 @@ TEST_F(PatcherWorkspace, KeepsOnlyWhatIsNeeded) {
     EXPECT_EQ(posted(), "crash recovery: patcher no longer exists at path [Nowhere:/gone.zubpat]");
     EXPECT_EQ(documents().size(), count);
     object_free(lost);
+}
+
+// A copy of the whole patcher, as after changes that no step tells, takes the place of what the box
+// around it read from the file.
+TEST_F(PatcherWorkspace, BringsBackWhatNoStepTellsInsidePatchersWithFiles) {
+    write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "testbox", "id": "c", "patching_rect": [20, 20, 50, 20]}}]}})");
+    write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "p", "text": "verse"}}]}})");
+    auto* const crashed = (_jpatcher*)fileload("tune.zubpat", id());
+    show(crashed);
+    _jpatcher* const verse = inside(crashed);
+    ASSERT_TRUE(verse && verse->path);
+    object_method(verse, "allowmod"_sym);
+    jpatcher_getboxfromid(verse, "c"_sym)->patching_rect.x = 90;
+    ((jpatchercontroller*)verse->controller)->contentschanged = true;
+    editorlog_contentschanged((jpatchercontroller*)verse->controller, nullptr);
+    editorlog_writeall();
+    object_method(crashed, "getzubworkspacedata"_sym, data);
+
+    const auto before = documents();
+    jpatcher_restorefromzubworkspace(data, 1);
+    _jpatcher* const x = opened_beside(before);
+    ASSERT_TRUE(x);
+    EXPECT_EQ(left(inside(x), "c"), 90);
+    EXPECT_EQ(inside(x)->path, verse->path);
+    posted();
+}
+
+TEST_F(PatcherWorkspace, WarnsOfFilesThatSomebodyElseChangedSince) {
+    auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
+    show(crashed);
+    move(crashed, "a", 100);
+    editorlog_writeall();
+    object_method(crashed, "getzubworkspacedata"_sym, data);
+    write("song.zubpat", read("song.zubpat") + "\n");
+    const auto before = documents();
+    posted();
+    jpatcher_restorefromzubworkspace(data, 1);
+    _jpatcher* const x = opened_beside(before);
+    ASSERT_TRUE(x);
+    EXPECT_EQ(left(x, "a"), 100);
+    EXPECT_TRUE(jpatcher_filediffers(x)); // so that saving asks
+    posted();
 }

@@ -158,6 +158,30 @@ TEST_F(TextWindows, StayWithEverythingWhenSavingFails) {
     EXPECT_EQ(read("song.js"), "// var a;");
 }
 
+TEST_F(TextWindows, AskBeforeTheyReplaceWhatSomebodyElseWrote) {
+    if (!runs_on_display())
+        return;
+    write("verse.txt", "one");
+    jed* const x = open("verse.txt");
+    ASSERT_NE(x, nullptr);
+    type(x, "mine ");
+    write("verse.txt", "theirs");
+    s_asked.clear();
+    s_button = "Cancel";
+    EXPECT_EQ(jwind_save(x->window), -1);
+    EXPECT_EQ(s_asked, "verse.txt was changed by another program. Replace it?");
+    EXPECT_EQ(read("verse.txt"), "theirs");
+    EXPECT_EQ(x->dirty, 1);
+    s_button = "Replace";
+    EXPECT_EQ(jwind_save(x->window), 0);
+    EXPECT_EQ(read("verse.txt"), "mine one");
+    s_asked.clear();
+    type(x, "and ");
+    EXPECT_EQ(jwind_save(x->window), 0);
+    EXPECT_EQ(s_asked, ""); // once
+    object_free(x);
+}
+
 TEST_F(TextWindows, ColourTheTextByTheNameUnderWhichItIsSaved) {
     if (!runs_on_display())
         return;

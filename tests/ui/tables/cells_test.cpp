@@ -84,6 +84,22 @@ TEST_F(Cells, StoreWhatIsTyped) {
     }
 }
 
+TEST_F(Cells, LeaveShiftClicksAndArrowKeysToTheirTable) {
+    Table table({"a", "b"}, 5);
+    table.components["a"] = JCOLUMN_COMPONENT_TEXT;
+    table.components["b"] = JCOLUMN_COMPONENT_SLIDER;
+    jdataview_setcanselectmultiple(table.data, 1);
+    DataViewComponent& shown = table.show(view);
+    click(shown, middle(0, 0).x, middle(0, 0).y);
+    EXPECT_EQ(jdataview_selectedrowcount(table.data), 1);
+    using Keys = juce::ModifierKeys;
+    click(shown, middle(0, 3).x, middle(0, 3).y,
+          Keys(Keys::leftButtonModifier | Keys::shiftModifier));
+    EXPECT_EQ(jdataview_selectedrowcount(table.data), 4);
+    juce::Component* const slider = cell_of(shown, "b", 1)->getChildComponent(0);
+    EXPECT_FALSE(slider->keyPressed(juce::KeyPress(juce::KeyPress::downKey)));
+}
+
 TEST_F(Cells, KeepTheEditorWhileTheirRowMoves) {
     Table table({"a"}, 3);
     table.components["a"] = JCOLUMN_COMPONENT_TEXT;

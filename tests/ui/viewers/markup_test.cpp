@@ -243,6 +243,16 @@ TEST_F(Markup, LinksSendMessages) {
     OffscreenWindow window(view);
     window.click({30, 10});
     EXPECT_EQ(::heard(), "out: bang");
+
+    // Between its words, too.
+    show_text("<a href=\"bang\">XX XX XX</a>");
+    juce::String hits;
+    for (int x = 0; x < 100; x += 2) {
+        window.click({(float)x, 10});
+        hits << (::heard().empty() ? "." : "#");
+    }
+    EXPECT_GT(hits.trimCharactersAtStart(".").trimCharactersAtEnd(".").length(), 10) << hits;
+    EXPECT_FALSE(hits.trimCharactersAtStart(".").trimCharactersAtEnd(".").containsChar('.')) << hits;
 }
 
 TEST_F(Markup, KeepsItsTextWithThePatcher) {

@@ -189,6 +189,22 @@ TEST_F(Chromium, LeavesWhatIsTransparentToThePatcher) {
     EXPECT_EQ(page->pixel(100, 80).getAlpha(), 0);
 }
 
+TEST_F(Chromium, TakesFilesAndGivesTexts) {
+    const auto engine = start(true);
+    const auto page = open(*engine, R"page(<body style="margin: 0; height: 100px"
+        ondragover="event.preventDefault()"
+        ondrop="event.preventDefault(); zub.outlet(event.dataTransfer.files[0].name)"
+        onclick="navigator.clipboard.writeText('from a script')"><title>Drop</title>)page");
+    EXPECT_TRUE(eventually([&] { return page->title == "Drop"; }));
+    for (const DragEvent event : {DragEvent::enter, DragEvent::over, DragEvent::drop})
+        page->page->SendDragEvent(event, 50, 50, {(folder / "page.html").string()});
+    EXPECT_TRUE(eventually([&] { return page->messages == R"(zub_outlet_call["page.html"])"; }));
+    page->page->SendFocusEvent(true);
+    page->page->SendMouseClickEvent(50, 50, LEFT_BUTTON, LEFT_BUTTON, false, 1);
+    page->page->SendMouseClickEvent(50, 50, 0, LEFT_BUTTON, true, 1);
+    EXPECT_TRUE(eventually([&] { return page->copied == "from a script"; }));
+}
+
 TEST_F(Chromium, AsksAndIsAnswered) {
     const auto engine = start(false);
     const auto page = open(*engine, R"(<script>

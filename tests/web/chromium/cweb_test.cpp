@@ -158,7 +158,7 @@ TEST_F(WebBox, ObeysOnlyPagesOfThisMachine) {
     open();
     "zub"_sym->thing = program;
     events()->OnCustomScheme("zub:quitnow", false);
-    events()->OnCustomScheme("zub:quitnow", false);
+    events()->OnCustomScheme("ZUB:quitnow", false);
     EXPECT_EQ(::heard(), "");
     EXPECT_EQ(posted(), "a page of another site may not command the program: zub:quitnow");
     events()->OnCustomScheme("zub:preferences", true);

@@ -74,6 +74,7 @@ TEST_F(PageValues, BecomeAtomsAndBack) {
         {long_atom(2147483648), "-2147483648", "l-2147483648"},
         {float_atom(2.5), "2.5", "f2.5"},
         {symbol_atom("naïve"), "\"naïve\"", "snaïve"},
+        {symbol_atom("na\xefve"), "\"naïve\"", "sna\xefve"}, // a device sent it
         {string, "\"object\"", "sobject"},
     };
     for (const auto& c : cases) {
