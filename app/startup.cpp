@@ -1,6 +1,6 @@
 #include "app/startup.h"
 
-#include "apibinding/machoglue.h"
+#include "apibinding/binding.h"
 #include "app/applicationobject.h"
 #include "app/displayanswers.h"
 #include "app/interface.h"

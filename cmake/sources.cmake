@@ -57,6 +57,7 @@ target_link_libraries(zub_model PUBLIC own_sources juce_core juce_events juce_gr
 
 # Everything but main.
 find_layer(upper_sources "" upper)
+list(FILTER upper_sources EXCLUDE REGEX "^apibinding/framework/")
 list(FILTER upper_sources EXCLUDE REGEX "^web/chromium/display/") # cmake/wayland.cmake
 add_library(libzub SHARED ${upper_sources})
 set_target_properties(libzub PROPERTIES OUTPUT_NAME zub)
@@ -139,6 +140,8 @@ target_compile_options(audioengine PRIVATE -O3 -fvisibility=hidden)
 set_target_properties(audioengine PROPERTIES PREFIX "" OUTPUT_NAME ZubAudioAPI LIBRARY_OUTPUT_DIRECTORY
                       "${bundle}/Frameworks/ZubAudioAPI.framework/Contents/Linux")
 add_dependencies(program audioengine)
+
+include(cmake/apibinding.cmake)
 
 if(TARGET external_zuburl)
     pkg_check_modules(curl REQUIRED IMPORTED_TARGET libcurl)
@@ -261,7 +264,7 @@ target_compile_definitions(soundcard PRIVATE PIC)
 set_target_properties(soundcard PROPERTIES PREFIX "")
 
 if(TARGET zub_tests)
-    add_dependencies(zub_tests audioengine pluginscanner audioplugin_gain audioplugin_bare
+    add_dependencies(zub_tests apirecorder linkedplugin audioengine pluginscanner audioplugin_gain audioplugin_bare
                      audioplugin_crash soundcard)
     set_source_files_properties(tests/audio/vst_test.cpp PROPERTIES COMPILE_DEFINITIONS
         "AUDIOPLUGINS=\"${audioplugins}\";PLUGINSCANNER=\"$<TARGET_FILE:pluginscanner>\"")

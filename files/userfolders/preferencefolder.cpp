@@ -8,6 +8,7 @@
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/post.h"
+#include "zub/retired.h"
 #include "zub/symbol.h"
 
 #include <cstdarg>
@@ -116,6 +117,11 @@ long textpreferences_close(binbuf* buffer, const char* name, t_pathid id) {
     return code;
 }
 
+long textpreferences_default() {
+    bug("textprefernces_default: not longer supported");
+    return KERR_GENERIC;
+}
+
 long textpreferences_read(const char* name, t_pathid id, long deflt) {
     main_thread_only();
     if (id)
@@ -124,12 +130,8 @@ long textpreferences_read(const char* name, t_pathid id, long deflt) {
     long code = preferences_path(nullptr, 1, &folder);
     if (!code && !path_exists(folder, name))
         code = KERR_GENERIC;
-    if (code && deflt) {
-        bug("textprefernces_default: not longer supported");
-        return KERR_GENERIC;
-    }
     if (code)
-        return code;
+        return deflt ? textpreferences_default() : code;
     const t_pathid before = path_getdefault();
     const long rules = loader_setdisablesetoldreadatom(1);
     primload(name, folder);

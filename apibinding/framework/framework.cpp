@@ -1,0 +1,32 @@
+// What plug-ins may link with: each of the program's functions under its own name, which jumps to
+// what the program has handed over for it at start-up.
+//
+// A bare jump leaves the arguments where they are, whatever their number and types. A function that
+// was never handed over answers 0.
+
+#if defined(__x86_64__)
+#define ANSWER_ZERO "xor %eax, %eax\n pxor %xmm0, %xmm0\n ret\n"
+#define JUMP(slot) "jmp *" slot "(%rip)\n"
+#elif defined(__aarch64__)
+#define ANSWER_ZERO "mov x0, xzr\n fmov d0, xzr\n ret\n"
+#define JUMP(slot) "adrp x16, " slot "\n ldr x16, [x16, :lo12:" slot "]\n br x16\n"
+#else
+#error "nobody has written how this processor jumps"
+#endif
+
+__asm__(".text\n.type unfilled, @function\nunfilled:\n" ANSWER_ZERO);
+
+#define error zub_error // the C library has a function of this name
+#define LINK_NAME(name) #name
+#define FUNCTION(link_name, slot)                                                                  \
+    __asm__(".data\n.balign 8\n" slot ": .quad unfilled\n"                                         \
+            ".text\n.balign 16\n.globl " link_name "\n.type " link_name ", @function\n" link_name  \
+            ":\n" JUMP(slot))
+#define SLOT(name)                                                                                 \
+    FUNCTION(LINK_NAME(name), "slot_" #name);                                                      \
+    extern "C" __attribute__((visibility("hidden"))) void (*slot_##name)();                        \
+    extern "C" void fset_##name(void (*function)()) {                                              \
+        slot_##name = function;                                                                    \
+    }
+#define REPEATED_SLOT(name)
+#include "apibinding/slots.inc"

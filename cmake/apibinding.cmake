@@ -1,0 +1,45 @@
+# The framework that plug-ins may link with. What it knows comes out of one list, apibinding/slots.txt:
+# the program's table, the framework's functions, and what the program keeps to itself.
+set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/apibinding/slots.txt)
+file(STRINGS apibinding/slots.txt lines REGEX "^[A-Za-z]")
+set(slots "")
+set(unexported "")
+foreach(line ${lines})
+    if(line MATCHES "^([A-Za-z0-9_]+)( unexported)?$")
+        set(name ${CMAKE_MATCH_1})
+        if(CMAKE_MATCH_2)
+            string(APPEND unexported " ${name};")
+        endif()
+        if(DEFINED slot_${name})
+            string(APPEND slots "REPEATED_SLOT(${name})\n")
+        else()
+            string(APPEND slots "SLOT(${name})\n")
+        endif()
+        set(slot_${name} ON)
+    endif()
+endforeach()
+set(generated ${CMAKE_BINARY_DIR}/generated/apibinding)
+file(CONFIGURE OUTPUT ${generated}/slots.inc CONTENT "${slots}" @ONLY)
+file(CONFIGURE OUTPUT ${generated}/unexported.map CONTENT "{ local:${unexported} };\n" @ONLY)
+target_include_directories(libzub PRIVATE ${CMAKE_BINARY_DIR}/generated)
+target_link_options(libzub PRIVATE -Wl,--version-script=${generated}/unexported.map)
+set_property(TARGET libzub APPEND PROPERTY LINK_DEPENDS ${generated}/unexported.map)
+
+file(GLOB framework_sources CONFIGURE_DEPENDS apibinding/framework/*.cpp)
+add_library(apiframework MODULE ${framework_sources})
+target_include_directories(apiframework PRIVATE ${CMAKE_BINARY_DIR}/generated)
+# A plug-in that was linked with it finds the copy that start-up has filled by this name.
+target_link_options(apiframework PRIVATE -Wl,-soname,ZubAPI.so)
+set_target_properties(apiframework PROPERTIES PREFIX "" OUTPUT_NAME ZubAPI LIBRARY_OUTPUT_DIRECTORY
+                      "${bundle}/Frameworks/ZubAPI.framework/Contents/Linux")
+add_dependencies(program apiframework)
+
+# For tests: a framework that writes down what it hears, and a plug-in that was linked with the real one.
+add_library(apirecorder MODULE EXCLUDE_FROM_ALL tests/apiframework/recorder.cpp)
+target_include_directories(apirecorder PRIVATE ${CMAKE_BINARY_DIR}/generated)
+add_library(linkedplugin MODULE EXCLUDE_FROM_ALL tests/apiframework/linked.c)
+target_include_directories(linkedplugin PRIVATE include)
+target_link_options(linkedplugin PRIVATE -Wl,--no-undefined "$<TARGET_FILE:apiframework>")
+add_dependencies(linkedplugin apiframework)
+set_source_files_properties(tests/apibinding/binding_test.cpp PROPERTIES COMPILE_DEFINITIONS
+    "APIFRAMEWORK=\"$<TARGET_FILE:apiframework>\";APIRECORDER=\"$<TARGET_FILE:apirecorder>\";LINKEDPLUGIN=\"$<TARGET_FILE:linkedplugin>\"")

@@ -1,0 +1,58 @@
+// Functions of earlier generations, which old plug-ins still name. They do what is left of them to
+// do, or say that they don't any more: call none of them in new code.
+#pragma once
+
+#include "zub/clock.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+// These say so in the console.
+void plug_setloopfun(method function);
+void CopyFromGWorld(void);
+void* GWorldFromPict(void* picture);
+void drawstr(const char* text);
+void post_displayrecent(void);
+long textpreferences_default(void); // -1
+void* ed_new(void);
+void ed_settext(void* editor, char** text, long size);
+void ed_vis(void* editor);
+void assist_string(short id, long kind, long index, short inlet, short outlet, char* text);
+long inisr_set(long on);
+long isr_set(long on);
+void wind_setcursor(short kind);
+
+// These answer 0 or what stands beside them.
+long rescopy(short type, short id); // -1
+long clock_getextfmt(void);
+long lockout_set(long on);
+long errorcount_get(void);
+void post_getpos(short* row, short* column);
+
+// These are others' old names.
+void clock_xdelay(struct clock* x, long milliseconds);
+void clock_xset(struct clock* x, long time);
+void clock_xunset(struct clock* x);
+void movecursor(int32_t position); // x in its upper half, y in the lower one
+
+void noloadbangdisable_set(long on); // Command and Shift can't keep loadbangs quiet
+long noloadbangdisable_get(void);
+void crosshatch(atom* ten); // "#0" to "#9", the places of a patcher's arguments
+
+// These do nothing.
+void notify_free(void* x);
+void inspector_open(void* x);
+void wind_noworrymove(void* window);
+void sched_suspend(void);
+void sched_resume(void);
+void plug_init(void);
+void plug_free(void);
+void errorcount_set(long count);
+void collective_load(void);
+void appbuilder_register(void);
+void appbuilder_keyword(void);
+
+#ifdef __cplusplus
+}
+#endif

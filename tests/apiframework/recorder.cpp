@@ -1,0 +1,20 @@
+// A framework that writes down what the program hands over.
+#include <string>
+#include <vector>
+
+static std::vector<std::pair<std::string, void (*)()>> s_heard;
+
+extern "C" const std::vector<std::pair<std::string, void (*)()>>* heard() {
+    return &s_heard;
+}
+
+extern "C" void abi_set(int value) {
+    s_heard.push_back({"abi_set " + std::to_string(value), nullptr});
+}
+
+#define SLOT(name)                                                                                 \
+    extern "C" void fset_##name(void (*function)()) {                                              \
+        s_heard.push_back({#name, function});                                                      \
+    }
+#define REPEATED_SLOT(name)
+#include "apibinding/slots.inc"
