@@ -113,11 +113,6 @@ static long clean(void*, void*, void* window) {
     return 0;
 }
 
-void wind_clean(void* window) {
-    if (window)
-        clean(nullptr, nullptr, window);
-}
-
 void wind_allclean() {
     ask_windows("iterate"_sym, (void*)clean, nullptr);
 }

@@ -434,12 +434,6 @@ long path_frompathname(const char* pathname, t_pathid* id, char* name) {
     return *id ? KERR_NONE : KERR_GENERIC;
 }
 
-t_pathid path_makefromsymbol(symbol* folder) {
-    t_pathid id = 0;
-    char file[PATH_NAME_SIZE];
-    return path_frompathname(folder->name, &id, file) || *file ? 0 : id;
-}
-
 long path_frompotentialpathname(const char* pathname, t_pathid* id, char* name) {
     pathobject record;
     std::string path;

@@ -117,7 +117,6 @@ long path_topotentialname(t_pathid id, const char* name, char* pathname, long mu
 long path_topathname(t_pathid id, const char* name, char* pathname);
 // A folder gives its own identifier and an empty name.
 long path_frompathname(const char* pathname, t_pathid* id, char* name);
-t_pathid path_makefromsymbol(symbol* folder); // the folder with this path name; 0 when there is none
 long path_frompotentialpathname(const char* pathname, t_pathid* id, char* name);
 // UTF-16 texts; free a new one with sysmem_freeptr.
 long path_topotentialunicodename(t_pathid id, const char* name, uint16_t** text, long* length);

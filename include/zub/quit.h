@@ -16,8 +16,7 @@ void quittask_remove2(method function, void* argument);
 
 // Asks all windows to close, then ends the program, unless one refuses.
 void wind_quit(void);
-void wind_clean(void* window); // marks its patcher as not modified
-void wind_allclean(void);       // marks every patcher so
+void wind_allclean(void); // marks every patcher as not modified
 
 // The answers of alerts.
 enum {

@@ -67,24 +67,6 @@ long xmltree_charnode_new(xmltree_charnode* x, symbol* name);
 void xmltree_node_free(xmltree_node* x);
 void xmltree_charnode_free(xmltree_charnode* x);
 
-// New nodes of no document.
-void* xmltree_document_new(void);
-void* xmltree_element_new(void);
-void* xmltree_attribute_new(void);
-void* xmltree_text_new(void);
-void* xmltree_comment_new(void);
-void* xmltree_cdata_new(void);
-// What object_free calls: the end of a node and of all that it owns, but not of its memory.
-void xmltree_document_free(void* x);
-void xmltree_element_free(void* x);
-void xmltree_attribute_free(void* x);
-void xmltree_text_free(void* x);
-void xmltree_comment_free(void* x);
-void xmltree_cdata_free(void* x);
-long xmltree_text_splittext(void* x); // does nothing
-long xmltree_cdata_splittext(void* x);
-long xmltree_document_filename(struct xmltree_document* x, void* attribute, long argc, atom* argv);
-
 // New nodes, in no tree yet.
 void* xmltree_document_createelement(xmltree_document* x, symbol* tag);
 void* xmltree_document_createattribute(xmltree_document* x, symbol* name);

@@ -134,7 +134,8 @@ static bool contains(const xmltree_node* child, const xmltree_node* parent) {
 // A node that two lists own would be freed twice.
 static bool has_place(const xmltree_node* x) {
     const xmltree_node* const parent = x->parentnode;
-    return parent && parent->childnodes && linklist_objptr2index(parent->childnodes, (void*)x) >= 0;
+    return parent && parent->childnodes &&
+           linklist_objptr2index(parent->childnodes, (void*)x) >= 0;
 }
 
 // A node inside itself could never be freed.
@@ -619,7 +620,7 @@ static xmltree_charnode* make_charnode(zubclass* c, symbol* type) {
     return x;
 }
 
-void* xmltree_document_new() {
+static void* xmltree_document_new() {
     auto* const x = make_node<xmltree_document>(s_document, "document"_sym);
     if (x) {
         x->filename = x->instruction_target = x->instruction_data = common_sym(empty);
@@ -628,23 +629,23 @@ void* xmltree_document_new() {
     return x;
 }
 
-void* xmltree_element_new() {
+static void* xmltree_element_new() {
     return make_node<xmltree_node>(s_element, "element"_sym);
 }
 
-void* xmltree_attribute_new() {
+static void* xmltree_attribute_new() {
     return make_node<xmltree_attribute>(s_attribute, "attribute"_sym);
 }
 
-void* xmltree_text_new() {
+static void* xmltree_text_new() {
     return make_charnode(s_text, "text"_sym);
 }
 
-void* xmltree_comment_new() {
+static void* xmltree_comment_new() {
     return make_charnode(s_comment, "comment"_sym);
 }
 
-void* xmltree_cdata_new() {
+static void* xmltree_cdata_new() {
     return make_charnode(s_cdata, "cdata"_sym);
 }
 
@@ -751,60 +752,34 @@ long xmltree_charnode_addinterface(zubclass* c) {
     return 0;
 }
 
-long xmltree_document_filename(xmltree_document* x, void*, long count, atom* atoms) {
+static long xmltree_document_filename(xmltree_document* x, void*, long count, atom* atoms) {
     x->filename = count > 0 ? atom_getsym(atoms) : common_sym(empty);
     return KERR_NONE;
 }
 
-long xmltree_text_splittext(void*) {
+static long splittext(void*) {
     return 0;
 }
 
-long xmltree_cdata_splittext(void*) {
-    return 0;
-}
-
-void xmltree_document_free(void* x) {
-    xmltree_node_free((xmltree_node*)x);
-}
-
-void xmltree_element_free(void* x) {
-    xmltree_node_free((xmltree_node*)x);
-}
-
-void xmltree_attribute_free(void* x) {
-    xmltree_node_free((xmltree_node*)x);
-}
-
-void xmltree_text_free(void* x) {
-    xmltree_charnode_free((xmltree_charnode*)x);
-}
-
-void xmltree_comment_free(void* x) {
-    xmltree_charnode_free((xmltree_charnode*)x);
-}
-
-void xmltree_cdata_free(void* x) {
-    xmltree_charnode_free((xmltree_charnode*)x);
+static zubclass* make_class(const char* name, void* (*constructor)(), method free, long size) {
+    return class_new(name, (method)constructor, free, size, nullptr, ATYPE_GIMME, 0);
 }
 
 void xmltree_init() {
     if (s_document)
         return;
-    const auto make_class = [](const char* name, void* (*constructor)(), void (*free)(void*),
-                               long size) {
-        return class_new(name, (method)constructor, (method)free, size, nullptr, ATYPE_GIMME, 0);
-    };
-#define MAKE_CLASS(kind, node)                                                                     \
-    s_##kind =                                                                                     \
-        make_class("xmltree_" #kind, xmltree_##kind##_new, xmltree_##kind##_free, sizeof(node))
-    MAKE_CLASS(document, xmltree_document);
-    MAKE_CLASS(element, xmltree_node);
-    MAKE_CLASS(attribute, xmltree_attribute);
-    MAKE_CLASS(text, xmltree_charnode);
-    MAKE_CLASS(comment, xmltree_charnode);
-    MAKE_CLASS(cdata, xmltree_charnode);
-#undef MAKE_CLASS
+    const auto free_node = (method)xmltree_node_free;
+    const auto free_charnode = (method)xmltree_charnode_free;
+    s_document =
+        make_class("xmltree_document", xmltree_document_new, free_node, sizeof(xmltree_document));
+    s_element = make_class("xmltree_element", xmltree_element_new, free_node, sizeof(xmltree_node));
+    s_attribute = make_class("xmltree_attribute", xmltree_attribute_new, free_node,
+                             sizeof(xmltree_attribute));
+    s_text = make_class("xmltree_text", xmltree_text_new, free_charnode, sizeof(xmltree_charnode));
+    s_comment =
+        make_class("xmltree_comment", xmltree_comment_new, free_charnode, sizeof(xmltree_charnode));
+    s_cdata =
+        make_class("xmltree_cdata", xmltree_cdata_new, free_charnode, sizeof(xmltree_charnode));
 
     class_addmethod(s_document, (method)xmltree_document_read, "read", ATYPE_GIMME, 0);
     class_addmethod(s_document, (method)xmltree_document_write, "write", ATYPE_GIMME, 0);
@@ -834,8 +809,8 @@ void xmltree_init() {
     add_field(s_element, "tagname", "symbol", offsetof(xmltree_node, nodename));
     add_field(s_attribute, "name", "symbol", offsetof(xmltree_node, nodename));
     add_field(s_attribute, "specified", "long", offsetof(xmltree_attribute, specified));
-    class_addmessages(s_text, {{"splittext", (method)xmltree_text_splittext}});
-    class_addmessages(s_cdata, {{"splittext", (method)xmltree_cdata_splittext}});
+    for (zubclass* c : {s_text, s_cdata})
+        class_addmessages(c, {{"splittext", (method)splittext}});
     for (zubclass* c : {s_document, s_element, s_attribute})
         xmltree_node_addinterface(c);
     for (zubclass* c : {s_text, s_comment, s_cdata})
