@@ -10,6 +10,8 @@ install(TARGETS libzub LIBRARY DESTINATION "${installed_bundle}/Frameworks")
 install(TARGETS relaunch pluginscanner RUNTIME DESTINATION "${installed_bundle}/Resources")
 install(TARGETS audioengine LIBRARY
         DESTINATION "${installed_bundle}/Frameworks/ZubAudioAPI.framework/Contents/Linux")
+install(TARGETS apiframework LIBRARY
+        DESTINATION "${installed_bundle}/Frameworks/ZubAPI.framework/Contents/Linux")
 install(FILES "${bundle}/Info.json" DESTINATION "${installed_bundle}")
 install(DIRECTORY resources DESTINATION "${installed_bundle}/Resources")
 get_property(targets DIRECTORY PROPERTY BUILDSYSTEM_TARGETS)

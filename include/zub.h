@@ -87,6 +87,7 @@
 #include "zub/quit.h"
 #include "zub/random.h"
 #include "zub/registry.h"
+#include "zub/retired.h"
 #include "zub/remote.h"
 #include "zub/retiredimages.h"
 #include "zub/saving.h"

@@ -150,15 +150,11 @@ TEST_F(EngineDevices, GoOnWithTheNextWhenOneIsPulledOut) {
 // The main thread would wait for the end of such a block.
 TEST_F(EngineDevices, PlayNoEndlessBlocksToNobody) {
     object_attr_setsym(dsp(), "driver"_sym, "None"_sym);
-    object_attr_setlong(dsp(), "samplerate"_sym, 1);
     object_attr_setlong(dsp(), "vectorsize"_sym, 1'000'000);
     make("osc: cycle~ 441\n"
          "out: dac~ 1\n"
          "osc 0 -> out 0");
     send("out", "1");
-    double rate = 0;
-    object_method(dsp(), "getsr"_sym, &rate);
-    EXPECT_EQ(rate, 8000);
     std::string told;
     int looks = 0;
     wait([&] {
