@@ -26,7 +26,7 @@
 #undef object_super_method
 #undef object_this_method
 
-void* g_zub_newest;
+constinit thread_local void* g_zub_newest;
 
 method ptr_vbl_object_method;
 method ptr_vbl_object_getmethod;

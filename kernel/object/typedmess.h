@@ -29,7 +29,7 @@ void object_class_stack_set(void* target, zubclass* current);
 // The setter of attributes that are set by calling a method.
 int attr_typedfun_set(void* target, void* attribute, long count, atom* atoms);
 
-extern void* g_zub_newest;
+extern constinit thread_local void* g_zub_newest; // other threads make objects, too
 
 // The entry points of the video library, which is the object bound to "vurble" once it is loaded.
 // obex_vbl_init answers 1 when all of them are bound.
