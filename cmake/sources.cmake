@@ -294,6 +294,16 @@ endforeach()
 
 if(NOT ZUB_SANITIZE)
     add_test(NAME Folders.CallNoOthersAboveThem COMMAND ${CMAKE_SOURCE_DIR}/tests/upwardcalls ${CMAKE_BINARY_DIR})
+    # What the program ships for people to learn from.
+    set(tools ${CMAKE_SOURCE_DIR}/tools)
+    set(package ${CMAKE_SOURCE_DIR}/resources/packages/Zub)
+    add_test(NAME Content.HasNoMistakes COMMAND ${tools}/check-content ${package} ${example_folders})
+    add_test(NAME Content.OpensWithoutAMessage COMMAND ${tools}/check-patchers ${CMAKE_BINARY_DIR}/program
+             ${example_folders} ${package}/lessons ${package}/tours ${package}/clippings)
+    add_test(NAME Content.ListsAllObjects
+             COMMAND ${tools}/check-objects ${CMAKE_BINARY_DIR}/program ${CMAKE_SOURCE_DIR}/include)
+    set_tests_properties(Content.OpensWithoutAMessage Content.ListsAllObjects PROPERTIES
+                         ENVIRONMENT DISPLAY=) # they take one that nobody sees
 endif()
 
 # The object that edits at random, for tests/crash/run.
