@@ -43,15 +43,9 @@ void browsermodel_initclass() {
 }
 void browsercategories_initclass() {
 }
-void playcircle_initclass() {
-}
-void photogrid2_initclass() {
-}
 void favoritesave_initclass() {
 }
 void objectsearch_initclass() {
-}
-void chooser_initclass() {
 }
 void obc_initclass() {
 }

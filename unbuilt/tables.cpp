@@ -8,6 +8,4 @@ void jdatatree_initclass() {
 }
 void querylist_initclass() {
 }
-void results_initclass() {
-}
 }
