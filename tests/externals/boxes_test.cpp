@@ -212,7 +212,7 @@ TEST_F(Boxes, FollowTheMouse) {
         {335, 30, 335, 30, "list 0 1"},
         {310, 184, 310, 174, "int 30"},  // the low end
         {310, 160, 310, 150, "int 40"},  // the range
-        {310, 160, 310, -900, "int 70"}, // as far as the high end may go
+        {310, 150, 310, -900, "int 70"}, // as far as the high end may go
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.x);
@@ -430,9 +430,9 @@ TEST_F(Boxes, PaintThemselvesAndNothingBesides) {
         {"slider", R"({"patching_rect": [20, 130, 160, 20], "value": 40})"},
         {"slider", R"({"patching_rect": [340, 20, 20, 140], "value": 100})"},
         {"slider", R"({"patching_rect": [370, 20, 20, 140]})"},
-        {"radiogroup", R"({"patching_rect": [180, 195, 18, 36], "value": 1})"},
-        {"radiogroup", R"({"patching_rect": [160, 195, 18, 36], "itemtype": 1, "value": [1, 0]})"},
-        {"rslider", R"({"patching_rect": [20, 200, 120, 20], "value": [30, 90]})"},
+        {"radiogroup", R"({"patching_rect": [303, 84, 18, 36], "value": 1})"},
+        {"radiogroup", R"({"patching_rect": [321, 84, 18, 36], "itemtype": 1, "value": [1, 0]})"},
+        {"rslider", R"({"patching_rect": [130, 200, 120, 20], "value": [30, 90]})"},
         {"button", R"({"patching_rect": [200, 130, 60, 60]})"},
         {"toggle", R"({"patching_rect": [270, 130, 60, 60], "value": 1})"},
         {"message",
