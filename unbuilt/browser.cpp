@@ -2,11 +2,8 @@
 #include "browser/search.h"
 #include "browser/search/searchserver.h"
 #include "patcher/startupclasses.h"
-#include "zub/database.h"
 
 extern "C" {
-void db_init() {
-}
 void unibrowser_communicator_shutdown() {
 }
 long unibrowser_search_dosearch(const char*, _dictionary*) {
