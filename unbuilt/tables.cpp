@@ -6,6 +6,4 @@ void jdatatest_initclass() {
 }
 void jdatatree_initclass() {
 }
-void querylist_initclass() {
-}
 }
