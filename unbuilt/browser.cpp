@@ -1,17 +1,11 @@
 // The file browser: its database, snippets, and what is known about objects.
-#include "browser/search.h"
 #include "browser/search/searchserver.h"
 #include "patcher/startupclasses.h"
 
 extern "C" {
 void unibrowser_communicator_shutdown() {
 }
-long unibrowser_search_dosearch(const char*, _dictionary*) {
-    return -1;
-}
 void unibrowser_initclass() {
-}
-void unibrowser_search_initclass() {
 }
 void unibrowser_communicator_initclass() {
 }
@@ -22,8 +16,6 @@ void patcherbrowser_initclass() {
 void browsermodel_initclass() {
 }
 void browsercategories_initclass() {
-}
-void favoritesave_initclass() {
 }
 void objectsearch_initclass() {
 }
