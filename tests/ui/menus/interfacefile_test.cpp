@@ -210,7 +210,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
                      "dupeproject exportkdev "
                      "keycommands kwtindex lockbackground magnifier "
                      "projectsearchpaths reference "
-                     "reloadproject resolveconflicts savesnippet shortcuts "
+                     "reloadproject resolveconflicts shortcuts "
                      "showopenactions showprojectfolder "
                      "showprojectinspector showunibrowser snapshot vblindex zubindex ");
 }
