@@ -101,7 +101,8 @@ bool PatcherComponent::mapKey(const juce::KeyPress& press, typedkey key) {
 }
 
 static bool is_functionkey(const juce::KeyPress& press) {
-    return press.getKeyCode() >= Key::F1Key && press.getKeyCode() <= Key::F12Key;
+    return press.getKeyCode() >= juce::KeyPress::F1Key &&
+           press.getKeyCode() <= juce::KeyPress::F12Key;
 }
 
 bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& press) {
