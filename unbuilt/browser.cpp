@@ -1,6 +1,7 @@
 // The file browser: its database, snippets, and what is known about objects.
 #include "browser/search/searchserver.h"
 #include "patcher/startupclasses.h"
+#include "zub/base.h"
 
 extern "C" {
 void categoryowner_lookup(symbol*, symbol*, void** owner) {
@@ -15,12 +16,6 @@ void unibrowser_communicator_initclass() {
 void patcherbrowser_initclass() {
 }
 void browsercategories_initclass() {
-}
-void playcircle_initclass() {
-}
-void photogrid2_initclass() {
-}
-void chooser_initclass() {
 }
 void obc_initclass() {
 }
