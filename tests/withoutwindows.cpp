@@ -350,6 +350,12 @@ long unibrowser_search_dosearch(const char*, _dictionary*) {
 }
 void favoritesave_initclass() {
 }
+void querykind_initclass() {
+}
+void browsermodel_initclass() {
+}
+void objectsearch_initclass() {
+}
 void zubdb_setdroponquit(long) {
 }
 long zubdb_search(_dictionary*, _dictionary*) {
