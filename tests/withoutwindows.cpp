@@ -5,6 +5,7 @@
 
 #include "app/quit.h"
 #include "app/settings/preferences.h"
+#include "browser/lessons.h"
 #include "browser/reference/objectcategories.h"
 #include "browser/reference/refpages.h"
 #include "browser/search.h"
@@ -177,6 +178,16 @@ void jinspector_initclass() {
 void colorwell_initclass() {
 }
 void svgcolor_initclass() {
+}
+void lesson_initclass() {
+}
+void lessonwindow_initclass() {
+}
+void lessonbrowser_initclass() {
+}
+void tourguide_initclass() {
+}
+void lessonbrowser_harvestlessons() {
 }
 void snapshotwindow_initclass() {
 }
