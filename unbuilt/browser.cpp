@@ -29,8 +29,6 @@ void unibrowser_communicator_shutdown() {
 long unibrowser_search_dosearch(const char*, _dictionary*) {
     return -1;
 }
-void unibrowser_initclass() {
-}
 void unibrowser_search_initclass() {
 }
 void unibrowser_communicator_initclass() {
