@@ -6,6 +6,8 @@
 #include "app/quit.h"
 #include "app/settings/preferences.h"
 #include "browser/reference/objectcategories.h"
+#include "browser/reference/refpages.h"
+#include "browser/search/filedatabase.h"
 #include "browser/snippets.h"
 #include "parameters/mapping/parameter_map.h"
 #include "packages/projects/records.h"
@@ -313,6 +315,23 @@ void* wiretap_new(outlet*, void*, void*, void*, void*, _jpatchline*, long, long)
     return nullptr;
 }
 void wiretap_connect(void*, outlet*, void*, void*, void*) {
+}
+void* object_refpage_get_class_info_fromclassname_ex(symbol*, symbol*) {
+    return nullptr;
+}
+void zubdb_setdroponquit(long) {
+}
+long zubdb_search(_dictionary*, _dictionary*) {
+    return -1;
+}
+long zubdb_search_or(_dictionary*, _dictionary**, long) {
+    return -1;
+}
+void* zubdb_getlistener() {
+    return nullptr;
+}
+long zubdb_removefile(const char*) {
+    return -1;
 }
 long jpatcher_getsnippetinfo(void*, void*, _dictionary*, long, atom*) {
     return 0;

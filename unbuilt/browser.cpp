@@ -1,28 +1,11 @@
 // The file browser: its database, snippets, and what is known about objects.
-#include "browser/reference/refpages.h"
-#include "browser/search/filedatabase.h"
+#include "browser/search.h"
 #include "browser/search/searchserver.h"
 #include "patcher/startupclasses.h"
+#include "zub/database.h"
 
 extern "C" {
 void db_init() {
-}
-void zubdb_setdroponquit(long) {
-}
-long zubdb_search(_dictionary*, _dictionary*) {
-    return -1;
-}
-void* zubdb_getlistener() {
-    return nullptr;
-}
-long zubdb_removefile(const char*) {
-    return -1;
-}
-long zubdb_search_or(_dictionary*, _dictionary**, long) {
-    return -1;
-}
-void* object_refpage_get_class_info_fromclassname_ex(symbol*, symbol*) {
-    return nullptr;
 }
 void unibrowser_communicator_shutdown() {
 }
