@@ -65,8 +65,8 @@ bool has_version(const char* text) {
 
 bool is_older(const char* version, const char* than) {
     semver a{}, b{};
-    const bool older = !semver_parse(version, &a) && !semver_parse(than, &b) &&
-                       semver_compare(a, b) < 0;
+    const bool older =
+        !semver_parse(version, &a) && !semver_parse(than, &b) && semver_compare(a, b) < 0;
     semver_free(&a);
     semver_free(&b);
     return older;
@@ -389,8 +389,8 @@ void unibrowser_initclass() {
     class_addmessages(c, messages);
     for (const auto& each : s_commands)
         class_addcommand(c, (method)run_command, (method)can_run, nullptr, each.name);
-    class_addattr(c, attr_offset_new("view", "object"_sym, 0, nullptr, nullptr,
-                                     offsetof(unibrowser, view)));
+    class_addattr(
+        c, attr_offset_new("view", "object"_sym, 0, nullptr, nullptr, offsetof(unibrowser, view)));
     class_register("nobox"_sym, c);
     s_class = c;
     for (PageKind& each : s_kinds)

@@ -203,9 +203,9 @@ void sidebarsearchserver_start(sidebarsearchserver* x) {
 void sidebarsearchserver_initclass() {
     if (s_class)
         return;
-    zubclass* const server = class_new("sidebarsearchserver", (method)server_new,
-                                       (method)server_free, sizeof(sidebarsearchserver), nullptr,
-                                       ATYPE_NOTHING);
+    zubclass* const server =
+        class_new("sidebarsearchserver", (method)server_new, (method)server_free,
+                  sizeof(sidebarsearchserver), nullptr, ATYPE_NOTHING);
     class_addattr(server, attr_offset_new("port", "long"_sym, 0, nullptr, nullptr,
                                           offsetof(sidebarsearchserver, port)));
     class_addattr(server, attr_offset_new("status", "long"_sym, 0, nullptr, nullptr,
@@ -213,9 +213,9 @@ void sidebarsearchserver_initclass() {
     class_register("nobox"_sym, server);
     s_class = server;
 
-    zubclass* const handler = class_new("searchserverhandler", (method)handler_new,
-                                        (method)handler_free, sizeof(searchserverhandler), nullptr,
-                                        ATYPE_NOTHING);
+    zubclass* const handler =
+        class_new("searchserverhandler", (method)handler_new, (method)handler_free,
+                  sizeof(searchserverhandler), nullptr, ATYPE_NOTHING);
     class_addmethod(handler, (method)handler_anything, "anything", ATYPE_GIMME, 0);
     class_addmethod(handler, (method)handler_dumpin, "dumpin", ATYPE_GIMME, 0);
     class_register("box"_sym, handler);

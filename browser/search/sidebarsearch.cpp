@@ -124,8 +124,7 @@ void sidebarsearch_notify(sidebarsearch* x, symbol*, symbol* message, void* send
         auto* const name = (symbol*)object_method(data, "getname"_sym);
         if (sender == x->view && name == "rect"_sym)
             lay_out(x);
-        else if (sender == x->view && name == "visible"_sym &&
-                 object_attr_getchar(x->view, name))
+        else if (sender == x->view && name == "visible"_sym && object_attr_getchar(x->view, name))
             opened(x);
         else if (sender == x->server && name == "port"_sym && x->loaded)
             tell_port(x);
@@ -172,8 +171,9 @@ void* sidebarsearch_new() {
     atom arguments[2];
     atom_setobj(arguments, x->patcher);
     atom_setsym(arguments + 1, ps_); // the sidebar shows it
-    object_follow(x, x->view,
-                  object_new_typed("nobox"_sym, "patcherview"_sym, std::size(arguments), arguments));
+    object_follow(
+        x, x->view,
+        object_new_typed("nobox"_sym, "patcherview"_sym, std::size(arguments), arguments));
     if (x->view)
         object_attr_setobj(x->view, "owner"_sym, x);
     object_follow(x, x->server, sidebarsearchserver_get());
@@ -301,9 +301,9 @@ void sidebarsearch_initclass() {
     if (s_class)
         return;
     sidebarsearchserver_initclass();
-    zubclass* const c = class_new("sidebarsearch", (method)sidebarsearch_new,
-                                  (method)sidebarsearch_free, sizeof(sidebarsearch), nullptr,
-                                  ATYPE_NOTHING);
+    zubclass* const c =
+        class_new("sidebarsearch", (method)sidebarsearch_new, (method)sidebarsearch_free,
+                  sizeof(sidebarsearch), nullptr, ATYPE_NOTHING);
     const messagerow messages[] = {
         {"notify", (method)sidebarsearch_notify},
         {"updatecommand", (method)sidebarsearch_updatecommand},

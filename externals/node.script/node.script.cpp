@@ -251,8 +251,11 @@ void Process::read(Reader& reader) {
 
 // Waits for something to do. False once the process has ended, or has to.
 bool Process::watch() {
-    pollfd watched[] = {{woken, POLLIN, 0}, {handle, POLLIN, 0}, {-1, POLLOUT, 0},
-                        {-1, POLLIN, 0},    {-1, POLLIN, 0}};
+    pollfd watched[] = {{woken, POLLIN, 0},
+                        {handle, POLLIN, 0},
+                        {-1, POLLOUT, 0},
+                        {-1, POLLIN, 0},
+                        {-1, POLLIN, 0}};
     {
         std::lock_guard hold(lock);
         if (ending)
@@ -267,8 +270,8 @@ bool Process::watch() {
     }
     if (poll(watched, std::size(watched), -1) < 0)
         return true;
-    if (uint64_t count; watched[0].revents)
-        [[maybe_unused]] const ssize_t taken = ::read(woken, &count, sizeof count);
+    if (uint64_t count; watched[0].revents) [[maybe_unused]]
+        const ssize_t taken = ::read(woken, &count, sizeof count);
     for (Reader* const each : {&output, &errors})
         if (watched[each == &output ? 3 : 4].revents || (watched[1].revents && each->from >= 0))
             read(*each);
@@ -527,9 +530,8 @@ void* node_script_new(symbol*, long count, atom* atoms) {
 } // namespace
 
 void ext_main(void*) {
-    zubclass* const c =
-        class_new("node.script", (method)node_script_new, (method)node_script_free,
-                  sizeof(node_script), nullptr, ATYPE_GIMME, 0);
+    zubclass* const c = class_new("node.script", (method)node_script_new, (method)node_script_free,
+                                  sizeof(node_script), nullptr, ATYPE_GIMME, 0);
     class_addmethod(c, (method)node_script_script, "script", ATYPE_GIMME, 0);
     class_addmethod(c, (method)node_script_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)node_script_float, "float", ATYPE_FLOAT, 0);
