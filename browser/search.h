@@ -16,7 +16,7 @@ extern "C" {
 // "elements", its words by key. -1 when nothing is searched.
 long unibrowser_search_dosearch(const char* text, _dictionary* result);
 
-// "name" and "desc" of an object that changes every day.
+// "name" and "description" of an object that has an example and changes every day.
 long unibrowser_search_ootd(_dictionary* result);
 
 // "factory", "collections" (the user's) and "packages". Always -1.

@@ -7,6 +7,7 @@
 #include "app/settings/preferences.h"
 #include "browser/reference/objectcategories.h"
 #include "browser/reference/refpages.h"
+#include "browser/search.h"
 #include "browser/search/filedatabase.h"
 #include "browser/snippets.h"
 #include "parameters/mapping/parameter_map.h"
@@ -318,6 +319,13 @@ void wiretap_connect(void*, outlet*, void*, void*, void*) {
 }
 void* object_refpage_get_class_info_fromclassname_ex(symbol*, symbol*) {
     return nullptr;
+}
+void unibrowser_search_initclass() {
+}
+long unibrowser_search_dosearch(const char*, _dictionary*) {
+    return -1;
+}
+void favoritesave_initclass() {
 }
 void zubdb_setdroponquit(long) {
 }

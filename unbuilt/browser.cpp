@@ -1,18 +1,9 @@
 // The file browser: its database, snippets, and what is known about objects.
-#include "browser/search.h"
 #include "browser/search/searchserver.h"
 #include "patcher/startupclasses.h"
-#include "zub/database.h"
 
 extern "C" {
-void db_init() {
-}
 void unibrowser_communicator_shutdown() {
-}
-long unibrowser_search_dosearch(const char*, _dictionary*) {
-    return -1;
-}
-void unibrowser_search_initclass() {
 }
 void unibrowser_communicator_initclass() {
 }
@@ -27,8 +18,6 @@ void browsercategories_initclass() {
 void playcircle_initclass() {
 }
 void photogrid2_initclass() {
-}
-void favoritesave_initclass() {
 }
 void objectsearch_initclass() {
 }

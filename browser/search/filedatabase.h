@@ -2,9 +2,10 @@
 // keeps none: what runs a statement and what its state is stands in browser/search/sources.h, and
 // what would keep an index up to date does nothing.
 //
-// Its rows are in the table _things, one for each file or object, with the columns _filename, _path,
-// _name, _desc, _tags, _filtertext, _kind, _type, _typedesc, _added, _created, _modified, _package,
-// _icon, _status, _id, _meta, _refs, _text and _aliasof. _environment has _key and _value.
+// Its rows are in the table _things, one for each file or object, with the columns _filename,
+// _path, _name, _desc, _tags, _filtertext, _kind, _type, _typedesc, _added, _created, _modified,
+// _package, _icon, _status, _id, _meta, _refs, _text and _aliasof. _environment has _key and
+// _value.
 #pragma once
 
 #include "zub/hashtab.h"

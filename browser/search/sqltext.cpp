@@ -1,5 +1,7 @@
 #include "browser/search/sqltext.h"
 
+#include "zub/stringutil.h"
+
 static std::string doubled(std::string_view text, char quote) {
     std::string result;
     for (const char c : text) {
@@ -24,6 +26,20 @@ std::string escape_forlike(std::string_view text) {
 
 const char* like_escape(std::string_view escaped) {
     return escaped.find_first_of("_%") == escaped.npos ? " " : " ESCAPE '\\' ";
+}
+
+void append_like(std::string& sql, const char* column, const char* start, const std::string& word) {
+    sql.append(column).append(" LIKE '").append(start).append(word).append("%'");
+    sql += like_escape(word);
+}
+
+void append_likes(std::string& sql, const char* column, std::initializer_list<const char*> starts,
+                  const std::string& word) {
+    for (const char* const start : starts) {
+        append_like(sql, column, start, word);
+        sql += "OR ";
+    }
+    sql.append(column).append(" LIKE '%\\_").append(word).append("%' ESCAPE '\\'");
 }
 
 std::string escape_singlequotes(std::string_view text) {
@@ -60,4 +76,14 @@ void trim(std::string& text) {
     constexpr const char* white = " \t\n\v\f\r";
     text.erase(text.find_last_not_of(white) + 1);
     text.erase(0, text.find_first_not_of(white));
+}
+
+std::string lowercase(std::string text) {
+    lower_string(text.data());
+    return text;
+}
+
+bool has_word(const std::string& text, const std::string& start) {
+    const std::string lower = lowercase(text);
+    return lower.starts_with(start) || lower.find(" " + start) != lower.npos;
 }
