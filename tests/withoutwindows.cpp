@@ -180,6 +180,18 @@ void svgcolor_initclass() {
 }
 void snapshotwindow_initclass() {
 }
+void playcircle_initclass() {
+}
+void results_initclass() {
+}
+void photogrid2_initclass() {
+}
+void draglist_initclass() {
+}
+void chooser_initclass() {
+}
+void querylist_initclass() {
+}
 void toolbarautosavesnapshot_initclass() {
 }
 void toolbarsnapshotmenu_initclass() {

@@ -15,13 +15,7 @@ void browsermodel_initclass() {
 }
 void browsercategories_initclass() {
 }
-void playcircle_initclass() {
-}
-void photogrid2_initclass() {
-}
 void objectsearch_initclass() {
-}
-void chooser_initclass() {
 }
 void obc_initclass() {
 }
