@@ -437,6 +437,16 @@ static void add_box(_patcherview* x, const ViewCommand& c, long) {
     patcherview_insertincenter(x, class_of(c));
 }
 
+// A palette of pictures beside the button, or beside the window's edge.
+static void show_palette(_patcherview* x, const ViewCommand& c, long) {
+    if (void* const palette = object_new("box"_sym, "palettepopup"_sym))
+        object_method(palette, "open"_sym, x, gensym(c.name));
+}
+
+static long can_show_palette(_patcherview* x, const ViewCommand&) {
+    return can_edit(x) && x->patcher->classnamespace == "box"_sym;
+}
+
 // --- Frames that scale
 
 template <int mode> static void scale(_patcherview* x, const ViewCommand&, long) {
@@ -603,6 +613,7 @@ std::span<const ViewCommand> edit_commands() {
         {"selectall", select_all, can_select_all},
         {"setdefaults", restore_looks, enough_boxes, "setattr", 1},
 
+        {"objectpalette", show_palette, can_show_palette},
         {"add_newobj", add_box, can_add},
         {"add_message", add_box, can_add},
         {"add_comment", add_box, can_add},

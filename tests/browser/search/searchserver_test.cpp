@@ -24,7 +24,7 @@
 
 namespace {
 
-class Search : public ViewTest, public TestFolder {
+class SidebarSearch : public ViewTest, public TestFolder {
 protected:
     void SetUp() override {
         ViewTest::SetUp();
@@ -123,7 +123,7 @@ std::string patcher(const std::string& text) {
 
 } // namespace
 
-TEST_F(Search, FindsObjectsAndFilesByTheirWords) {
+TEST_F(SidebarSearch, FindsObjectsAndFilesByTheirWords) {
     write("tables/obj-qlookup.json", R"({
         "metro": {"category": ["Time"], "digest": "Bangs again and again"},
         "cycle~": {"category": ["Audio"], "digest": "A sine tone"},
@@ -154,7 +154,7 @@ TEST_F(Search, FindsObjectsAndFilesByTheirWords) {
         EXPECT_EQ(search(c.text), c.found) << c.text;
 }
 
-TEST_F(Search, AnswersNobodyWithoutTheToken) {
+TEST_F(SidebarSearch, AnswersNobodyWithoutTheToken) {
     start();
     EXPECT_EQ(server->token->size(), 33u);
     const std::string right = R"({"token": ")" + *server->token + R"(", "text": "a"})";
@@ -165,7 +165,7 @@ TEST_F(Search, AnswersNobodyWithoutTheToken) {
 }
 
 // The page, its engine a fake one, in the sidebar of a patcher.
-TEST_F(Search, ServesEverySidebarAndTheirWishes) {
+TEST_F(SidebarSearch, ServesEverySidebarAndTheirWishes) {
     FakeEngine& engine = use_fake_engine();
     auto* const first = (_patcherview*)sidebarsearch_create_and_make_view();
     auto* const second = (_patcherview*)sidebarsearch_create_and_make_view();
@@ -206,7 +206,7 @@ TEST_F(Search, ServesEverySidebarAndTheirWishes) {
 }
 
 // Typed into a patcher, it has no sidebar.
-TEST_F(Search, TakesWishesWithoutASidebar) {
+TEST_F(SidebarSearch, TakesWishesWithoutASidebar) {
     _jpatcher* const p = new_patcher();
     for (const char* name : {"searchhandler", "searchserverhandler"}) {
         _jbox* const box =
@@ -225,7 +225,7 @@ TEST_F(Search, TakesWishesWithoutASidebar) {
     }
 }
 
-TEST_F(Search, TakesAnotherPortWhenItsOwnIsTaken) {
+TEST_F(SidebarSearch, TakesAnotherPortWhenItsOwnIsTaken) {
     const int other = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     sockaddr_in address{};
     address.sin_family = AF_INET;

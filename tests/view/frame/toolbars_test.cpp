@@ -112,7 +112,7 @@ TEST_F(Toolbars, StandWhereTheInterfaceFileSays) {
          "lock presentation grid snaptogrid zoommenu audiomute audiobutton"},
         {PatcherToolbarComponent::top, frame.withHeight(32), "transport windowsubmenu searchbar"},
         {PatcherToolbarComponent::left, frame.reduced(0, 32).withWidth(32),
-         "addmenu browser_objects browser_audio browser_images browser_video browser_plugin "
+         "objectpalette browser_objects browser_audio browser_images browser_video browser_plugin "
          "browsecollections browser_snippet savesnippet"},
         {PatcherToolbarComponent::right, frame.reduced(0, 32).withLeft(frame.getRight() - 32),
          "dialog sidebarreference sidebarconsole sidebarsnapshots sidebarmappings sidebarsearch "
