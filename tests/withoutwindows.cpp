@@ -100,6 +100,8 @@ void patcherview_initclass() {
 }
 void jwind_initclass() {
 }
+void menubar_initclass() {
+}
 void jdataview_initclass() {
 }
 void qd_initclass() {
