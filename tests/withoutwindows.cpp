@@ -102,6 +102,10 @@ void jwind_initclass() {
 }
 void menubar_initclass() {
 }
+void jdatatest_initclass() {
+}
+void jdatatree_initclass() {
+}
 void jdataview_initclass() {
 }
 void qd_initclass() {

@@ -2,10 +2,6 @@
 #include "patcher/startupclasses.h"
 
 extern "C" {
-void jdatatest_initclass() {
-}
-void jdatatree_initclass() {
-}
 void querylist_initclass() {
 }
 void results_initclass() {

@@ -3,7 +3,6 @@
 //
 // One menubar is shown at a time: the next one takes the place of the last, and the program's own
 // bar comes back when the shown one lets go.
-#include "app/menucommands.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "objects/object_class.h"
@@ -27,6 +26,8 @@
 #include <unordered_map>
 #include <utility>
 #include <vector>
+
+int8_t g_zub_nostatusitem;
 
 namespace {
 

@@ -208,7 +208,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
                      "browser_images browser_objects browser_plugin browser_snippet browser_video "
                      "browsewibn consolidate deconsolidate docintro docnew docrondo "
                      "dupeproject exportkdev forcestartuptour "
-                     "keycommands kwtindex lessonbrowser lockbackground magnifier "
+                     "keycommands kwtindex lessonbrowser lockbackground "
                      "projectsearchpaths reference "
                      "reloadproject resolveconflicts savesnippet shortcuts "
                      "showopenactions showprojectfolder "
