@@ -9,7 +9,20 @@
 
 #include <utility>
 
+DataTreeComponent::DataTreeComponent(jdatatree* shownTree) : tree(shownTree) {
+    setColour(backgroundColourId, juce::Colours::white); // texts are black
+    setVisible(true);
+    all.push_back(this);
+}
+
+void DataTreeComponent::forget(const jdatatree* gone) {
+    for (DataTreeComponent* const each : all)
+        if (each->tree == gone)
+            each->tree = nullptr;
+}
+
 DataTreeComponent::~DataTreeComponent() {
+    std::erase(all, this);
     if (tree && tree->component == this)
         tree->component = nullptr;
     juce::TreeViewItem* const root = getRootItem();

@@ -5,18 +5,21 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include <vector>
+
 class DataTreeComponent : public juce::TreeView {
 public:
-    explicit DataTreeComponent(jdatatree* shownTree) : tree(shownTree) {
-        setColour(backgroundColourId, juce::Colours::white); // texts are black
-        setVisible(true);
-    }
+    explicit DataTreeComponent(jdatatree* shownTree);
     ~DataTreeComponent() override; // with all items
+
+    static void forget(const jdatatree* gone); // nobody is asked about it any more
 
     jdatatree* tree; // null once it is gone
     jdatatree_callbacks callbacks{};
 
 private:
+    static inline std::vector<DataTreeComponent*> all;
+
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(DataTreeComponent)
 };
 

@@ -72,17 +72,15 @@ static void leave_root(jdatatree* x) {
         object_detach_byptr(x, std::exchange(x->root, nullptr));
 }
 
-// The view may outlive the tree, and asks nobody then.
 void jdatatree_patcherinvis(jdatatree* x) {
-    if (DataTreeComponent* const component = std::exchange(x->component, nullptr)) {
-        component->callbacks = {};
-        component->tree = nullptr;
-    }
+    x->component = nullptr;
     leave_root(x);
 }
 
+// Views may outlive it.
 static void jdatatree_free(jdatatree* x) {
-    jdatatree_patcherinvis(x);
+    DataTreeComponent::forget(x);
+    leave_root(x);
 }
 
 static void jdatatree_notify(jdatatree* x, symbol*, symbol* message, void* sender, void*) {
