@@ -360,5 +360,6 @@ if(upper_benches)
                                 EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
     set_source_files_properties(bench/audio/engine_bench.cpp PROPERTIES COMPILE_DEFINITIONS
                                 AUDIOENGINE_FILE="$<TARGET_FILE:audioengine>")
+    target_link_libraries(zub_bench PkgConfig::sqlite)
     add_dependencies(zub_bench external_coll audioengine audioplugin_gain)
 endif()

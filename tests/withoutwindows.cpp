@@ -138,6 +138,10 @@ void toolbartitle_initclass() {
 }
 void toolbarsearchbar_initclass() {
 }
+void unibrowser_initclass() {
+}
+void palettepopup_initclass() {
+}
 void viewzoommenu_initclass() {
 }
 void closebutton_initclass() {

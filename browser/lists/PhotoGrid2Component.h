@@ -42,6 +42,7 @@ private:
     void play(bool on);
 
     bool makeThumbnail();
+    symbol* getKind() const;
     juce::Image getImage(); // from the supplier or the snippet, now
     void readLater(const ThumbnailKey& key, const ThumbnailLook& look);
     ThumbnailLook getLook() const;

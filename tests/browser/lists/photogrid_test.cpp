@@ -237,7 +237,7 @@ TEST_F(PhotoGrid, ShowsTheKindOfWhatItCannotRead) {
     add("broken.png", {});
     open(200, 200);
     fill();
-    EXPECT_EQ(color_at(50, 50), "00FF00");
+    EXPECT_EQ(color_at(10, 10), "00FF00");
     told();
     window->press({50, 50});
     window->press({80, 80}); // it can't be dragged
