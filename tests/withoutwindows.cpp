@@ -5,7 +5,11 @@
 
 #include "app/quit.h"
 #include "app/settings/preferences.h"
+#include "browser/lessons.h"
 #include "browser/reference/objectcategories.h"
+#include "browser/reference/refpages.h"
+#include "browser/search.h"
+#include "browser/search/filedatabase.h"
 #include "browser/snippets.h"
 #include "parameters/mapping/parameter_map.h"
 #include "packages/projects/records.h"
@@ -128,6 +132,10 @@ void toolbartitle_initclass() {
 }
 void toolbarsearchbar_initclass() {
 }
+void unibrowser_initclass() {
+}
+void palettepopup_initclass() {
+}
 void viewzoommenu_initclass() {
 }
 void closebutton_initclass() {
@@ -175,7 +183,29 @@ void colorwell_initclass() {
 }
 void svgcolor_initclass() {
 }
+void lesson_initclass() {
+}
+void lessonwindow_initclass() {
+}
+void lessonbrowser_initclass() {
+}
+void tourguide_initclass() {
+}
+void lessonbrowser_harvestlessons() {
+}
 void snapshotwindow_initclass() {
+}
+void playcircle_initclass() {
+}
+void results_initclass() {
+}
+void photogrid2_initclass() {
+}
+void draglist_initclass() {
+}
+void chooser_initclass() {
+}
+void querylist_initclass() {
 }
 void toolbarautosavesnapshot_initclass() {
 }
@@ -313,6 +343,36 @@ void* wiretap_new(outlet*, void*, void*, void*, void*, _jpatchline*, long, long)
     return nullptr;
 }
 void wiretap_connect(void*, outlet*, void*, void*, void*) {
+}
+void* object_refpage_get_class_info_fromclassname_ex(symbol*, symbol*) {
+    return nullptr;
+}
+void unibrowser_search_initclass() {
+}
+long unibrowser_search_dosearch(const char*, _dictionary*) {
+    return -1;
+}
+void favoritesave_initclass() {
+}
+void querykind_initclass() {
+}
+void browsermodel_initclass() {
+}
+void objectsearch_initclass() {
+}
+void zubdb_setdroponquit(long) {
+}
+long zubdb_search(_dictionary*, _dictionary*) {
+    return -1;
+}
+long zubdb_search_or(_dictionary*, _dictionary**, long) {
+    return -1;
+}
+void* zubdb_getlistener() {
+    return nullptr;
+}
+long zubdb_removefile(const char*) {
+    return -1;
 }
 long jpatcher_getsnippetinfo(void*, void*, _dictionary*, long, atom*) {
     return 0;

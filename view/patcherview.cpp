@@ -317,6 +317,16 @@ static void patcherview_setdocwindowview(_patcherview* x, _patcherview* view) {
         root->frame->closeSidebar();
 }
 
+// In the search page of the sidebar, which opens.
+static void patcherview_searcheverywhere(_patcherview* x, const char* text) {
+    const _patcherview* const root = patcherview_getrootview(x);
+    if (!root->drawer || !root->frame)
+        return;
+    drawercontroller_search(root->drawer);
+    if (const _patcherview* const page = root->frame->getSidebarPage(); page && page->owner)
+        object_method(page->owner, "search"_sym, text);
+}
+
 // The view of the sidebar's console, which opens, or null.
 static void* patcherview_keepopenzubsidebar(_patcherview* x) {
     _patcherview* const root = patcherview_getrootview(x);
@@ -819,6 +829,7 @@ void patcherview_initclass() {
         {"opendrawerwithpatcherview", (method)patcherview_opendrawerwithpatcherview},
         {"deactivatedrawerview", (method)patcherview_deactivatedrawerview},
         {"setdocwindowview", (method)patcherview_setdocwindowview},
+        {"searcheverywhere", (method)patcherview_searcheverywhere},
         {"keepopenzubsidebar", (method)patcherview_keepopenzubsidebar},
         {"refreshtoolbars", (method)patcherview_refreshtoolbars},
         {"invalidatetoolbar", (method)patcherview_invalidatetoolbar},
