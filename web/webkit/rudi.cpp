@@ -50,7 +50,7 @@ struct _rudi {
     symbol* url;
     symbol* title;
     shownpages* shown;
-    symbol* previousurl; // before the last read
+    symbol* previousurl; // while an address is read: what was there before. Null: none is
     symbol* previoustitle;
     symbol* pendingurl; // read before there was a view
     object* findview;   // whose find bar searches the page
@@ -93,8 +93,10 @@ void navigate(_rudi* x, MyWebComponent& component) {
 void read_address(_rudi* x, symbol* url, bool record) {
     if (url && url != ps_) {
         x->shown->history.record = record;
-        x->previousurl = x->url;
-        x->previoustitle = x->title;
+        if (!x->previousurl) {
+            x->previousurl = x->url;
+            x->previoustitle = x->title;
+        }
     }
     x->url = url ? url : ps_;
     x->title = ps_;
@@ -277,8 +279,12 @@ template <void (ZubWeb::*act)()> void command(_rudi* x) {
         (page->*act)();
 }
 
-void rudi_gethistory(_rudi* x) {
+void rudi_dogethistory(_rudi* x) {
     rudi_history_get(&x->shown->history, x->outlet);
+}
+
+void rudi_gethistory(_rudi* x) {
+    defer(x, (method)rudi_dogethistory, nullptr, 0, nullptr);
 }
 
 void rudi_dowritehistory(_rudi* x, symbol*, long count, atom* atoms) {
@@ -363,7 +369,7 @@ void* rudi_new(symbol*, long count, atom* atoms) {
     if (!x)
         return nullptr;
     x->shown = new shownpages;
-    x->url = x->title = x->previousurl = x->previoustitle = x->patcher_title_prefix = ps_;
+    x->url = x->title = x->patcher_title_prefix = ps_;
     constexpr long flags =
         boxflag_drawfirstin | boxflag_noborder | boxflag_growboth | boxflag_highlight;
     if (jbox_new(&x->box, flags, count, atoms)) {
@@ -456,6 +462,7 @@ void rudi_historycallback(_rudi* x, const char* url) {
     if (strlen(url) > longest)
         return;
     const symbol* const address = rudi_history_add(&x->shown->history, url, x->title);
+    x->previousurl = nullptr;
     // As the patcher holds it: page and patcher can move together.
     x->url = cweb_fileurl_removepath_insearchpath(x, (symbol*)address);
     jbox_redraw(&x->box);
@@ -473,9 +480,11 @@ void rudi_resourcecallback(_rudi* x, long started, long finished, long failed) {
 }
 
 void rudi_errorcallback(_rudi* x, const char* text) {
-    x->url = x->previousurl;
-    x->title = x->previoustitle;
-    jbox_redraw(&x->box);
+    if (symbol* const url = std::exchange(x->previousurl, nullptr)) { // else a link went nowhere
+        x->url = url;
+        x->title = x->previoustitle;
+        jbox_redraw(&x->box);
+    }
     send_text(x, "error"_sym, text);
 }
 

@@ -134,6 +134,7 @@ TEST_F(WebKit, TellsOfEachPageOnce) {
         return;
     const Server server({{"/moved", "<title>Moved</title>"}, {"/untitled", "hello"}});
     write("next.html", "<title>Next</title>");
+    write("script.html", "<script>document.title = ZubScript.exec(1)</script>");
     write("first.html", R"(<title>First</title><img src="there.svg"><img src="missing.png">
 <a href="next.html" target="_blank" style="position: absolute; left: 0; top: 50px; font-size: 50px">next</a>
 <iframe src="zubmessage:note/a%20b/5/c%2Fd%2Be" style="display: none"></iframe>)");
@@ -155,6 +156,8 @@ TEST_F(WebKit, TellsOfEachPageOnce) {
     } cases[] = {
         {server.url("/to"), "Moved", server.url("/moved")},
         {server.url("/untitled"), server.url("/untitled"), server.url("/untitled")},
+        {address("script.html"), "A String", address("script.html")},
+        {address("next.html"), "Next", address("next.html")},
         {address("next.html") + "#part", "Next", address("next.html") + "#part"},
     };
     for (const auto& c : cases) {
@@ -162,6 +165,17 @@ TEST_F(WebKit, TellsOfEachPageOnce) {
         EXPECT_EQ(until({"url " + c.reported}),
                   "out: title " + c.title + "\nout: url " + c.reported + '\n');
     }
+
+    // Not all of this page comes from here.
+    write("foreign.html", R"(<title>Foreign</title><iframe src="http://nowhere.invalid/"></iframe>
+<script>setTimeout(() => { location = 'zub:quitnow' }, 300)</script>)");
+    say("read", address("foreign.html"));
+    std::string refusal;
+    EXPECT_TRUE(wait_until([&] { return !(refusal += posted()).empty(); }));
+    EXPECT_EQ(refusal, "a page of another site may not command the program: zub:quitnow");
+    ::heard();
+    say("read", address("next.html") + "#part");
+    until({"url " + address("next.html") + "#part"});
 
     // What was there before a failure is still there.
     say("read", address("gone.html"));
