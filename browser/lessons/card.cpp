@@ -173,21 +173,18 @@ void* face_new(symbol*, long count, atom* atoms) {
 _jbox* new_button(lessondesc* x, const char* label, double left) {
     _jbox* const button = new_box(x->patcher, "textbutton", {left, 42, 99, 26}, {{"fontsize", 13}},
                                   str_tr(label));
-    if (!button)
-        return nullptr;
-    object_attr_setsym(button, "fontname"_sym, systemfontsym());
-    object_attach_byptr_register(x, button, "nobox"_sym);
+    if (button)
+        object_attach_byptr_register(x, button, "nobox"_sym);
     return button;
 }
 
 void new_explanation(lessondesc* x, const char* text, const _rect& place) {
-    _jbox* const comment = new_comment(x->patcher, place, 13, str_tr(text));
+    _jbox* const comment = new_comment(x->patcher, place, 13, str_tr(text), 2);
     if (!comment)
         return;
     constexpr _jrgba white{1, 1, 1, 1};
     object_attr_setjrgba(comment, "textcolor"_sym, &white);
     object_attr_setlong(comment, "textjustification"_sym, 1);
-    object_attr_setlong(comment, "linecount"_sym, 2);
 }
 
 _size make_completion(lessondesc* x) {
@@ -196,13 +193,14 @@ _size make_completion(lessondesc* x) {
     x->replay = new_button(x, "Replay", 266);
     new_explanation(x, "your work in a new file", {27, 75, 97, 38});
     new_explanation(x, "without saving your patcher", {146, 75, 99, 38});
-    new_explanation(x, "the lesson video", {281, 75, 90, 38});
+    new_explanation(x, "the lesson video", {270, 75, 90, 38});
     return {385, 142};
 }
 
 _size make_introduction(lessondesc* x, _jbox** picture) {
     *picture = new_box(x->patcher, "svgcolor",
-                       {10, 36, s_introduction.width, s_introduction.height}, {{"draggable", 0}});
+                       {10, 36, s_introduction.width, s_introduction.height},
+                       {{"draggable", 0}, {"freesize", 1}});
     if (*picture)
         object_attr_setsym(*picture, "filename"_sym, "lessonintro.svg"_sym);
     return {s_introduction.width + 20, s_introduction.height + 46};
@@ -290,7 +288,7 @@ void vis(lessondesc* x) {
     if (!x->patcher || !x->ownerview)
         return;
     _dictionary* const d =
-        dictionary_sprintf("@autodismiss 0 @followownerview 1 @borderthickness 0. "
+        dictionary_sprintf("@autodismiss 0 @followownerview 1 @ignorekeypresses 1 @borderthickness 0. "
                            "@bordercornersize 2. @candragbackground 1");
     dictionary_appendobject_flags(d, "ownerview"_sym, x->ownerview, KFLAG_REF);
     place_card(x);

@@ -109,8 +109,7 @@ void enable(_jbox* button, bool on) {
     if (!button)
         return;
     object_attr_setchar(button, "ignoreclick"_sym, !on);
-    remap(button,
-          on ? "patcherbrowser_results_textcolor"_sym : "patcherbrowser_results_lightrowbg"_sym,
+    remap(button, on ? "patcherbrowser_results_textcolor"_sym : "toolbar_disabled_active"_sym,
           true);
 }
 
@@ -353,7 +352,7 @@ void lessonwindow_playpause(lessonwindow* x) {
         lessonwindow_next(x, true);
         return;
     }
-    x->playing = !x->playing;
+    x->playing = has_film(x) && !x->playing;
     if (x->lesson->ismovie)
         tell_film(x, x->playing ? "resume"_sym : "pause"_sym);
     else
