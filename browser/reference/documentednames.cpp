@@ -6,9 +6,9 @@
 #include "zub/class.h"
 #include "zub/hashtab.h"
 #include "zub/nametab.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
-#include "zub/obex.h"
 #include "zub/refpage.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -96,8 +96,8 @@ long object_refpage_method_is_groupreference(void*, void* method) {
 // The object is one of those for which the message isn't meant.
 static bool is_left_out_for(void* x, void* method) {
     symbol* names[32];
-    const long count = object_attr_getsym_array(method, "undocumentedfor"_sym,
-                                                (long)std::size(names), names);
+    const long count =
+        object_attr_getsym_array(method, "undocumentedfor"_sym, (long)std::size(names), names);
     char help[256] = "";
     if (count <= 0 || !x || !zgetfn(x, "helpname"_sym))
         return false;

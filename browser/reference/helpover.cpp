@@ -19,8 +19,8 @@
 #include "zub/jpatcher.h"
 #include "zub/loader.h"
 #include "zub/object.h"
-#include "zub/path.h"
 #include "zub/patcherview.h"
+#include "zub/path.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
@@ -83,8 +83,7 @@ void add_texts(const xmltree_node* node, std::string& all) {
 
 // As it stands when it is no markup.
 std::string without_markup(const char* text) {
-    auto* const document =
-        (xmltree_document*)object_new("nobox"_sym, "xmltree_document"_sym);
+    auto* const document = (xmltree_document*)object_new("nobox"_sym, "xmltree_document"_sym);
     std::string plain;
     const std::string wrapped = "<desc>" + std::string(text) + "</desc>";
     if (document &&
@@ -98,7 +97,7 @@ std::string without_markup(const char* text) {
 // Names of operators that no file can have.
 const char* map_objectname_to_filename(const char* name) {
     constexpr std::pair<const char*, const char*> words[] = {
-        {"+", "plus"}, {"-", "minus"}, {"*", "times"}, {"/", "div"},    {"%", "mod"}, {">", "gt"},
+        {"+", "plus"}, {"-", "minus"}, {"*", "times"},  {"/", "div"},  {"%", "mod"},  {">", "gt"},
         {"<", "lt"},   {"==", "eq"},   {"!=", "noteq"}, {"<=", "lte"}, {">=", "gte"},
     };
     for (const auto& [sign, word] : words)
@@ -169,8 +168,7 @@ void make_text(helpover* x, double height) {
     const std::string name = with_entities(x->name->name);
     const std::string text = std::string("<a href=\"doc\" title=\"") +
                              str_tr("Open Operator Documentation") + "\">" + name +
-                             "</a><br /><br />" + with_entities(without_markup(x->text)) +
-                             "<br />";
+                             "</a><br /><br />" + with_entities(without_markup(x->text)) + "<br />";
     object_method(x->markup, "prepend2"_sym, text.c_str());
     object_attr_setobj(x->markup, "listener"_sym, x);
     object_attr_setsym(x->markup, "listenermessage"_sym, "linkaction"_sym);

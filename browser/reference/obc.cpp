@@ -155,12 +155,11 @@ public:
                                        ? juce::String(all)
                                        : juce::String(few) + str_tr(" of ") + juce::String(all);
         g.setColour(getSectionHeaderBackgroundColour(s, selected));
-        look().paintSectionHeader(g, width, height, selected,
-                                  getSectionHeaderName(s) + " (" + count + ")", true,
-                                  isSectionOpen(s), getSectionHeaderFont(s),
-                                  sectionShowsMoreOrLess(s) ? getSectionHeaderShowMoreText(s)
-                                                            : juce::String(),
-                                  all && isSectionOpen(s));
+        look().paintSectionHeader(
+            g, width, height, selected, getSectionHeaderName(s) + " (" + count + ")", true,
+            isSectionOpen(s), getSectionHeaderFont(s),
+            sectionShowsMoreOrLess(s) ? getSectionHeaderShowMoreText(s) : juce::String(),
+            all && isSectionOpen(s));
         return true;
     }
 
@@ -321,8 +320,8 @@ void obc_initclass() {
     if (s_class)
         return;
     objectinfo_initclass();
-    zubclass* const c = class_new("obc", (method)obc_new, (method)obc_free, sizeof(obc), nullptr,
-                                  ATYPE_GIMME, 0);
+    zubclass* const c =
+        class_new("obc", (method)obc_new, (method)obc_free, sizeof(obc), nullptr, ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, 0);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0 0 100 100");

@@ -210,7 +210,8 @@ private:
                                                                 : nullptr;
         if (suffix) {
             atom document;
-            atom_setsym(&document, gensym((std::string(item->name->name, 0, 511) + suffix).c_str()));
+            atom_setsym(&document,
+                        gensym((std::string(item->name->name, 0, 511) + suffix).c_str()));
             if (void* const program = "zub"_sym->thing)
                 object_method_typed(program, "showdoc"_sym, 1, &document, nullptr);
         } else if (item->kind == "object"_sym) {
@@ -331,9 +332,15 @@ void build_fromclass(refbar* x) {
     if (!info)
         return;
     constexpr std::pair<const char*, const char*> categories[] = {
-        {"inlets", "Inlets"},     {"outlets", "Outlets"},       {"objargs", "Arguments"},
-        {"methods", "Messages"},  {"attributes", "Attributes"}, {"examples", "Examples"},
-        {"seealsos", "See Also"}, {"tags", "Tags"},             {"constructors", "Constructors"},
+        {"inlets", "Inlets"},
+        {"outlets", "Outlets"},
+        {"objargs", "Arguments"},
+        {"methods", "Messages"},
+        {"attributes", "Attributes"},
+        {"examples", "Examples"},
+        {"seealsos", "See Also"},
+        {"tags", "Tags"},
+        {"constructors", "Constructors"},
     };
     for (const auto& [key, header] : categories)
         if (!strcmp(key, "seealsos"))

@@ -11,10 +11,10 @@
 #include "ui/following.h"
 #include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
-#include "zub/format.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/format.h"
 #include "zub/jbox.h"
 #include "zub/jcolor.h"
 #include "zub/jpatcher.h"
@@ -22,8 +22,8 @@
 #include "zub/menu.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
-#include "zub/path.h"
 #include "zub/patcherview.h"
+#include "zub/path.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
@@ -155,8 +155,8 @@ void make_refbar(refbarwindow* x, symbol* name) {
     _dictionary* const d = dictionary_new();
     dictionary_appendsym(d, "objectname"_sym, name);
     dictionary_appendsym(d, "classnamespace"_sym, is_box(x) ? "box"_sym : x->classnamespace);
-    object* const made = make(
-        x, "refbar", {0, comment_height, r.width, r.height - comment_height - below}, d);
+    object* const made =
+        make(x, "refbar", {0, comment_height, r.width, r.height - comment_height - below}, d);
     if (made)
         object_attach_byptr_register(x, made, "box"_sym);
     x->refbar = made;
@@ -167,8 +167,8 @@ void make_refbar(refbarwindow* x, symbol* name) {
 void define_links(refbarwindow* x) {
     object_attr_setobj(x->details, "listener"_sym, x);
     object_attr_setsym(x->details, "listenermessage"_sym, "linkaction"_sym);
-    for (const char* element : {"o \"object %s\" 1 0 0 1", "m \"message %s\" 0 0 1 0",
-                                "at \"attribute %s\" 0 0 1 0"}) {
+    for (const char* element :
+         {"o \"object %s\" 1 0 0 1", "m \"message %s\" 0 0 1 0", "at \"attribute %s\" 0 0 1 0"}) {
         long count = 0;
         atom* atoms = nullptr;
         if (atom_setparse(&count, &atoms, element))
@@ -248,8 +248,7 @@ void make_details(refbarwindow* x) {
     if (!x->details) {
         _dictionary* const d = with_font(12);
         dictionary_appendlong(d, "border"_sym, 11);
-        x->details =
-            make(x, "markup", {0, r.height - details_height, r.width, details_height}, d);
+        x->details = make(x, "markup", {0, r.height - details_height, r.width, details_height}, d);
         if (!x->details)
             return;
         const std::pair<symbol*, symbol*> colors[] = {
@@ -414,8 +413,7 @@ void show_seealso(refbarwindow* x, _dictionary* kinds, symbol* name) {
         return;
     }
     char text[1024];
-    snprintf_zero(text, sizeof text,
-                  str_tr("<b>%s</b><br />Double-click to view the document"),
+    snprintf_zero(text, sizeof text, str_tr("<b>%s</b><br />Double-click to view the document"),
                   escaped(x, display->name).c_str());
     set_plaintext(x, text);
 }
@@ -572,8 +570,7 @@ void* make_view(refbarwindow* x, bool embedded) {
     atom atoms[2];
     atom_setobj(atoms, x->patcher);
     atom_setsym(atoms + 1, ps_); // whoever asked shows it
-    void* const made =
-        object_new_typed("nobox"_sym, "patcherview"_sym, embedded ? 2 : 1, atoms);
+    void* const made = object_new_typed("nobox"_sym, "patcherview"_sym, embedded ? 2 : 1, atoms);
     object_follow(x, x->view, made);
     if (made)
         object_attr_setobj(made, "owner"_sym, x);
@@ -616,8 +613,8 @@ void refbarwindow_notify(refbarwindow* x, symbol*, symbol* message, void* sender
 // --- Life
 
 void refbarwindow_free(refbarwindow* x) {
-    for (object** const place : {&x->application, &x->activeview, &x->ownerpatcherview, &x->refbar,
-                                 &x->view})
+    for (object** const place :
+         {&x->application, &x->activeview, &x->ownerpatcherview, &x->refbar, &x->view})
         object_follow(x, *place, nullptr);
     if (object* const patcher = x->patcher) {
         object_follow(x, x->patcher, nullptr);
@@ -672,9 +669,9 @@ void* refbarwindow_new(symbol* name, symbol* refpage, long, object* owner) {
 void refbarwindow_initclass() {
     if (s_class)
         return;
-    zubclass* const c = class_new("refbarwindow", (method)refbarwindow_new,
-                                  (method)refbarwindow_free, sizeof(refbarwindow), nullptr,
-                                  ATYPE_CANT, 0);
+    zubclass* const c =
+        class_new("refbarwindow", (method)refbarwindow_new, (method)refbarwindow_free,
+                  sizeof(refbarwindow), nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(refbarwindow, obex));
     const attributerow rows[] = {
         {.name = "view", .type = "object", .offset = offsetof(refbarwindow, view)},

@@ -97,11 +97,16 @@ TEST_F(Reference, ShowsTheSelectedObjectAndGoesBack) {
     _patcherview* const owner = show(p);
     void* const page = object_new("nobox"_sym, "refbarwindow"_sym, "metro"_sym, nullptr, 0L, owner);
     ASSERT_NE(page, nullptr);
-    const auto can = [&](const char* command) { return object_commandenabled(page, gensym(command)); };
-    const auto run = [&](const char* command) {
-        object_method_typed(page, gensym(command), 0, nullptr, nullptr);
+    const auto can = [&](const char* command) {
+        return object_commandenabled(page, gensym(command));
     };
-    const auto title = [&] { return std::string(object_attr_getsym(patcher_of(page), "title"_sym)->name); };
+    const auto run = [&](const char* command) {
+        atom result;
+        object_method_typed(page, gensym(command), 0, nullptr, &result);
+    };
+    const auto title = [&] {
+        return std::string(object_attr_getsym(patcher_of(page), "title"_sym)->name);
+    };
     EXPECT_EQ(title(), "metro reference");
     EXPECT_NE(text_of(page, "markup").find("One after the other."), std::string::npos);
     EXPECT_FALSE(can("refbar_back"));
@@ -124,7 +129,7 @@ TEST_F(Reference, ShowsTheSelectedObjectAndGoesBack) {
     atom_setsym(entry, "attributes"_sym);
     atom_setsym(entry + 1, "interval"_sym);
     object_attr_setvalueof(refbar_of(page), "selecteditem"_sym, 2, entry);
-    EXPECT_NE(text_of(page, "markup").find("<b>interval</b><br />In ms."), std::string::npos)
+    EXPECT_NE(text_of(page, "markup").find("<b>interval</b><br /> In ms."), std::string::npos)
         << text_of(page, "markup");
     object_method_typed(page, "linkaction"_sym, 2, link, nullptr); // a new page: no way forward
     EXPECT_FALSE(can("refbar_fwd"));
@@ -134,8 +139,8 @@ TEST_F(Reference, ShowsTheSelectedObjectAndGoesBack) {
 TEST_F(Reference, ListsTheOperatorsOfACodeGenerator) {
     if (!runs_on_display())
         return;
-    _dictionary* const operators =
-        parse(R"({"Math": {"+": {"digest": "Adds"}, "OBJARG_NAME": {}, "-": {"digest": "TEXT HERE"}},
+    _dictionary* const operators = parse(
+        R"({"Math": {"+": {"digest": "Adds"}, "OBJARG_NAME": {}, "-": {"digest": "TEXT HERE"}},
                   "Empty": {}})");
     "dsp.fexo"_sym->thing = operators;
     _patcherview* const owner = show(new_patcher(R"({"classnamespace": "dsp.fexo"})"));
@@ -156,8 +161,9 @@ TEST_F(Reference, KnowsUnderWhichNamesObjectsAreDocumented) {
     const struct {
         const char *name, *documented;
     } cases[] = {
-        {"quick", "slow"},           {"vbl.qt.grab", "vbl.qt.grab"}, {"jpatcher", "patcher"},
-        {"unheardof", "unheardof"},  {"rz.ramp~", "rz.ramp~"},       {"rz.unheardof", "rz.unheardof"},
+        {"quick", "slow"},        {"vbl.qt.grab", "vbl.qt.grab"},
+        {"jpatcher", "patcher"},  {"unheardof", "unheardof"},
+        {"rz.ramp~", "rz.ramp~"}, {"rz.unheardof", "rz.unheardof"},
     };
     for (const auto& c : cases)
         EXPECT_STREQ(object_refpage_objname2objname(gensym(c.name))->name, c.documented);
@@ -173,4 +179,3 @@ TEST_F(Reference, LeavesOutMessagesThatNobodyDocuments) {
     EXPECT_EQ(object_refpage_method_is_undocumented(nullptr, method, REFPAGE_WITH_WRAPPERS), 1);
     method_object_free(method);
 }
-
