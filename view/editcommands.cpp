@@ -560,8 +560,11 @@ static void copy_compressed(_patcherview* x, const ViewCommand&, long) {
 // Its name is asked for in the window first.
 static void save_snippet(_patcherview* x, const ViewCommand& c, long) {
     std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
-    object_new("nobox"_sym, "favoritesave"_sym, x, x->frame, gensym(c.name), (long)boxes.size(),
-               boxes.data());
+    juce::Component* frame = nullptr; // in a tab it is that of the window
+    object_method(x, "getframecomponent"_sym, &frame);
+    if (frame)
+        object_new("nobox"_sym, "favoritesave"_sym, x, frame, gensym(c.name), (long)boxes.size(),
+                   boxes.data());
 }
 
 static void restore_looks(_patcherview* x, const ViewCommand&, long) {

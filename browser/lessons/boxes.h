@@ -40,10 +40,10 @@ inline _jbox* new_box(void* patcher, const char* classname, const _rect& place,
     return nullptr;
 }
 
-inline _jbox* new_comment(void* patcher, const _rect& place, double fontsize,
-                          const char* text = "", int lines = 1) {
-    return new_box(patcher, "comment", place, {{"fontsize", fontsize}, {"linecount", (double)lines}},
-                   text);
+inline _jbox* new_comment(void* patcher, const _rect& place, double fontsize, const char* text = "",
+                          int lines = 1) {
+    return new_box(patcher, "comment", place,
+                   {{"fontsize", fontsize}, {"linecount", (double)lines}}, text);
 }
 
 inline void place_box(_jbox* box, double x, double y, double width, double height) {

@@ -1,5 +1,4 @@
 #include "browser/lessons/lesson.h"
-
 #include "browser/lessons/registry.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
@@ -65,7 +64,7 @@ void make_filmclass() {
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, 0);
     const messagerow messages[] = {
-        {"getplaystate", (method)getplaystate}, {"getdurationms", (method)getduration},
+        {"getplaystate", (method)getplaystate},       {"getdurationms", (method)getduration},
         {"pos", (method)set_position, {ATYPE_FLOAT}}, {"pause", (method)play<false>, {0}},
         {"resume", (method)play<true>, {0}},
     };
@@ -130,7 +129,8 @@ TEST_F(Lessons, AreReadWithWhatTheirFileLeavesOut) {
     const struct {
         double start, stop;
         int64_t number;
-    } expected[] = {{62'500, 5'400'000, 1}, {5'400'000, 5'400'500.5, 2}, {5'400'500.5, 1'000, 7}, {0, -1, 4}};
+    } expected[] = {
+        {62'500, 5'400'000, 1}, {5'400'000, 5'400'500.5, 2}, {5'400'500.5, 1'000, 7}, {0, -1, 4}};
     for (int i = 0; i < 4; ++i) {
         SCOPED_TRACE(i);
         EXPECT_EQ(x->steps[i].start, expected[i].start);
@@ -147,8 +147,8 @@ TEST_F(Lessons, AreReadWithWhatTheirFileLeavesOut) {
 
 TEST_F(Lessons, StandInTheirOrderWhateverWayTheyAreFound) {
     const auto text = [](const char* title, int sequence) {
-        return std::string(R"({"metadata": {"title": ")") + title + R"(", "topics": ["T", ")" + title +
-               R"("], "sequence": )" + std::to_string(sequence) + "}}";
+        return std::string(R"({"metadata": {"title": ")") + title + R"(", "topics": ["T", ")" +
+               title + R"("], "sequence": )" + std::to_string(sequence) + "}}";
     };
     write("pack/a.zublesson", text("beta", -1));
     write("pack/in/b.zublesson.old", text("Alpha", -1));

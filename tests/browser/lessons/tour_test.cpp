@@ -1,5 +1,4 @@
 #include "browser/lessons/tour.h"
-
 #include "kernel/object/symbol_literal.h"
 #include "tests/app/support/program.h"
 #include "tests/support/folder.h"
@@ -41,9 +40,7 @@ protected:
         long handled = 0;
         return object_method(stop(), "updatecommand"_sym, gensym(command), &handled) != nullptr;
     }
-    static _jbox* box(const char* id) {
-        return jpatcher_getboxfromid(stop()->patcher, gensym(id));
-    }
+    static _jbox* box(const char* id) { return jpatcher_getboxfromid(stop()->patcher, gensym(id)); }
 
 private:
     t_pathid before = 0;
