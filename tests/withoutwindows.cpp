@@ -104,6 +104,12 @@ void patcherview_initclass() {
 }
 void jwind_initclass() {
 }
+void menubar_initclass() {
+}
+void jdatatest_initclass() {
+}
+void jdatatree_initclass() {
+}
 void jdataview_initclass() {
 }
 void qd_initclass() {

@@ -7,7 +7,6 @@
 // Whoever builds a function deletes its row.
 std::span<const char* const> waiting_commands() {
     static constexpr const char* names[] = {
-        "magnifier",
         "showmatrixprobe",
     };
     return names;

@@ -208,7 +208,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
                      "browser_images browser_objects browser_plugin browser_snippet browser_video "
                      "browsewibn consolidate deconsolidate "
                      "dupeproject exportkdev "
-                     "lockbackground magnifier "
+                     "lockbackground "
                      "projectsearchpaths "
                      "reloadproject resolveconflicts "
                      "showopenactions showprojectfolder "
