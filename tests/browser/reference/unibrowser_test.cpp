@@ -1,9 +1,12 @@
 // Where pages of the documentation are found, and what is remembered of their windows.
 #include "browser/reference/unibrowser.h"
+#include "app/zubobject.h"
 #include "files/searchpath/searchpath.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"
+#include "tests/support/start_kernel.h"
+#include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -19,6 +22,8 @@ namespace {
 class Unibrowser : public ViewTest, public TestFolder {
 protected:
     void SetUp() override {
+        start_kernel();
+        m_obj_init(); // whose attributes are the preferences: before they are defined
         ViewTest::SetUp();
         before = path_getsupportpath();
         path_setsupportpath(id("support"));
@@ -65,6 +70,8 @@ TEST_F(Unibrowser, PrefersPagesThatAreNewer) {
 }
 
 TEST_F(Unibrowser, RemembersWindowsButOpensNone) {
+    if (!runs_on_display()) // a process in which nobody has defined preferences
+        return;
     atom place[4];
     for (int i = 0; i < 4; ++i)
         atom_setfloat(place + i, 10 * (i + 1));
