@@ -104,6 +104,12 @@ void patcherview_initclass() {
 }
 void jwind_initclass() {
 }
+void menubar_initclass() {
+}
+void jdatatest_initclass() {
+}
+void jdatatree_initclass() {
+}
 void jdataview_initclass() {
 }
 void qd_initclass() {
@@ -133,6 +139,14 @@ void toolbartitle_initclass() {
 void toolbarsearchbar_initclass() {
 }
 void unibrowser_initclass() {
+}
+void refbar_initclass() {
+}
+void refbarwindow_initclass() {
+}
+void helpover_initclass() {
+}
+void obc_initclass() {
 }
 void palettepopup_initclass() {
 }

@@ -18,6 +18,7 @@
 #include "view/frame/drawercontroller.h"
 #include "view/frame/find.h"
 #include "view/frame/tabmenu.h"
+#include "view/keptwindows.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
 #include "view/typing/editmessages.h"
@@ -461,8 +462,13 @@ static void patcherview_okclose(_patcherview* x, char*, short* answer) {
         *answer = 3;
 }
 
+int8_t g_zub_nopclose;
+
 static void* patcherview_forbidclose(_patcherview* x) {
-    return jpatcher_forbidclose(x->patcher);
+    const bool stays = g_zub_nopclose && x->ownswindow && !shown_elsewhere(x) &&
+                       !jpatcher_getparentpatcher(x->patcher) &&
+                       !object_attr_getchar("zub"_sym->thing, "quitting"_sym);
+    return stays ? x : jpatcher_forbidclose(x->patcher);
 }
 
 static void patcherview_close(_patcherview* x) {
