@@ -1,0 +1,70 @@
+// Edits of everything: 10,000 boxes against 1,000, in views without a window.
+#include "bench/support/yardstick.h"
+#include "bench/view/benchcanvas.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "view/PatcherComponent.h"
+#include "zub/atom.h"
+#include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/linklist.h"
+#include "zub/typedmess.h"
+
+#include <memory>
+
+template <int boxes> static _patcherview* crowd() {
+    static _patcherview* const view = [] {
+        _patcherview* const x = new_canvas(boxes, boxes, true);
+        patcherview_set_locked(x, 0);
+        return x;
+    }();
+    return view;
+}
+
+static void tell(_patcherview* view, const char* message) {
+    atom done;
+    object_method_typed(view, gensym(message), 0, nullptr, &done);
+}
+
+static void undo(_patcherview* view) {
+    jpatchercontroller_undo(jpatcher_get_controller(view->patcher));
+}
+
+template <int boxes> static void undo_move(benchmark::State& state) {
+    _patcherview* const view = crowd<boxes>();
+    for (auto _ : state) {
+        state.PauseTiming();
+        tell(view, "selectall");
+        view->canvas->getContentComponent().keyPressed(juce::KeyPress(juce::KeyPress::rightKey));
+        state.ResumeTiming();
+        undo(view);
+    }
+}
+
+template <int boxes> static void undo_delete(benchmark::State& state) {
+    _patcherview* const view = crowd<boxes>();
+    for (auto _ : state) {
+        state.PauseTiming();
+        tell(view, "selectall");
+        view->canvas->getContentComponent().keyPressed(juce::KeyPress(juce::KeyPress::deleteKey));
+        state.ResumeTiming();
+        undo(view);
+    }
+}
+
+template <int boxes> static void paste(benchmark::State& state) {
+    _patcherview* const view = crowd<boxes>();
+    tell(view, "selectall");
+    tell(view, "copy");
+    for (auto _ : state) {
+        tell(view, "paste");
+        state.PauseTiming();
+        undo(view);
+        state.ResumeTiming();
+    }
+}
+
+YARDSTICK("undo of moving 10,000 boxes", undo_move<10000>, "1,000 boxes", undo_move<1000>, 12);
+YARDSTICK("undo of deleting 10,000 boxes", undo_delete<10000>, "1,000 boxes", undo_delete<1000>,
+          12);
+YARDSTICK("pasting 10,000 boxes", paste<10000>, "1,000 boxes", paste<1000>, 12);
