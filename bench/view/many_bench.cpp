@@ -3,8 +3,10 @@
 #include "bench/view/benchcanvas.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "zub/atom.h"
+#include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
@@ -68,3 +70,52 @@ YARDSTICK("undo of moving 10,000 boxes", undo_move<10000>, "1,000 boxes", undo_m
 YARDSTICK("undo of deleting 10,000 boxes", undo_delete<10000>, "1,000 boxes", undo_delete<1000>,
           12);
 YARDSTICK("pasting 10,000 boxes", paste<10000>, "1,000 boxes", paste<1000>, 12);
+
+// One box: no matter how many others there are.
+
+static juce::Image& picture() {
+    static juce::Image image(juce::Image::ARGB, 1900, 1130, true);
+    return image;
+}
+
+template <int boxes> static void redraw_one(benchmark::State& state) {
+    _patcherview* const view = crowd<boxes>();
+    auto* const box = (_jbox*)linklist_getindex(view->patcher->boxes, 5);
+    for (auto _ : state) {
+        jbox_redraw(box);
+        jpatcher_redrawpendingnow(view->patcher);
+        juce::Graphics g(picture());
+        g.reduceClipRegion(view->canvas->boxComponentFromBox(box)->getBounds());
+        view->canvas->paintEntireComponent(g, true);
+    }
+}
+
+template <int boxes> static void nudge_one(benchmark::State& state) {
+    _patcherview* const view = crowd<boxes>();
+    atom box;
+    atom_setobj(&box, linklist_getindex(view->patcher->boxes, 5));
+    view->canvas->deselectAll();
+    view->canvas->setSelectedBoxes(1, &box);
+    juce::Component& content = view->canvas->getContentComponent();
+    for (auto _ : state) {
+        content.keyPressed(juce::KeyPress(juce::KeyPress::rightKey));
+        undo(view);
+    }
+}
+
+template <int boxes> static void make_one(benchmark::State& state) {
+    _patcherview* const view = crowd<boxes>();
+    view->canvas->deselectAll();
+    for (auto _ : state) {
+        view->canvas->getContentComponent().keyPressed(juce::KeyPress('n', {}, 'n'));
+        view->canvas->endEdit();
+        undo(view);
+    }
+}
+
+YARDSTICK("redraw one of 10,000 boxes", redraw_one<10000>, "of 1,000 boxes", redraw_one<1000>,
+          1.5);
+YARDSTICK("nudge one of 10,000 boxes, and undo", nudge_one<10000>, "of 1,000 boxes",
+          nudge_one<1000>, 1.5);
+YARDSTICK("N for a new box among 10,000, and undo", make_one<10000>, "among 1,000 boxes",
+          make_one<1000>, 1.5);
