@@ -5,6 +5,7 @@
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
+#include "view/viewcommands.h"
 #include "zub/atom.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
@@ -107,7 +108,8 @@ template <int boxes> static void make_one(benchmark::State& state) {
     _patcherview* const view = crowd<boxes>();
     view->canvas->deselectAll();
     for (auto _ : state) {
-        view->canvas->getContentComponent().keyPressed(juce::KeyPress('n', {}, 'n'));
+        patcherview_insertat(view, "newobj"_sym, {500, 300},
+                             NEWOBJECTS_TOFRONT | NEWOBJECTS_SCROLL | NEWOBJECTS_AVOIDOTHERS);
         view->canvas->endEdit();
         undo(view);
     }
