@@ -74,51 +74,26 @@ juce::Image Photo2Component::getImage() {
     return picture;
 }
 
-void Photo2Component::readLater(const ThumbnailKey& key, const ThumbnailLook& look) {
-    reading = true;
-    read_thumbnail(filename, folder, look,
-                   [key, there = SafePointer(this)](bool wasRead, const juce::Image& picture) {
-                       if (picture.isValid())
-                           keep_thumbnail(key, picture);
-                       if (!there)
-                           return;
-                       there->reading = false;
-                       if (!wasRead) // it asks again when it is seen
-                           return;
-                       there->thumbnail = picture;
-                       there->failed = !picture.isValid();
-                       there->repaint();
-                   });
-}
-
-// False while it is still being read.
-bool Photo2Component::makeThumbnail() {
-    if (reading)
-        return false;
+void Photo2Component::makeThumbnail() {
     const ThumbnailLook look = getLook();
     const ThumbnailKey key(filename, folder, look);
-    thumbnail = find_thumbnail(key);
-    if (thumbnail.isValid())
-        return true;
-    if (!owner.box->imagesupplier && getKind() == "imagefile"_sym) {
-        readLater(key, look);
-        return false;
-    }
-    thumbnail = getImage();
-    failed = !thumbnail.isValid();
-    if (!failed)
-        keep_thumbnail(key, thumbnail);
-    return true;
+    if (thumbnail.find(key))
+        return;
+    if (!owner.box->imagesupplier && getKind() == "imagefile"_sym)
+        thumbnail.read(filename, folder, look);
+    else
+        thumbnail.set(key, getImage());
 }
 
 // --- Painting
 
 void Photo2Component::paint(juce::Graphics& g) {
     const int width = getWidth(), height = getHeight();
-    if (vector && !failed) {
+    if (vector && !thumbnail.failed)
         paintVector(g);
-    } else if (!failed && (thumbnail.isValid() || makeThumbnail()) && !failed) {
-        juce::Image shown = thumbnail;
+    else if (thumbnail.isMissingAt(width - 2))
+        makeThumbnail();
+    if (juce::Image shown = thumbnail.picture; shown.isValid()) {
         if (previewEnabled && previewStarted) {
             if (const juce::Image live = getImage(); live.isValid())
                 shown = live;
@@ -131,7 +106,7 @@ void Photo2Component::paint(juce::Graphics& g) {
             g.drawImage(shown, 1, 1, width - 2, height - 2, 0, 0, shown.getWidth(),
                         shown.getHeight());
     }
-    if (failed) {
+    if (thumbnail.failed) {
         paintPlaceholder(g);
         return;
     }
@@ -160,7 +135,7 @@ void Photo2Component::paintVector(juce::Graphics& g) {
         remapper.setMapColor(juce::Colours::black, color);
         drawing = remapper.createRemappedCopy();
         drawnIn = color;
-        failed = !drawing;
+        thumbnail.failed = !drawing;
     }
     if (drawing)
         drawing->drawWithin(g, getLocalBounds().toFloat(), juce::RectanglePlacement::centred, 1);
@@ -311,7 +286,7 @@ void Photo2Component::mouseUp(const juce::MouseEvent& e) {
 }
 
 void Photo2Component::mouseDrag(const juce::MouseEvent& e) {
-    if (dragStarted || failed || !e.mouseWasDraggedSinceMouseDown())
+    if (dragStarted || thumbnail.failed || !e.mouseWasDraggedSinceMouseDown())
         return;
     const SafePointer<juce::Component> there(this);
     const juce::String description = owner.getDragDescriptionForSelectedItems();

@@ -486,6 +486,9 @@ static void chooser_paint(_chooser* x, void* view) {
     jgraphics_rectangle_fill_fast(g, 0, 0, area.width, area.height);
 }
 
+static void chooser_mousedown(_chooser*, void*, _pt, long) { // the table takes the mouse
+}
+
 static long chooser_oksize(_chooser* x, _rect* area, symbol*) {
     jcolumn_setwidth(jdataview_getnamedcolumn(x->table, "list"_sym), (long)area->width);
     return KERR_NONE;
@@ -854,6 +857,7 @@ void chooser_initclass() {
         {"newpatcherview", (method)chooser_newpatcherview},
         {"freepatcherview", (method)chooser_freepatcherview},
         {"paint", (method)chooser_paint},
+        {"mousedown", (method)chooser_mousedown},
         {"oksize", (method)chooser_oksize},
         {"assist", (method)chooser_assist},
         {"getcelltext", (method)chooser_getcelltext},
