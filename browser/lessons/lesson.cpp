@@ -275,6 +275,7 @@ static void make_workpatcher(lesson* x) {
         return;
     x->workpatcher = (_jpatcher*)loaded;
     object_attach_byptr_register(x, x->workpatcher, "nobox"_sym);
+    object_addattr(x->workpatcher, attribute_new("lesson", "symbol"_sym, 0, nullptr, nullptr));
     object_attr_setsym(x->workpatcher, "lesson"_sym, x->filename);
     make_untitled(x);
     if (x->workpatcher)
