@@ -184,7 +184,7 @@ public:
         juce::Image icon;
         juce::String text, detail;
         getSectionItem(section, row, icon, nullptr, text, detail);
-        g.setColour(getSectionItemBackgroundColour(section, row, selected));
+        g.setColour(objectinfo_rowcolour(row, selected));
         look().paintRowItem(g, width, height, selected, row % 2 != 0,
                             getSectionItemFont(section, row), icon, nullptr, text, detail, true);
         return true;
