@@ -650,7 +650,7 @@ void* refbarwindow_new(symbol* name, symbol* refpage, long, object* owner) {
     if (name && name != ps_)
         refbarwindow_makepatchercontents(x, name, refpage);
     else
-        refbarwindow_setoperators(x, true);
+        refbarwindow_setoperators(x, false);
     make_view(x, owner != nullptr);
     if (owner) {
         object_method(owner, "getholder"_sym, &x->holder);
