@@ -58,8 +58,9 @@ target_link_libraries(zub_model PUBLIC own_sources juce_core juce_events juce_gr
 # All above them but main and what shows web pages, for both programs.
 find_layer(upper_sources "" upper)
 list(FILTER upper_sources EXCLUDE REGEX "^apibinding/framework/|^web/(chromium|webkit)/")
-add_library(zub_upper OBJECT ${upper_sources})
-target_link_libraries(zub_upper PUBLIC zub_model zub_base zub_unbuilt ${juce_libraries})
+add_library(libzub OBJECT ${upper_sources})
+target_compile_definitions(libzub PRIVATE libzub_EXPORTS) # as for the libraries that take it in
+target_link_libraries(libzub PUBLIC zub_model zub_base zub_unbuilt ${juce_libraries})
 # Most sources above the patchers need the framework's windows, which take longer to read than to use.
 function(precompile_windows target)
     target_precompile_headers(${target} PRIVATE <juce_gui_basics/juce_gui_basics.h>)
@@ -67,30 +68,29 @@ function(precompile_windows target)
     target_compile_options(${target} BEFORE PRIVATE -fpch-preprocess)
     file(CONFIGURE OUTPUT CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum CONTENT "${juce_headers}\n")
 endfunction()
-precompile_windows(zub_upper)
+precompile_windows(libzub)
 set_source_files_properties(app/startup.cpp app/ZubApplication.cpp PROPERTIES
                             COMPILE_DEFINITIONS ZUB_VERSION="${PROJECT_VERSION}")
 
 # The library of a program: everything but its main. It shows web pages with the sources of FOLDER.
-function(add_program_library target folder)
+function(add_program_library target name folder)
     find_sources(sources "" ${folder})
     list(FILTER sources EXCLUDE REGEX "^web/chromium/display/") # cmake/wayland.cmake
     add_library(${target} SHARED ${sources})
-    string(REPLACE "libzub" "zub" name ${target})
-    set_target_properties(${target} PROPERTIES OUTPUT_NAME ${name} DEFINE_SYMBOL "")
-    target_link_libraries(${target} PUBLIC zub_upper zub_model zub_base zub_unbuilt ${juce_libraries})
-    target_precompile_headers(${target} REUSE_FROM zub_upper)
+    set_target_properties(${target} PROPERTIES OUTPUT_NAME ${name} DEFINE_SYMBOL libzub_EXPORTS)
+    target_link_libraries(${target} PUBLIC libzub zub_model zub_base zub_unbuilt ${juce_libraries})
+    target_precompile_headers(${target} REUSE_FROM libzub)
     target_compile_options(${target} BEFORE PRIVATE -fpch-preprocess)
     target_link_options(${target} PRIVATE -Wl,-Bsymbolic-functions) # calls inside it are direct
     if(NOT ZUB_SANITIZE)
         target_link_options(${target} PRIVATE -Wl,--no-undefined) # or a missing function ends the program later
     endif()
 endfunction()
-add_program_library(libzub web/chromium)
-target_link_libraries(libzub PRIVATE engine_display)
+add_program_library(libzub-chromium zub web/chromium)
+target_link_libraries(libzub-chromium PRIVATE engine_display)
 
 add_executable(zub app/main.cpp)
-target_link_libraries(zub libzub)
+target_link_libraries(zub libzub-chromium)
 # In a bundle, which stands in a folder of its own: that folder and all below it are searched.
 set(bundle "${CMAKE_BINARY_DIR}/program/Zub 8.app/Contents")
 set_target_properties(zub PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${bundle}/Linux")
@@ -119,7 +119,7 @@ add_executable(relaunch app/relaunch/main.cpp)
 set_target_properties(relaunch PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${bundle}/Resources")
 # Looks into audio plug-ins, which may crash.
 add_executable(pluginscanner app/pluginscanner/main.cpp)
-target_link_libraries(pluginscanner libzub)
+target_link_libraries(pluginscanner libzub-chromium)
 set_target_properties(pluginscanner PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${bundle}/Resources")
 add_custom_target(program DEPENDS zub relaunch pluginscanner)
 
@@ -236,7 +236,7 @@ list(FILTER upper_tests EXCLUDE REGEX "^tests/web/webkit/")
 find_sources(engine_tests tests/ audio externals)
 list(APPEND upper_tests ${engine_tests})
 if(upper_tests)
-    add_test_program(zub_tests libzub "${prefix}" ${test_support} ${upper_tests})
+    add_test_program(zub_tests libzub-chromium "${prefix}" ${test_support} ${upper_tests})
     precompile_windows(zub_tests)
 endif()
 # The second program, as far as it is another one.
@@ -371,7 +371,7 @@ find_layer(upper_benches bench/ upper)
 find_sources(engine_benches bench/ audio externals)
 list(APPEND upper_benches ${engine_benches})
 if(upper_benches)
-    add_bench_program(zub_bench libzub ${bench_support} ${upper_benches})
+    add_bench_program(zub_bench libzub-chromium ${bench_support} ${upper_benches})
     set_source_files_properties(bench/objects/audio/jpluginwrapper_bench.cpp PROPERTIES
                                 COMPILE_DEFINITIONS AUDIOPLUGINS="${audioplugins}")
     set_source_files_properties(bench/externals/coll_bench.cpp PROPERTIES COMPILE_DEFINITIONS

@@ -1,7 +1,7 @@
 # The second program: the same as the first, but pages are shown by WebKit. It shares all that stands
 # in the first one's bundle, and its plug-ins.
 
-add_program_library(libzub-webkit web/webkit)
+add_program_library(libzub-webkit zub-webkit web/webkit)
 add_executable(zub-webkit app/main.cpp)
 target_link_libraries(zub-webkit libzub-webkit)
 set(webkit_folder "${CMAKE_BINARY_DIR}/program-webkit")
