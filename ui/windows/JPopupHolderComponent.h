@@ -28,7 +28,7 @@ struct PopupHolderSettings {
     int followedges = WindowFollower::leftEdge | WindowFollower::topEdge;
 };
 
-class JPopupHolderComponent : public juce::Component {
+class JPopupHolderComponent : public juce::Component, public juce::DragAndDropContainer {
 public:
     explicit JPopupHolderComponent(_patcherview* shownView);
     ~JPopupHolderComponent() override;

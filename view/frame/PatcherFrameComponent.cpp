@@ -10,6 +10,7 @@
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/userinterface.h"
 #include "view/PatcherComponent.h"
+#include "view/frame/ClickScreen.h"
 #include "view/frame/PatcherTabbedComponent.h"
 #include "view/frame/SidebarComponent.h"
 #include "view/frame/SlidingToolbars.h"
@@ -56,6 +57,7 @@ PatcherFrameComponent::~PatcherFrameComponent() {
     if (caption)
         object_free(caption);
     saveByName = nullptr;
+    clickScreen = nullptr;
     sidebar = nullptr;
     tabs = nullptr;
     sliding = nullptr;
@@ -152,6 +154,8 @@ void PatcherFrameComponent::layOut() {
                                                      : inner.removeFromRight(Toolbar::thickness));
     }
     sliding->layOut();
+    if (clickScreen)
+        clickScreen->setBounds(inner);
     juce::Rectangle<int> above = inner.removeFromTop(heightAbove);
     for (const auto& bar : bars)
         if (bar && bar->isVisible()) {
@@ -380,6 +384,14 @@ template <class Change> void PatcherFrameComponent::keepPlaces(Change change) {
     set_covered(view, scrolled);
     for (int i = tabs ? tabs->getNumTabs() : 0; --i >= 0;) // another one may have been in front
         set_covered(tabs->getPatcherviewForTab(i), scrolled);
+}
+
+ClickScreen& PatcherFrameComponent::getClickScreen() {
+    if (!clickScreen) {
+        clickScreen = std::make_unique<ClickScreen>(*this);
+        layOut();
+    }
+    return *clickScreen;
 }
 
 // --- Tabs

@@ -1,0 +1,37 @@
+// Tells what floats beside a window of clicks outside it, so that it can close itself. The window is
+// covered, and the click that reaches the cover does nothing else. Toolbars, title and menus are
+// not: there, and in other windows, a click does its work first.
+//
+// A receiver gets "clickinscreen". It stays until it is removed, and may free the window from there.
+#pragma once
+
+#include "zub/base.h"
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include <vector>
+
+class ClickScreen : private juce::MouseListener {
+public:
+    explicit ClickScreen(juce::Component& windowContent);
+    ~ClickScreen() override;
+
+    void add(object* receiver);
+    void remove(object* receiver);
+    void setBounds(juce::Rectangle<int> area); // of the window's content, without its toolbars
+
+private:
+    void mouseDown(const juce::MouseEvent& event) override; // anywhere in the program
+    void mouseUp(const juce::MouseEvent& event) override;
+    void tellThoseBefore(int click);
+
+    struct Receiver {
+        object* x;
+        int click; // that opened it, counted from the start of the program
+    };
+
+    std::vector<Receiver> receivers;
+    juce::Component cover;
+
+    JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(ClickScreen)
+};
