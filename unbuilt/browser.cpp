@@ -11,11 +11,7 @@ void unibrowser_communicator_initclass() {
 }
 void querykind_initclass() {
 }
-void patcherbrowser_initclass() {
-}
 void browsermodel_initclass() {
-}
-void browsercategories_initclass() {
 }
 void objectsearch_initclass() {
 }

@@ -211,7 +211,9 @@ _patcherbrowser* panel_new(_patcherview* target, symbol* category) {
     x->classnamespace = object_attr_getsym(target->patcher, "classnamespace"_sym);
     if (!x->classnamespace)
         x->classnamespace = ps_;
-    categoryowner_lookup(category, x->classnamespace, &x->owner);
+    void* owner = nullptr;
+    categoryowner_lookup(category, x->classnamespace, &owner);
+    x->owner = (object*)owner;
     if (!s_model)
         s_model = (object*)object_new("nobox"_sym, "browsermodel"_sym);
     s_open[target] = x;

@@ -58,7 +58,7 @@ protected:
     }
 
     static void click(const juce::Component& at) {
-        const juce::ComponentPeer* const peer = at.getPeer();
+        juce::ComponentPeer* const peer = at.getPeer();
         const juce::Point<int> place =
             at.getScreenBounds().getCentre() - peer->getComponent().getScreenPosition();
         click_window(peer->getNativeHandle(), place.x, place.y);
