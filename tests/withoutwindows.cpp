@@ -5,6 +5,7 @@
 
 #include "app/quit.h"
 #include "app/settings/preferences.h"
+#include "browser/lessons.h"
 #include "browser/reference/objectcategories.h"
 #include "browser/reference/refpages.h"
 #include "browser/search.h"
@@ -178,6 +179,16 @@ void colorwell_initclass() {
 }
 void svgcolor_initclass() {
 }
+void lesson_initclass() {
+}
+void lessonwindow_initclass() {
+}
+void lessonbrowser_initclass() {
+}
+void tourguide_initclass() {
+}
+void lessonbrowser_harvestlessons() {
+}
 void snapshotwindow_initclass() {
 }
 void playcircle_initclass() {
@@ -338,6 +349,12 @@ long unibrowser_search_dosearch(const char*, _dictionary*) {
     return -1;
 }
 void favoritesave_initclass() {
+}
+void querykind_initclass() {
+}
+void browsermodel_initclass() {
+}
+void objectsearch_initclass() {
 }
 void zubdb_setdroponquit(long) {
 }

@@ -8,7 +8,7 @@
 std::span<const char* const> waiting_commands() {
     static constexpr const char* names[] = {
         "magnifier", "showunibrowser", "reference",        "docintro",  "zubindex",
-        "kwtindex",  "vblindex",       "forcestartuptour", "shortcuts", "keycommands",
+        "kwtindex",  "vblindex",       "shortcuts", "keycommands",
         "docnew",    "docrondo",       "showmatrixprobe",
     };
     return names;

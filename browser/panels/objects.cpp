@@ -61,15 +61,13 @@ static void objects_basequery(objects_categoryowner* x, long index, const char**
     *sql = nullptr;
     if (x->built || index < 0 || index > (long)state.packages.size())
         return;
-    if (index == 0) {
+    if (index == 0)
         state.packages.clear();
-        state.basequery =
-            std::string("SELECT DISTINCT _package") + from_objects + " GROUP BY LOWER(_package)";
-    } else {
-        state.basequery =
-            std::string("SELECT _tags") + from_objects + " AND _package = '" +
-            escape_singlequotes(state.packages[(size_t)index - 1].name->name) + "'";
-    }
+    const std::string package =
+        index ? escape_singlequotes(state.packages[(size_t)index - 1].name->name) : "";
+    state.basequery = index ? "SELECT _tags" : "SELECT DISTINCT _package";
+    state.basequery += from_objects;
+    state.basequery += index ? " AND _package = '" + package + "'" : " GROUP BY LOWER(_package)";
     *sql = state.basequery.c_str();
 }
 
