@@ -16,8 +16,7 @@ extern "C" {
 // happened: "lesson", "completed_lesson".
 void calendar_addevent(const char* pathname, const char* name, symbol* type, symbol* kind);
 
-// The last event of a file with that name and type, or the first. 0 when there is none; else `date`,
-// which may be null, and `kind` are the event's.
-long calendar_search(const char* filename, symbol* type, long flags, datetime* date,
-                     symbol** kind);
+// The last event of a file with that name and type, or the first. 0 when there is none; else
+// `date`, which may be null, and `kind` are the event's.
+long calendar_search(const char* filename, symbol* type, long flags, datetime* date, symbol** kind);
 }

@@ -346,6 +346,8 @@ find_layer(model_benches bench/ model)
 if(model_benches)
     add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_devices;juce_audio_processors"
                       ${bench_support} ${model_benches})
+    pkg_check_modules(magick REQUIRED IMPORTED_TARGET MagickCore) # resizes pictures, too
+    target_link_libraries(zub_model_bench PkgConfig::magick)
 endif()
 find_layer(upper_benches bench/ upper)
 find_sources(engine_benches bench/ audio externals)
@@ -358,5 +360,6 @@ if(upper_benches)
                                 EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
     set_source_files_properties(bench/audio/engine_bench.cpp PROPERTIES COMPILE_DEFINITIONS
                                 AUDIOENGINE_FILE="$<TARGET_FILE:audioengine>")
+    target_link_libraries(zub_bench PkgConfig::sqlite)
     add_dependencies(zub_bench external_coll audioengine audioplugin_gain)
 endif()

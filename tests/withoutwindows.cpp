@@ -104,6 +104,12 @@ void patcherview_initclass() {
 }
 void jwind_initclass() {
 }
+void menubar_initclass() {
+}
+void jdatatest_initclass() {
+}
+void jdatatree_initclass() {
+}
 void jdataview_initclass() {
 }
 void qd_initclass() {
@@ -131,6 +137,10 @@ void toolbartransport_initclass() {
 void toolbartitle_initclass() {
 }
 void toolbarsearchbar_initclass() {
+}
+void unibrowser_initclass() {
+}
+void palettepopup_initclass() {
 }
 void viewzoommenu_initclass() {
 }

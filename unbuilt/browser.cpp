@@ -5,8 +5,6 @@
 extern "C" {
 void unibrowser_communicator_shutdown() {
 }
-void unibrowser_initclass() {
-}
 void unibrowser_communicator_initclass() {
 }
 void obc_initclass() {

@@ -51,9 +51,8 @@ LessonListComponent::LessonListComponent(const std::vector<lesson*>& shownLesson
     list.addMouseListener(this, true);
     empty.setText(
         juce::String::fromUTF8(str_tr("Lessons come with packages, and none is installed.")),
-        juce::String::fromUTF8(str_tr("Guided Tour")), [] {
-            object_method_typed("zub"_sym->thing, "forcestartuptour"_sym, 0, nullptr, nullptr);
-        });
+        juce::String::fromUTF8(str_tr("Guided Tour")),
+        [] { object_method_typed("zub"_sym->thing, "forcestartuptour"_sym, 0, nullptr, nullptr); });
     addChildComponent(empty);
 }
 

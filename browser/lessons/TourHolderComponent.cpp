@@ -135,8 +135,7 @@ void TourHolderComponent::animateInvisible() {
     }
     const juce::Rectangle<int> place = getBounds();
     juce::Desktop::getInstance().getAnimator().animateComponent(
-        this,
-        guide->direction > 0 ? place.withLeft(place.getRight() - 1) : place.withWidth(1), 1,
+        this, guide->direction > 0 ? place.withLeft(place.getRight() - 1) : place.withWidth(1), 1,
         slide_time, true, 3, 0);
 }
 
@@ -241,8 +240,8 @@ static void tourholder_free(tourholder* x) {
 
 void tourholder_initclass() {
     zubclass* const c = s_class =
-        class_new("tourholder", (method)tourholder_new, (method)tourholder_free,
-                  sizeof(tourholder), nullptr, ATYPE_GIMME, 0);
+        class_new("tourholder", (method)tourholder_new, (method)tourholder_free, sizeof(tourholder),
+                  nullptr, ATYPE_GIMME, 0);
     class_obexoffset_set(c, offsetof(tourholder, obex));
     class_addrow(c, {.name = "ownerview",
                      .type = "object",

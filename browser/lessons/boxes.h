@@ -21,14 +21,16 @@ using boxnumbers = std::initializer_list<std::pair<const char*, double>>;
 
 // Null when there is no such class.
 inline _jbox* new_box(void* patcher, const char* classname, const _rect& place,
-                      boxnumbers numbers = {}, const char* text = nullptr) {
+                      boxnumbers numbers = {}, const char* text = nullptr) { // in the system's font
     _dictionary* const d = dictionary_new();
     dictionary_appendsym(d, "zubclass"_sym, gensym(classname));
     dictionary_appendtrect(d, "patching_rect"_sym, (_rect*)&place);
     for (const auto& [name, value] : numbers)
         dictionary_appendfloat(d, gensym(name), value);
-    if (text)
+    if (text) {
         dictionary_appendstring(d, "text"_sym, text);
+        dictionary_appendsym(d, "fontname"_sym, systemfontsym());
+    }
     _jbox* const box = newobject_fromdictionary(patcher, d);
     object_free(d);
     const symbol* const made = box ? object_classname(jbox_get_object(box)) : nullptr;
@@ -38,12 +40,10 @@ inline _jbox* new_box(void* patcher, const char* classname, const _rect& place,
     return nullptr;
 }
 
-inline _jbox* new_comment(void* patcher, const _rect& place, double fontsize,
-                          const char* text = "") {
-    _jbox* const box = new_box(patcher, "comment", place, {{"fontsize", fontsize}}, text);
-    if (box)
-        object_attr_setsym(box, "fontname"_sym, systemfontsym());
-    return box;
+inline _jbox* new_comment(void* patcher, const _rect& place, double fontsize, const char* text = "",
+                          int lines = 1) {
+    return new_box(patcher, "comment", place,
+                   {{"fontsize", fontsize}, {"linecount", (double)lines}}, text);
 }
 
 inline void place_box(_jbox* box, double x, double y, double width, double height) {

@@ -106,7 +106,8 @@ void paint(lessondescui* x, void* view) {
                  border = color_named("lesson_step_border"_sym),
                  badge = color_named("lesson_step_circle"_sym);
     t_jpattern* const fill = jgraphics_pattern_create_linear(0, 0, 0, height);
-    const std::pair<double, const _jrgba&> stops[] = {{0, bar}, {edge, bar}, {edge, top}, {1, bottom}};
+    const std::pair<double, const _jrgba&> stops[] = {
+        {0, bar}, {edge, bar}, {edge, top}, {1, bottom}};
     for (const auto& [at, color] : stops)
         jgraphics_pattern_add_color_stop_rgba(fill, at, color.red, color.green, color.blue,
                                               color.alpha);
@@ -153,12 +154,12 @@ void mousedrag(lessondescui* x, void* view, _pt at, long) {
 }
 
 void* face_new(symbol*, long count, atom* atoms) {
-    auto* const x = object_dictionaryarg(count, atoms) ? (lessondescui*)object_alloc(s_faceclass)
-                                                       : nullptr;
+    auto* const x =
+        object_dictionaryarg(count, atoms) ? (lessondescui*)object_alloc(s_faceclass) : nullptr;
     if (!x)
         return nullptr;
-    constexpr long flags = boxflag_noborder | boxflag_drawinlast | 8 | boxflag_growy |
-                           boxflag_background;
+    constexpr long flags =
+        boxflag_noborder | boxflag_drawinlast | 8 | boxflag_growy | boxflag_background;
     if (jbox_new(&x->box, flags, count, atoms)) {
         object_free(x);
         return nullptr;
@@ -171,23 +172,20 @@ void* face_new(symbol*, long count, atom* atoms) {
 // --- What stands on the card
 
 _jbox* new_button(lessondesc* x, const char* label, double left) {
-    _jbox* const button = new_box(x->patcher, "textbutton", {left, 42, 99, 26}, {{"fontsize", 13}},
-                                  str_tr(label));
-    if (!button)
-        return nullptr;
-    object_attr_setsym(button, "fontname"_sym, systemfontsym());
-    object_attach_byptr_register(x, button, "nobox"_sym);
+    _jbox* const button =
+        new_box(x->patcher, "textbutton", {left, 42, 99, 26}, {{"fontsize", 13}}, str_tr(label));
+    if (button)
+        object_attach_byptr_register(x, button, "nobox"_sym);
     return button;
 }
 
 void new_explanation(lessondesc* x, const char* text, const _rect& place) {
-    _jbox* const comment = new_comment(x->patcher, place, 13, str_tr(text));
+    _jbox* const comment = new_comment(x->patcher, place, 13, str_tr(text), 2);
     if (!comment)
         return;
     constexpr _jrgba white{1, 1, 1, 1};
     object_attr_setjrgba(comment, "textcolor"_sym, &white);
     object_attr_setlong(comment, "textjustification"_sym, 1);
-    object_attr_setlong(comment, "linecount"_sym, 2);
 }
 
 _size make_completion(lessondesc* x) {
@@ -196,13 +194,14 @@ _size make_completion(lessondesc* x) {
     x->replay = new_button(x, "Replay", 266);
     new_explanation(x, "your work in a new file", {27, 75, 97, 38});
     new_explanation(x, "without saving your patcher", {146, 75, 99, 38});
-    new_explanation(x, "the lesson video", {281, 75, 90, 38});
+    new_explanation(x, "the lesson video", {270, 75, 90, 38});
     return {385, 142};
 }
 
 _size make_introduction(lessondesc* x, _jbox** picture) {
-    *picture = new_box(x->patcher, "svgcolor",
-                       {10, 36, s_introduction.width, s_introduction.height}, {{"draggable", 0}});
+    *picture =
+        new_box(x->patcher, "svgcolor", {10, 36, s_introduction.width, s_introduction.height},
+                {{"draggable", 0}, {"freesize", 1}});
     if (*picture)
         object_attr_setsym(*picture, "filename"_sym, "lessonintro.svg"_sym);
     return {s_introduction.width + 20, s_introduction.height + 46};
@@ -289,17 +288,16 @@ void vis(lessondesc* x) {
     }
     if (!x->patcher || !x->ownerview)
         return;
-    _dictionary* const d =
-        dictionary_sprintf("@autodismiss 0 @followownerview 1 @borderthickness 0. "
-                           "@bordercornersize 2. @candragbackground 1");
+    _dictionary* const d = dictionary_sprintf(
+        "@autodismiss 0 @followownerview 1 @ignorekeypresses 1 @borderthickness 0. "
+        "@bordercornersize 2. @candragbackground 1");
     dictionary_appendobject_flags(d, "ownerview"_sym, x->ownerview, KFLAG_REF);
     place_card(x);
     atom arguments[3];
     atom_setobj(arguments, x->patcher);
     atom_setsym(arguments + 1, "jpopupholder"_sym);
     atom_setobj(arguments + 2, d);
-    object_follow(x, x->view,
-                  object_new_typed("nobox"_sym, "patcherview"_sym, 3, arguments));
+    object_follow(x, x->view, object_new_typed("nobox"_sym, "patcherview"_sym, 3, arguments));
     object_free(d);
     if (!x->view)
         return;
@@ -397,7 +395,7 @@ void lessoncard_initclass() {
     class_register("nobox"_sym, c);
 
     c = s_faceclass = class_new("lessondescui", (method)face_new, (method)jbox_free,
-                               sizeof(lessondescui), nullptr, ATYPE_GIMME, 0);
+                                sizeof(lessondescui), nullptr, ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, 0);
     class_addrow(c, {.name = "stepnumber", .type = "long", .offset = offsetof(lessondescui, step)});

@@ -24,7 +24,6 @@
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
-#include "zub/retired.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"
@@ -210,9 +209,10 @@ void* lesson_loadpatcher(lesson* x, const symbol* name, bool reuse) {
         error("lesson %s: can't find %s", x->filename->name, name->name);
         return nullptr;
     }
-    atom places[10];
-    crosshatch(places); // its arguments stay open
-    return nameload_unique_internal(found, folder, type, 9, places + 1, reuse, reuse);
+    atom places[9]; // "#1" to "#9": its arguments stay open
+    for (int i = 0; i < 9; ++i)
+        atom_setsym(places + i, gensym(("#" + std::to_string(i + 1)).c_str()));
+    return nameload_unique_internal(found, folder, type, 9, places, reuse, reuse);
 }
 
 void lesson_loadcover(lesson* x) {
@@ -275,6 +275,7 @@ static void make_workpatcher(lesson* x) {
         return;
     x->workpatcher = (_jpatcher*)loaded;
     object_attach_byptr_register(x, x->workpatcher, "nobox"_sym);
+    object_addattr(x->workpatcher, attribute_new("lesson", "symbol"_sym, 0, nullptr, nullptr));
     object_attr_setsym(x->workpatcher, "lesson"_sym, x->filename);
     make_untitled(x);
     if (x->workpatcher)

@@ -1,8 +1,8 @@
 // Lessons: a patcher to work in, with pages or a film beside it that tell what to do. A file
 // ".zublesson" names them, and the steps. Main thread.
 //
-// Lessons of packages belong to the registry (registry.h), others to nobody: they go with the patcher
-// that was opened for them. One whose patcher is open is never freed before that.
+// Lessons of packages belong to the registry (registry.h), others to nobody: they go with the
+// patcher that was opened for them. One whose patcher is open is never freed before that.
 #pragma once
 
 #include "zub/base.h"
@@ -47,7 +47,7 @@ struct lesson {
     _patcherview* workview; // its first one, as long as it lives
     object* window;         // the player, or null
     symbol *html, *htmlintro;
-    t_pathid content; // the folder of the pages; 0 until it was looked for
+    t_pathid content;           // the folder of the pages; 0 until it was looked for
     int64_t minwidth, maxwidth; // of the sidebar; 0: any
     int8_t isnew;
     int8_t listed; // the registry owns it
@@ -57,8 +57,8 @@ struct lesson {
 enum LessonState { LESSON_TODO, LESSON_STARTED, LESSON_COMPLETED, LESSON_INPROGRESS };
 
 extern "C" {
-// The lesson in a file, or null after a line in the console. With `show` its patcher opens, or comes
-// to the front: the answer is the lesson that has it, or null when there is none.
+// The lesson in a file, or null after a line in the console. With `show` its patcher opens, or
+// comes to the front: the answer is the lesson that has it, or null when there is none.
 void* lesson_open(const char* name, short path, long show);
 void lesson_fromdictionary(lesson* x, _dictionary* d); // which it owns from then on
 void lesson_show(lesson* x);

@@ -1,5 +1,5 @@
-// "lessonbrowser": all lessons, in a page of the sidebar or a window of their own. Above is a row of
-// squares for each level, with the state of its lessons, below a list of one topic or of all. A
+// "lessonbrowser": all lessons, in a page of the sidebar or a window of their own. Above is a row
+// of squares for each level, with the state of its lessons, below a list of one topic or of all. A
 // patcher with these boxes.
 #include "browser/lessons/boxes.h"
 #include "browser/lessons/lessonlist.h"
@@ -11,10 +11,10 @@
 #include "ui/ZubLookAndFeel.h"
 #include "ui/following.h"
 #include "ui/windows/ownercommands.h"
+#include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
-#include "zub/dictionary_files.h"
 #include "zub/jcolor.h"
 #include "zub/menu.h"
 #include "zub/obex.h"
@@ -198,8 +198,7 @@ void update_level(lessonbrowser* x, int i) {
 }
 
 long getstate(lessonbrowser* x, long i, long index) {
-    if (i < 0 || i >= levels || index < 0 ||
-        index >= (long)x->parts->byLevel[i].lessons.size())
+    if (i < 0 || i >= levels || index < 0 || index >= (long)x->parts->byLevel[i].lessons.size())
         return 1;
     datetime date;
     long state = 0;
@@ -282,10 +281,8 @@ _jbox* make_bar(lessonbrowser* x, int i) {
     if (!bar)
         return nullptr;
     const std::pair<symbol*, symbol*> colors[] = {
-        {"bgcolor"_sym, "browser_background"_sym},
-        {"color"_sym, "formatpalette_inherited"_sym},
-        {"color2"_sym, "lesson_step_circle"_sym},
-        {"color3"_sym, "calendar_success"_sym},
+        {"bgcolor"_sym, "browser_background"_sym}, {"color"_sym, "formatpalette_inherited"_sym},
+        {"color2"_sym, "lesson_step_circle"_sym},  {"color3"_sym, "calendar_success"_sym},
         {"color4"_sym, "lesson_inprogress"_sym},
     };
     for (const auto& [attribute, color] : colors)
@@ -305,23 +302,14 @@ _jbox* make_text(lessonbrowser* x, const char* text, double fontsize, symbol* co
 }
 
 bool make_patcher(lessonbrowser* x) {
-    _dictionary* const d = dictionary_sprintf("@defrect 600. 100. 400. 600. @title Lessons "
-                                              "@presentation 0 @noedit 1 @toolbarid lessonbrowser");
-    atom argument;
-    atom_setobj(&argument, d);
-    object_follow(x, x->patcher, object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument));
-    object_free(d);
+    object_follow(x, x->patcher,
+                  toolwindow_newpatcher({600, 100, 400, 600}, str_tr("Lessons"), "lessonbrowser"));
     if (!x->patcher)
         return false;
-    object_attr_setsym(x->patcher, "title"_sym, gensym_tr("Lessons"));
     jcolor_linkcolor(x->patcher, "browser_background"_sym, "locked_bgcolor"_sym);
-    object_attr_setchar(x->patcher, "locked"_sym, 1);
-    for (symbol* const bar : {"enablehscroll"_sym, "enablevscroll"_sym})
-        object_attr_setchar(x->patcher, bar, 0);
     for (int i = 0; i < levels; ++i)
-        x->parts->byLevel[i] = {make_text(x, header_text(i), 14, "zubwindow_posttext"_sym),
-                                make_bar(x, i),
-                                {}};
+        x->parts->byLevel[i] = {
+            make_text(x, header_text(i), 14, "zubwindow_posttext"_sym), make_bar(x, i), {}};
     x->topiclabel = make_text(x, str_tr("Topic"), 12, "toolbar_enabled_off"_sym);
     x->topicmenu = new_box(x->patcher, "umenu", out_of_sight);
     if (x->topicmenu)
@@ -335,13 +323,7 @@ void* makepatcherview(lessonbrowser* x, long embedded) {
         object_follow(x, x->view, nullptr);
         object_free(former);
     }
-    atom atoms[2];
-    atom_setobj(atoms, x->patcher);
-    atom_setsym(atoms + 1, ps_); // whoever asked shows it
-    object_follow(x, x->view,
-                  object_new_typed("nobox"_sym, "patcherview"_sym, embedded ? 2 : 1, atoms));
-    if (x->view)
-        object_attr_setobj(x->view, "owner"_sym, x);
+    object_follow(x, x->view, toolwindow_newview(x->patcher, x, embedded != 0));
     return x->view;
 }
 
@@ -350,13 +332,6 @@ void* makepatcherview(lessonbrowser* x, long embedded) {
 void close_sidebar(lessonbrowser* x) {
     if (x->ownerview)
         object_method_typed(x->ownerview, "closesidebar"_sym, 0, nullptr, nullptr);
-}
-
-void nothing(lessonbrowser*) {
-}
-
-long always(lessonbrowser*, symbol*) {
-    return 1;
 }
 
 long never(lessonbrowser*, symbol*) { // there is no window for it
@@ -452,22 +427,20 @@ void lessonbrowser_initclass() {
         {"view", offsetof(lessonbrowser, view)},
         {"ownerpatcherview", offsetof(lessonbrowser, ownerview)}};
     for (const auto& [name, offset] : objects)
-        class_addrow(c, {.name = name,
-                         .type = "object",
-                         .flags = ATTR_FLAG_NOSET,
-                         .offset = (long)offset});
+        class_addrow(
+            c, {.name = name, .type = "object", .flags = ATTR_FLAG_NOSET, .offset = (long)offset});
     const struct {
         const char* name;
-        void (*run)(lessonbrowser*);
-        long (*enabled)(lessonbrowser*, symbol*);
+        method run, enabled;
     } commands[] = {
-        {"closesidebar", close_sidebar, always},
-        {"searchlessons", nothing, never},
-        {"sidebarsearchbarenabler", nothing, always},
-        {"titleenabler", nothing, can_title},
+        {"closesidebar", (method)toolwindow_command<lessonbrowser, close_sidebar>,
+         (method)toolwindow_always},
+        {"searchlessons", (method)toolwindow_nothing, (method)never},
+        {"sidebarsearchbarenabler", (method)toolwindow_nothing, (method)toolwindow_always},
+        {"titleenabler", (method)toolwindow_nothing, (method)can_title},
     };
     for (const auto& each : commands)
-        class_addcommand(c, (method)each.run, (method)each.enabled, nullptr, each.name);
+        class_addcommand(c, each.run, each.enabled, nullptr, each.name);
     const messagerow messages[] = {
         {"notify", (method)notify},
         {"updatecommand", (method)owner_updatecommand},

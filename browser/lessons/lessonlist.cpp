@@ -12,8 +12,7 @@
 static zubclass* s_class;
 
 static void newpatcherview(lessonlist* x, void* view) {
-    auto* const made =
-        give_to_view(view, x, std::make_unique<LessonListComponent>(*x->lessons));
+    auto* const made = give_to_view(view, x, std::make_unique<LessonListComponent>(*x->lessons));
     if (made)
         x->components->emplace_back(view, made);
 }
@@ -50,8 +49,8 @@ static void lessonlist_free(lessonlist* x) {
 
 void lessonlist_initclass() {
     zubclass* const c = s_class =
-        class_new("lessonlist", (method)lessonlist_new, (method)lessonlist_free,
-                  sizeof(lessonlist), nullptr, ATYPE_GIMME, 0);
+        class_new("lessonlist", (method)lessonlist_new, (method)lessonlist_free, sizeof(lessonlist),
+                  nullptr, ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, 0);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0 0 100 100");

@@ -7,13 +7,13 @@
 #include "patcher/startupclasses.h"
 #include "ui/following.h"
 #include "ui/windows/ownercommands.h"
+#include "ui/windows/toolwindow.h"
 #include "view/frame/drawercontroller.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/clock.h"
-#include "zub/dictionary_files.h"
 #include "zub/jcolor.h"
 #include "zub/menu.h"
 #include "zub/obex.h"
@@ -109,8 +109,7 @@ void enable(_jbox* button, bool on) {
     if (!button)
         return;
     object_attr_setchar(button, "ignoreclick"_sym, !on);
-    remap(button,
-          on ? "patcherbrowser_results_textcolor"_sym : "patcherbrowser_results_lightrowbg"_sym,
+    remap(button, on ? "patcherbrowser_results_textcolor"_sym : "toolbar_disabled_active"_sym,
           true);
 }
 
@@ -353,7 +352,7 @@ void lessonwindow_playpause(lessonwindow* x) {
         lessonwindow_next(x, true);
         return;
     }
-    x->playing = !x->playing;
+    x->playing = has_film(x) && !x->playing;
     if (x->lesson->ismovie)
         tell_film(x, x->playing ? "resume"_sym : "pause"_sym);
     else
@@ -453,8 +452,8 @@ void make_filmboxes(lessonwindow* x) {
     x->scrubber = new_box(x->patcher, "scrubber", {-100, -100, 10, 10});
     if (x->scrubber)
         object_attach_byptr_register(x, x->scrubber, "nobox"_sym);
-    x->range =
-        new_box(x->patcher, "rslider", out_of_sight, {{"ignoreclick", 1}, {"min", 0}, {"size", 200}});
+    x->range = new_box(x->patcher, "rslider", out_of_sight,
+                       {{"ignoreclick", 1}, {"min", 0}, {"size", 200}});
     if (x->range) {
         constexpr _jrgba clear{0, 0, 0, 0};
         object_attr_setjrgba(x->range, "bgcolor"_sym, &clear);
@@ -465,7 +464,8 @@ void make_filmboxes(lessonwindow* x) {
     x->next = new_button(x, "ffwd.svg", "Next Step");
     x->play = new_button(x, "roundplay.svg", "Play / Pause");
     x->replay = new_button(x, "replay.svg", "Replay");
-    x->content = new_box(x->patcher, "imovie", {-100, -100, 10, 10}, {{"border", 0}, {"autofit", 1}});
+    x->content =
+        new_box(x->patcher, "imovie", {-100, -100, 10, 10}, {{"border", 0}, {"autofit", 1}});
     if (x->content && !is_player(x->content))
         object_free(std::exchange(x->content, nullptr));
     if (x->content)
@@ -494,22 +494,10 @@ void make_boxes(lessonwindow* x) {
 
 bool make_patcher(lessonwindow* x) {
     x->rect = {600, 100, 250, 600};
-    _dictionary* const d = dictionary_sprintf(
-        "@defrect %.6f %.6f %.6f %.6f @title Lesson @presentation 0 @noedit 1 @toolbarid "
-        "lessonwindow",
-        x->rect.x, x->rect.y, x->rect.width, x->rect.height);
-    atom argument;
-    atom_setobj(&argument, d);
-    void* const patcher = object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
-    object_free(d);
-    if (!patcher)
-        return false;
-    jcolor_linkcolor(patcher, "browser_background"_sym, "locked_bgcolor"_sym);
-    object_attr_setchar(patcher, "locked"_sym, 1);
-    for (symbol* const bar : {"enablehscroll"_sym, "enablevscroll"_sym})
-        object_attr_setchar(patcher, bar, 0);
-    object_follow(x, x->patcher, patcher);
-    return true;
+    object_follow(x, x->patcher, toolwindow_newpatcher(x->rect, str_tr("Lesson"), "lessonwindow"));
+    if (x->patcher)
+        jcolor_linkcolor(x->patcher, "browser_background"_sym, "locked_bgcolor"_sym);
+    return x->patcher;
 }
 
 void forget_view(lessonwindow* x) {
@@ -524,21 +512,16 @@ void* makepatcherview(lessonwindow* x, long embedded) {
         object_follow(x, x->view, nullptr);
         object_free(former);
     }
-    atom atoms[2];
-    atom_setobj(atoms, x->patcher);
-    atom_setsym(atoms + 1, ps_); // whoever asked shows it
-    void* const view = object_new_typed("nobox"_sym, "patcherview"_sym, embedded ? 2 : 1, atoms);
-    object_follow(x, x->view, view);
-    if (!view)
+    object_follow(x, x->view, toolwindow_newview(x->patcher, x, embedded != 0));
+    if (!x->view)
         return nullptr;
-    object_attr_setobj(view, "owner"_sym, x);
     if (x->workpatcher)
-        object_obex_storeflags(x->workpatcher, "##lessonview##"_sym, view, KFLAG_REF);
+        object_obex_storeflags(x->workpatcher, "##lessonview##"_sym, x->view, KFLAG_REF);
     juce::Component* page = nullptr;
     if (x->content && !x->lesson->ismovie)
-        object_method(view, "getcontainedcomponent"_sym, x->content, &page);
+        object_method(x->view, "getcontainedcomponent"_sym, x->content, &page);
     x->keyboard->follow(page);
-    return view;
+    return x->view;
 }
 
 // --- The page and the keys
@@ -565,9 +548,6 @@ void toggle_autostop(lessonwindow* x) {
 long can_autostop(lessonwindow* x, symbol* name) {
     jmenu_command_setstate(name, x->autostop);
     return x->lesson && x->lesson->ismovie;
-}
-
-void nothing(lessonwindow*) {
 }
 
 long never(lessonwindow*, symbol*) {
@@ -763,16 +743,17 @@ void lessonwindow_initclass() {
                      .offset = offsetof(lessonwindow, workview)});
     const struct {
         const char* name;
-        void (*run)(lessonwindow*);
-        long (*enabled)(lessonwindow*, symbol*);
+        method run, enabled;
     } commands[] = {
-        {"autostop", toggle_autostop, can_autostop},
-        {"lesson_related", nothing, never},
-        {"showanswer", show_answer, has_answer},
-        {"copy", copy_frompage, has_page}, // what a page lets one select
+        {"autostop", (method)toolwindow_command<lessonwindow, toggle_autostop>,
+         (method)can_autostop},
+        {"lesson_related", (method)toolwindow_nothing, (method)never},
+        {"showanswer", (method)toolwindow_command<lessonwindow, show_answer>, (method)has_answer},
+        // What a page lets one select.
+        {"copy", (method)toolwindow_command<lessonwindow, copy_frompage>, (method)has_page},
     };
     for (const auto& each : commands)
-        class_addcommand(c, (method)each.run, (method)each.enabled, nullptr, each.name);
+        class_addcommand(c, each.run, each.enabled, nullptr, each.name);
     const messagerow messages[] = {
         {"notify", (method)notify},
         {"updatecommand", (method)owner_updatecommand},

@@ -11,7 +11,8 @@ extern "C" {
 void lessonbrowser_findlessons(); // adds those of every package
 void lesson_checkfolder(t_pathid folder);
 void lesson_add(lesson* x);
-// Whether a goes first. Both ways for equal titles: only lists that bear that can be sorted with it.
+// Whether a goes first. Both ways for equal titles: only lists that bear that can be sorted with
+// it.
 long lessonbrowser_sort(const lesson* a, const lesson* b);
 void lessonbrowser_getknownlessons();
 void lessonbrowser_saveknownlessons(); // from the next start on they aren't new

@@ -81,12 +81,9 @@ void scrubber_initclass() {
     jbox_initclass(c, 0);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0 0 200 10");
     const messagerow messages[] = {
-        {"mousedown", (method)scrubber_mousedown},
-        {"mousedrag", (method)scrubber_mousedrag},
-        {"mouseup", (method)scrubber_mouseup},
-        {"paint", (method)scrubber_paint},
-        {"getvalue", (method)scrubber_getvalue},
-        {"set", (method)scrubber_set, {ATYPE_GIMME}},
+        {"mousedown", (method)scrubber_mousedown}, {"mousedrag", (method)scrubber_mousedrag},
+        {"mouseup", (method)scrubber_mouseup},     {"paint", (method)scrubber_paint},
+        {"getvalue", (method)scrubber_getvalue},   {"set", (method)scrubber_set, {ATYPE_GIMME}},
     };
     class_addmessages(c, messages);
     class_register("box"_sym, c);

@@ -195,8 +195,7 @@ void tourlistener_hear(tourlistener* x, symbol* what, _jbox* from, _jbox* to) {
     for (int i = 0; i < 2; ++i) {
         _jbox* const box = i ? to : from;
         symbol* const name = jbox_get_varname(box);
-        atom_setsym(names + i,
-                    name && *name->name ? name : object_classname(jbox_get_object(box)));
+        atom_setsym(names + i, name && *name->name ? name : object_classname(jbox_get_object(box)));
     }
     defer_low(x, (method)send_later, what, 2, names);
 }

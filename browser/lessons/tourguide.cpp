@@ -1,6 +1,5 @@
-#include "browser/lessons/tour.h"
-
 #include "browser/lessons/boxes.h"
+#include "browser/lessons/tour.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "patcher/cords/jpatchline.h"
@@ -199,8 +198,7 @@ static void load_stop(_tourguide* x, symbol* name, const symbol* subpatcher, boo
     if (!jpatcher_is_patcher(loaded))
         return;
     object_follow(x, x->loaded, loaded);
-    x->stoppatcher =
-        *subpatcher->name ? find_subpatcher(loaded, subpatcher) : (object*)loaded;
+    x->stoppatcher = *subpatcher->name ? find_subpatcher(loaded, subpatcher) : (object*)loaded;
     color_background(x, transparent);
     object_obex_storeflags(x->stoppatcher, guide_key(), x, KFLAG_REF);
     object_attr_setchar(x->stoppatcher, "noedit"_sym, lockedit);

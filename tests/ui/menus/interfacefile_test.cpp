@@ -208,7 +208,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
                      "browser_images browser_objects browser_plugin browser_snippet browser_video "
                      "browsewibn consolidate deconsolidate docintro docnew docrondo "
                      "dupeproject exportkdev "
-                     "keycommands kwtindex lockbackground magnifier "
+                     "keycommands kwtindex lockbackground "
                      "projectsearchpaths reference "
                      "reloadproject resolveconflicts shortcuts "
                      "showopenactions showprojectfolder "

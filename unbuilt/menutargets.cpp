@@ -1,7 +1,0 @@
-// What commands of the menus open.
-#include "view/magnifier.h"
-
-extern "C" {
-void magnifier_toggle() {
-}
-}
