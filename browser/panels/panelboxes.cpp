@@ -4,6 +4,7 @@
 #include "browser/panels/panelparts.h"
 #include "browser/panels/patcherbrowser.h"
 #include "graphics/themecolor.h"
+#include "graphics/windowrect.h"
 #include "kernel/object/watch.h"
 #include "patcher/dragging/jdrag.h"
 #include "view/PatcherComponent.h"
@@ -162,11 +163,13 @@ void panel_layout(_patcherbrowser* x) {
     const _rect results{isList ? 120. : 0, top, isList ? width - 120 : width, length};
     place(x->results, results);
     if (x->parts->empty)
-        x->parts->empty->setBounds((int)results.x, (int)results.y, (int)results.width,
-                                   (int)results.height);
+        x->parts->empty->setBounds(bounds_of(results));
     place(x->details, details ? _rect{5, height - details, width - 10, details} : unseen);
     place(x->divider,
           details ? _rect{5, height - details - 1, width - 10, 1} : _rect{-100, -100, 1, 1});
+    for (_jbox* const box : {x->details, x->divider}) // or one could scroll there
+        if (box)
+            jbox_set_hidden(box, details == 0);
     for (int i = 0; x->choosesview && i < VIEW_COUNT; ++i) {
         const double left = i * 120;
         place(x->choices[i].area, {left, 31, 120, 24});
@@ -238,8 +241,8 @@ void panel_showempty(_patcherbrowser* x) {
     x->parts->empty = nullptr;
     if (count > 0 || !x->view || !x->view->canvas)
         return;
-    x->parts->empty = std::make_unique<EmptyMessage>();
-    EmptyMessage& message = *x->parts->empty;
+    x->parts->empty = std::make_unique<EmptyResults>();
+    EmptyMessage& message = x->parts->empty->message;
     const juce::String sentence = juce::String::fromUTF8(why_empty(x).c_str());
     if (x->text != ps_)
         message.setText(sentence, juce::String::fromUTF8(str_tr("Clear Search")), [x] {
@@ -248,9 +251,9 @@ void panel_showempty(_patcherbrowser* x) {
         });
     else
         message.setText(sentence);
-    x->view->canvas->addAndMakeVisible(message);
+    x->view->canvas->addAndMakeVisible(*x->parts->empty);
     _rect results{};
     if (x->results)
         object_attr_get_rect(x->results, "patching_rect"_sym, &results);
-    message.setBounds((int)results.x, (int)results.y, (int)results.width, (int)results.height);
+    x->parts->empty->setBounds(bounds_of(results));
 }
