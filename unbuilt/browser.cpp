@@ -7,6 +7,4 @@ void unibrowser_communicator_shutdown() {
 }
 void unibrowser_communicator_initclass() {
 }
-void obc_initclass() {
-}
 }
