@@ -110,7 +110,7 @@ struct audio_state {
 struct audio_categoryowner {
     categoryowner base;
     audio_state* state;
-    symbol* current; // the file that plays or waits; the empty symbol: none
+    symbol* current;       // the file that plays or waits; the empty symbol: none
     double played, length; // milliseconds
     qelem* progress;
     int64_t low, high; // of the slider
@@ -163,7 +163,7 @@ static void audio_filtertab(audio_categoryowner*, _dictionary** result) {
     static constexpr struct {
         const char* label;
         double least, most;
-    } rows[] = {{"All", 0, 0},           {"Impulses", 0, 1000},  {"Hits", 1000, 2000},
+    } rows[] = {{"All", 0, 0},           {"Impulses", 0, 1000}, {"Hits", 1000, 2000},
                 {"Samples", 2000, 3000}, {"Loops", 3000, 5000}, {"Recordings", 5000, 0}};
     std::vector<atom> tabs;
     for (const auto& row : rows) {
@@ -227,7 +227,8 @@ static void audio_makedetails(audio_categoryowner* x, _dictionary* result, const
     }
     char line[128];
     std::string& details = x->state->details;
-    details = str_tr("Name: ") + escaped_for_markup(get_text(result, "filename"_sym)) + "<br/><br/>";
+    details =
+        str_tr("Name: ") + escaped_for_markup(get_text(result, "filename"_sym)) + "<br/><br/>";
     details += with_names(str_tr("Format: %s<br/>"), {escaped_for_markup(format->name)});
     snprintf(line, sizeof line, format_tr("Length: %.1f seconds<br/>"), duration / 1000);
     details += line;
@@ -248,9 +249,9 @@ static void audio_filtertab_layout(audio_categoryowner* x, object* client, _jpat
         object_attr_set_rect(state.slider, "patching_rect"_sym, &place);
         return;
     }
-    state.slider = make_panelbox(
-        patcher, "rslider", place,
-        dictionary_sprintf("@bgcolor 0 0 0 0 @fgcolor 0.596 0.62 0.33 1."));
+    state.slider =
+        make_panelbox(patcher, "rslider", place,
+                      dictionary_sprintf("@bgcolor 0 0 0 0 @fgcolor 0.596 0.62 0.33 1."));
     if (state.slider) {
         atom values[2];
         atom_setlong(values, x->low);
@@ -260,10 +261,10 @@ static void audio_filtertab_layout(audio_categoryowner* x, object* client, _jpat
         object_attach_byptr_register(x, state.slider, "nobox"_sym);
     }
     for (const long i : {15, 39, 63, 87, 111})
-        make_panellabel(patcher,
-                        {area->x + 32, area->y + (double)i / 127 * area->height - 10,
-                         area->width - 32, 20},
-                        duration_text(i).c_str(), "patcherbrowser_results_textcolor"_sym);
+        make_panellabel(
+            patcher,
+            {area->x + 32, area->y + (double)i / 127 * area->height - 10, area->width - 32, 20},
+            duration_text(i).c_str(), "patcherbrowser_results_textcolor"_sym);
 }
 
 static void audio_option_layout(audio_categoryowner* x, object* client, _jpatcher* patcher, void*,
@@ -312,7 +313,9 @@ static void make_preview(audio_categoryowner* x) {
     object_free(settings);
     if (!state.preview)
         return;
-    const auto make = [&](const char* text) { return newobject_sprintf(state.preview, "%s", text); };
+    const auto make = [&](const char* text) {
+        return newobject_sprintf(state.preview, "%s", text);
+    };
     _jbox* const player =
         make("@zubclass newobj @patching_rect 0 0 100 15 @text \"sfplay~ 2 120000 1\"");
     _jbox* const output = make("@zubclass newobj @patching_rect 0 20 100 15 @text dac~");

@@ -1,6 +1,6 @@
 // "browserdragger": stands for one result of a panel while it is dragged or inserted.
-#include "browser/panels/patcherbrowser.h"
 #include "browser/panels/owner.h"
+#include "browser/panels/patcherbrowser.h"
 #include "patcher/dragging/jdrag.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"

@@ -47,7 +47,8 @@ void categoryowner_lookup(symbol* category, symbol* variant, void** owner) {
 
 static constexpr long shown_collections = COLLECTIONS_USER | COLLECTIONS_PACKAGES;
 
-static std::unordered_map<symbol*, _dictionary*> s_testers; // by collection: 1 for each of its files
+static std::unordered_map<symbol*, _dictionary*>
+    s_testers; // by collection: 1 for each of its files
 static bool s_collectionsknown;
 
 void categoryowner_setupcollections() {

@@ -27,7 +27,7 @@ void clipview_play(_clipview* x, bool on);
 void clipview_restart(_clipview* x);
 void clipview_pause(_clipview* x);
 void clipview_resume(_clipview* x);
-void clipview_stop(_clipview* x); // and closes the file
+void clipview_stop(_clipview* x);            // and closes the file
 bool clipview_isplaying(const _clipview* x); // or paused
 
 // Surfaces are the caller's, or null.

@@ -1,17 +1,18 @@
 // "browsecollections": what the collections of the user and of packages hold, or find.
+#include "packages/collections.h"
+
 #include "browser/panels/owner.h"
 #include "browser/panels/owners.h"
 #include "browser/search.h"
 #include "browser/search/filedatabase.h"
 #include "browser/search/sqltext.h"
-#include "packages/collections.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/atomtext.h"
 #include "zub/database.h"
 #include "zub/dictionary.h"
-#include "zub/filekind.h"
 #include "zub/fileformat.h"
+#include "zub/filekind.h"
 #include "zub/sysmem.h"
 #include "zub/zubstring.h"
 
@@ -73,7 +74,8 @@ static void collections_finalize(collections_categoryowner* x) {
     atom* atoms = nullptr;
     atomarray_getatoms(names, &count, &atoms);
     for (long i = 0; i < count; ++i)
-        if (collection* const found = collection_findnamed(atom_getsym(atoms + i), shown_collections))
+        if (collection* const found =
+                collection_findnamed(atom_getsym(atoms + i), shown_collections))
             x->state->collections.push_back(found);
     object_free(names);
 }

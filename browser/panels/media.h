@@ -8,9 +8,9 @@
 struct mediakind {
     ownerclass what;
     const char* kind;
-    const char* base;            // the query for the tabs, up to its conditions
+    const char* base; // the query for the tabs, up to its conditions
     const char* baseend;
-    const char* files;           // the query for a text, up to its conditions
+    const char* files; // the query for a text, up to its conditions
     const char* filesend;
     const char* gridlabel;       // of the view with pictures
     const char* preference;      // whether built-in files are shown, too

@@ -94,8 +94,7 @@ static void modules_filtertab(modules_categoryowner* x, _dictionary** result) {
     *result = new_filtertabs(gensym_tr("All"), x->state->folders);
 }
 
-static void modules_ouc_dictionary(modules_categoryowner* x, long tab, long,
-                                   _dictionary** result) {
+static void modules_ouc_dictionary(modules_categoryowner* x, long tab, long, _dictionary** result) {
     *result = new_extra(x->state->folders, tab);
 }
 
@@ -142,8 +141,8 @@ static void modules_makedetails(modules_categoryowner* x, _dictionary* result, c
     const std::string description =
         escaped_for_markup(get_text(get_metadata(result), "description"_sym));
     if (x->package->prefix) {
-        details = description.empty() ? "<b>" + escaped_for_markup(filename) + "</b><br />"
-                                      : description;
+        details =
+            description.empty() ? "<b>" + escaped_for_markup(filename) + "</b><br />" : description;
     } else {
         std::string name(filename);
         fileformat_stripsuffix(name.data(), &patcher_type, 1);

@@ -78,8 +78,8 @@ static bool divides_tags(char c) {
 // A tag that begins with the package's name is shown without it.
 static void add_tags(package& p, const char* tags) {
     for (std::string tag : split(tags, ",")) {
-        tag.erase(0, (size_t)(std::find_if_not(tag.begin(), tag.end(), divides_tags) -
-                              tag.begin()));
+        tag.erase(0,
+                  (size_t)(std::find_if_not(tag.begin(), tag.end(), divides_tags) - tag.begin()));
         if (tag.empty())
             continue;
         size_t start = 0;

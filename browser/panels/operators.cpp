@@ -146,8 +146,7 @@ static void operators_filter(operators_categoryowner* x, long, long, const char*
 
 static void operators_makedetails(operators_categoryowner* x, _dictionary* result,
                                   const char** text, char* isnew) {
-    x->state->details =
-        "<b>" + escaped_for_markup(get_text(result, "filename"_sym)) + "</b><br />";
+    x->state->details = "<b>" + escaped_for_markup(get_text(result, "filename"_sym)) + "</b><br />";
     *text = x->state->details.c_str();
     *isnew = 0;
 }

@@ -1,5 +1,5 @@
-// A tick box with a text, which an owner of a category puts into the panel. The panel's patcher owns
-// the two boxes.
+// A tick box with a text, which an owner of a category puts into the panel. The panel's patcher
+// owns the two boxes.
 #pragma once
 
 #include "zub/geometry.h"

@@ -31,8 +31,8 @@ zubclass* ownerclass_new(const ownerclass& what, method make, method free, long 
 #define FIELD(field, kind)                                                                         \
     { .name = #field, .type = kind, .offset = offsetof(categoryowner, field) }
     const attributerow rows[] = {
-        FIELD(rowheight, "long"),     FIELD(label, "symbol"),  FIELD(description, "symbol"),
-        FIELD(omnistring, "symbol"),  FIELD(prefix, "symbol"), FIELD(kind, "symbol"),
+        FIELD(rowheight, "long"),    FIELD(label, "symbol"),  FIELD(description, "symbol"),
+        FIELD(omnistring, "symbol"), FIELD(prefix, "symbol"), FIELD(kind, "symbol"),
         FIELD(multiselect, "char"),
     };
     for (const attributerow& row : rows)
@@ -139,9 +139,8 @@ const char* get_text(_dictionary* d, symbol* key) {
 
 _dictionary* get_metadata(_dictionary* result) {
     void* found = nullptr;
-    return result && !dictionary_getdictionary(result, "metadata"_sym, &found)
-               ? (_dictionary*)found
-               : nullptr;
+    return result && !dictionary_getdictionary(result, "metadata"_sym, &found) ? (_dictionary*)found
+                                                                               : nullptr;
 }
 
 std::string escaped_for_markup(const char* text) {

@@ -63,7 +63,8 @@ bool find_file(const char* folder, const char* name, short* id, std::string& fil
 const char* get_text(_dictionary* d, symbol* key); // "" when it has none
 _dictionary* get_metadata(_dictionary* result);    // or null
 std::string escaped_for_markup(const char* text);
-std::string escape_clause(const std::string& pattern); // after one of escape_forlike, if it needs one
+std::string
+escape_clause(const std::string& pattern);        // after one of escape_forlike, if it needs one
 std::string dimensions_of(_dictionary* metadata); // "(2400 x 1600)", or nothing
 
 // --- Owners whose tabs are collections build them anew when these change: at once while no panel

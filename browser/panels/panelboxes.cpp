@@ -72,8 +72,8 @@ static _jbox* make_details(_patcherbrowser* x) {
 
 void panel_makeboxes(_patcherbrowser* x) {
     symbol* const label = x->owner ? object_attr_getsym(x->owner, "label"_sym) : nullptr;
-    x->title = make_panellabel(x->patcher, unseen, label ? label->name : "",
-                               "zubwindow_posttext"_sym);
+    x->title =
+        make_panellabel(x->patcher, unseen, label ? label->name : "", "zubwindow_posttext"_sym);
     if (x->title) {
         object_attr_setfloat(x->title, "fontsize"_sym, 12);
         object_attr_setlong(x->title, "fontface"_sym, 1);
@@ -96,10 +96,9 @@ void panel_makeboxes(_patcherbrowser* x) {
 // --- The results, and the tabs beside them
 
 const char* owner_classname(const _patcherbrowser* x) {
-    const symbol* const name =
-        x->owner && object_attr_get(x->owner, "results_classname"_sym)
-            ? object_attr_getsym(x->owner, "results_classname"_sym)
-            : nullptr;
+    const symbol* const name = x->owner && object_attr_get(x->owner, "results_classname"_sym)
+                                   ? object_attr_getsym(x->owner, "results_classname"_sym)
+                                   : nullptr;
     return name && name != ps_ ? name->name : "results";
 }
 

@@ -39,8 +39,7 @@ static panelplace place_beside(_patcherview* target, symbol* category) {
     patcherview_gettoolbaritemscreenboundsandbar(target, category, &button, &bar);
     const bool right = button.width > 0 && bar == right_bar;
     const bool left = button.width > 0 && bar == 2;
-    const double height =
-        std::clamp(canvas.height - 2 * gap, least_height, most_height);
+    const double height = std::clamp(canvas.height - 2 * gap, least_height, most_height);
     const double edge = right  ? std::min(canvas.x + canvas.width, button.x - margin)
                         : left ? std::max(canvas.x, button.x + button.width + margin)
                                : canvas.x;
@@ -145,7 +144,8 @@ static long is_enabled(_patcherview* x, symbol* category) {
     _patcherview* const target = served_view(x);
     const object* const open = patcherbrowser_visiblefortarget(target);
     jmenu_command_setstate(category, open && ((_patcherbrowser*)open)->category == category);
-    return zubdb_getstate() >= 0 && target->patcher && target->canvas;
+    return zubdb_getstate() >= 0 && target->patcher && target->canvas &&
+           is_for_patcher(target->patcher, category);
 }
 
 void panel_addcommands() {

@@ -289,8 +289,7 @@ static void filtertab_getitem(_patcherbrowser* x, long index, long selected, cha
     *isnew = 0;
     if (!selected || x->subtab <= 0 || x->subtab >= count)
         return;
-    const std::string whole =
-        std::string(label->name) + " " + atom_getsym(names + x->subtab)->name;
+    const std::string whole = std::string(label->name) + " " + atom_getsym(names + x->subtab)->name;
     char* const copy = (char*)sysmem_newptr((long)whole.size() + 1);
     if (!copy)
         return;

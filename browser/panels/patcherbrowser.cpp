@@ -28,7 +28,7 @@
 #include <utility>
 
 static zubclass* s_class;
-static object* s_model;                             // all panels share it
+static object* s_model;                                    // all panels share it
 static std::unordered_map<void*, _patcherbrowser*> s_open; // by the view that they serve
 
 object* patcherbrowser_visiblefortarget(void* view) {
@@ -123,12 +123,13 @@ static const symbol* changed_attribute(symbol* message, void* data) {
 }
 
 static bool is_in_front(const _patcherbrowser* x, void* zub) {
-    return patcherview_getrootview(x->target)->holder == object_attr_getobj(zub, "activewindow"_sym);
+    return patcherview_getrootview(x->target)->holder ==
+           object_attr_getobj(zub, "activewindow"_sym);
 }
 
 static void forget_box(_patcherbrowser* x, const void* gone) {
-    for (_jbox** const box : {&x->title, &x->results, &x->filtertabs, &x->search, &x->details,
-                              &x->divider})
+    for (_jbox** const box :
+         {&x->title, &x->results, &x->filtertabs, &x->search, &x->details, &x->divider})
         if (*box == gone)
             *box = nullptr;
 }

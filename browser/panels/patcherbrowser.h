@@ -1,9 +1,9 @@
 // The panel of the file browser: slides out beside a window, the target, and shows one category. A
 // double click on a result, or a drag, puts the file into the target's patcher.
 //
-// It is a patcher of ordinary boxes on a popover. Its lists pull what they show from it by messages:
-// they find it under the name "__patcherbrowser__" when they are made. The owner of the category
-// (categoryowner.h) says what there is; browsermodel.h runs its queries.
+// It is a patcher of ordinary boxes on a popover. Its lists pull what they show from it by
+// messages: they find it under the name "__patcherbrowser__" when they are made. The owner of the
+// category (categoryowner.h) says what there is; browsermodel.h runs its queries.
 //
 // It frees itself at a click outside, and with its window: whoever sends it or its boxes anything
 // looks afterwards whether it is there. "patcherbrowser" stands among the boxes, so one that was
@@ -38,7 +38,7 @@ struct _patcherbrowser {
     void* obex;
     _jpatcher* patcher; // that holds the boxes
     _patcherview* view;
-    _patcherview* target; // null while it isn't shown
+    _patcherview* target;                                   // null while it isn't shown
     _jbox *title, *results, *filtertabs, *search, *details; // filtertabs: null when there are none
     symbol* category; // also the name of the command that opens it
     symbol* text;     // that is searched for
@@ -86,8 +86,8 @@ void panel_askbase(const _patcherbrowser* x); // for what the tabs are made of
 void panel_buildtabs(_patcherbrowser* x);
 void panel_remembertab(_patcherbrowser* x);
 void panel_showempty(_patcherbrowser* x); // says why nothing is listed, when nothing is
-void panel_addcontroller(zubclass* c); // the messages of the lists
-void panel_addcommands();              // to views: a command for each category
+void panel_addcontroller(zubclass* c);    // the messages of the lists
+void panel_addcommands();                 // to views: a command for each category
 
 _dictionary* panel_result(const _patcherbrowser* x, long index); // or null
 const char* owner_classname(const _patcherbrowser* x);           // of the results

@@ -23,7 +23,9 @@ struct searchfield {
     juce::Component::SafePointer<SearchFieldComponent>* shown; // in the last view
 };
 
-class SearchFieldComponent : public juce::Component, private juce::TextEditor::Listener {
+class SearchFieldComponent : public juce::Component,
+                             private juce::TextEditor::Listener,
+                             private juce::Timer {
 public:
     explicit SearchFieldComponent(searchfield* owner) : x(owner), field(false) {
         field.setHasClearButton(true);
@@ -37,6 +39,11 @@ public:
     ~SearchFieldComponent() override { field.getEditor().removeListener(this); }
 
     juce::TextEditor& getEditor() const { return field.getEditor(); }
+    // A window that has just opened can't have the keyboard yet.
+    void takeKeyboard() {
+        attempts = 20;
+        timerCallback();
+    }
     void resized() override { field.setBounds(getLocalBounds()); }
 
     void lookAndFeelChanged() override { // the theme
@@ -50,6 +57,14 @@ public:
     }
 
 private:
+    void timerCallback() override {
+        if (isShowing())
+            getEditor().grabKeyboardFocus();
+        if (getEditor().hasKeyboardFocus(false) || --attempts <= 0)
+            stopTimer();
+        else
+            startTimer(50);
+    }
     void textEditorTextChanged(juce::TextEditor& editor) override {
         object_notify(x, "searchtext"_sym, gensym(editor.getText().toRawUTF8()));
     }
@@ -67,6 +82,7 @@ private:
 
     searchfield* const x;
     ClearableTextEditor field;
+    int attempts = 0;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(SearchFieldComponent)
 };
@@ -86,8 +102,8 @@ static void searchfield_set(searchfield* x, symbol* text) {
 }
 
 static void searchfield_select(searchfield* x) {
-    if (*x->shown && (*x->shown)->isShowing())
-        (*x->shown)->getEditor().grabKeyboardFocus();
+    if (*x->shown)
+        (*x->shown)->takeKeyboard();
 }
 
 static void searchfield_free(searchfield* x) {

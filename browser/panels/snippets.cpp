@@ -1,5 +1,5 @@
-// "browser_snippet": pieces of patchers that the user has saved, by collection. Each kind of patcher
-// sees those that were made for it.
+// "browser_snippet": pieces of patchers that the user has saved, by collection. Each kind of
+// patcher sees those that were made for it.
 #include "browser/panels/owner.h"
 #include "browser/panels/owners.h"
 #include "patcher/dragging/jdrag.h"
@@ -81,8 +81,7 @@ static void snippet_filtertab(snippet_categoryowner* x, _dictionary** result) {
     *result = new_filtertabs(gensym_tr("All"), x->state->collections);
 }
 
-static void snippet_ouc_dictionary(snippet_categoryowner* x, long tab, long,
-                                   _dictionary** result) {
+static void snippet_ouc_dictionary(snippet_categoryowner* x, long tab, long, _dictionary** result) {
     *result = new_extra(x->state->collections, tab);
 }
 
@@ -164,8 +163,8 @@ static void snippet_getcontextmenu(snippet_categoryowner*, object* panel, long r
     *items = (symbol**)sysmem_newptr(sizeof(symbol*));
     if (!*items)
         return;
-    **items = gensym(
-        with_names(str_tr("Remove %s"), {get_text(result, "displayname"_sym)}).c_str());
+    **items =
+        gensym(with_names(str_tr("Remove %s"), {get_text(result, "displayname"_sym)}).c_str());
     *count = 1;
 }
 

@@ -1,5 +1,5 @@
-// "browser_video": films. The owner also gives the grid their pictures: a frame of each, kept in the
-// cache folder, and one film at a time that plays in its tile.
+// "browser_video": films. The owner also gives the grid their pictures: a frame of each, kept in
+// the cache folder, and one film at a time that plays in its tile.
 #include "browser/panels/clipview.h"
 #include "browser/panels/media.h"
 #include "browser/panels/owners.h"
@@ -47,8 +47,8 @@ constexpr long frame_time = 33; // milliseconds
 namespace {
 struct video_categoryowner {
     media_categoryowner media;
-    _clipview* clip; // null until a grid asks for pictures
-    object* grid;    // in which a film plays
+    _clipview* clip;   // null until a grid asks for pictures
+    object* grid;      // in which a film plays
     symbol* previewed; // its file; null: none
     qelem* refresh;
     struct clock* clock;

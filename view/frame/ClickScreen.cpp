@@ -36,8 +36,8 @@ void ClickScreen::mouseDown(const juce::MouseEvent& event) {
         tellThoseBefore(juce::Desktop::getInstance().getMouseButtonClickCounter());
 }
 
-// Menus, popovers and panels that float over all windows are no such place. A button that has closed
-// its panel, or opened another one, is done by now.
+// Menus, popovers and panels that float over all windows are no such place. A button that has
+// closed its panel, or opened another one, is done by now.
 void ClickScreen::mouseUp(const juce::MouseEvent& event) {
     const auto* const window =
         dynamic_cast<ZubTopLevelWindow*>(event.originalComponent->getTopLevelComponent());

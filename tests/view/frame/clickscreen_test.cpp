@@ -40,8 +40,8 @@ protected:
         read_interface();
         s_clicks = s_shrunk = s_freed = 0;
         static zubclass* const c = [] {
-            zubclass* const made = class_new("floating", nullptr, (method)floating_free,
-                                             sizeof(floating), nullptr, 0);
+            zubclass* const made =
+                class_new("floating", nullptr, (method)floating_free, sizeof(floating), nullptr, 0);
             class_addmethod(made, (method)clickinscreen, "clickinscreen", ATYPE_CANT, 0);
             class_addmethod(made, (method)shrink, "shrink", ATYPE_CANT, 0);
             return made;
@@ -132,7 +132,9 @@ TEST_F(ClickScreens, LeaveThePanelRoomForWhatIsDraggedOutOfIt) {
     s_panel = x;
     s_view = open();
     const auto before = panel_beside;
-    panel_beside = [](void* view) { return view == s_view && !s_freed ? (object*)s_panel : nullptr; };
+    panel_beside = [](void* view) {
+        return view == s_view && !s_freed ? (object*)s_panel : nullptr;
+    };
     auto* const view = (_patcherview*)s_view;
     object_method(view, "dragactive"_sym, 1L);
     EXPECT_TRUE(view->canvas->isDropTarget());
