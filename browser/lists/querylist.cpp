@@ -52,9 +52,9 @@ struct querylist {
 
 struct category {
     symbol* name;
-    std::vector<objectinfo*> items;
-    std::vector<objectinfo*> passing; // the filter
-    bool open, showsall;
+    std::vector<objectinfo*> items{};
+    std::vector<objectinfo*> passing{}; // the filter
+    bool open = false, showsall = false;
 };
 
 zubclass* s_class;
@@ -184,7 +184,7 @@ public:
         juce::Image icon;
         juce::String text, detail;
         getSectionItem(section, row, icon, nullptr, text, detail);
-        g.setColour(getSectionItemBackgroundColour(section, row, selected));
+        g.setColour(objectinfo_rowcolour(row, selected));
         look().paintRowItem(g, width, height, selected, row % 2 != 0,
                             getSectionItemFont(section, row), icon, nullptr, text, detail, true);
         return true;
@@ -345,8 +345,10 @@ void querylist_initclass() {
         {.name = "scrollpos", .type = "float64", .offset = FIELD(scrollpos)},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
+    for (attributerow row : rows) {
+        row.marks = "invisible"; // whoever makes the box sets them
         class_addrow(c, row);
+    }
     class_addmessages(
         c,
         {

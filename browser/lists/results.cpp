@@ -319,7 +319,7 @@ void* results_notify(results* x, symbol* name, symbol* message, void* sender, vo
 long get_selected(results* x, void*, long* count, atom** atoms) {
     const ResultsComponent* const shown = *x->component;
     const auto rows = shown ? shown->list.getSelectedRows() : juce::SparseSet<int>();
-    return give_atoms(rows.size(), count, atoms, [&rows](atom* a) {
+    return give_list(rows.size(), count, atoms, [&rows](atom* a) {
         for (int i = 0; i < rows.size(); ++i)
             atom_setlong(a + i, rows[i]);
     });
@@ -350,9 +350,9 @@ void* results_new(symbol*, long count, atom* atoms) {
         return nullptr;
     x->component = new juce::Component::SafePointer<ResultsComponent>;
     x->prefix = "results"_sym;
-    x->kind = ps_;
+    x->kind = x->controllername = ps_;
     attr_dictionary_process(x, object_dictionaryarg(count, atoms));
-    if (x->controllername && x->controllername->thing) {
+    if (x->controllername->thing) {
         x->controller = (object*)x->controllername->thing;
         object_attach_byptr_register(x, x->controller, "nobox"_sym);
     }
@@ -379,8 +379,10 @@ void results_initclass() {
         {.name = "selected", .type = "long", .get = get_selected, .set = set_selected},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
+    for (attributerow row : rows) {
+        row.marks = "invisible"; // whoever makes the box sets them
         class_addrow(c, row);
+    }
     class_addmessages(c, {
                              {"notify", (method)results_notify},
                              {"newpatcherview", (method)results_newpatcherview},

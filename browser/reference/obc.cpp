@@ -143,7 +143,7 @@ public:
         juce::Image icon;
         juce::String text, detail;
         getSectionItem(s, row, icon, nullptr, text, detail);
-        g.setColour(getSectionItemBackgroundColour(s, row, selected));
+        g.setColour(objectinfo_rowcolour(row, selected));
         look().paintRowItem(g, width, height, selected, row % 2 != 0, getSectionItemFont(s, row),
                             icon, nullptr, text, detail, true);
         return true;

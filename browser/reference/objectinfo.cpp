@@ -6,6 +6,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/ZubLookAndFeel.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/filekind.h"
@@ -60,6 +61,12 @@ juce::Image objectinfo_geticon(const objectinfo* x) {
     if (picture)
         jgraphics_surface_destroy(picture);
     return icon;
+}
+
+juce::Colour objectinfo_rowcolour(int row, bool selected) {
+    return interface_color(selected       ? "inspector_selectedrow"_sym
+                           : row % 2 != 0 ? "inspector_background"_sym
+                                          : "refbar_stripe2"_sym);
 }
 
 static void* objectinfo_make() {

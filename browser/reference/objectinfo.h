@@ -25,4 +25,5 @@ objectinfo* objectinfo_new(symbol* name, symbol* kind); // freed with object_fre
 
 // One line about it: what is written about its class, when it has none of its own. Never null.
 const char* objectinfo_getdigest(objectinfo* x);
-juce::Image objectinfo_geticon(const objectinfo* x); // of its kind; invalid without one
+juce::Image objectinfo_geticon(const objectinfo* x);       // of its kind; invalid without one
+juce::Colour objectinfo_rowcolour(int row, bool selected); // behind it in a list

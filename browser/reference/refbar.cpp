@@ -7,7 +7,9 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "patcher/boxes/facebox.h"
+#include "patcher/dragging/jdrag.h"
 #include "patcher/startupclasses.h"
+#include "ui/EmptyMessage.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/lists/HierarchicalListBox.h"
 #include "view/givetoview.h"
@@ -174,11 +176,8 @@ public:
         juce::Image icon;
         juce::String text, detail;
         getSectionItem(section, row, icon, nullptr, text, detail);
-        g.fillAll(interface_color(selected       ? "inspector_selectedrow"_sym
-                                  : row % 2 != 0 ? "inspector_background"_sym
-                                                 : "refbar_stripe2"_sym));
         auto& look = dynamic_cast<ZubLookAndFeel&>(juce::LookAndFeel::getDefaultLookAndFeel());
-        g.setColour(getSectionItemTextColour(section, row, selected));
+        g.setColour(objectinfo_rowcolour(row, selected));
         look.paintRowItem(g, width, height, selected, row % 2 != 0,
                           getSectionItemFont(section, row), icon, nullptr, text, detail, true);
         return true;
@@ -222,8 +221,10 @@ private:
         }
     }
 
+public:
     refbar* const box;
 
+private:
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(refbarModel)
 };
 
@@ -232,21 +233,45 @@ public:
     explicit refbarComponent(refbar* shownBox) : model(shownBox), list({}, &model) {
         list.setColour(juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
         addAndMakeVisible(list);
+        addChildComponent(message);
     }
-    void resized() override { list.setBounds(getLocalBounds()); }
+    void resized() override {
+        list.setBounds(getLocalBounds());
+        message.setBounds(getLocalBounds());
+    }
+
+    // `text` is what is searched for.
+    void update(const char* text) {
+        list.updateContent();
+        list.repaint();
+        const auto& all = *model.box->categories;
+        message.setVisible(std::all_of(all.begin(), all.end(),
+                                       [](const auto& each) { return each->passing.empty(); }));
+        if (*text)
+            message.setText(juce::String::fromUTF8(
+                with_names(str_tr("Nothing is called “%s”."), {text}).c_str()));
+        else
+            message.setText(str_tr("Nothing is written about this object yet. The clue window "
+                                   "says what the pointer rests on."),
+                            str_tr("Clue Window"), [] {
+                                if (void* const program = "zub"_sym->thing)
+                                    object_method_typed(program, "showclue"_sym, 0, nullptr,
+                                                        nullptr);
+                            });
+    }
 
     refbarModel model;
     HierarchicalListBox list;
 
 private:
+    EmptyMessage message;
+
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(refbarComponent)
 };
 
-void refresh(refbar* x) {
-    if (refbarComponent* const shown = *x->component) {
-        shown->list.updateContent();
-        shown->list.repaint();
-    }
+void refresh(refbar* x, const char* text) {
+    if (refbarComponent* const shown = *x->component)
+        shown->update(text);
 }
 
 // --- Categories
@@ -351,14 +376,14 @@ void build_fromclass(refbar* x) {
 
 // --- Filters. Each replaces the one before.
 
-template <class Passes> void filter(refbar* x, Passes passes) {
+template <class Passes> void filter(refbar* x, const char* text, Passes passes) {
     for (const auto& category : *x->categories) {
         category->passing.clear();
         for (const auto& entry : category->entries)
             if ((entry->marked = passes(entry.get())))
                 category->passing.push_back(entry.get());
     }
-    refresh(x);
+    refresh(x, text);
 }
 
 void store(char (&place)[64], const symbol* text) {
@@ -371,7 +396,7 @@ void store(char (&place)[64], const symbol* text) {
 
 void do_contains(refbar* x, symbol* text) {
     store(x->contains, text);
-    filter(x, [x](const objectinfo* entry) {
+    filter(x, x->contains, [x](const objectinfo* entry) {
         return strstr(entry->name->name, x->contains) ||
                (entry->digest && strstr(entry->digest->name, x->contains));
     });
@@ -380,7 +405,7 @@ void do_contains(refbar* x, symbol* text) {
 void do_startswith(refbar* x, symbol* text) {
     store(x->startswith, text);
     const size_t length = strlen(x->startswith);
-    filter(x, [x, length](const objectinfo* entry) {
+    filter(x, x->startswith, [x, length](const objectinfo* entry) {
         return !strncmp(entry->name->name, x->startswith, length);
     });
 }

@@ -235,16 +235,6 @@ void refbarwindow_setdetails(refbarwindow* x, _dictionary* d, const char* name, 
 
 void make_details(refbarwindow* x) {
     const _rect r = rect_of(x);
-    if (!x->panel) {
-        _dictionary* const d = dictionary_new();
-        dictionary_appendlong(d, "border"_sym, 1);
-        dictionary_appendlong(d, "rounded"_sym, 0);
-        x->panel = make(x, "panel", {0, r.height - 118, r.width + 1, details_height}, d);
-        if (x->panel) {
-            jcolor_linkcolor(x->panel, "toolbar_disabled_active"_sym, "bordercolor"_sym);
-            jcolor_linkcolor(x->panel, "refbar_details_background"_sym, "bgcolor"_sym);
-        }
-    }
     if (!x->details) {
         _dictionary* const d = with_font(12);
         dictionary_appendlong(d, "border"_sym, 11);
@@ -259,6 +249,16 @@ void make_details(refbarwindow* x) {
         for (const auto& [color, attribute] : colors)
             jcolor_linkcolor(x->details, color, attribute);
         define_links(x);
+    }
+    if (!x->panel) { // behind it
+        _dictionary* const d = dictionary_new();
+        dictionary_appendlong(d, "border"_sym, 1);
+        dictionary_appendlong(d, "rounded"_sym, 0);
+        x->panel = make(x, "panel", {0, r.height - 118, r.width + 1, details_height}, d);
+        if (x->panel) {
+            jcolor_linkcolor(x->panel, "toolbar_disabled_active"_sym, "bordercolor"_sym);
+            jcolor_linkcolor(x->panel, "refbar_details_background"_sym, "bgcolor"_sym);
+        }
     }
     if (x->info)
         refbarwindow_setdetails(x, x->info, x->objectname->name, false, nullptr);
@@ -605,6 +605,8 @@ void refbarwindow_notify(refbarwindow* x, symbol*, symbol* message, void* sender
             refbarwindow_checkselection(x);
         else if (sender == x->view && name == "rect"_sym)
             lay_out(x);
+        else if (sender == x->view && name == "visible"_sym)
+            refbarwindow_checkselection(x); // it may have changed meanwhile
         else if (sender == x->refbar && name == "selecteditem"_sym)
             entry_selected(x);
     }

@@ -2,12 +2,16 @@
 #include "browser/reference/objectcategories.h"
 #include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/completion.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/hashtab.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/sysmem.h"
@@ -19,6 +23,7 @@ class ObjectLists : public ViewTest, public TestFolder {
 protected:
     void SetUp() override {
         ViewTest::SetUp();
+        load_theme("default.zubtheme");
         before = path_getsupportpath();
         path_setsupportpath(id("support"));
         write("support/interfaces/obj-qlookup.json", R"({
@@ -52,6 +57,31 @@ protected:
 
 } // namespace
 
+// Who doesn't know the name types what it should do.
+TEST_F(ObjectLists, CompleteWordsOfDescriptions) {
+    static zubclass* const c = class_new("metro", nullptr, nullptr, sizeof(object), nullptr, 0);
+    class_register("box"_sym, c);
+    _jbox* const box = new_box(new_patcher(), "newobj", "{}");
+    const auto finds = [box](const char* typed) {
+        long count = 0;
+        symbol **names = nullptr, **kinds = nullptr;
+        _hashtab* history = nullptr;
+        object_method(box, "autocompletion_query"_sym, typed, (long)COMPLETE_DESCRIPTION, &count,
+                      &names, &kinds, &history);
+        const bool found = std::find(names, names + count, "metro"_sym) != names + count;
+        for (symbol** const each : {names, kinds})
+            if (each)
+                sysmem_freeptr(each);
+        if (history)
+            object_free(history);
+        return found;
+    };
+    EXPECT_TRUE(finds("BANG"));
+    EXPECT_TRUE(finds("again"));
+    EXPECT_FALSE(finds("gain")); // within a word
+    EXPECT_FALSE(finds("silence"));
+}
+
 TEST_F(ObjectLists, FilterObjectsByCategory) {
     _jpatcher* const p = new_patcher();
     _jbox* const box = new_box(p, "obc", R"({"patching_rect": [0, 0, 200, 300]})");
@@ -73,6 +103,7 @@ TEST_F(ObjectLists, FilterObjectsByCategory) {
     EXPECT_EQ(count(other), 1);
     object_method(box, "disclosecategory"_sym, ps_);
     EXPECT_EQ(count(box), 3);
+    save(paint(view), "objects.png");
     filter(box, "again");
     EXPECT_EQ(categories(box), "Time ");
     filter(box, "silence");
@@ -99,6 +130,8 @@ TEST_F(ObjectLists, ExplainAnOperatorInABubble) {
     EXPECT_EQ((long)object_method(bubble, "isvisible"_sym), 0);
     object_method(bubble, "vis"_sym);
     EXPECT_EQ((long)object_method(bubble, "isvisible"_sym), 1);
+    save(paint((_patcherview*)jpatcher_get_firstview(((object**)((object*)bubble + 1))[0])),
+         "bubble.png");
     object_free(bubble);
 
     write("dsp.fexo-noteq.zubhelp", R"({"patcher": {"fileversion": 1, "boxes": [], "lines": []}})");

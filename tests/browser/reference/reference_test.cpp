@@ -4,8 +4,9 @@
 #include "browser/reference/refpages.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/browser/support/fileindex.h"
-#include "tests/support/folder.h"
+#include "tests/externals/support/externals.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -37,6 +38,12 @@ std::string listed(void* box) {
 
 class Reference : public ViewTest {
 protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        load_theme("default.zubtheme");
+        for (const char* name : {"comment", "panel"})
+            load_external(name);
+    }
     void TearDown() override {
         "dsp.fexo"_sym->thing = nullptr;
         ViewTest::TearDown();
@@ -131,6 +138,7 @@ TEST_F(Reference, ShowsTheSelectedObjectAndGoesBack) {
     object_attr_setvalueof(refbar_of(page), "selecteditem"_sym, 2, entry);
     EXPECT_NE(text_of(page, "markup").find("<b>interval</b><br /> In ms."), std::string::npos)
         << text_of(page, "markup");
+    save(paint((_patcherview*)object_attr_getobj(page, "view"_sym)), "reference.png");
     object_method_typed(page, "linkaction"_sym, 2, link, nullptr); // a new page: no way forward
     EXPECT_FALSE(can("refbar_fwd"));
     object_free(page);

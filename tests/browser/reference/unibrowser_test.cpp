@@ -1,6 +1,6 @@
 // Where pages of the documentation are found, and what is remembered of their windows.
-#include "browser/reference/unibrowser.h"
 #include "app/zubobject.h"
+#include "browser/reference/unibrowser.h"
 #include "files/searchpath/searchpath.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
