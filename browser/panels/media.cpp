@@ -73,8 +73,8 @@ bool media_filter(media_categoryowner* x, const char* const* fields, _dictionary
     return true;
 }
 
-static void makedetails(media_categoryowner* x, _dictionary* result, const char** text,
-                        char* isnew) {
+void media_makedetails(media_categoryowner* x, _dictionary* result, const char** text,
+                       char* isnew) {
     _dictionary* const metadata = get_metadata(result);
     std::string& details = x->state->details;
     details = "<b>" + escaped_for_markup(get_text(result, "filename"_sym)) + "</b> " +
@@ -141,7 +141,7 @@ media_categoryowner* media_alloc(zubclass* c, const mediakind& what) {
 zubclass* mediaclass_new(const mediakind& what, method make, method free, long size,
                          std::span<const messagerow> messages) {
     const messagerow shared[] = {
-        {"makedetails", (method)makedetails},
+        {"makedetails", (method)media_makedetails},
         {"filtertab", (method)filtertab},
         {"ouc_dictionary", (method)ouc_dictionary},
         {"basequery", (method)basequery},

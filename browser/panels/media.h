@@ -39,6 +39,7 @@ media_categoryowner* media_alloc(zubclass* c, const mediakind& what); // or null
 void media_free(media_categoryowner* x);
 void media_notify(media_categoryowner* x, symbol* name, symbol* message, void* sender, void* data);
 void media_close(media_categoryowner* x);
+void media_makedetails(media_categoryowner* x, _dictionary* result, const char** text, char* isnew);
 // Whether the row is shown at all; fills in what is known about it.
 bool media_filter(media_categoryowner* x, const char* const* fields, _dictionary* extra,
                   const char** name, _dictionary** metadata, symbol** kind);

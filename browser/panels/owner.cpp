@@ -169,6 +169,7 @@ std::string dimensions_of(_dictionary* metadata) {
 // --- Collections
 
 void life_listen(void* owner) {
+    categoryowner_reinitializecollections(); // nobody may have heard of the last changes
     if (void* const manager = "##collectionmanager##"_sym->thing)
         object_attach_byptr_register(owner, manager, "nobox"_sym);
 }

@@ -141,6 +141,8 @@ static void* patcherbrowser_notify(_patcherbrowser* x, symbol*, symbol* message,
     const symbol* const changed = changed_attribute(message, data);
     if (message == "free"_sym) {
         if (sender == x->target || sender == x->view || sender == x->patcher) {
+            if (sender == x->target) // the window of a tab stays
+                patcherbrowser_enableclickscreen(x, 0);
             for (void** const gone : {(void**)&x->target, (void**)&x->view, (void**)&x->patcher})
                 if (*gone == sender) {
                     if (*gone == x->target)

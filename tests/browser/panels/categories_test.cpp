@@ -297,6 +297,9 @@ TEST_F(Categories, ListPicturesAndFilmsThatCanBeShown) {
     const std::string folder = std::filesystem::temp_directory_path();
     const std::filesystem::path film = folder + "/sea.mov"; // only those that there are
     std::ofstream(film) << "film";
+    const juce::File moon(folder + "/moon.png");
+    juce::PNGImageFormat().writeImageToStream(juce::Image(juce::Image::RGB, 300, 20, true),
+                                              *moon.createOutputStream());
     index->add("imagefile", "moon.png", {{"_path", folder}});
     index->add("vectorimagefile", "leaf.svg", {{"_path", folder}});
     index->add("imagefile", "mist.tif", {{"_path", folder}});
@@ -307,9 +310,10 @@ TEST_F(Categories, ListPicturesAndFilmsThatCanBeShown) {
     EXPECT_EQ(find("browser_images", variant),
               "built-in imagefile, leaf imagefile, moon imagefile");
     EXPECT_EQ(details(owner("browser_images", variant), result(2)),
-              "<b>moon.png</b> <br />" + folder);
+              "<b>moon.png</b> (300 x 20)<br />" + folder);
     EXPECT_EQ(find("browser_video", variant), "sea moviefile");
     std::filesystem::remove(film);
+    moon.deleteFile();
 }
 
 TEST_F(Categories, FollowCollections) {
