@@ -212,8 +212,6 @@ public:
     void grabKeyboardFocus();
 
     bool isInterestedInFileDrag(const juce::StringArray& files) override;
-    void setDropTarget(bool on); // shows that it takes what is dragged over it
-    bool isDropTarget() const { return dropRing != nullptr; }
 
     void sizeToView(); // where no window does it
     void resized() override;
@@ -308,7 +306,6 @@ private:
         sizers;
     std::unique_ptr<juce::AsyncUpdater> laterHandles;
     std::unique_ptr<InspectorButtonComponent> inspectorButton;
-    std::unique_ptr<juce::Component> dropRing;     // while something is dragged over it
     std::unique_ptr<juce::Component> frozenScreen; // over the patcher of a frozen device
     std::unique_ptr<PatcherComponentDisableScreen> greyScreen; // over a disabled one
     std::unique_ptr<ParameterMappingOverlay> mapping; // while controllers or keys are mapped

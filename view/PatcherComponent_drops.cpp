@@ -2,7 +2,6 @@
 // patcher.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
-#include "ui/ZubLookAndFeel.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "zub/typedmess.h"
@@ -36,24 +35,4 @@ juce::Point<int> PatcherComponent::getDragPoint(juce::Point<int> point) {
 // the canvas may want them.
 bool PatcherComponent::isInterestedInFileDrag(const juce::StringArray& files) {
     return DragRecipient::isInterestedInFileDrag(files) || view->holder;
-}
-
-namespace {
-struct DropRing : juce::Component {
-    explicit DropRing(juce::Component& canvas) {
-        setInterceptsMouseClicks(false, false);
-        setBounds(canvas.getLocalBounds());
-        canvas.addAndMakeVisible(this);
-    }
-
-    void paint(juce::Graphics& g) override {
-        g.setColour(interface_color("patcher_box_selection"_sym));
-        g.drawRect(getLocalBounds(), 2);
-    }
-};
-} // namespace
-
-void PatcherComponent::setDropTarget(bool on) {
-    if (on != isDropTarget())
-        dropRing = on ? std::make_unique<DropRing>(*this) : nullptr;
 }

@@ -80,9 +80,6 @@ void patcherview_invalidatetoolbar(void* view); // their items may have another 
 void patcherview_gettoolbaritemscreenboundsandbar(void* view, symbol* command, _rect* rect,
                                                   long* bar);
 void patcherview_seteventcontextparam(void* view, void* devicewindow);
-void patcherview_dragactive(void* view, long active);
-void patcherview_addclickscreen(void* view, object* receiver);
-void patcherview_removeclickscreen(void* view, object* receiver);
 void patcherview_tabmenu(void* view, symbol* name, void* menu, void** list);
 void patcherview_tabmenu_result(void* view, symbol* name, void* menu, long item);
 void patcherview_listtransforms(void* view);

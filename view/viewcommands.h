@@ -22,8 +22,6 @@ struct ViewCommand {
 // Whether x can run the command now. The owner is asked first; `handled` tells that it answered.
 long commandenabled_withowner(void* x, object* owner, symbol* name, long* handled);
 
-bool is_for_patcher(_jpatcher* patcher, symbol* name); // some are for one kind of patcher only
-
 // The patcher in front beside a tool in the sidebar. Null when the view is no such tool.
 _patcherview* patcherview_besidetool(const _patcherview* view);
 juce::String ask_for_text(_patcherview* x, const juce::String& before, const char* title);

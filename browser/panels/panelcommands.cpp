@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "patcher/functions.h"
+#include "view/frame/commandkinds.h"
 #include "view/patcherview.h"
 #include "view/viewcommands.h"
 #include "zub/atom.h"

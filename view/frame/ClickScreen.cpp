@@ -2,14 +2,35 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "ui/windows/ZubTopLevelWindow.h"
+#include "view/frame/PatcherFrameComponent.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <memory>
+#include <unordered_map>
 
-ClickScreen::ClickScreen(juce::Component& windowContent) {
-    windowContent.addChildComponent(cover);
+// Never freed: a window that is left when the program ends needs no more clicks.
+static auto& screens() {
+    static auto& all = *new std::unordered_map<juce::Component*, std::unique_ptr<ClickScreen>>;
+    return all;
+}
+
+ClickScreen& ClickScreen::of(PatcherFrameComponent& frame) {
+    std::unique_ptr<ClickScreen>& screen = screens()[&frame];
+    if (!screen)
+        screen = std::make_unique<ClickScreen>(frame);
+    return *screen;
+}
+
+ClickScreen::ClickScreen(PatcherFrameComponent& aroundWindow) : frame(aroundWindow) {
+    frame.addChildComponent(cover);
+    frame.addComponentListener(this);
     cover.setAlwaysOnTop(true);
     juce::Desktop::getInstance().addGlobalMouseListener(this);
+}
+
+void ClickScreen::componentBeingDeleted(juce::Component& component) {
+    screens().erase(&component);
 }
 
 ClickScreen::~ClickScreen() {
@@ -19,6 +40,7 @@ ClickScreen::~ClickScreen() {
 void ClickScreen::add(object* receiver) {
     remove(receiver);
     receivers.push_back({receiver, juce::Desktop::getInstance().getMouseButtonClickCounter()});
+    layOut();
     cover.setVisible(true);
 }
 
@@ -27,8 +49,16 @@ void ClickScreen::remove(object* receiver) {
     cover.setVisible(!receivers.empty());
 }
 
-void ClickScreen::setBounds(juce::Rectangle<int> area) {
-    cover.setBounds(area);
+// Toolbars stay usable.
+void ClickScreen::layOut() {
+    const auto room = [this](int side) {
+        return frame.getToolbar(side) && frame.isPinned(side) ? PatcherToolbarComponent::thickness
+                                                              : 0;
+    };
+    using Bar = PatcherToolbarComponent;
+    cover.setBounds(
+        juce::BorderSize<int>(room(Bar::top), room(Bar::left), room(Bar::bottom), room(Bar::right))
+            .subtractedFrom(frame.getLocalBounds()));
 }
 
 void ClickScreen::mouseDown(const juce::MouseEvent& event) {

@@ -12,18 +12,24 @@
 
 #include <vector>
 
-class ClickScreen : private juce::MouseListener {
+class PatcherFrameComponent;
+
+class ClickScreen : private juce::MouseListener, private juce::ComponentListener {
 public:
-    explicit ClickScreen(juce::Component& windowContent);
+    static ClickScreen& of(PatcherFrameComponent& frame); // made on first use; goes with the frame
+
+    explicit ClickScreen(PatcherFrameComponent& aroundWindow);
     ~ClickScreen() override;
 
     void add(object* receiver);
     void remove(object* receiver);
-    void setBounds(juce::Rectangle<int> area); // of the window's content, without its toolbars
 
 private:
     void mouseDown(const juce::MouseEvent& event) override; // anywhere in the program
     void mouseUp(const juce::MouseEvent& event) override;
+    void componentMovedOrResized(juce::Component&, bool, bool) override { layOut(); }
+    void componentBeingDeleted(juce::Component& component) override;
+    void layOut();
     void tellThoseBefore(int click);
 
     struct Receiver {
@@ -31,6 +37,7 @@ private:
         int click; // that opened it, counted from the start of the program
     };
 
+    PatcherFrameComponent& frame;
     std::vector<Receiver> receivers;
     juce::Component cover;
 

@@ -10,7 +10,6 @@
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/userinterface.h"
 #include "view/PatcherComponent.h"
-#include "view/frame/ClickScreen.h"
 #include "view/frame/PatcherTabbedComponent.h"
 #include "view/frame/SidebarComponent.h"
 #include "view/frame/SlidingToolbars.h"
@@ -57,7 +56,6 @@ PatcherFrameComponent::~PatcherFrameComponent() {
     if (caption)
         object_free(caption);
     saveByName = nullptr;
-    clickScreen = nullptr;
     sidebar = nullptr;
     tabs = nullptr;
     sliding = nullptr;
@@ -160,8 +158,6 @@ void PatcherFrameComponent::layOut() {
                                                      : inner.removeFromRight(Toolbar::thickness));
     }
     sliding->layOut();
-    if (clickScreen)
-        clickScreen->setBounds(inner);
     juce::Rectangle<int> above = inner.removeFromTop(heightAbove);
     for (const auto& bar : bars)
         if (bar && bar->isVisible()) {
@@ -390,14 +386,6 @@ template <class Change> void PatcherFrameComponent::keepPlaces(Change change) {
     set_covered(view, scrolled);
     for (int i = tabs ? tabs->getNumTabs() : 0; --i >= 0;) // another one may have been in front
         set_covered(tabs->getPatcherviewForTab(i), scrolled);
-}
-
-ClickScreen& PatcherFrameComponent::getClickScreen() {
-    if (!clickScreen) {
-        clickScreen = std::make_unique<ClickScreen>(*this);
-        layOut();
-    }
-    return *clickScreen;
 }
 
 // --- Tabs

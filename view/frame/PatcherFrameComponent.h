@@ -15,7 +15,6 @@
 #include <memory>
 
 struct _patcherview;
-class ClickScreen;
 class PatcherTabbedComponent;
 class SidebarComponent;
 class SlidingToolbars;
@@ -82,8 +81,6 @@ public:
     // A field beside the toolbar button that asked for a name; the client hears what is typed.
     void showSaveByName(object* client);
 
-    ClickScreen& getClickScreen(); // for what floats beside the window
-
     // --- Tabs
 
     void updateTabs();      // as the patcher lists them now
@@ -139,7 +136,6 @@ private:
     std::unique_ptr<PatcherTabbedComponent> tabs;
     std::array<std::unique_ptr<juce::Component>, numBars> bars;
     std::unique_ptr<juce::Component> saveByName; // the last one, which may have faded
-    std::unique_ptr<ClickScreen> clickScreen;    // once something has floated there
     int heightAbove = 0;                         // of the bars, as the canvas lies now
     std::unique_ptr<SidebarComponent> sidebar;
     int grown = 0;   // by how much the window did for the sidebar...

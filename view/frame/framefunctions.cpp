@@ -5,6 +5,7 @@
 #include "patcher/views/patchertoolbars.h"
 #include "view/PatcherComponent.h"
 #include "view/besidepanel.h"
+#include "view/dropring.h"
 #include "view/frame/ClickScreen.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/PatcherTabbedComponent.h"
@@ -64,7 +65,7 @@ object* (*panel_beside)(void* view) = no_panel;
 // What is dragged out of a panel needs it until it is dropped.
 static void hide_panel(_patcherview* x) {
     object* const panel = panel_beside(x);
-    if (panel && x->canvas && x->canvas->isDropTarget())
+    if (panel && x->canvas && has_dropring(*x->canvas))
         object_method(panel, "shrink"_sym);
     else if (panel)
         object_free(panel);
@@ -81,7 +82,7 @@ void patcherview_dragactive(void* view, long active) {
     auto* const x = (_patcherview*)view;
     if (!x->canvas)
         return;
-    x->canvas->setDropTarget(active != 0);
+    show_dropring(*x->canvas, active != 0);
     if (active)
         hide_panel(x);
 }
@@ -90,12 +91,12 @@ void patcherview_dragactive(void* view, long active) {
 
 void patcherview_addclickscreen(void* view, object* receiver) {
     if (PatcherFrameComponent* const frame = receiver ? frame_around(view) : nullptr)
-        frame->getClickScreen().add(receiver);
+        ClickScreen::of(*frame).add(receiver);
 }
 
 void patcherview_removeclickscreen(void* view, object* receiver) {
     if (PatcherFrameComponent* const frame = frame_around(view))
-        frame->getClickScreen().remove(receiver);
+        ClickScreen::of(*frame).remove(receiver);
 }
 
 void patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(void* view) {

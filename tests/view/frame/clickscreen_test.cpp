@@ -3,6 +3,7 @@
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "view/besidepanel.h"
+#include "view/dropring.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "zub/class.h"
 #include "zub/object.h"
@@ -137,10 +138,10 @@ TEST_F(ClickScreens, LeaveThePanelRoomForWhatIsDraggedOutOfIt) {
     };
     auto* const view = (_patcherview*)s_view;
     object_method(view, "dragactive"_sym, 1L);
-    EXPECT_TRUE(view->canvas->isDropTarget());
+    EXPECT_TRUE(has_dropring(*view->canvas));
     EXPECT_EQ(s_shrunk, 1);
     object_method(view, "dragactive"_sym, 0L);
-    EXPECT_FALSE(view->canvas->isDropTarget());
+    EXPECT_FALSE(has_dropring(*view->canvas));
     EXPECT_EQ(s_freed, 0);
     patcherview_hideslideouts(view);
     EXPECT_EQ(s_freed, 1);
