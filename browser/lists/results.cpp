@@ -161,7 +161,11 @@ public:
             preview->setBounds(1, 1, getHeight() - 2, getHeight() - 2);
     }
 
-    void mouseEnter(const juce::MouseEvent&) override { model.tell("displayinfo"_sym, row); }
+    void mouseEnter(const juce::MouseEvent&) override { arrival.enter(); }
+    void mouseMove(const juce::MouseEvent&) override {
+        if (arrival.isNews())
+            model.tell("displayinfo"_sym, row);
+    }
     void mouseDown(const juce::MouseEvent& e) override {
         if (e.getNumberOfClicks() > 1)
             model.listBoxItemDoubleClicked(row, e);
@@ -217,6 +221,7 @@ private:
     ResultsComponent& owner;
     Results& model;
     std::unique_ptr<juce::Component> preview;
+    MouseArrival arrival;
     int row = -1;
     bool selected = false, dragging = false;
 

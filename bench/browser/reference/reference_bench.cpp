@@ -1,10 +1,10 @@
 // What happens at each key in the filters of the reference and of the lists of objects.
 #include "bench/support/yardstick.h"
 #include "browser/reference/objectcategories.h"
+#include "files/paths/pathobject.h"
 #include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
-#include "tests/support/folder.h"
 #include "tests/support/start_kernel.h"
 #include "zub/dictionary.h"
 #include "zub/dictionary_files.h"
@@ -13,6 +13,10 @@
 #include "zub/object.h"
 #include "zub/typedmess.h"
 
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -67,14 +71,18 @@ void find_in_names(benchmark::State& state) {
 void load_table() {
     static const bool loaded = [] {
         start_kernel();
-        static const TestFolder& files = *new TestFolder;
+        char folder[] = "/tmp/zub_bench.XXXXXX";
+        const std::filesystem::path support = mkdtemp(folder);
+        std::filesystem::create_directory(support / "interfaces");
         std::string text = "{";
         for (int i = 0; i < names; ++i)
             text += (i ? ", \"" : "\"") + name_of(i) + "\": {\"category\": [\"Group " +
                     std::to_string(i % 11) + "\"], \"digest\": \"Does this and that\"}";
-        files.write("support/interfaces/obj-qlookup.json", text + "}");
-        path_setsupportpath(files.id("support"));
-        return objdata_load() == 0;
+        std::ofstream(support / "interfaces/obj-qlookup.json") << text << "}";
+        path_setsupportpath(pathid_fromdiskpath(support));
+        const bool read = objdata_load() == 0;
+        std::filesystem::remove_all(support);
+        return read;
     }();
     if (!loaded)
         abort();

@@ -1,6 +1,6 @@
 // The reference: the list of what is written about a class, the page around it, and the names under
 // which objects are documented. Texts about classes stand in an index of the test's own.
-#include "browser/reference/objectcategories.h"
+#include "app/menustate.h"
 #include "browser/reference/refpages.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/browser/support/fileindex.h"
@@ -8,6 +8,8 @@
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
+#include "ui/lists/HierarchicalListBox.h"
+#include "ui/menus/jmenu.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -94,6 +96,62 @@ TEST_F(Reference, ListsWhatIsWrittenAboutAClass) {
     EXPECT_EQ(listed(new_box(p, "refbar", "{}")), "");
 }
 
+TEST_F(Reference, NarrowsItsEntriesByATypedText) {
+    _dictionary* const all = parse(
+        R"({"Math": {"+": {"digest": "Adds"}, "OBJARG_NAME": {}, "minus": {"digest": "TEXT HERE"}},
+                  "Empty": {}, "None": 5})");
+    _jbox* const box = new_box(new_patcher(), "refbar", R"({"patching_rect": [0, 0, 200, 200]})");
+    show((_jpatcher*)box->patcher);
+    object_method(box, "dictionary_categories"_sym, all);
+    object_free(all);
+    EXPECT_EQ(listed(box), "Math Empty None");
+    juce::Component* component = nullptr;
+    object_method(jpatcher_get_firstview(box->patcher), "getcontainedcomponent"_sym, box,
+                  &component);
+    ASSERT_NE(component, nullptr);
+    auto* const list = dynamic_cast<HierarchicalListBox*>(component->getChildComponent(0));
+    ASSERT_NE(list, nullptr);
+    const std::string longest(100, 'm');
+    const struct {
+        const char *filter, *text;
+        int rows; // with the headers that are seen
+    } cases[] = {
+        {"perform_filter_contains", "", 3},
+        {"perform_filter_contains", "Add", 2},
+        {"perform_filter_startswith", "Add", 0},
+        {"perform_filter_startswith", "min", 2},
+        {"perform_filter_contains", "TEXT", 0}, // nobody has written it yet
+        {"perform_filter_contains", longest.c_str(), 0},
+    };
+    for (const auto& c : cases) {
+        object_method(box, gensym(c.filter), gensym(c.text));
+        EXPECT_EQ(list->getNumRows(), c.rows) << c.filter << " " << c.text;
+    }
+}
+
+// Nobody meets an empty page.
+TEST_F(Reference, IsOfferedOnceSomebodyHasWrittenIt) {
+    read_interface();
+    const auto offered = [](const char* name) {
+        const _jcommand* const command = jcommand_lookup(gensym(name));
+        return command && interface_isanswered(command);
+    };
+    for (const char* name : {"sidebarreference", "reference", "docintro", "showunibrowser"})
+        EXPECT_FALSE(offered(name)) << name;
+    EXPECT_EQ(object_refpage_isavailable("dsp.fexo"_sym), 0);
+    _dictionary* const operators = parse("{}");
+    "dsp.fexo"_sym->thing = operators;
+    EXPECT_TRUE(offered("sidebarreference"));
+    EXPECT_EQ(object_refpage_isavailable("dsp.fexo"_sym), 1);
+    EXPECT_EQ(object_refpage_isavailable("box"_sym), 0); // its objects aren't among them
+    "dsp.fexo"_sym->thing = nullptr;
+    object_free(operators);
+    FileIndex index;
+    index.describe("box", "metro", metro);
+    for (const char* name : {"sidebarreference", "reference", "docintro"})
+        EXPECT_TRUE(offered(name)) << name;
+}
+
 TEST_F(Reference, ShowsTheSelectedObjectAndGoesBack) {
     if (!runs_on_display())
         return;
@@ -139,6 +197,10 @@ TEST_F(Reference, ShowsTheSelectedObjectAndGoesBack) {
     EXPECT_NE(text_of(page, "markup").find("<b>interval</b><br /> In ms."), std::string::npos)
         << text_of(page, "markup");
     save(paint((_patcherview*)object_attr_getobj(page, "view"_sym)), "reference.png");
+    atom_setsym(entry, "seealsos"_sym);
+    atom_setsym(entry + 1, "delay"_sym);
+    object_attr_setvalueof(refbar_of(page), "selecteditem"_sym, 2, entry);
+    EXPECT_NE(text_of(page, "markup").find("A bang that comes later"), std::string::npos);
     object_method_typed(page, "linkaction"_sym, 2, link, nullptr); // a new page: no way forward
     EXPECT_FALSE(can("refbar_fwd"));
     object_free(page);
