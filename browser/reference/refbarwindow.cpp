@@ -403,18 +403,42 @@ void refbarwindow_activewindow(refbarwindow* x, object* window) {
 
 // --- What the user selects in the list
 
+// Entries stand by their kind. Each is a text to show, or describes itself.
+const char* seealso_in(_dictionary* all, symbol* name) {
+    symbol* shown = nullptr;
+    if (!dictionary_getsym(all, name, &shown) && shown)
+        return shown->name;
+    if (_dictionary* const entry = dictionary_in(all, name)) {
+        const char* const text = text_in(entry, "displayname"_sym);
+        return text && *text ? text : name->name;
+    }
+    return nullptr;
+}
+
+const char* find_seealso(_dictionary* kinds, symbol* name) {
+    const char* found = seealso_in(kinds, name);
+    long count = 0;
+    symbol** keys = nullptr;
+    dictionary_getkeys_ordered(kinds, &count, &keys);
+    for (long i = 0; i < count && !found; ++i)
+        if (_dictionary* const entries = dictionary_in(kinds, keys[i]))
+            found = seealso_in(entries, name);
+    if (keys)
+        sysmem_freeptr(keys);
+    return found;
+}
+
 void show_seealso(refbarwindow* x, _dictionary* kinds, symbol* name) {
-    // By kind, or all in one.
-    symbol* display = nullptr;
-    if (dictionary_getsym(kinds, name, &display) || !display)
+    const char* const display = find_seealso(kinds, name);
+    if (!display)
         return;
     if (_dictionary* const found = class_info(x->classnamespace, name)) {
-        refbarwindow_setdetails(x, found, display->name, true, name->name);
+        refbarwindow_setdetails(x, found, display, true, name->name);
         return;
     }
     char text[1024];
     snprintf_zero(text, sizeof text, str_tr("<b>%s</b><br />Double-click to view the document"),
-                  escaped(x, display->name).c_str());
+                  escaped(x, display).c_str());
     set_plaintext(x, text);
 }
 

@@ -197,6 +197,10 @@ TEST_F(Reference, ShowsTheSelectedObjectAndGoesBack) {
     EXPECT_NE(text_of(page, "markup").find("<b>interval</b><br /> In ms."), std::string::npos)
         << text_of(page, "markup");
     save(paint((_patcherview*)object_attr_getobj(page, "view"_sym)), "reference.png");
+    atom_setsym(entry, "seealsos"_sym);
+    atom_setsym(entry + 1, "delay"_sym);
+    object_attr_setvalueof(refbar_of(page), "selecteditem"_sym, 2, entry);
+    EXPECT_NE(text_of(page, "markup").find("A bang that comes later"), std::string::npos);
     object_method_typed(page, "linkaction"_sym, 2, link, nullptr); // a new page: no way forward
     EXPECT_FALSE(can("refbar_fwd"));
     object_free(page);
