@@ -224,6 +224,7 @@ struct EditorLog {
     bool begun = false;       // the file holds its first record
     bool whole = false;       // the patcher has changed in a way that no step tells
     bool disregarded = false; // no file holds the edits, although none is left to ask about
+    bool missed = false;      // there were edits while nobody wanted a log
     double next = 0;          // nothing that takes long before this time, by systimer_gettime
     std::shared_ptr<std::atomic<bool>> failed = std::make_shared<std::atomic<bool>>(false);
 };
@@ -263,7 +264,7 @@ static void restart(EditorLog& log) {
 }
 
 static EditorLog* log_for(const jpatchercontroller* x, std::string& in) {
-    if (g_zubapp_disablecrashrecovery || !jpatchercontroller_geteditorlogspath())
+    if (!jpatchercontroller_geteditorlogspath())
         return nullptr;
     jpatchercontroller* const document = document_of(x, in);
     if (!document)
@@ -272,6 +273,11 @@ static EditorLog* log_for(const jpatchercontroller* x, std::string& in) {
     if (!log) {
         log = std::make_unique<EditorLog>(document);
         restart(*log);
+    }
+    if (g_zubapp_disablecrashrecovery) {
+        if (!std::exchange(log->missed, true))
+            jpatchercontroller_deletelogfile(document, 1);
+        return nullptr;
     }
     return log.get();
 }
@@ -678,6 +684,11 @@ static bool is_amid_step(_jpatcher* document) {
 
 static void write(EditorLog& log) {
     jpatchercontroller* const x = log.document;
+    if (log.missed && !g_zubapp_disablecrashrecovery) {
+        log.missed = false;
+        log.whole = true;
+        log.next = 0;
+    }
     const bool failed = *log.failed;
     if (log.events.empty() && log.changes.empty() && !log.whole && !failed)
         return;
@@ -765,7 +776,7 @@ void editorlog_saved(_jpatcher* document) {
     if (!x)
         return;
     if (EditorLog* const log = log_of(x))
-        log->disregarded = false;
+        log->disregarded = log->missed = false;
     jpatchercontroller_deletelogfile(x, 1);
 }
 
@@ -951,7 +962,8 @@ void undomanager_loadfromlogfile(undomanager* x) {
         return;
     jpatchercontroller* const controller = controller_of(x);
     if (!x->savedserialnumber)
-        x->savedserialnumber = x->serialnumber = savedserial_of(x);
+        x->savedserialnumber = savedserial_of(x);
+    x->serialnumber = std::max(x->serialnumber, savedserial_of(x));
     std::string in;
     EditorLog* const log = controller->logfolder && !x->undostack->count && !x->redostack->count
                                ? log_for(controller, in)

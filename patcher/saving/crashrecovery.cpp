@@ -368,6 +368,17 @@ static _jpatcher* open_patcher(_dictionary* d) {
     return file.there() ? open_file(file) : new_document(d);
 }
 
+bool jpatcher_restorelacksfile(_dictionary* d) {
+    main_thread_only();
+    symbol* const filepath = text_at(d, "filepath"_sym);
+    if (!given(filepath) || File(filepath).there())
+        return false;
+    _dictionary* const whole = editorlog_whole(text_at(d, "logfilename"_sym)->name);
+    if (whole)
+        object_free(whole);
+    return !whole;
+}
+
 static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
     _jpatcher* const x = open_patcher(d);
     if (!x || !jpatcher_is_patcher(x)) // the file may be another document by now

@@ -280,6 +280,26 @@ bool always(const std::vector<Session>& sessions) {
            });
 }
 
+// Edits whose files aren't there now, as on a disk that isn't connected, stay for the next start.
+bool wait_for_files(Session& session) {
+    std::vector<atom> waiting;
+    for (_dictionary* const each : patchers_of(session))
+        if (has_edits(each) && jpatcher_restorelacksfile(each))
+            if (_dictionary* const copy = dictionary_clone(each))
+                atom_setobj(&waiting.emplace_back(), copy);
+    if (waiting.empty())
+        return false;
+    if (_dictionary* const list = new_record()) {
+        add_records(list, "patchers"_sym, (long)waiting.size(), waiting.data());
+        dictionary_write(list, session.file(".list").filename().c_str(), g_editorlogs_folder);
+        object_free(list);
+    }
+    std::error_code ignored;
+    fs::remove(session.file(".tried"), ignored);
+    session.release();
+    return true;
+}
+
 void bring_back(std::vector<Session>& sessions) {
     const Answer answer = always(sessions) ? Answer::restore : ask(sessions);
     for (Session& session : sessions) {
@@ -302,7 +322,8 @@ void bring_back(std::vector<Session>& sessions) {
     write_list();
     writing_finish(); // from now on this program's list tells of them
     for (Session& session : sessions)
-        session.remove();
+        if (answer == Answer::discard || !wait_for_files(session))
+            session.remove();
 }
 
 } // namespace

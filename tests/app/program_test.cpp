@@ -290,6 +290,36 @@ TEST_F(ProgramTest, KeepsUnsavedEditsWhenItHasToEnd) {
     fs::remove(file);
 }
 
+// As on a disk that isn't connected at the next start.
+TEST_F(ProgramTest, KeepsEditsUntilTheirFileIsThere) {
+    const fs::path file =
+        fs::temp_directory_path() / ("zub_away" + std::to_string(getpid()) + ".zubpat");
+    const fs::path away = file.string() + ".away";
+    std::ofstream(file) << R"({"patcher": {"fileversion": 1, "rect": [100, 100, 300, 200],
+        "boxes": []}})";
+    const std::string name = file.stem(), edited = "\\*" + name,
+                      question = "Zub ended unexpectedly. Bring back what was open\\?";
+    Program zub({file});
+    ASSERT_TRUE(zub.play(name, "mousemove 200 150 click 1 sleep 0.2 key ctrl+e sleep 0.2 "
+                               "mousemove 60 60 sleep 0.1 key t sleep 0.3"));
+    ASSERT_TRUE(zub.shows(edited)) << zub.log;
+    EXPECT_EQ(zub.end(SIGTERM), 0);
+
+    const std::string home = "HOME=" + zub.folder.string();
+    fs::rename(file, away);
+    Program without({example("chord")}, {home});
+    ASSERT_TRUE(without.play(question, "key Return sleep 0.2"));
+    EXPECT_TRUE(without.shows("chord"));
+    EXPECT_EQ(without.end(SIGTERM), 0);
+
+    fs::rename(away, file);
+    Program with({}, {home});
+    ASSERT_TRUE(with.play(question, "key Return sleep 0.2"));
+    EXPECT_TRUE(with.shows(edited)) << with.log;
+    with.end(SIGTERM);
+    fs::remove(file);
+}
+
 // Of a file that holds the whole text of an object, which only its editor shows yet.
 TEST_F(ProgramTest, KeepsWhatIsTypedInAnEditor) {
     const fs::path file =

@@ -138,3 +138,20 @@ TEST_F(EditorLog, IsNotWrittenWhenNobodyWantsIt) {
     jpatchercontroller_setlogfilename(x, "none.log");
     EXPECT_EQ(log(), "");
 }
+
+TEST_F(EditorLog, HoldsWhatWasDoneWhileNobodyWantedIt) {
+    move(40);
+    EXPECT_NE(log(), "");
+    g_zubapp_disablecrashrecovery = 1;
+    add_box("b", 0, 0);
+    move(50);
+    EXPECT_EQ(log(), "");
+    EXPECT_EQ(listing(), "");
+    g_zubapp_disablecrashrecovery = 0;
+    move(60);
+    const std::string name = log();
+    _dictionary* const whole = editorlog_whole(name.c_str());
+    ASSERT_TRUE(whole) << read(name.c_str());
+    object_free(whole);
+    EXPECT_NE(read(name.c_str()).find("\"b\""), std::string::npos);
+}
