@@ -380,6 +380,10 @@ void querykind_initclass() {
 }
 void browsermodel_initclass() {
 }
+void browsercategories_initclass() {
+}
+void patcherbrowser_initclass() {
+}
 void objectsearch_initclass() {
 }
 void zubdb_setdroponquit(long) {
