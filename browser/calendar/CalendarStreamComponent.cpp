@@ -41,7 +41,7 @@ public:
         ask(owner.getModel(), "getitemincategory"_sym, category, index, &text, &kind);
         if (!text)
             return;
-        g.fillAll(interface_color(isSelected()              ? "inspector_selectedrow"_sym
+        g.fillAll(interface_color(isSelected()             ? "inspector_selectedrow"_sym
                                   : getIndexInParent() % 2 ? "refbar_stripe2"_sym
                                                            : "inspector_background"_sym));
         if (t_jsurface* const icon = filekind_nametoicon(kind ? kind : "file"_sym)) {
@@ -148,9 +148,8 @@ CalendarStreamComponent::CalendarStreamComponent(_jbox* shownBox, void* patcherV
       view((object*)patcherView), model(itsModel) {
     const auto text = [](const char* english) { return juce::String::fromUTF8(str_tr(english)); };
     empty.setText(text("What you open and finish shows up here, day by day."),
-                  text("Start a Lesson"), [this] {
-                      ask(object_attr_getobj(view, "owner"_sym), "lessonbrowser"_sym);
-                  });
+                  text("Start a Lesson"),
+                  [this] { ask(object_attr_getobj(view, "owner"_sym), "lessonbrowser"_sym); });
     addChildComponent(empty);
     showTreeView();
     root->setOpen(true);

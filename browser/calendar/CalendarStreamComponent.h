@@ -7,8 +7,8 @@
 //     getitemincategory        category, index, const char** text, symbol** kind
 //     getcategoryheadername    category, const char** text
 //     getitempathname          category, index, const char** text: the hint
-//     getdragdescription       category, index, symbol** name, symbol** role       1: it can be dragged
-//     categoryitemclicked, categoryitemdoubleclicked, categoryitemselected         category, index
+//     getdragdescription       category, index, symbol** name, symbol** role       1: it can be
+//     dragged categoryitemclicked, categoryitemdoubleclicked, categoryitemselected category, index
 //     headeritemselected       category
 #pragma once
 

@@ -66,17 +66,9 @@ struct agerange {
     int first, last; // days before now
 };
 constexpr agerange s_ages[calendar_ages] = {
-    {"today", 0, 0},
-    {"yesterday", 1, 1},
-    {"2daysago", 2, 2},
-    {"3daysago", 3, 3},
-    {"4daysago", 4, 4},
-    {"5daysago", 5, 5},
-    {"6daysago", 6, 6},
-    {"7daysago", 7, 7},
-    {"last2weeks", 7, 13},
-    {"last30days", 14, 29},
-    {"morethan30days", 0, -1},
+    {"today", 0, 0},       {"yesterday", 1, 1},    {"2daysago", 2, 2},        {"3daysago", 3, 3},
+    {"4daysago", 4, 4},    {"5daysago", 5, 5},     {"6daysago", 6, 6},        {"7daysago", 7, 7},
+    {"last2weeks", 7, 13}, {"last30days", 14, 29}, {"morethan30days", 0, -1},
 };
 } // namespace
 
@@ -96,8 +88,8 @@ static std::vector<datetime> dates_of(const symbol* age) {
 void calendar_rangetodatetimes(symbol* age, long* count, datetime** dates) {
     const std::vector<datetime> found = dates_of(age);
     *count = 0;
-    *dates = found.empty() ? nullptr
-                           : (datetime*)sysmem_newptr((long)(found.size() * sizeof(datetime)));
+    *dates =
+        found.empty() ? nullptr : (datetime*)sysmem_newptr((long)(found.size() * sizeof(datetime)));
     if (*dates) {
         std::copy(found.begin(), found.end(), *dates);
         *count = (long)found.size();
@@ -202,8 +194,8 @@ void calendar_addevent(const char* pathname, const char* name, symbol* type, sym
         return;
     datetime now;
     systime_datetime(&now);
-    auto event = std::make_unique<datedevent>(datedevent{
-        (int64_t)systime_datetoseconds(&now), kind, pathname, name, type, nullptr});
+    auto event = std::make_unique<datedevent>(
+        datedevent{(int64_t)systime_datetoseconds(&now), kind, pathname, name, type, nullptr});
     if (!find_filekind(*event))
         return;
     calendarday& today = (*s_calendar->days)[calendar_getdatekey(&now)->name];
@@ -288,7 +280,8 @@ void calendar_autosave() {
     if (!x || !x->dirty)
         return;
     t_pathid folder = 0;
-    if (!preferences_savefolder(file_name, &folder) && (!x->unreadable || keep_unreadable(folder))) {
+    if (!preferences_savefolder(file_name, &folder) &&
+        (!x->unreadable || keep_unreadable(folder))) {
         x->unreadable = 0;
         _dictionary* const d = calendar_todictionary(x);
         x->dirty = dictionary_write(d, file_name, folder) != 0; // the next event tries again
@@ -302,8 +295,9 @@ static std::string text_at(_dictionary* d, symbol* key) {
     const char* text = nullptr;
     if (!dictionary_getstring(d, key, &text) && text)
         return text;
-    return !dictionary_getatom(d, key, &value) && value.type == ATYPE_SYM ? atom_getsym(&value)->name
-                                                                          : "";
+    return !dictionary_getatom(d, key, &value) && value.type == ATYPE_SYM
+               ? atom_getsym(&value)->name
+               : "";
 }
 
 static std::unique_ptr<datedevent> read_event(_dictionary* d, const std::string& key) {

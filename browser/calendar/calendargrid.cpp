@@ -25,8 +25,8 @@
 
 static long length_of(long year, long month) {
     using namespace std::chrono;
-    const year_month_day_last end{std::chrono::year((int)year) / std::chrono::month((unsigned)month) /
-                                  last};
+    const year_month_day_last end{std::chrono::year((int)year) /
+                                  std::chrono::month((unsigned)month) / last};
     return (unsigned)end.day();
 }
 
@@ -162,8 +162,8 @@ void paint_title(calendargrid* x, t_jgraphics* g, double width, double rowheight
     constexpr double room = 105; // for the title, between the arrows
     const double start = (width - room) / 2, y = (rowheight - textheight) / 2 + 3;
     x->previousenabled = x->year > 2009 || (x->year == 2009 && x->month > 1);
-    x->nextenabled = x->year < x->currentyear ||
-                     (x->year == x->currentyear && x->month < x->currentmonth);
+    x->nextenabled =
+        x->year < x->currentyear || (x->year == x->currentyear && x->month < x->currentmonth);
     x->previous = {start - 22, y, 6, textheight - 6};
     x->next = {start + room + 14, y, 6, textheight - 6};
     const auto color = [](bool enabled) {
@@ -333,9 +333,9 @@ void calendargrid_free(calendargrid* x) {
 void calendargrid_initclass() {
     if (s_class)
         return;
-    zubclass* const c = class_new("calendargrid", (method)calendargrid_new,
-                                  (method)calendargrid_free, sizeof(calendargrid), nullptr,
-                                  ATYPE_GIMME, 0);
+    zubclass* const c =
+        class_new("calendargrid", (method)calendargrid_new, (method)calendargrid_free,
+                  sizeof(calendargrid), nullptr, ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, boxflag_fontattr);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");

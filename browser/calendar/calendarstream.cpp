@@ -131,9 +131,8 @@ long getdragdescription(calendarstream_datamodel*, symbol*, long, symbol**, symb
 }
 
 void calendarstream_datamodel_initclass() {
-    zubclass* const c =
-        class_new("calendarstream_datamodel", (method)model_new, (method)model_free,
-                  sizeof(calendarstream_datamodel), nullptr, ATYPE_CANT, 0);
+    zubclass* const c = class_new("calendarstream_datamodel", (method)model_new, (method)model_free,
+                                  sizeof(calendarstream_datamodel), nullptr, ATYPE_CANT, 0);
     class_addmessages(c, {
                              {"notify", (method)model_notify},
                              {"getnumcategories", (method)getnumcategories},
@@ -210,8 +209,8 @@ void* calendarstream_notify(calendarstream* x, symbol* name, symbol* message, vo
 }
 
 void* calendarstream_new(symbol*, long count, atom* atoms) {
-    auto* const x = "##calhack##"_sym->thing ? facebox_new<calendarstream>(s_class, count, atoms)
-                                             : nullptr;
+    auto* const x =
+        "##calhack##"_sym->thing ? facebox_new<calendarstream>(s_class, count, atoms) : nullptr;
     if (!x)
         return nullptr;
     x->component = new juce::Component::SafePointer<CalendarStreamComponent>;
@@ -234,9 +233,9 @@ void calendarstream_free(calendarstream* x) {
 void calendarstream_initclass() {
     if (s_class)
         return;
-    zubclass* const c = class_new("calendarstream", (method)calendarstream_new,
-                                  (method)calendarstream_free, sizeof(calendarstream), nullptr,
-                                  ATYPE_GIMME, 0);
+    zubclass* const c =
+        class_new("calendarstream", (method)calendarstream_new, (method)calendarstream_free,
+                  sizeof(calendarstream), nullptr, ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, 0);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");

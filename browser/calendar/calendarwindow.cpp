@@ -26,7 +26,8 @@ namespace {
 
 enum { GRID, STREAM };
 
-constexpr double width = 240, tabs = 30, below = 35;
+constexpr double width = 240, tabs = 30;
+constexpr double gap = 8; // to the toolbar and the edge of its user's view
 
 // The event itself may have been replaced by the time that it is chosen.
 struct menuitem {
@@ -49,7 +50,7 @@ struct calendarwindow {
 
 zubclass* s_class;
 auto& s_open = *new std::unordered_map<void*, calendarwindow*>; // by owner view
-int s_viewtype = GRID;                                         // of all windows
+int s_viewtype = GRID;                                          // of all windows
 
 // --- The boxes
 
@@ -214,10 +215,13 @@ void calendarwindow_menuresult(calendarwindow* x, long id) {
 // --- Opening and closing
 
 object* make_view(calendarwindow* x) {
+    // Keys stay with the owner's window.
     _dictionary* const settings = dictionary_sprintf(
-        "@followownerview 1 @borderthickness 0 @bordercornersize 0 @candragbackground 0 "
-        "@toolbaroffset 0 @animationtime 500 @animationgrowpos 1 @positioninsidetoolbar 1 "
-        "@followedges 6 @bordercolor 0.85 0.85 0.85 1.0");
+        "@followownerview 1 @ignorekeypresses 1 @floats 1 @borderthickness 1 @bordercornersize 0 "
+        "@candragbackground 0 @toolbaroffset 0 @animationtime 500 @animationgrowpos 1 "
+        "@positioninsidetoolbar 1 @followedges 6");
+    const _jrgba edge = theme_color("inspector_headerline"_sym);
+    dictionary_appendjrgba(settings, "bordercolor"_sym, &edge);
     dictionary_appendobject_flags(settings, "ownerview"_sym, x->ownerview, KFLAG_REF);
     atom arguments[3];
     atom_setobj(arguments, x->patcher);
@@ -231,7 +235,7 @@ object* make_view(calendarwindow* x) {
 bool open(calendarwindow* x) {
     _rect owner{};
     patcherview_get_rect(x->ownerview, &owner);
-    const _rect place = {owner.x + owner.width - width, owner.y + below, width, width + tabs};
+    const _rect place = {owner.x + owner.width - width - gap, owner.y + gap, width, width + tabs};
     object_follow(x, x->patcher, toolwindow_newpatcher(place, str_tr("Palette"), ""));
     if (!x->patcher)
         return false;

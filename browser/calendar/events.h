@@ -29,8 +29,8 @@ struct calendar;
 extern "C" {
 // Makes the calendar and reads its file. Without a folder for settings there is none.
 void calendar_open();
-calendar* calendar_get();  // or null
-void calendar_autosave();  // writes the file when something has changed
+calendar* calendar_get(); // or null
+void calendar_autosave(); // writes the file when something has changed
 
 symbol* calendar_getdatekey(const datetime* date); // 2019-04-07
 

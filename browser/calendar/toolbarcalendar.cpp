@@ -39,7 +39,8 @@ public:
             first = (first + 6) % 7;
         juce::Colour on, off;
         getEnabledColors(on, off);
-        const juce::Colour color = calendarwindow_isshowing(item->getActivePatcherview()) ? on : off;
+        const juce::Colour color =
+            calendarwindow_isshowing(item->getActivePatcherview()) ? on : off;
         const juce::Colour marked = getColorOfToday(color);
         const int left = getWidth() / 2 - 10, top = getHeight() / 2 - 9;
         for (int cell = (int)first; cell < first + length; ++cell) {
