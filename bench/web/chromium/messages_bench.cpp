@@ -81,6 +81,7 @@ void through_box(benchmark::State& state) {
     for (s_last = 0; s_last != -1;)
         loop.runDispatchLoopUntil(10);
     for (auto _ : state) {
+        s_last = 0;
         atom count;
         atom_setlong(&count, messages);
         object_method_typed(box, "start"_sym, 1, &count, nullptr);
@@ -110,8 +111,10 @@ void through_pipe(benchmark::State& state) {
         return begin == std::string_view::npos ? std::string_view()
                                                : text.substr(begin + name.size());
     };
+    static std::atomic<int> calls; // the engine refuses a number that still waits for its answer
     const auto call = [&](const std::string& method, const std::string& arguments) {
-        program->send("{\"id\":1,\"method\":\"" + method + "\",\"params\":" + arguments +
+        program->send("{\"id\":" + std::to_string(++calls) + ",\"method\":\"" + method +
+                      "\",\"params\":" + arguments +
                       (there ? ",\"sessionId\":\"" + session + "\"}" : "}"));
     };
     PipedProgram::Start how;
@@ -150,6 +153,7 @@ void through_pipe(benchmark::State& state) {
     while (last != -1)
         std::this_thread::yield();
     for (auto _ : state) {
+        last = 0;
         call("Runtime.evaluate", "{\"expression\":\"start(" + std::to_string(messages) + ")\"}");
         while (last != messages)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
