@@ -28,7 +28,7 @@
 #include "ui/windows/jclue.h"
 #include "view/BoxGroupComponent.h"
 #include "view/patcherview.h"
-#include "web/chromium/cweb.h"
+#include "web/cweb.h"
 #include "zub/debughooks.h"
 #include "zub/desktop.h"
 #include "zub/keys.h"
