@@ -90,8 +90,10 @@ void page_loaded(sidebarsearch* x, symbol*, long, atom*) {
 
 // What was opened meanwhile can be found, too.
 void opened(sidebarsearch* x) {
-    if (x->server)
-        sidebarsearchserver_tellfiles((sidebarsearchserver*)x->server);
+    if (auto* const server = (sidebarsearchserver*)x->server) {
+        sidebarsearchserver_start(server); // in case it has ended
+        sidebarsearchserver_tellfiles(server);
+    }
     if (x->loaded)
         defer_low(x, (method)take_keys, nullptr, 0, nullptr);
 }

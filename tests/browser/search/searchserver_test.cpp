@@ -229,7 +229,8 @@ TEST_F(SidebarSearch, GetsTheCommandsOfTextsWhileItHasTheKeys) {
         long handled = 0;
         EXPECT_NE(object_method(page, "updatecommand"_sym, gensym(command), &handled), nullptr)
             << command;
-        object_method_typed(page, gensym(command), 0, nullptr, nullptr);
+        atom result;
+        object_method_typed(page, gensym(command), 0, nullptr, &result);
     }
     EXPECT_EQ(engine.heard(), "edit 6\nedit 1\nedit 4");
     object_free(p);
