@@ -111,8 +111,10 @@ void through_pipe(benchmark::State& state) {
         return begin == std::string_view::npos ? std::string_view()
                                                : text.substr(begin + name.size());
     };
+    static std::atomic<int> calls; // the engine refuses a number that still waits for its answer
     const auto call = [&](const std::string& method, const std::string& arguments) {
-        program->send("{\"id\":1,\"method\":\"" + method + "\",\"params\":" + arguments +
+        program->send("{\"id\":" + std::to_string(++calls) + ",\"method\":\"" + method +
+                      "\",\"params\":" + arguments +
                       (there ? ",\"sessionId\":\"" + session + "\"}" : "}"));
     };
     PipedProgram::Start how;
