@@ -554,8 +554,6 @@ void ext_main(void*) {
     class_addattr(c, attribute_new("args", gensym("atom"), 0, (method)get_args, (method)set_args));
     class_attr_addattr_parse(c, "args", "category", gensym("symbol"), 0, "Behavior");
     class_attr_addattr_parse(c, "args", "label", gensym("symbol"), 0, "Arguments");
-    for (const char* name : {"running", "autostart", "args"})
-        class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0, "Behavior");
     class_register(gensym("box"), c);
     s_class = c;
     quittask_install((method)Process::end_all, nullptr);
