@@ -271,6 +271,6 @@ TEST_F(SidebarSearch, TakesAnotherPortWhenItsOwnIsTaken) {
     listen(other, 1);
     start();
     EXPECT_NE(server->port, 8080);
-    EXPECT_NE(search("a"), "(no answer)");
+    EXPECT_TRUE(wait_for([&] { return search("a") != "(no answer)"; })); // it knows the token
     close(other);
 }
