@@ -174,15 +174,21 @@ static std::unique_ptr<datedevent> take_same(dayevents& events, const datedevent
     return taken;
 }
 
-// False when its folder can't be found.
-static bool find_filekind(datedevent& event) {
+static bool is_there(const datedevent& event) {
     char name[PATH_NAME_SIZE];
     t_pathid folder;
-    event.filekind = "file"_sym;
-    if (!split_pathname(event.pathname, &folder, name))
-        return false;
-    filekind_getname(name, folder, &event.filekind);
-    return true;
+    return split_pathname(event.pathname, &folder, name);
+}
+
+symbol* calendar_getfilekind(datedevent* event) {
+    char name[PATH_NAME_SIZE];
+    t_pathid folder;
+    if (!event->filekind) {
+        event->filekind = "file"_sym;
+        if (split_pathname(event->pathname, &folder, name))
+            filekind_getname(name, folder, &event->filekind);
+    }
+    return event->filekind;
 }
 
 void calendar_addevent(const char* pathname, const char* name, symbol* type, symbol* kind) {
@@ -196,7 +202,7 @@ void calendar_addevent(const char* pathname, const char* name, symbol* type, sym
     systime_datetime(&now);
     auto event = std::make_unique<datedevent>(
         datedevent{(int64_t)systime_datetoseconds(&now), kind, pathname, name, type, nullptr});
-    if (!find_filekind(*event))
+    if (!is_there(*event))
         return;
     calendarday& today = (*s_calendar->days)[calendar_getdatekey(&now)->name];
     take_same(today.away, *event);
@@ -331,7 +337,7 @@ static void calendar_fromdictionary(calendar* x, _dictionary* d) {
             auto* const entry = (_dictionary*)atom_getobjclass(atoms + k, "dictionary"_sym);
             auto event = entry ? read_event(entry, key) : nullptr;
             if (event && !event->pathname.empty())
-                (find_filekind(*event) ? day.events : day.away).push_back(std::move(event));
+                (is_there(*event) ? day.events : day.away).push_back(std::move(event));
         }
     }
     if (keys)

@@ -103,9 +103,9 @@ long getnumitemsforcategory(calendarstream_datamodel* x, symbol* category) {
 
 void getitemincategory(calendarstream_datamodel* x, symbol* category, long index, const char** text,
                        symbol** kind) {
-    if (const datedevent* const event = event_at(x, category, index)) {
+    if (datedevent* const event = event_at(x, category, index)) {
         *text = event->name.c_str();
-        *kind = event->filekind;
+        *kind = calendar_getfilekind(event);
     }
 }
 

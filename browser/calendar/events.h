@@ -17,7 +17,7 @@ struct datedevent {
     std::string pathname;
     std::string name;
     symbol* type;     // of the file, to open it again
-    symbol* filekind; // for its icon
+    symbol* filekind; // for its icon; null until somebody asks
 };
 
 typedef std::vector<std::unique_ptr<datedevent>> dayevents; // in the order in which they were added
@@ -42,6 +42,9 @@ void calendar_rangetodatetimes(symbol* age, long* count, datetime** dates);
 long calendar_numitemsinrange(calendar* x, symbol* age);
 // Leaves `event` alone when there are fewer.
 void calendar_getnthiteminrange(calendar* x, symbol* age, long n, datedevent** event);
+
+// Kinds are defined only after the file was read.
+symbol* calendar_getfilekind(datedevent* event);
 
 long calendar_getdaystate(const datetime* date);
 long calendar_todayisspecial(); // the state of today

@@ -2,8 +2,11 @@
 #include "browser/calendar/calendargrid.h"
 #include "browser/calendar/calendarwindow.h"
 #include "browser/calendar/events.h"
+#include "browser/calendar/saveastemplatewindow.h"
+#include "files/paths/replacetext.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/defaults/templates.h"
 #include "patcher/startupclasses.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
@@ -305,6 +308,27 @@ TEST_F(Calendar, OffersTheEventsOfADay) {
     object_method(window, "menuresult"_sym, 1L);
     object_method(window, "menuresult"_sym, 2L); // there is none
     object_free(window);
+}
+
+TEST_F(Calendar, SavesATemplateByTheButtonOfItsPanel) {
+    const fs::path documents = fs::path(getenv("HOME")) / "Documents";
+    fs::create_directories(documents);
+    _jpatcher* const patcher = new_patcher();
+    _patcherview* const view = show(patcher);
+    int button = 0, elsewhere = 0; // only compared
+    for (void* const clicked : {(void*)&elsewhere, (void*)&button}) {
+        auto* const x = (saveastemplatewindow*)object_new("box"_sym, "saveastemplatewindow"_sym);
+        x->savebutton = (object*)&button;
+        saveastemplatewindow_open(x, (object*)view);
+        object_method(x, "notify"_sym, nullptr, "searchtext"_sym, nullptr, "from the panel"_sym);
+        object_method(x, "clickscreen_mouseup"_sym, clicked); // and closes it
+        replace_textfile_finish();
+        symbol* name = "from the panel"_sym;
+        char file[FILE_NAME_SIZE];
+        t_pathid folder = 0;
+        EXPECT_EQ(!templates_find(&name, file, &folder), clicked == &button);
+    }
+    fs::remove_all(documents);
 }
 
 } // namespace
