@@ -42,4 +42,5 @@ std::span<const command> documentation_commands();
 std::span<const command> appearance_commands(); // colours and themes
 std::span<const command> audio_commands();
 std::span<const command> remote_commands(); // other programs, and questions about the system
+std::span<const command> device_commands(); // device files
 std::span<const command> ignored_commands();    // retired ones: they do nothing, and post nothing

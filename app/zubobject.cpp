@@ -123,7 +123,7 @@ static void add_commands(zubclass* c) {
          {scheduler_commands(), document_commands(), desktop_commands(), support_commands(),
           file_commands(), kernel_commands(), menu_commands(), menustate_commands(),
           pastefrom_commands(), key_commands(), documentation_commands(), appearance_commands(),
-          audio_commands(), remote_commands(), ignored_commands()})
+          audio_commands(), remote_commands(), device_commands(), ignored_commands()})
         class_addmessages(c, rows);
     class_sticky_clear(c, "sticky_method"_sym, "undocumented"_sym);
 }

@@ -8,6 +8,7 @@
 #include "browser/reference/objectcategories.h"
 #include "browser/snippets.h"
 #include "parameters/mapping/parameter_map.h"
+#include "packages/dependencies.h"
 #include "packages/projects/records.h"
 #include "parameters/windows/windows.h"
 #include "patcher/boxes/jboxview.h"
@@ -154,6 +155,10 @@ void colorpopup_initclass() {
 void dictionaryview_initclass() {
 }
 void jed_initclass() {
+}
+void rondowind_initclass() {
+}
+void resolveconflicts_show(void*) {
 }
 void projectview_initclass() {
 }
