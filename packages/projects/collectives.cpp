@@ -97,9 +97,10 @@ long project_buildtohandle(_project* x, char** bytes) {
 long project_freezedevice_and_ziptofile(_project* x, const char* innername, short folder,
                                         const char* archive) {
     constexpr uint32_t chunk = filetype("ptch"); // read from the other end, as numbers are stored
-    long vol = 0;
-    if (!project_is_device(x) || object_obex_lookuplong(x->devicepatcher, "vol"_sym, &vol) ||
-        vol >= 0)
+    long vol = project_is_device(x) ? object_attr_getlong(x->devicepatcher, "vol"_sym) : 0;
+    if (vol > 0) // still frozen
+        object_obex_lookuplong(x->devicepatcher, "###pluginvol###"_sym, &vol);
+    if (vol >= 0)
         return KERR_GENERIC;
     // The file's chunks up to the patcher: what kind of device it is.
     sysfile* file = nullptr;
@@ -276,7 +277,7 @@ long project_do_exportkdev(_project* x) {
             device->devpathtype = x->devpathtype;
             device->devpath = x->devpath;
             device->autoorganize = 0; // the folder is the first project's
-            object_obex_storelong(patcher, "##kdev##"_sym, 1);
+            object_obex_storelong(patcher, "##kdev##"_sym, 0); // that it is there says enough
             project_deserialize_searchpath(device, searchpath);
             project_searchpath_addself(device);
             project_pathcache_rebuild(device);
