@@ -1,15 +1,41 @@
-// Snippets: files with boxes to drop into a patcher.
+// Snippets: files with boxes to drop into a patcher, and what is known about them: their name,
+// tags, a picture.
 #pragma once
 
 #include "zub/jdrag.h"
+#include "zub/path.h"
 
-struct _dictionary;
+typedef struct _dictionary _dictionary;
+struct symbol;
 
 extern "C" {
-long jpatcher_wantsdrag_snippet(void* patcher, _jdrag* drag); // 1 when it may be dropped there
-long jpatcher_snippet_drop(void* patcher, _jdrag* drag, long index, void* view, const char* file);
+void snippet_init();
+
 // Describes boxes, or all of the patcher, as files of snippets do. Without a view: the first one.
 long jpatcher_getsnippetinfo(void* patcher, void* view, _dictionary* info, long count, atom* boxes);
+
+// --- Dropping files
+
+long jpatcher_wantsdrag_snippet(void* patcher, _jdrag* drag); // 1 when it may be dropped there
+long jpatcher_snippet_drop(void* patcher, _jdrag* drag, long index, void* view, const char* file);
 void jpatcher_drag_url(void* patcher, _jdrag* drag, long index);
 long jpatcher_wantsdrag_url(void* patcher, _jdrag* drag, long index, void* text);
+
+// --- Saving boxes. Main thread
+
+t_pathid snippet_getuserfolder(); // 0 when there is none yet
+long snippet_pathisreadonly(t_pathid folder);
+// Writes the selected boxes of the view into the user's folder, under the name or a similar one. 0
+// when there is a file. The id in the file database is -1: nothing has put the file there yet.
+long patcherview_savesnippetwithname(void* view, const char* name, long flags, long* id);
+void favoritesave_initclass();
+
+// --- In the file database
+
+long snippet_file_to_dbid(const char* file, t_pathid folder); // 0: none
+// By "id" or "name". The file's name has room for FILE_NAME_SIZE bytes. -1 when there is none.
+long snippet_locate(_dictionary* wanted, char* file, t_pathid* folder);
+long snippet_exists_forobjectname(const char* name); // an example of the object: 1 or 0
+void snippet_showbrowserforname(const char* file);
+void snippet_showbrowserforid(long id);
 }

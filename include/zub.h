@@ -24,6 +24,7 @@
 #include "zub/commonsyms.h"
 #include "zub/compression.h"
 #include "zub/connection.h"
+#include "zub/database.h"
 #include "zub/debughooks.h"
 #include "zub/desktop.h"
 #include "zub/desktopui.h"

@@ -460,13 +460,23 @@ static long changed(void* x, long result) {
     return result;
 }
 
+// Damaged files have records in place of limits. Those go with the file.
+static bool holds_record(long count, const atom* atoms) {
+    return std::any_of(atoms, atoms + std::max(count, 0L),
+                       [](const atom& a) { return a.type == ATYPE_OBJ; });
+}
+
 static long object_parameter_override_minimum_set(void* x, void* attribute, long count,
                                                   atom* atoms) {
+    if (holds_record(count, atoms))
+        return KERR_GENERIC;
     return changed(x, (long)range_of(x)->setmin(x, attribute, count, atoms));
 }
 
 static long object_parameter_override_maximum_set(void* x, void* attribute, long count,
                                                   atom* atoms) {
+    if (holds_record(count, atoms))
+        return KERR_GENERIC;
     return changed(x, (long)range_of(x)->setmax(x, attribute, count, atoms));
 }
 

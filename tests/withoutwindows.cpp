@@ -6,6 +6,9 @@
 #include "app/quit.h"
 #include "app/settings/preferences.h"
 #include "browser/reference/objectcategories.h"
+#include "browser/reference/refpages.h"
+#include "browser/search.h"
+#include "browser/search/filedatabase.h"
 #include "browser/snippets.h"
 #include "parameters/mapping/parameter_map.h"
 #include "packages/dependencies.h"
@@ -182,6 +185,18 @@ void svgcolor_initclass() {
 }
 void snapshotwindow_initclass() {
 }
+void playcircle_initclass() {
+}
+void results_initclass() {
+}
+void photogrid2_initclass() {
+}
+void draglist_initclass() {
+}
+void chooser_initclass() {
+}
+void querylist_initclass() {
+}
 void toolbarautosavesnapshot_initclass() {
 }
 void toolbarsnapshotmenu_initclass() {
@@ -318,6 +333,36 @@ void* wiretap_new(outlet*, void*, void*, void*, void*, _jpatchline*, long, long)
     return nullptr;
 }
 void wiretap_connect(void*, outlet*, void*, void*, void*) {
+}
+void* object_refpage_get_class_info_fromclassname_ex(symbol*, symbol*) {
+    return nullptr;
+}
+void unibrowser_search_initclass() {
+}
+long unibrowser_search_dosearch(const char*, _dictionary*) {
+    return -1;
+}
+void favoritesave_initclass() {
+}
+void querykind_initclass() {
+}
+void browsermodel_initclass() {
+}
+void objectsearch_initclass() {
+}
+void zubdb_setdroponquit(long) {
+}
+long zubdb_search(_dictionary*, _dictionary*) {
+    return -1;
+}
+long zubdb_search_or(_dictionary*, _dictionary**, long) {
+    return -1;
+}
+void* zubdb_getlistener() {
+    return nullptr;
+}
+long zubdb_removefile(const char*) {
+    return -1;
 }
 long jpatcher_getsnippetinfo(void*, void*, _dictionary*, long, atom*) {
     return 0;

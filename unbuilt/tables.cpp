@@ -6,8 +6,4 @@ void jdatatest_initclass() {
 }
 void jdatatree_initclass() {
 }
-void querylist_initclass() {
-}
-void results_initclass() {
-}
 }

@@ -130,10 +130,11 @@ bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& pres
         zub_unicodekeydown_flags(key.character, key.code, key.modifiers, key.keycode, 0);
     if (!alive)
         return true;
+    const bool used = taken && !(key.modifiers & MODIFIER_COMMAND); // shortcuts work all the same
+    if (!getLocked()) // who edits needs the keys, also beside boxes that hear them
+        return editWithKey(press, key) || used;
     if (taken)
-        return !(key.modifiers & MODIFIER_COMMAND); // shortcuts work all the same
-    if (!getLocked())
-        return editWithKey(press, key);
+        return used;
     // A tool in the sidebar has no use for it, but the patcher under the mouse may.
     if (const _patcherview* const beside = patcherview_besidetool(view);
         beside && beside->canvas && !beside->canvas->getLocked() &&

@@ -456,7 +456,8 @@ static _pt free_corner(_patcherview* x, _pt place) {
     constexpr double step = 15;
     const auto taken = [&] {
         bool left = false, top = false;
-        for (void* box = jpatcher_get_firstobject(x->patcher); box; box = jbox_get_nextobject(box)) {
+        for (void* box = jpatcher_get_firstobject(x->patcher); box;
+             box = jbox_get_nextobject(box)) {
             _rect rect{};
             jbox_get_rect_for_view((_jbox*)box, x, &rect);
             left |= rect.x == place.x;
@@ -476,8 +477,8 @@ static void paste_snippet(_patcherview* x, const ViewCommand& c, long item) {
     if (pastefrom_getfile(item, &type, name, &folder) || path_topathname(folder, name, pathname))
         return;
     const _rect seen = x->canvas->getVisibleCanvasRect();
-    const _pt place = free_corner(
-        x, {std::round(seen.x + seen.width / 4), std::round(seen.y + seen.height / 4)});
+    const _pt place =
+        free_corner(x, {std::round(seen.x + seen.width / 4), std::round(seen.y + seen.height / 4)});
     edit_in(x, [&](void* controller) {
         jpatchercontroller_begintransaction_command(controller, gensym(c.name));
         jpatchercontroller_pastefileat(controller, pathname, nullptr, place.x, place.y);
@@ -531,6 +532,13 @@ static void copy_compressed(_patcherview* x, const ViewCommand&, long) {
     });
 }
 
+// Its name is asked for in the window first.
+static void save_snippet(_patcherview* x, const ViewCommand& c, long) {
+    std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
+    object_new("nobox"_sym, "favoritesave"_sym, x, x->frame, gensym(c.name), (long)boxes.size(),
+               boxes.data());
+}
+
 static void restore_looks(_patcherview* x, const ViewCommand&, long) {
     const std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
     edit_in(x, [&](void* controller) {
@@ -575,6 +583,7 @@ std::span<const ViewCommand> edit_commands() {
         {"pastefrom_dsp.fexo", paste_snippet, can_paste_snippet<"dsp.fexo">},
         {"pastefrom_vbl.fexo", paste_snippet, can_paste_snippet<"vbl.fexo">},
         {"dup", tell_boxes, enough_boxes, "duplicate", 1},
+        {"savesnippet", save_snippet, enough_boxes, "copy", 1},
         {"clr", clear, can_clear},
         {"selectall", select_all, can_select_all},
         {"setdefaults", restore_looks, enough_boxes, "setattr", 1},

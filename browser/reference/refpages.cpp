@@ -2,6 +2,7 @@
 #include "browser/reference/refpages.h"
 
 #include "browser/search/filedatabase.h"
+#include "browser/search/sources.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/class.h"
 #include "zub/hashtab.h"
@@ -68,6 +69,10 @@ void object_refpage_free() {
 void object_refpage_invalidate_cache() {
     if (s_provider)
         hashtab_clear(s_provider->cache);
+}
+
+void* object_refpage_get_class_info_fromclassname_ex(symbol* name_space, symbol* classname) {
+    return g_browsersources.classinfo(name_space, classname);
 }
 
 void object_refpage_setsourcepath(t_pathid folder) {

@@ -6,6 +6,7 @@
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "tests/view/support/view.h"
+#include "view/PatcherComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
@@ -113,4 +114,78 @@ TEST_F(Snippets, AreDroppedWhereTheirBoxesWork) {
     ASSERT_EQ(linklist_getsize(patcher->boxes), 1);
     const _rect& place = ((_jbox*)linklist_getindex(patcher->boxes, 0))->patching_rect;
     EXPECT_EQ(std::pair(place.x, place.y), std::pair(100., 50.));
+}
+
+TEST_F(Snippets, AreSavedByName) {
+    _patcherview* const view = show(patcher);
+    object_attr_setchar(view, "locked"_sym, 0);
+    new_box(patcher, "newobj", R"({"text": "notein", "patching_rect": [100, 50, 60, 22]})");
+    atom boxes[2];
+    atom_setobj(boxes, new_box(patcher, "newobj",
+                               R"({"text": "gate", "patching_rect": [100, 90, 60, 22]})"));
+    atom_setobj(boxes + 1, new_box(patcher, "newobj",
+                                   R"({"text": "gate", "patching_rect": [180, 90, 60, 22]})"));
+    long id = 0;
+    EXPECT_EQ(patcherview_savesnippetwithname(view, "nothing selected", 0, &id), -1);
+    view->canvas->setSelectedBoxes(2, boxes);
+    EXPECT_EQ(patcherview_savesnippetwithname(view, "", 0, &id), -1);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(patcherview_savesnippetwithname(view, "../a/b", 0, &id), 0);
+    EXPECT_EQ(id, -1);
+    const t_pathid own = snippet_getuserfolder();
+    ASSERT_TRUE(own);
+    EXPECT_FALSE(snippet_pathisreadonly(own));
+    EXPECT_TRUE(snippet_pathisreadonly(this->id()));
+
+    _dictionary* file = nullptr;
+    ASSERT_EQ(dictionary_read("..-a-b 2.zubsnip", own, &file), 0);
+    void *contents = nullptr, *info = nullptr;
+    long count = 0;
+    atom* saved = nullptr;
+    dictionary_getdictionary(file, "patcher"_sym, &contents);
+    dictionary_getatoms((_dictionary*)contents, "boxes"_sym, &count, &saved);
+    EXPECT_EQ(count, 2);
+    ASSERT_EQ(dictionary_getdictionary((_dictionary*)contents, "snippetinfo"_sym, &info), 0);
+    EXPECT_EQ(text((_dictionary*)info, "name"), "../a/b");
+    EXPECT_EQ(text((_dictionary*)info, "objects"), "gate");
+    EXPECT_GT(picture((_dictionary*)info).second, 0);
+    object_free(file);
+
+    // It comes back by a drag.
+    char pathname[PATH_NAME_SIZE];
+    path_topathname(own, "..-a-b.zubsnip", pathname);
+    _jdrag* const drag = jdrag_new();
+    jdrag_additem(drag, filedrag_new(ps_, gensym(pathname), "snippetfile"_sym));
+    EXPECT_TRUE(object_method(patcher, "acceptsdrag"_sym, drag, view));
+    object_method(patcher, "dragdrop"_sym, drag, view, nullptr, 10L, 10L);
+    EXPECT_EQ(linklist_getsize(patcher->boxes), 5);
+    path_deletefolder(path_userzubfolder(), "snippets");
+}
+
+// What the overlay of the window shows while one saves them.
+TEST_F(Snippets, TellWhetherTheyWereSaved) {
+    _patcherview* const view = show(patcher);
+    atom box;
+    atom_setobj(&box, new_box(patcher, "newobj", R"({"text": "gate"})"));
+    void* const saver =
+        object_new("nobox"_sym, "favoritesave"_sym, view, nullptr, "savesnippet"_sym, 1L, &box);
+    ASSERT_TRUE(saver);
+    const auto proposed = [saver] {
+        const char* name = nullptr;
+        object_method(saver, "gettext"_sym, &name);
+        return std::string(name);
+    };
+    const auto outcome = [saver] {
+        return std::string((const char*)object_method(saver, "savebynamesuccessstring"_sym));
+    };
+    EXPECT_EQ(proposed(), "snippet-gate001");
+    object_method(saver, "savebynamereturnkey"_sym, "mine"); // nothing is selected
+    EXPECT_EQ(outcome(), "Snippet not saved");
+    EXPECT_EQ(proposed(), "snippet-gate002");
+    view->canvas->setSelectedBoxes(1, &box);
+    object_method(saver, "savebynamereturnkey"_sym, "mine");
+    EXPECT_EQ(outcome(), "Snippet Saved!");
+    EXPECT_TRUE(path_exists(snippet_getuserfolder(), "mine.zubsnip"));
+    path_deletefolder(path_userzubfolder(), "snippets");
+    object_method(saver, "cleanup"_sym);
 }

@@ -27,8 +27,8 @@
 #include <filesystem>
 #include <sstream>
 
-static const char* const names[] = {"button", "comment", "flonum",     "message",
-                                    "number", "slider",  "textbutton", "toggle"};
+static const char* const names[] = {"button",     "comment", "flonum", "message",    "number",
+                                    "radiogroup", "rslider", "slider", "textbutton", "toggle"};
 
 class Boxes : public ViewTest {
 protected:
@@ -83,6 +83,14 @@ TEST_F(Boxes, AnswerMessages) {
         {"flonum", "{}", {"3", "0.25", "set 9.5", "bang"}, "float 3, float 0.25, float 9.5"},
         {"slider", "{}", {"300", "-1", "set 64", "bang"}, "int 127, int 0, int 64"},
         {"slider", R"({"min": 10, "size": 5})", {"300", "0"}, "int 14, int 10"},
+        {"radiogroup", "{}", {"1", "2", "set 0", "bang"}, "int 1, int 1, int 0"},
+        {"radiogroup", R"({"itemtype": 1, "size": 1})", {"3", "0"}, "int 1, int 0"},
+        {"radiogroup",
+         R"({"itemtype": 1, "size": 3})",
+         {"1 0 1", "0", "ticks 6 0"},
+         "list 1 0 1, list 0 0 1, list 0 1 1"},
+        {"rslider", "{}", {"20 10", "set 300 7", "bang", "-5"}, "int 10, int 7, int 0"},
+        {"rslider", R"({"min": 10, "size": 5})", {"0 99", "12"}, "int 10, int 12"},
         {"message", R"({"text": "5"})", {"bang"}, "int 5"},
         {"message", R"({"text": "a $1, $2 $1, $1-b"})", {"3 x"}, "a 3, x 3, 3-b"},
         {"message", R"({"text": "$1"})", {"foo", "2.5"}, "foo, float 2.5"},
@@ -111,6 +119,8 @@ TEST_F(Boxes, KeepTheirStateInFiles) {
         {"number", R"({"maximum": 50})", "set 70", "value", "50"},
         {"flonum", "{}", "set 0.5", "value", "0.50"},
         {"slider", R"({"size": 1000})", "set 700", "value", "700"},
+        {"radiogroup", R"({"itemtype": 1, "size": 3})", "set 0 1 1", "value", "0 1 1"},
+        {"rslider", R"({"min": -5})", "set -2 9", "value", "-2 9"},
         {"message", R"({"text": "old"})", "set a $1 b, c", "text", "a $1 b, c"},
         {"comment", R"({"text": "one; two"})", "", "text", "one; two"},
         {"comment", "{}", "set \"a b\" 5", "text", "a b 5"},
@@ -128,11 +138,16 @@ TEST_F(Boxes, KeepTheirStateInFiles) {
         auto* const again = (_jbox*)object_new_typed("box"_sym, gensym(c.name), 1, &argument);
         object_free(d);
         d = saved_record(again);
-        atom value;
-        ASSERT_EQ(dictionary_getatom(d, gensym(c.key), &value), 0);
-        EXPECT_STREQ(value.type == ATYPE_OBJ ? string_getptr((_string*)value.value.as_obj)
-                                             : atom_string(&value),
-                     c.value);
+        long count = 0;
+        atom* values = nullptr;
+        ASSERT_EQ(dictionary_getatoms(d, gensym(c.key), &count, &values), 0);
+        std::string text;
+        for (atom* value = values; value < values + count; ++value)
+            text +=
+                (value == values ? "" : " ") +
+                std::string(value->type == ATYPE_OBJ ? string_getptr((_string*)value->value.as_obj)
+                                                     : atom_string(value));
+        EXPECT_EQ(text, c.value);
         object_free(d);
     }
     EXPECT_EQ(sent(), ""); // loading sends nothing
@@ -177,6 +192,9 @@ TEST_F(Boxes, FollowTheMouse) {
     new_box("number", R"({"patching_rect": [110, 0, 50, 22]})");
     new_box("slider", R"({"patching_rect": [0, 50, 120, 20], "size": 101})");
     new_box("number", R"({"patching_rect": [170, 0, 50, 22], "value": 9223372036854775806})");
+    new_box("radiogroup", R"({"patching_rect": [300, 0, 18, 36]})");
+    new_box("radiogroup", R"({"patching_rect": [330, 0, 18, 36], "itemtype": 1})");
+    new_box("rslider", R"({"patching_rect": [300, 100, 20, 108], "size": 101, "value": [20, 60]})");
     _patcherview* const view = show(patcher);
     const struct {
         double x, y, to_x, to_y;
@@ -190,6 +208,11 @@ TEST_F(Boxes, FollowTheMouse) {
         {130, 10, 130, 40, "int -25"},
         {60, 60, 500, 60, "int 50, int 100"},
         {190, 20, 190, 10, "int 9223372036854775807"},
+        {305, 30, 305, 30, "int 1"},
+        {335, 30, 335, 30, "list 0 1"},
+        {310, 184, 310, 174, "int 30"},  // the low end
+        {310, 160, 310, 150, "int 40"},  // the range
+        {310, 150, 310, -900, "int 70"}, // as far as the high end may go
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.x);
@@ -407,6 +430,9 @@ TEST_F(Boxes, PaintThemselvesAndNothingBesides) {
         {"slider", R"({"patching_rect": [20, 130, 160, 20], "value": 40})"},
         {"slider", R"({"patching_rect": [340, 20, 20, 140], "value": 100})"},
         {"slider", R"({"patching_rect": [370, 20, 20, 140]})"},
+        {"radiogroup", R"({"patching_rect": [303, 84, 18, 36], "value": 1})"},
+        {"radiogroup", R"({"patching_rect": [321, 84, 18, 36], "itemtype": 1, "value": [1, 0]})"},
+        {"rslider", R"({"patching_rect": [130, 200, 120, 20], "value": [30, 90]})"},
         {"button", R"({"patching_rect": [200, 130, 60, 60]})"},
         {"toggle", R"({"patching_rect": [270, 130, 60, 60], "value": 1})"},
         {"message",

@@ -72,6 +72,11 @@ TEST_F(BoxesAsParameters, BringTheirRangesAlong) {
     }
 }
 
+TEST_F(BoxesAsParameters, TakeNoRecordsAsLimits) {
+    _jbox* const number = make("number", R"({"minimum": {"is": "damaged"}, "maximum": [{}, 1]})");
+    EXPECT_EQ(text(number, "minimum") + " " + text(number, "maximum"), "<none> <none>");
+}
+
 TEST_F(BoxesAsParameters, KeepOneRangeWithTheirParameter) {
     _jbox* const number =
         make("number", R"({"parameter_enable": 1, "minimum": 10, "maximum": 20, "value": 15})");

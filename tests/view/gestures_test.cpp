@@ -12,6 +12,7 @@
 #include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/keys.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -455,6 +456,15 @@ TEST_F(Gestures, NudgeAndDeleteWithKeys) {
     EXPECT_EQ(selected(), "");
     jpatchercontroller_undo(controller());
     EXPECT_EQ(cords(), 1);
+}
+
+TEST_F(Gestures, UseKeysThatBoxesHear) {
+    start();
+    click(120, 110);
+    const auto before = std::exchange(g_key_keyout, ((object*)a)->outlets);
+    type(juce::KeyPress(juce::KeyPress::rightKey));
+    g_key_keyout = before;
+    EXPECT_EQ(place_of("a"), "101 100 50 20");
 }
 
 TEST_F(Gestures, PutABoxIntoACord) {

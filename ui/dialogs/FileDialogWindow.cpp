@@ -15,6 +15,8 @@ public:
                 label->attachToComponent(nullptr, false);
                 label->setBorderSize({});
                 label->setText(String_tr("Name"), juce::dontSendNotification);
+            } else if (auto* const editor = dynamic_cast<juce::TextEditor*>(child)) {
+                editor->onReturnKey = [this, editor] { enter(*editor); };
             }
         if (auto* const list = dynamic_cast<juce::FileListComponent*>(getDisplayComponent()))
             list->setRowHeight(row);
@@ -52,6 +54,19 @@ public:
     }
 
     juce::TextButton newFolder;
+    std::function<void()> onFile;
+
+private:
+    // A typed path leads into a folder that is there; everything else is the answer.
+    void enter(juce::TextEditor& name) {
+        const juce::File typed = getSelectedFile(0);
+        if (!name.isEmpty() && typed.isDirectory()) {
+            name.clear();
+            setRoot(typed);
+        } else if (onFile) {
+            onFile();
+        }
+    }
 };
 
 FileDialogWindow::FileDialogWindow(const juce::String& title, int flags, const juce::File& start,
@@ -67,6 +82,7 @@ FileDialogWindow::FileDialogWindow(const juce::String& title, int flags, const j
             confirmButton = button;
     confirmButton->onClick = [this] { confirm(); };
     addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::escapeKey));
+    browser->onFile = [this] { confirm(); };
     browser->newFolder.onClick = [this] { makeFolder(); };
     browser->addListener(this);
     setContentWidth(width);

@@ -90,8 +90,13 @@ public:
 
 private:
     void globalFocusChanged(juce::Component* focused) override {
-        if (focused)
-            attachTo(focused->getTopLevelComponent());
+        if (!focused)
+            return;
+        attachTo(focused->getTopLevelComponent());
+        // The window's own first choice comes once the display has given it the keys.
+        if (name && focused != name && !begun && dialog->isParentOf(focused))
+            name->grabKeyboardFocus();
+        begun |= focused == name;
     }
 
     void attachTo(juce::Component* window) {
@@ -134,6 +139,7 @@ private:
     const std::shared_ptr<TypedName*> self = std::make_shared<TypedName*>(this);
     juce::Component::SafePointer<juce::Component> dialog;
     juce::Component::SafePointer<juce::TextEditor> name;
+    bool begun = false; // the name has had the keys
 };
 } // namespace
 
@@ -196,7 +202,15 @@ long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* ty
         const juce::File parent = file.getParentDirectory(); // one may type a path
         there = parent.isDirectory() ||
                 (ask_about("Make the folder?", parent, "Make") && parent.createDirectory());
+        if (!there) { // asks again, in the nearest folder
+            juce::File nearest = parent;
+            while (!nearest.isDirectory())
+                nearest = nearest.getParentDirectory();
+            file = nearest.getChildFile(file.getFileName());
+        }
     }
+    if (const juce::String named = file.getFileName(); autosuffix && named.endsWithChar('.'))
+        file = file.getSiblingFile(named.trimCharactersAtEnd("."));
     uint32_t chosen = type && *type ? *type : count > 0 ? types[0] : 0;
     bool known = false;
     for (long i = 0; i < count && !known; ++i)

@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "ui/DrawableRemapper.h"
+#include "ui/EmptyMessage.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/snapshots/snapshotlistview.h"
 #include "view/patcherview.h"
@@ -358,6 +359,15 @@ void SnapshotListBox::selectNext() {
 }
 
 // The keys of the list stop at each row, also at the header and at "New...".
+void SnapshotListBox::paintOverChildren(juce::Graphics& g) {
+    if (!box->refobject || ask(box, "getnumsnapshots"_sym) || ask(box, "cansnapshot"_sym))
+        return;
+    EmptyMessage::draw(
+        g, {getWidth(), getHeight()},
+        juce::String::fromUTF8(str_tr("Snapshots keep the values of objects whose inspector has "
+                                      "\"Parameter Mode Enable\" on.")));
+}
+
 bool SnapshotListBox::keyPressed(const juce::KeyPress& key) {
     if (key.isKeyCode(juce::KeyPress::upKey) || key.isKeyCode(juce::KeyPress::downKey))
         return otherKeyPressed(key, getSelectedRow());

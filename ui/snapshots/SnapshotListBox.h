@@ -67,6 +67,7 @@ public:
     SnapshotListBox(snapshotlistview* shownBox, SnapshotListBoxModel* rows);
 
     bool keyPressed(const juce::KeyPress& key) override;
+    void paintOverChildren(juce::Graphics& g) override; // says why there can be none
     void selectNext() override;
     void fixSelection();             // "New..." is never selected
     int getSelectedSnapshot() const; // -1: none

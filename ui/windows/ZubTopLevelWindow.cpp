@@ -13,6 +13,7 @@
 #include "zub/jgraphics.h"
 #include "zub/menu.h"
 #include "zub/obex.h"
+#include "zub/class.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/typedmess.h"
@@ -561,6 +562,16 @@ void ZubTopLevelWindow::activeWindowStatusChanged() {
 }
 
 // JUCE also calls this when nothing has changed.
+// What had the keys is gone, such as a name that was typed: the patcher gets them back.
+bool ZubTopLevelWindow::keyPressed(const juce::KeyPress& key) {
+    const juce::Component* const focused = getCurrentlyFocusedComponent();
+    if ((focused && focused != this) || !owner || object_classname(owner) != "patcherview"_sym)
+        return false;
+    object_method(owner, "select"_sym);
+    juce::Component* const canvas = getCurrentlyFocusedComponent();
+    return canvas && canvas != this && canvas->keyPressed(key);
+}
+
 void ZubTopLevelWindow::activate(bool isNowActive) {
     void* const zub = "zub"_sym->thing;
     const bool known = interface_gettopwindow() == window;

@@ -87,6 +87,7 @@ public:
     void moved() override;
     void resized() override;
     void visibilityChanged() override;
+    bool keyPressed(const juce::KeyPress& key) override; // those that no component has
     void broughtToFront() override;
     void fullScreenChanged(bool on) override;
     void activeWindowStatusChanged() override;

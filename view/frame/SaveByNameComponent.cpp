@@ -134,21 +134,17 @@ void SaveByNameComponent::buttonClicked(juce::Button*) {
         fade();
 }
 
-// At the bottom, from the right edge of the button on.
+// Over the toolbar at the bottom, from the right edge of the button on, if there is one.
 void SaveByNameComponent::layout() {
     symbol* command = nullptr;
     if (owner)
         object_method(owner, "getcmd"_sym, &command);
     const PatcherToolbarItemComponent* const item =
         command ? frame->getToolbarItemForCommand(command) : nullptr;
-    if (!item)
-        return;
-    const int height = item->getHeight();
-    const juce::Point<int> corner = frame->getLocalPoint(
-        nullptr, juce::Point<int>(item->getScreenBounds().getRight(),
-                                  frame->getScreenY() + frame->getHeight() - height));
-    setBounds(std::min(corner.x, frame->getWidth() - overlay_width), corner.y, overlay_width,
-              height);
+    const int left = item ? frame->getLocalPoint(item, juce::Point<int>(item->getWidth(), 0)).x : 0;
+    const int height = PatcherToolbarComponent::thickness;
+    setBounds(std::min(left, frame->getWidth() - overlay_width), frame->getHeight() - height,
+              overlay_width, height);
 }
 
 void SaveByNameComponent::resized() {

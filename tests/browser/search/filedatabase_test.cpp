@@ -1,6 +1,10 @@
 #include "browser/search/filedatabase.h"
 #include "files/searchpath/searchpath.h"
+#include "tests/browser/support/fileindex.h"
 #include "tests/support/folder.h"
+#include "zub/database.h"
+#include "zub/object.h"
+#include "zub/sysmem.h"
 
 #include <string>
 
@@ -37,4 +41,37 @@ TEST_F(FileDatabase, NamesFoldersInFormsThatLeadBack) {
         EXPECT_STREQ(name, "");
     }
     path_setsupportpath(0);
+}
+
+TEST_F(FileDatabase, AnswersOnlyWithAnIndex) {
+    void* result = nullptr;
+    const char* const sql = "SELECT _filename FROM _things WHERE _name IS '%s'";
+    EXPECT_EQ(zubdb_getstate(), -1);
+    EXPECT_EQ(zubdb_query(&result, sql, ""), -1);
+    {
+        FileIndex index;
+        index.add("patcher", "it's.zubpat", {{"_name", "mine"}});
+        EXPECT_EQ(zubdb_getstate(), 0);
+        EXPECT_EQ(zubdb_query(&result, sql, "mine"), 0);
+        EXPECT_STREQ(db_result_string(result, 0, 0), "it's.zubpat");
+        object_free(result);
+        result = nullptr;
+    }
+    EXPECT_EQ(zubdb_query(&result, sql, "mine"), -1);
+    EXPECT_EQ(result, nullptr);
+}
+
+TEST(FileDatabaseText, DoublesQuotes) {
+    char* escaped = nullptr;
+    const char* const plain = "its";
+    EXPECT_EQ(zubdb_escape_singlequotes(plain, &escaped), 0);
+    EXPECT_EQ(escaped, plain);
+    EXPECT_EQ(zubdb_escape_singlequotes(nullptr, &escaped), 0);
+    EXPECT_EQ(escaped, nullptr);
+    EXPECT_EQ(zubdb_escape_singlequotes("it's '", &escaped), 1);
+    EXPECT_STREQ(escaped, "it''s ''");
+    sysmem_freeptr(escaped);
+    char text[16];
+    zubdb_escape_doublequotes("a\"b\"", text);
+    EXPECT_STREQ(text, "a\"\"b\"\"");
 }

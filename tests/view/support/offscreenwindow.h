@@ -25,7 +25,7 @@ public:
     void click(juce::Point<float> at) {
         move(at);
         press(at);
-        release(at);
+        send(at, 0, 50); // soon: who holds a button doesn't click
     }
     void double_click(juce::Point<float> at) {
         move(at);

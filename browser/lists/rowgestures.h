@@ -1,0 +1,16 @@
+// What lists and grids do alike with the rows that another object supplies: a menu, and a drag.
+#pragma once
+
+#include "zub/base.h"
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include <functional>
+
+// The items that a supplier wrote, as an array for sysmem_freeptr, which is freed here. They open
+// under the mouse. Answers the chosen one, from 1; 0: none. The caller may be gone by then.
+int choose_item(long count, symbol** items);
+
+// The text that stands for a drag of the objects that `get` answers for the rows; null ones are
+// left out. Empty without any.
+juce::String drag_of_rows(const juce::SparseSet<int>& rows, const std::function<object*(int)>& get);

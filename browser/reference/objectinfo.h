@@ -1,0 +1,22 @@
+// An entry of the lists of objects, files and what is written about them: it can be dragged into a
+// patcher. The class "obc_objectinfo", or "objectinfo_", in "nobox".
+#pragma once
+
+#include "zub/base.h"
+
+struct _dictionary;
+
+struct objectinfo {
+    object header;
+    void* obex;
+    symbol* name;
+    symbol* name_space;     // of the class
+    symbol* kind;           // its "dragrole": "object", a kind of file ...
+    symbol* digest;         // one line about it; null until it is looked up
+    symbol* displayname;    // in place of the name; null: none
+    _dictionary* classinfo; // not its own; or null
+    int8_t marked;          // the last filter lets it pass
+};
+
+void objectinfo_initclass();
+objectinfo* objectinfo_new(symbol* name, symbol* kind); // freed with object_free

@@ -1,0 +1,243 @@
+// radiogroup: radio buttons, of which one is chosen, or boxes that are ticked one by one.
+//
+// Its value is the number of the chosen button, from 0; with tick boxes a 0 or 1 for each. A click
+// or a number changes and sends it, "set" changes it silently.
+#include "../boxes.h"
+
+#include <stdatomic.h>
+#include <stdbool.h>
+#include <string.h>
+
+enum { RADIOGROUP_MOST = 63 }; // items: each tick is a bit
+
+typedef struct radiogroup {
+    _jbox box;
+    outlet* out;
+    atomic_long value; // the chosen button, or the ticks
+    long itemtype;     // 1: tick boxes
+    long size;
+    _jrgba bgcolor;
+    _jrgba activecolor;
+} radiogroup;
+
+static zubclass* radiogroup_class;
+
+static bool is_on(radiogroup* x, long item) {
+    long value = x->value;
+    return x->itemtype ? value >> item & 1 : value == item;
+}
+
+// The value as atoms, for which there is room, and their number.
+static long radiogroup_getatoms(radiogroup* x, atom* atoms) {
+    if (!x->itemtype) {
+        atom_setlong(atoms, x->value);
+        return 1;
+    }
+    for (long i = 0; i < x->size; ++i)
+        atom_setlong(atoms + i, is_on(x, i));
+    return x->size;
+}
+
+static void radiogroup_change(radiogroup* x, long value) {
+    if (atomic_exchange(&x->value, value) == value)
+        return;
+    jbox_redraw(&x->box);
+    object_notify(x, common_sym(modified), NULL);
+}
+
+static void radiogroup_set(radiogroup* x, symbol* selector, long argc, atom* argv) {
+    long value = argc > 0 ? atom_getlong(argv) : 0;
+    if (!x->itemtype) {
+        if (value >= 0 && value < x->size)
+            radiogroup_change(x, value);
+        return;
+    }
+    value = x->value; // what isn't named stays
+    for (long i = 0; i < argc && i < x->size; ++i)
+        value = atom_getlong(argv + i) ? value | 1L << i : value & ~(1L << i);
+    radiogroup_change(x, value);
+}
+
+static void radiogroup_bang(radiogroup* x) {
+    atom atoms[RADIOGROUP_MOST];
+    long count = radiogroup_getatoms(x, atoms);
+    if (count == 1)
+        outlet_int(x->out, atom_getlong(atoms));
+    else
+        outlet_list(x->out, NULL, (short)count, atoms);
+}
+
+static void radiogroup_list(radiogroup* x, symbol* selector, long argc, atom* argv) {
+    radiogroup_set(x, selector, argc, argv);
+    radiogroup_bang(x);
+}
+
+static void radiogroup_int(radiogroup* x, long value) {
+    atom a;
+    atom_setlong(&a, value);
+    radiogroup_list(x, NULL, 1, &a);
+}
+
+static void radiogroup_float(radiogroup* x, double value) {
+    radiogroup_int(x, (long)value);
+}
+
+// Each item has a square at the left end of its part of the box.
+static _rect item_rect(radiogroup* x, _rect r, long item) {
+    double height = r.height / (double)x->size, side = height < r.width ? height : r.width;
+    return (_rect){0, height * (double)item + (height - side) / 2, side, side};
+}
+
+static void radiogroup_mousedown(radiogroup* x, void* view, _pt point, long modifiers) {
+    _rect r;
+    if (jbox_get_rect_for_view(x, view, &r))
+        return;
+    long item = (long)(point.y / r.height * (double)x->size);
+    if (item < 0 || item >= x->size)
+        return;
+    radiogroup_change(x, x->itemtype ? x->value ^ 1L << item : item);
+    radiogroup_bang(x);
+}
+
+static void radiogroup_paint(radiogroup* x, void* view) {
+    _rect r;
+    t_jgraphics* g = box_fill(x, view, &x->bgcolor, &r);
+    if (!g)
+        return;
+    jgraphics_set_source_jrgba(g, &x->activecolor);
+    for (long i = 0; i < x->size; ++i) {
+        _rect part = item_rect(x, r, i);
+        double side = part.width * 11 / 18, left = (part.width - side) / 2;
+        double top = part.y + left;
+        jgraphics_set_line_width(g, 1);
+        if (x->itemtype)
+            jgraphics_rectangle(g, left + 0.5, top + 0.5, side - 1, side - 1);
+        else
+            jgraphics_ellipse(g, left + 0.5, top + 0.5, side - 1, side - 1);
+        jgraphics_stroke(g);
+        if (!is_on(x, i))
+            continue;
+        double edge = side * 3 / 11, right = left + side - edge, bottom = top + side - edge;
+        if (!x->itemtype) {
+            jgraphics_ellipse(g, left + edge, top + edge, side - 2 * edge, side - 2 * edge);
+            jgraphics_fill(g);
+            continue;
+        }
+        jgraphics_set_line_width(g, side * 2 / 11);
+        jgraphics_move_to(g, left + edge, top + edge);
+        jgraphics_line_to(g, right, bottom);
+        jgraphics_move_to(g, left + edge, bottom);
+        jgraphics_line_to(g, right, top + edge);
+        jgraphics_stroke(g);
+    }
+}
+
+static void radiogroup_assist(radiogroup* x, void* box, long kind, long index, char* text) {
+    const char* in = x->itemtype ? "0 or 1 for Each Box" : "Number Chooses a Button";
+    const char* out = x->itemtype ? "0 or 1 for Each Box" : "Number of the Chosen Button";
+    strncpy_zero(text, kind == ASSIST_INLET ? in : out, 512);
+}
+
+// --- Its state
+
+static long radiogroup_getvalueof(radiogroup* x, long* count, atom** atoms) {
+    atom value[RADIOGROUP_MOST];
+    long wanted = radiogroup_getatoms(x, value);
+    char made;
+    if (atom_alloc_array(wanted, count, atoms, &made))
+        return KERR_GENERIC;
+    memcpy(*atoms, value, (size_t)(wanted < *count ? wanted : *count) * sizeof(atom));
+    return KERR_NONE;
+}
+
+static long radiogroup_setvalueof(radiogroup* x, long count, atom* atoms) {
+    if (count > 0)
+        radiogroup_list(x, NULL, count, atoms);
+    return KERR_NONE;
+}
+
+// All ticks in two numbers of 32 bits, as presets keep them.
+static void radiogroup_ticks(radiogroup* x, long low, long high) {
+    radiogroup_change(x, (long)((uint64_t)high << 32 | (uint32_t)low));
+    radiogroup_bang(x);
+}
+
+static void radiogroup_preset(radiogroup* x) {
+    long value = x->value;
+    if (x->itemtype)
+        preset_store("ossll", x, object_classname(x), gensym("ticks"), (int)(uint32_t)value,
+                     (int)(value >> 32));
+    else
+        preset_int(x, value);
+}
+
+static void radiogroup_jsave(radiogroup* x, _dictionary* d) {
+    atom value[RADIOGROUP_MOST];
+    long count = radiogroup_getatoms(x, value);
+    if (x->value)
+        dictionary_appendatoms(d, common_sym(value), count, value);
+}
+
+static void* radiogroup_new(symbol* name, long argc, atom* argv) {
+    radiogroup* x = box_create(radiogroup_class, boxflag_growboth, argc, argv);
+    if (!x)
+        return NULL;
+    x->out = outlet_new(x, NULL);
+    x->size = 2;
+    _dictionary* d = object_dictionaryarg(argc, argv);
+    attr_dictionary_process(x, d);
+    long count = 0;
+    atom* value = NULL;
+    if (!dictionary_getatoms(d, common_sym(value), &count, &value))
+        radiogroup_set(x, NULL, count, value);
+    jbox_ready(&x->box);
+    return x;
+}
+
+static void radiogroup_addsetting(zubclass* c, const char* name, const char* label,
+                                  const char* style, const char* standard, double min, double max,
+                                  long offset) {
+    void* attribute = attr_offset_new(name, gensym("long"), 0, NULL, NULL, offset);
+    attr_addfilterset_clip(attribute, min, max, 1, 1);
+    class_addattr(c, attribute);
+    class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "z", label);
+    class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0, "Appearance");
+    if (style)
+        class_attr_addattr_parse(c, name, "style", gensym("symbol"), 0, style);
+    class_attr_addattr_parse(c, name, "default", gensym("long"), 0, standard);
+    class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
+    class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");
+}
+
+void ext_main(void* bundle) {
+    zubclass* c = class_new("radiogroup", (method)radiogroup_new, (method)jbox_free,
+                            sizeof(radiogroup), NULL, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, boxflag_fixwidth);
+    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 18. 36.");
+    radiogroup_addsetting(c, "itemtype", "Item Type", "enumindex", "0", 0, 1,
+                          offsetof(radiogroup, itemtype));
+    class_attr_addattr_parse(c, "itemtype", "enumvals", gensym("atom"), 0,
+                             "\"Radio Buttons\" \"Check Boxes\"");
+    radiogroup_addsetting(c, "size", "Number of Items", NULL, "2", 1, RADIOGROUP_MOST,
+                          offsetof(radiogroup, size));
+    class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(radiogroup, bgcolor));
+    class_addstyleattr(c, "activecolor", "Active Color", "color",
+                       offsetof(radiogroup, activecolor));
+
+    class_addmethod(c, (method)radiogroup_bang, "bang", 0);
+    class_addmethod(c, (method)radiogroup_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)radiogroup_float, "float", ATYPE_FLOAT, 0);
+    class_addmethod(c, (method)radiogroup_list, "list", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)radiogroup_set, "set", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)radiogroup_mousedown, "mousedown", ATYPE_CANT, 0);
+    class_addmethod(c, (method)radiogroup_paint, "paint", ATYPE_CANT, 0);
+    class_addmethod(c, (method)radiogroup_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)radiogroup_getvalueof, "getvalueof", ATYPE_CANT, 0);
+    class_addmethod(c, (method)radiogroup_setvalueof, "setvalueof", ATYPE_CANT, 0);
+    class_addmethod(c, (method)radiogroup_ticks, "ticks", ATYPE_LONG, ATYPE_LONG, 0);
+    class_addmethod(c, (method)radiogroup_preset, "preset", 0);
+    class_addmethod(c, (method)radiogroup_jsave, "jsave", ATYPE_CANT, 0);
+    class_register(gensym("box"), c);
+    radiogroup_class = c;
+}

@@ -1,0 +1,291 @@
+// rslider: a slider for a range. It sends the low end, and before that the high one.
+//
+// It lies flat when the box is wider than high, else it stands, with the greatest value on top. A
+// drag moves the end that it begins at, or between the ends the whole range.
+#include "../boxes.h"
+
+#include <stdatomic.h>
+#include <stdbool.h>
+#include <string.h>
+
+enum { DRAG_LOW, DRAG_HIGH, DRAG_BOTH };
+
+typedef struct rslider {
+    _jbox box;
+    outlet* low;
+    outlet* high;
+    // Both ends in one word, or another thread could see a low one above the high one.
+    _Atomic uint64_t range;
+    long size; // how many values there are
+    long min;  // the first of them
+    int drag;
+    long grabbed; // the value under the mouse when the drag began, and the range then
+    long grabbedlow;
+    long grabbedhigh;
+    _jrgba bgcolor;
+    _jrgba bordercolor;
+    _jrgba fgcolor;
+} rslider;
+
+static zubclass* rslider_class;
+
+// Counted from the first value.
+static long low_of(uint64_t range) {
+    return (long)(range >> 32);
+}
+
+static long high_of(uint64_t range) {
+    return (long)(range & 0xffffffff);
+}
+
+static long rslider_within(rslider* x, long place) {
+    return place < 0 ? 0 : place > x->size - 1 ? x->size - 1 : place;
+}
+
+static void rslider_change(rslider* x, long low, long high) {
+    low = rslider_within(x, low);
+    high = rslider_within(x, high);
+    uint64_t range =
+        low < high ? (uint64_t)low << 32 | (uint64_t)high : (uint64_t)high << 32 | (uint64_t)low;
+    if (atomic_exchange(&x->range, range) == range)
+        return;
+    jbox_redraw(&x->box);
+    object_notify(x, common_sym(modified), NULL);
+}
+
+static void rslider_set(rslider* x, symbol* selector, long argc, atom* argv) {
+    uint64_t now = x->range;
+    if (argc > 0)
+        rslider_change(x, atom_getlong(argv) - x->min,
+                       argc > 1 ? atom_getlong(argv + 1) - x->min : high_of(now));
+}
+
+static void rslider_bang(rslider* x) {
+    uint64_t now = x->range;
+    long min = x->min;
+    outlet_send sends;
+    outlet_sends_begin(&sends, x->low);
+    outlet_int(x->high, min + high_of(now));
+    if (sends.from)
+        outlet_int(sends.from, min + low_of(now));
+    outlet_sends_end(&sends);
+}
+
+static void rslider_list(rslider* x, symbol* selector, long argc, atom* argv) {
+    rslider_set(x, selector, argc, argv);
+    rslider_bang(x);
+}
+
+static void rslider_int(rslider* x, long low) {
+    atom a;
+    atom_setlong(&a, low);
+    rslider_list(x, NULL, 1, &a);
+}
+
+static void rslider_float(rslider* x, double low) {
+    rslider_int(x, (long)low);
+}
+
+// --- The mouse
+
+typedef struct track {
+    bool flat;
+    double breadth, margin, length; // knobs move along `length`, between two margins
+} track;
+
+static track track_of(_rect r) {
+    track t = {.flat = r.width > r.height};
+    t.breadth = t.flat ? r.height : r.width;
+    t.margin = 0.2 * t.breadth;
+    t.length = (t.flat ? r.width : r.height) - 2 * t.margin;
+    return t;
+}
+
+static double place_of(rslider* x, track t, long value) {
+    return t.margin + (x->size > 1 ? (double)value / (double)(x->size - 1) * t.length : 0);
+}
+
+static long value_at(rslider* x, track t, _rect r, _pt point) {
+    double place = (t.flat ? point.x : r.height - point.y) - t.margin;
+    place = t.length > 1 ? place / t.length : 0;
+    return rslider_within(x, (long)(place * (double)(x->size - 1) + (place < 0 ? -0.5 : 0.5)));
+}
+
+static void rslider_mousedrag(rslider* x, void* view, _pt point, long modifiers) {
+    _rect r;
+    if (jbox_get_rect_for_view(x, view, &r))
+        return;
+    long value = value_at(x, track_of(r), r, point);
+    long low = x->grabbedlow, high = x->grabbedhigh;
+    if (x->drag == DRAG_LOW) {
+        low = value;
+    } else if (x->drag == DRAG_HIGH) {
+        high = value;
+    } else { // as far as both ends have room
+        long way = value - x->grabbed;
+        way = way < -low ? -low : way > x->size - 1 - high ? x->size - 1 - high : way;
+        low += way;
+        high += way;
+    }
+    uint64_t before = x->range;
+    rslider_change(x, low, high);
+    if (x->range != before)
+        rslider_bang(x);
+}
+
+static void rslider_mousedown(rslider* x, void* view, _pt point, long modifiers) {
+    _rect r;
+    if (jbox_get_rect_for_view(x, view, &r))
+        return;
+    track t = track_of(r);
+    uint64_t now = x->range;
+    x->grabbedlow = low_of(now);
+    x->grabbedhigh = high_of(now);
+    x->grabbed = value_at(x, t, r, point);
+    double place = t.flat ? point.x : r.height - point.y, reach = 1.5 * t.margin;
+    double low = place_of(x, t, x->grabbedlow), high = place_of(x, t, x->grabbedhigh);
+    if (place > low + reach && place < high - reach)
+        x->drag = DRAG_BOTH;
+    else
+        x->drag = place < (low + high) / 2 ? DRAG_LOW : DRAG_HIGH;
+    rslider_mousedrag(x, view, point, modifiers);
+}
+
+// --- Looks
+
+static void rslider_paint(rslider* x, void* view) {
+    _rect r;
+    t_jgraphics* g = box_fill(x, view, &x->bgcolor, &r);
+    if (!g)
+        return;
+    track t = track_of(r);
+    uint64_t now = x->range;
+    double low = place_of(x, t, rslider_within(x, low_of(now)));
+    double high = place_of(x, t, rslider_within(x, high_of(now)));
+    double thickness = 0.2 * t.breadth, top = (t.breadth - thickness) / 2;
+
+    // What follows is drawn as if the slider lay flat.
+    jgraphics_save(g);
+    if (!t.flat) {
+        jgraphics_matrix upright;
+        jgraphics_matrix_init(&upright, 0, 1, 0, -1, 0, r.height);
+        jgraphics_transform(g, &upright);
+    }
+    jgraphics_set_source_jrgba(g, &x->fgcolor);
+    jgraphics_rectangle_fill_fast(g, low, top, high - low, thickness);
+    jgraphics_set_source_jrgba(g, &x->bordercolor);
+    jgraphics_set_line_width(g, 1);
+    jgraphics_rectangle_rounded(g, t.margin, top, t.length, thickness, thickness, thickness);
+    jgraphics_stroke(g);
+    if (!x->box.ignoreclick) {
+        double knob = 2 * t.margin;
+        jgraphics_set_source_jrgba(g, &x->fgcolor);
+        jgraphics_ellipse(g, low - t.margin, (t.breadth - knob) / 2, knob, knob);
+        jgraphics_fill(g);
+        jgraphics_ellipse(g, high - t.margin, (t.breadth - knob) / 2, knob, knob);
+        jgraphics_fill(g);
+    }
+    jgraphics_restore(g);
+}
+
+static void rslider_assist(rslider* x, void* box, long kind, long index, char* text) {
+    const char* out = index ? "High End" : "Low End";
+    strncpy_zero(text, kind == ASSIST_INLET ? "List of Low and High End" : out, 512);
+}
+
+// --- Its state
+
+static long rslider_getvalueof(rslider* x, long* count, atom** atoms) {
+    uint64_t now = x->range;
+    return atom_setformat(count, atoms, "xx", (int64_t)(x->min + low_of(now)),
+                          (int64_t)(x->min + high_of(now)));
+}
+
+static long rslider_setvalueof(rslider* x, long count, atom* atoms) {
+    if (count > 0)
+        rslider_list(x, NULL, count, atoms);
+    return KERR_NONE;
+}
+
+static void rslider_preset(rslider* x) {
+    uint64_t now = x->range;
+    preset_store("ossll", x, object_classname(x), gensym("list"),
+                 (int)(x->min + low_of(now)), (int)(x->min + high_of(now)));
+}
+
+static void rslider_jsave(rslider* x, _dictionary* d) {
+    uint64_t now = x->range;
+    atom value[2];
+    atom_setlong(value, x->min + low_of(now));
+    atom_setlong(value + 1, x->min + high_of(now));
+    if (now)
+        dictionary_appendatoms(d, common_sym(value), 2, value);
+}
+
+// Another name for the colour of the range.
+static long rslider_setcolor(rslider* x, void* attribute, long count, atom* atoms) {
+    return object_attr_setvalueof(x, gensym("fgcolor"), count, atoms);
+}
+
+static void* rslider_new(symbol* name, long argc, atom* argv) {
+    rslider* x = box_create(rslider_class, boxflag_growboth, argc, argv);
+    if (!x)
+        return NULL;
+    x->high = intout(x);
+    x->low = intout(x);
+    x->size = 128;
+    _dictionary* d = object_dictionaryarg(argc, argv);
+    attr_dictionary_process(x, d);
+    long count = 0;
+    atom* value = NULL;
+    if (!dictionary_getatoms(d, common_sym(value), &count, &value))
+        rslider_set(x, NULL, count, value);
+    jbox_ready(&x->box);
+    return x;
+}
+
+static void rslider_addsetting(zubclass* c, const char* name, const char* label,
+                               const char* standard, double min, double max, long offset) {
+    void* attribute = attr_offset_new(name, gensym("long"), 0, NULL, NULL, offset);
+    attr_addfilterset_clip(attribute, min, max, 1, 1);
+    class_addattr(c, attribute);
+    class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "z", label);
+    class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0, "Value");
+    class_attr_addattr_parse(c, name, "default", gensym("long"), 0, standard);
+    class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
+    class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");
+}
+
+void ext_main(void* bundle) {
+    zubclass* c = class_new("rslider", (method)rslider_new, (method)jbox_free, sizeof(rslider),
+                            NULL, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, boxflag_fixwidth);
+    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 20. 140.");
+    rslider_addsetting(c, "size", "Number of Values", "128", 1, 1e9, offsetof(rslider, size));
+    rslider_addsetting(c, "min", "First Value", "0", -1e9, 1e9, offsetof(rslider, min));
+    class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(rslider, bgcolor));
+    class_addstyleattr(c, "bordercolor", "Border Color", "elementcolor",
+                       offsetof(rslider, bordercolor));
+    class_addstyleattr(c, "fgcolor", "Range Color", "color", offsetof(rslider, fgcolor));
+    class_addattr(c,
+                  attr_offset_array_new("color", gensym("float64"), 4, 0, NULL,
+                                        (method)rslider_setcolor, 0, offsetof(rslider, fgcolor)));
+    class_attr_addattr_parse(c, "color", "invisible", gensym("long"), 0, "1");
+
+    class_addmethod(c, (method)rslider_bang, "bang", 0);
+    class_addmethod(c, (method)rslider_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)rslider_float, "float", ATYPE_FLOAT, 0);
+    class_addmethod(c, (method)rslider_list, "list", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)rslider_set, "set", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)rslider_mousedown, "mousedown", ATYPE_CANT, 0);
+    class_addmethod(c, (method)rslider_mousedrag, "mousedrag", ATYPE_CANT, 0);
+    class_addmethod(c, (method)rslider_paint, "paint", ATYPE_CANT, 0);
+    class_addmethod(c, (method)rslider_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)rslider_getvalueof, "getvalueof", ATYPE_CANT, 0);
+    class_addmethod(c, (method)rslider_setvalueof, "setvalueof", ATYPE_CANT, 0);
+    class_addmethod(c, (method)rslider_preset, "preset", 0);
+    class_addmethod(c, (method)rslider_jsave, "jsave", ATYPE_CANT, 0);
+    class_register(gensym("box"), c);
+    rslider_class = c;
+}
