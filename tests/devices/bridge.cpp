@@ -111,7 +111,7 @@ void bridge_close(bridge* x) {
 
 void* bridge_new(symbol*, long, atom*) {
     auto* const x = (bridge*)object_alloc(s_class);
-    x->host = object_new("nobox"_sym, "rondoowner"_sym);
+    x->host = object_alloc(s_hostclass);
     defer_low(x, (method)bridge_open, nullptr, 0, nullptr);
     return x;
 }

@@ -104,6 +104,15 @@ bool RondoDeviceComponent::takeContent() {
     return true;
 }
 
+// Zooming keeps what is in the middle there. A device shows its corner.
+void RondoDeviceComponent::takeScale() {
+    const bool changes =
+        object_attr_getfloat(window->assoc, "zoomfactor"_sym) != window->scalefactor;
+    object_attr_setfloat(window->assoc, "zoomfactor"_sym, window->scalefactor);
+    if (changes)
+        object_method(window->assoc, "scrollto"_sym, 0L, 0L);
+}
+
 void RondoDeviceComponent::tellEventsOfWindow() {
     if (window->assoc)
         object_method(window->assoc, "seteventcontextparam"_sym, window);
@@ -149,7 +158,7 @@ void RondoDeviceWindowComponent::makeInvisible() {
 void RondoDeviceWindowComponent::updateDeviceRects() {
     if (!window->assoc)
         return;
-    object_attr_setfloat(window->assoc, "zoomfactor"_sym, window->scalefactor);
+    takeScale();
     if (!window->hasrects)
         return;
     const int64_t* const r = window->devicerects;
@@ -198,7 +207,7 @@ void RondoDeviceViewComponent::makeInvisible() {
 void RondoDeviceViewComponent::updateDeviceRects() {
     if (!window->assoc)
         return;
-    object_attr_setfloat(window->assoc, "zoomfactor"_sym, window->scalefactor);
+    takeScale();
     if (!window->hasrects)
         return;
     const int width = (int)window->devicerects[2], height = (int)window->devicerects[3];

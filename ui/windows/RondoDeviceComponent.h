@@ -24,6 +24,7 @@ public:
 
 protected:
     bool takeContent(); // false when the owner gives none
+    void takeScale();
     void tellEventsOfWindow();
 
     rondowind* const window;

@@ -177,6 +177,24 @@ TEST_F(FrozenDevice, LosesNothingOfWhatWasOnDisk) {
     object_free(x);
 }
 
+TEST_F(FrozenDevice, FindsItsOwnFilesFirstAndNothingElseInItself) {
+    write("shared/adder.zubpat", patcher(R"(, {"box": {"zubclass": "testbox", "id": "other"}})"));
+    path_build(&s_pathlist_search, id("shared"), 1);
+    _jpatcher* const x = open();
+    long index = 0;
+    auto* const adder = (_jpatcher*)object_subpatcher(adder_in(x), &index, nullptr);
+    ASSERT_TRUE(adder);
+    EXPECT_FALSE(jpatcher_getboxfromid(adder, "other"_sym));
+    const InProject context((_project*)x->project);
+    char name[PATH_NAME_SIZE] = "slider";
+    const uint32_t plugin = 0x694c6158;
+    t_pathid found = 0;
+    uint32_t type = 0;
+    EXPECT_NE(locatefile_extended(name, &found, &type, &plugin, 1), 0) << name << " " << found;
+    path_remove(&s_pathlist_search, id("shared"), 1);
+    object_free(x);
+}
+
 TEST_F(FrozenDevice, WaitsForADecision) {
     object_free(open_and_unfreeze());
     change("hit.txt", "my boom");
