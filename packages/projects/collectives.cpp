@@ -41,11 +41,18 @@ static bool add_items(_project* x, xpcoll* collective) {
                 !project_locate_dataspec(x, item, file, &folder, &local) && folder < 0)
                 files.emplace_back(gensym(file), folder);
         }
+    // The folder of a device holds what it brought with it. A development folder is the user's.
+    const bool own = x->devicepatcher && x->pluginvol && !x->devpathtype;
     std::vector<t_pathid> seen; // links may lead back
     for (const searchpathentry* entry : project_searchpath_entries(x))
-        if (entry->includeincollective && entry->path)
+        if ((entry->includeincollective || (entry->self && own)) && entry->path)
             project_each_folder(entry->path, [&](t_pathid folder) {
-                if (std::find(seen.begin(), seen.end(), folder) != seen.end())
+                char name[PATH_NAME_SIZE];
+                t_pathid around = 0;
+                if (std::find(seen.begin(), seen.end(), folder) != seen.end() ||
+                    (!path_getname(folder, name, &around) &&
+                     xpcoll_getnamedentry(collective,
+                                          gensym((std::string(name) + "/zipfolder").c_str()))))
                     return false;
                 seen.push_back(folder);
                 for (const folderentry& each : list_folder(folder))
@@ -276,7 +283,7 @@ long project_do_exportkdev(_project* x) {
             device->readonly = x->readonly;
             device->devpathtype = x->devpathtype;
             device->devpath = x->devpath;
-            device->autoorganize = 0; // the folder is the first project's
+            device->autoorganize = 0;                          // the folder is the first project's
             object_obex_storelong(patcher, "##kdev##"_sym, 0); // that it is there says enough
             project_deserialize_searchpath(device, searchpath);
             project_searchpath_addself(device);

@@ -213,6 +213,13 @@ void doubleclick(tablebox* x, symbol* column, void* row) {
         recent_add(name->name, folder, type, 0);
 }
 
+void resolveconflicts_update(resolveconflicts* x);
+
+void refreshconflicts(tablebox* x) {
+    if (window_of(x))
+        resolveconflicts_update(window_of(x));
+}
+
 void* getrowobject(tablebox*, void*) {
     return nullptr;
 }
@@ -255,6 +262,7 @@ void* rcviewer_new(symbol*, long count, atom* atoms) {
     jdataview_setfontname(x->table, x->box.fontname);
     jdataview_setfontsize(x->table, x->box.fontsize);
     jdataview_setemptytext(x->table, str_tr("Device and disk agree."));
+    jdataview_setemptyaction(x->table, str_tr("Compare Again"), "refreshconflicts"_sym);
     return x;
 }
 
@@ -409,6 +417,7 @@ void resolveconflicts_initclass() {
                                          {"action_rowcomponent", (method)action_rowcomponent},
                                          {"doubleclick", (method)doubleclick},
                                          {"getrowobject", (method)getrowobject},
+                                         {"refreshconflicts", (method)refreshconflicts},
                                          {"selectedrow", (method)selection_changed},
                                          {"unselected", (method)selection_changed},
                                      });

@@ -285,7 +285,7 @@ TEST_F(FrozenDevice, FreezesWhatItHasBecome) {
     long index = 0;
     auto* const adder = (_jpatcher*)object_subpatcher(adder_in(x), &index, nullptr);
     ASSERT_TRUE(adder && jpatcher_getboxfromid(adder, "o"_sym)) << posted();
-    needs_files_of(in_files());
+    s_report = [this](void* collector) { fileusage_addfolder(collector, id(in_files("kit")), 0); };
     object_obex_storelong(x, "frozen"_sym, 1);
     EXPECT_EQ(jpatcher_saveto(x, nullptr, "swell.kdev", id("devices"), 0), 0) << posted();
     object_free(x);
