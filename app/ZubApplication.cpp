@@ -18,6 +18,7 @@
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/preferences.h"
 #include "zub/symbol.h"
 #include "zub/sysprocess.h"
 #include "zub/typedmess.h"
@@ -129,14 +130,18 @@ void ZubApplication::initialise(const juce::String&) {
     zubapplication_init();
     hearRequests();
     zubserver_setcommandline(joined.toRawUTF8());
-    zubwindow_mayshow(); // documents come in front of it
+    // The tour comes alone, and documents in front of the console.
+    if (!filesOfCommandLine(arguments).isEmpty() || !preferences_getlong("startuptour"))
+        zubwindow_mayshow();
     const long damaged = loader_damagedfiles(), tools = jwind_getcount();
     rescue_begin();
     processCommandLine(arguments);
     if (jwind_getcount() != tools)
         return;
     if (loader_damagedfiles() == damaged) { // all menus are in windows
-        jpatcher_newdefault();
+        object_method_typed(gensym("zub")->thing, gensym("startuptour"), 0, nullptr, nullptr);
+        if (jwind_getcount() == tools)
+            jpatcher_newdefault();
     } else if (tools == 0) { // an empty patcher would look like all that is left
         setApplicationReturnValue(1);
         quit();

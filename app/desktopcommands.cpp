@@ -10,6 +10,7 @@
 #include "platform/launch.h"
 #include "ui/console/zubwindow.h"
 #include "ui/dialogs/fontpanel.h"
+#include "ui/menus/jmenubar.h"
 #include "ui/windows/jwind.h"
 #include "zub/atom.h"
 #include "zub/desktop.h"
@@ -29,8 +30,6 @@
 #include <cstring>
 #include <string>
 #include <vector>
-
-int8_t g_zub_nostatusitem;
 
 // --- The mouse and the menu bars
 
@@ -68,32 +67,6 @@ static void zub_zubinwmenu(void*, long on) {
 
 static void zub_clearzubwindow(void*) {
     zubwindowcontroller_clearall();
-}
-
-static void zub_setmirrortoconsole(void*, long on) {
-    g_zub_mirrortoconsole = on != 0;
-}
-
-static void zub_getmirrortoconsole(void*, symbol* receiver) {
-    atom number;
-    atom_setlong(&number, g_zub_mirrortoconsole);
-    if (receiver->thing)
-        object_method_typed(receiver->thing, "int"_sym, 1, &number, nullptr);
-}
-
-// Options from lines of start-up files: whether the console opens, and whether Command and Shift
-// can keep loadbangs quiet.
-static void do_setoption(void*, symbol*, long count, atom* atoms) {
-    if (count < 2)
-        return;
-    symbol* const option = atom_getsym(atoms);
-    const bool on = atom_getlong(atoms + 1) != 0;
-    if (option == "noloadbangdisable"_sym)
-        g_zub_nolbdisable = on;
-    if (option != "zubwindowvisible"_sym)
-        return;
-    preferences_setchar("zubatstartup", on);
-    zubwindow_mayshow();
 }
 
 static void do_favoritefont(void*, symbol* name, long, atom*) {
@@ -247,9 +220,6 @@ std::span<const command> desktop_commands() {
         {"shortcut", (method)on_mainthread<do_shortcut>, {ATYPE_GIMME}},
         {"zubinwmenu", (method)zub_zubinwmenu, {ATYPE_LONG}},
         {"clearzubwindow", (method)zub_clearzubwindow, {}},
-        {"setmirrortoconsole", (method)zub_setmirrortoconsole, {ATYPE_LONG}},
-        {"getmirrortoconsole", (method)zub_getmirrortoconsole, {ATYPE_SYM}},
-        {"setoption", (method)on_mainthread<do_setoption>, {ATYPE_GIMME}},
         {"favoritefont", (method)on_mainthread_name<do_favoritefont>, {ATYPE_SYM}},
         {"settranslation", (method)on_mainthread_name<do_settranslation>, {ATYPE_DEFSYM}},
         {"addobjecttocategory", (method)zub_addobjecttocategory, {ATYPE_SYM, ATYPE_SYM}},

@@ -40,10 +40,6 @@ static void zub_definesubstitution(void*, symbol*, long argc, atom* argv) {
         substitute_set(argv->value.as_sym, argc - 1, argv + 1);
 }
 
-static void zub_setdlgtofilepath(void*, long on) {
-    g_zub_setdlgtofilepath = on != 0;
-}
-
 static void zub_testing_dialogsuppress(void*, long on) {
     g_zub_testing_dialogsuppress = on;
 }
@@ -77,7 +73,6 @@ std::span<const command> file_commands() {
          (method)nametab_definehelpnameforcategory,
          {ATYPE_SYM, ATYPE_SYM, ATYPE_SYM}},
         {"setdialogpath", (method)fileutils_setdialogpath, {ATYPE_SYM, ATYPE_SYM}},
-        {"setdlgtofilepath", (method)zub_setdlgtofilepath, {ATYPE_LONG}},
         {"testing_dialogsuppress", (method)zub_testing_dialogsuppress, {ATYPE_DEFLONG}},
         {"recentfile", (method)recent_recentfile, {ATYPE_SYM, ATYPE_SYM, ATYPE_DEFLONG}},
         {"recentproject", (method)recent_recentfile, {ATYPE_SYM, ATYPE_SYM, ATYPE_DEFLONG}},

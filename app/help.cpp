@@ -3,6 +3,7 @@
 
 #include "app/commands.h"
 #include "app/ignoredcommand.h"
+#include "browser/lessons/lesson.h"
 #include "browser/lessons/tour.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/defaults.h"
@@ -238,6 +239,8 @@ std::span<const command> documentation_commands() {
         {"checkforupdates", (method)ignore_command, {ATYPE_GIMME}},
         {"startuptour", (method)zub_tour, {ATYPE_GIMME}},
         {"forcestartuptour", (method)zub_tour, {ATYPE_GIMME}},
+        {"showtour", (method)zub_showtour, {ATYPE_SYM}},
+        {"openlesson", (method)zub_openlesson, {ATYPE_GIMME}},
         {"reference", (method)zub_reference, {ATYPE_GIMME}},
         {"openhelp", (method)zub_openhelp, {ATYPE_SYM, ATYPE_DEFSYM}},
         {"installvideoengine", (method)zub_installengine, {ATYPE_GIMME}},

@@ -90,23 +90,25 @@ long interface_keycommand_enabled(void* command, symbol* name_space) {
            class_findbyname(name_space, atom_getsym(atoms + 3)) != nullptr;
 }
 
-// The letters that the menus show for new boxes, unless a script has taken them.
+// The letters that the menus show for new boxes and other commands, unless a script has taken them.
 void keycommands_fromcommands() {
     static constexpr std::string_view prefix = "add_";
     jcommand_each([](const _jcommand* command) {
         const std::string_view name = command->name->name;
-        if (!command->navkey || !name.starts_with(prefix))
+        if (!command->navkey)
             return;
         const char letter[] = {(char)command->navkey, 0};
         symbol* const key = gensym(letter);
         if (find("patcher"_sym, key))
             return;
+        const bool adds = name.starts_with(prefix);
         atom atoms[4];
         atom_setsym(atoms, key);
         atom_setsym(atoms + 1, "patcher"_sym);
-        atom_setsym(atoms + 2, "insertobj"_sym);
-        atom_setsym(atoms + 3, gensym(std::string(name.substr(prefix.size())).c_str()));
-        zub_definecommand(nullptr, nullptr, 4, atoms);
+        atom_setsym(atoms + 2, adds ? "insertobj"_sym : command->name);
+        if (adds)
+            atom_setsym(atoms + 3, gensym(std::string(name.substr(prefix.size())).c_str()));
+        zub_definecommand(nullptr, nullptr, adds ? 4 : 3, atoms);
     });
 }
 

@@ -305,7 +305,6 @@ long zub_startup() {
         STEP(defaults_startup()),
         STEP(sched_start()),
         STEP(prototype_init5()),
-        STEP(bitwrap_init()),
         STEP(internals_initclass()),
         STEP(globalsymbol_initclass()),
     };
@@ -354,7 +353,6 @@ void zub_shutdown() {
         STEP(systhread_shutdown()),
         STEP(zubwindow_shutdown()),
         STEP(patcherview_uninitjuce()),
-        STEP(bitwrap_quit()),
         STEP(fileformat_shutdown()),
         STEP(ad_release()),
         STEP(machoglue_close()),

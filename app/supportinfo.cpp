@@ -15,24 +15,21 @@
 
 #include <cstring>
 
-// Others find it by the name "#zub:supportinfo".
-static _dictionary* support_info() {
-    symbol* const name = "#zub:supportinfo"_sym;
-    if (!name->thing) {
-        _dictionary* const d = dictionary_new();
-        char version[512];
-        sysabout_getversion(version);
-        dictionary_appendstring(d, "version"_sym, version);
-        dictionary_appendstring(d, "platform"_sym, "mac");
-        dictionary_appendstring(d, "arch"_sym, "x64");
-        dictionary_appendstring(d, "osversion"_sym, sysinfo_getosversionstring());
-        name->thing = d;
-    }
-    return (_dictionary*)name->thing;
+void zub_initsupportinfo() {
+    _dictionary* const d = dictionary_new();
+    char version[512];
+    sysabout_getversion(version);
+    dictionary_appendstring(d, "version"_sym, version);
+    dictionary_appendstring(d, "platform"_sym, "linux");
+    dictionary_appendstring(d, "arch"_sym, "x64");
+    dictionary_appendstring(d, "osversion"_sym, sysinfo_getosversionstring());
+    "#zub:supportinfo"_sym->thing = d;
 }
 
 static void do_copysupportinfotoclipboard(void* x, symbol*, long, atom*) {
-    _dictionary* const d = support_info();
+    auto* const d = (_dictionary*)"#zub:supportinfo"_sym->thing;
+    if (!d)
+        return;
     const auto add_float = [&](const char* key, double value) {
         dictionary_appendfloat(d, gensym(key), (float)value);
     };

@@ -4,6 +4,7 @@
 #include "app/overdrive.h"
 #include "app/quit.h"
 #include "app/startup.h"
+#include "browser/lessons/lesson.h"
 #include "browser/search/filedatabase.h"
 #include "kernel/checks.h"
 #include "packages/packages.h"
@@ -28,5 +29,6 @@ void fill_upcalls() {
     g_upcalls.zub_askrelaunch = zub_askrelaunch;
     g_upcalls.zubdb_pathname_conform = zubdb_pathname_conform;
     g_upcalls.jed_openfile = jed_openfile;
+    g_upcalls.lesson_open = lesson_open;
     g_upcalls.jed_binbuf = jed_binbuf;
 }

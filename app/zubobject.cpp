@@ -123,14 +123,28 @@ static void add_commands(zubclass* c) {
          {scheduler_commands(), document_commands(), desktop_commands(), support_commands(),
           file_commands(), kernel_commands(), menu_commands(), menustate_commands(),
           pastefrom_commands(), key_commands(), documentation_commands(), appearance_commands(),
-          audio_commands(), remote_commands(), device_commands(), ignored_commands()})
+          option_commands(), diagnostic_commands(), audio_commands(), remote_commands(),
+          ignored_commands()})
         class_addmessages(c, rows);
     class_sticky_clear(c, "sticky_method"_sym, "undocumented"_sym);
+}
+
+// Where packages come from, for whoever lists them.
+
+static void zub_setpbs(zub* x, symbol* server) {
+    x->packageserver = server == "development"_sym ? server : "production"_sym;
+}
+
+static symbol* zub_getpbs(zub* x) {
+    return x->packageserver;
 }
 
 static void zub_initclass() {
     s_class = class_new("zub", nullptr, nullptr, sizeof(zub), nullptr, 0);
     add_attributes(s_class);
+    class_addmessages(
+        s_class, {{"setpbs", (method)zub_setpbs, {ATYPE_SYM}}, {"getpbs", (method)zub_getpbs}});
+    zub_initsupportinfo();
     add_commands(s_class);
     preferences_zubclass(s_class);
     class_register("nobox"_sym, s_class);

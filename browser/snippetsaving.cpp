@@ -90,7 +90,7 @@ static zubclass* s_class;
 static uint32_t s_disappeared; // when the last overlay went, in milliseconds
 static long s_serial = 1;
 
-static favoritesave* favoritesave_new(object* owner, PatcherFrameComponent* frame, symbol* command,
+static favoritesave* favoritesave_new(object* owner, juce::Component* frame, symbol* command,
                                       long count, atom* boxes) {
     // The same key press may come here twice.
     if (s_disappeared && systime_ms() - s_disappeared < 1000)
@@ -106,8 +106,8 @@ static favoritesave* favoritesave_new(object* owner, PatcherFrameComponent* fram
     x->id = -1;
     if (owner)
         object_attach_byptr_register(x, owner, "nobox"_sym);
-    if (frame)
-        frame->showSaveByName(&x->header);
+    if (auto* const window = dynamic_cast<PatcherFrameComponent*>(frame))
+        window->showSaveByName(&x->header);
     return x;
 }
 

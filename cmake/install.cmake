@@ -14,6 +14,7 @@ install(TARGETS apiframework LIBRARY
         DESTINATION "${installed_bundle}/Frameworks/ZubAPI.framework/Contents/Linux")
 install(FILES "${bundle}/Info.json" DESTINATION "${installed_bundle}")
 install(DIRECTORY resources DESTINATION "${installed_bundle}/Resources")
+install(DIRECTORY ${example_folders} DESTINATION "${installed_bundle}/Resources/Examples")
 get_property(targets DIRECTORY PROPERTY BUILDSYSTEM_TARGETS)
 foreach(target ${targets})
     if(target MATCHES "^external_")

@@ -87,13 +87,21 @@ target_link_libraries(zub libzub)
 set(bundle "${CMAKE_BINARY_DIR}/program/Zub 8.app/Contents")
 set_target_properties(zub PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${bundle}/Linux")
 configure_file(app/Info.json "${bundle}/Info.json" @ONLY)
-# The data files that it ships, in the folder that the program calls its support folder.
-file(GLOB_RECURSE resource_files CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/resources/*)
+# The data files that it ships, in the folder that the program calls its support folder, and the
+# examples beside it. Those that lie in no folder of a topic stay here.
+set(example_folders Hands Melody Rhythm Sound Stage)
+list(TRANSFORM example_folders PREPEND ${CMAKE_SOURCE_DIR}/examples/)
+list(TRANSFORM example_folders APPEND /* OUTPUT_VARIABLE example_patterns)
+file(GLOB_RECURSE resource_files CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/resources/* ${example_patterns})
+set(examples_copied "${bundle}/Resources/Examples")
 set(resources_copied ${CMAKE_BINARY_DIR}/resources.stamp)
 add_custom_command(OUTPUT ${resources_copied} DEPENDS ${resource_files}
     COMMAND ${CMAKE_COMMAND} -E rm -rf "${bundle}/Resources/resources"
     COMMAND ${CMAKE_COMMAND} -E copy_directory
             ${CMAKE_SOURCE_DIR}/resources "${bundle}/Resources/resources"
+    COMMAND ${CMAKE_COMMAND} -E rm -rf "${examples_copied}"
+    COMMAND ${CMAKE_COMMAND} -E make_directory "${examples_copied}"
+    COMMAND cp -r ${example_folders} "${examples_copied}"
     COMMAND ${CMAKE_COMMAND} -E touch ${resources_copied} VERBATIM)
 add_custom_target(resources DEPENDS ${resources_copied})
 add_dependencies(zub resources)
@@ -290,6 +298,16 @@ endforeach()
 
 if(NOT ZUB_SANITIZE)
     add_test(NAME Folders.CallNoOthersAboveThem COMMAND ${CMAKE_SOURCE_DIR}/tests/upwardcalls ${CMAKE_BINARY_DIR})
+    # What the program ships for people to learn from.
+    set(tools ${CMAKE_SOURCE_DIR}/tools)
+    set(package ${CMAKE_SOURCE_DIR}/resources/packages/Zub)
+    add_test(NAME Content.HasNoMistakes COMMAND ${tools}/check-content ${package} ${example_folders})
+    add_test(NAME Content.OpensWithoutAMessage COMMAND ${tools}/check-patchers ${CMAKE_BINARY_DIR}/program
+             ${example_folders} ${package}/lessons ${package}/tours ${package}/clippings)
+    add_test(NAME Content.ListsAllObjects
+             COMMAND ${tools}/check-objects ${CMAKE_BINARY_DIR}/program ${CMAKE_SOURCE_DIR}/include)
+    set_tests_properties(Content.OpensWithoutAMessage Content.ListsAllObjects PROPERTIES
+                         ENVIRONMENT DISPLAY=) # they take one that nobody sees
 endif()
 
 # The object that edits at random, for tests/crash/run.
@@ -342,6 +360,8 @@ find_layer(model_benches bench/ model)
 if(model_benches)
     add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_devices;juce_audio_processors"
                       ${bench_support} ${model_benches})
+    pkg_check_modules(magick REQUIRED IMPORTED_TARGET MagickCore) # resizes pictures, too
+    target_link_libraries(zub_model_bench PkgConfig::magick)
 endif()
 find_layer(upper_benches bench/ upper)
 find_sources(engine_benches bench/ audio externals)
@@ -354,5 +374,6 @@ if(upper_benches)
                                 EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
     set_source_files_properties(bench/audio/engine_bench.cpp PROPERTIES COMPILE_DEFINITIONS
                                 AUDIOENGINE_FILE="$<TARGET_FILE:audioengine>")
+    target_link_libraries(zub_bench PkgConfig::sqlite)
     add_dependencies(zub_bench external_coll audioengine audioplugin_gain)
 endif()

@@ -14,6 +14,7 @@
 #include "zub/base64.h"
 #include "zub/binarydata.h"
 #include "zub/binbuf.h"
+#include "zub/bitwrap.h"
 #include "zub/boxlists.h"
 #include "zub/bus.h"
 #include "zub/charset.h"

@@ -2,6 +2,7 @@
 #include "packages/packagelist.h"
 
 #include "app/startup.h"
+#include "browser/lessons.h"
 #include "files/types/filetags.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/checks.h"
@@ -462,6 +463,7 @@ void packages_notifymanager() {
     main_thread_only();
     if (void* const manager = "##zidozozev_pman##"_sym->thing)
         object_method(manager, "package_changed"_sym);
+    lessonbrowser_harvestlessons(); // they come and go with their packages
 }
 
 // --- What the user chose

@@ -5,6 +5,7 @@
 
 #include "app/quit.h"
 #include "app/settings/preferences.h"
+#include "browser/lessons.h"
 #include "browser/reference/objectcategories.h"
 #include "browser/reference/refpages.h"
 #include "browser/search.h"
@@ -104,6 +105,12 @@ void patcherview_initclass() {
 }
 void jwind_initclass() {
 }
+void menubar_initclass() {
+}
+void jdatatest_initclass() {
+}
+void jdatatree_initclass() {
+}
 void jdataview_initclass() {
 }
 void qd_initclass() {
@@ -131,6 +138,10 @@ void toolbartransport_initclass() {
 void toolbartitle_initclass() {
 }
 void toolbarsearchbar_initclass() {
+}
+void unibrowser_initclass() {
+}
+void palettepopup_initclass() {
 }
 void viewzoommenu_initclass() {
 }
@@ -182,6 +193,16 @@ void jinspector_initclass() {
 void colorwell_initclass() {
 }
 void svgcolor_initclass() {
+}
+void lesson_initclass() {
+}
+void lessonwindow_initclass() {
+}
+void lessonbrowser_initclass() {
+}
+void tourguide_initclass() {
+}
+void lessonbrowser_harvestlessons() {
 }
 void snapshotwindow_initclass() {
 }

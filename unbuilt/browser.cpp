@@ -9,8 +9,6 @@ void categoryowner_lookup(symbol*, symbol*, void** owner) {
 }
 void unibrowser_communicator_shutdown() {
 }
-void unibrowser_initclass() {
-}
 void unibrowser_communicator_initclass() {
 }
 void patcherbrowser_initclass() {

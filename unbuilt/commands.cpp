@@ -7,9 +7,8 @@
 // Whoever builds a function deletes its row.
 std::span<const char* const> waiting_commands() {
     static constexpr const char* names[] = {
-        "magnifier", "showunibrowser", "reference",        "docintro",  "zubindex",
-        "kwtindex",  "vblindex",       "forcestartuptour", "shortcuts", "keycommands",
-        "docnew",    "docrondo",       "showmatrixprobe",
+        "showunibrowser", "reference",   "docintro", "zubindex", "kwtindex",        "vblindex",
+        "shortcuts",      "keycommands", "docnew",   "docrondo", "showmatrixprobe",
     };
     return names;
 }

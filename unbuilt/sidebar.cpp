@@ -1,13 +1,9 @@
 // Pages of sidebars. Their tabs are disabled as long as the classes behind them are missing.
 #include "browser/reference/refpages.h"
-#include "browser/search/sidebarsearch.h"
 
 extern "C" {
 void object_gethelpfilename(void*, char*) {
 }
 void object_getrefpagefilename_ext(void*, symbol*, char*) {
-}
-void* sidebarsearch_create_and_make_view() {
-    return nullptr;
 }
 }

@@ -378,7 +378,7 @@ static void invite(juce::Component& canvas, const char* text) {
 void PatcherComponent::contentBoundsChanged(bool staying) {
     // Only where the user builds.
     const bool presented = getPresentation() && !boxes.empty();
-    if (view->box || view->patcher->noedit || (getLocked() && !presented) ||
+    if (view->box || view->owner || view->patcher->noedit || (getLocked() && !presented) ||
         std::any_of(boxes.begin(), boxes.end(), [](auto& b) { return b.second->isVisible(); }))
         delete invitation_on(*this);
     else

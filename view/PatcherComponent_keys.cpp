@@ -100,6 +100,11 @@ bool PatcherComponent::mapKey(const juce::KeyPress& press, typedkey key) {
     return true;
 }
 
+static bool is_functionkey(const juce::KeyPress& press) {
+    return press.getKeyCode() >= juce::KeyPress::F1Key &&
+           press.getKeyCode() <= juce::KeyPress::F12Key;
+}
+
 bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& press) {
     const juce::WeakReference<juce::Component> alive(this);
     const typedkey key = typedkey_from_juce(press);
@@ -130,7 +135,8 @@ bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& pres
         zub_unicodekeydown_flags(key.character, key.code, key.modifiers, key.keycode, 0);
     if (!alive)
         return true;
-    const bool used = taken && !(key.modifiers & MODIFIER_COMMAND); // shortcuts work all the same
+    // Shortcuts work all the same.
+    const bool used = taken && !(key.modifiers & MODIFIER_COMMAND) && !is_functionkey(press);
     if (!getLocked()) // who edits needs the keys, also beside boxes that hear them
         return editWithKey(press, key) || used;
     if (taken)

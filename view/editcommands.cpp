@@ -356,20 +356,30 @@ static long can_unpack(_patcherview* x, const ViewCommand& c) {
 
 // --- New boxes
 
+// Others stand as a text in an object box.
+static bool has_face(const _patcherview* x, symbol* classname) {
+    zubclass* const c = class_findbyname(x->patcher->classnamespace, classname);
+    return classname == "newobj"_sym || (c && class_is_ui(c));
+}
+
 void patcherview_insertat(_patcherview* x, symbol* classname, _pt where, long bits) {
     if (!can_edit(x) || !knows(x, "newobjects"))
         return;
+    const bool face = has_face(x, classname);
     _dictionary* const box = dictionary_new();
     _dictionary* const wrapped = dictionary_new();
     atom place[2], argument;
     atom_setfloat(place, where.x);
     atom_setfloat(place + 1, where.y);
-    dictionary_appendsym(box, "zubclass"_sym, classname);
+    dictionary_appendsym(box, "zubclass"_sym, face ? classname : "newobj"_sym);
+    if (!face)
+        dictionary_appendsym(box, "text"_sym, classname);
     dictionary_appendatoms(box, "patching_position"_sym, 2, place);
     dictionary_appenddictionary(wrapped, "box"_sym, box);
     atom_setobj(&argument, wrapped);
     edit_in(x, [&](void* controller) {
-        jpatchercontroller_setautoeditnextbox(controller);
+        if (face)
+            jpatchercontroller_setautoeditnextbox(controller);
         jpatchercontroller_newobjects(controller, bits | NEWOBJECTS_SELECT, 1, &argument);
     });
     object_free(wrapped);
@@ -427,6 +437,16 @@ static void add_box(_patcherview* x, const ViewCommand& c, long) {
     patcherview_insertincenter(x, class_of(c));
 }
 
+// A palette of pictures beside the button, or beside the window's edge.
+static void show_palette(_patcherview* x, const ViewCommand& c, long) {
+    if (void* const palette = object_new("box"_sym, "palettepopup"_sym))
+        object_method(palette, "open"_sym, x, gensym(c.name));
+}
+
+static long can_show_palette(_patcherview* x, const ViewCommand&) {
+    return can_edit(x) && x->patcher->classnamespace == "box"_sym;
+}
+
 // --- Frames that scale
 
 template <int mode> static void scale(_patcherview* x, const ViewCommand&, long) {
@@ -470,20 +490,25 @@ static _pt free_corner(_patcherview* x, _pt place) {
     return place;
 }
 
-static void paste_snippet(_patcherview* x, const ViewCommand& c, long item) {
-    uint32_t type = 0;
-    char name[FILE_NAME_SIZE], pathname[PATH_NAME_SIZE];
-    short folder = 0;
-    if (pastefrom_getfile(item, &type, name, &folder) || path_topathname(folder, name, pathname))
+void patcherview_insertsnippet(_patcherview* x, const char* pathname, symbol* command) {
+    if (!x->canvas || !can_edit(x))
         return;
     const _rect seen = x->canvas->getVisibleCanvasRect();
     const _pt place =
         free_corner(x, {std::round(seen.x + seen.width / 4), std::round(seen.y + seen.height / 4)});
     edit_in(x, [&](void* controller) {
-        jpatchercontroller_begintransaction_command(controller, gensym(c.name));
+        jpatchercontroller_begintransaction_command(controller, command);
         jpatchercontroller_pastefileat(controller, pathname, nullptr, place.x, place.y);
         jpatchercontroller_endtransaction(controller);
     });
+}
+
+static void paste_snippet(_patcherview* x, const ViewCommand& c, long item) {
+    uint32_t type = 0;
+    char name[FILE_NAME_SIZE], pathname[PATH_NAME_SIZE];
+    short folder = 0;
+    if (!pastefrom_getfile(item, &type, name, &folder) && !path_topathname(folder, name, pathname))
+        patcherview_insertsnippet(x, pathname, gensym(c.name));
 }
 
 static long can_paste_replace(_patcherview* x, const ViewCommand& c) {
@@ -535,8 +560,11 @@ static void copy_compressed(_patcherview* x, const ViewCommand&, long) {
 // Its name is asked for in the window first.
 static void save_snippet(_patcherview* x, const ViewCommand& c, long) {
     std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
-    object_new("nobox"_sym, "favoritesave"_sym, x, x->frame, gensym(c.name), (long)boxes.size(),
-               boxes.data());
+    juce::Component* frame = nullptr; // in a tab it is that of the window
+    object_method(x, "getframecomponent"_sym, &frame);
+    if (frame)
+        object_new("nobox"_sym, "favoritesave"_sym, x, frame, gensym(c.name), (long)boxes.size(),
+                   boxes.data());
 }
 
 static void restore_looks(_patcherview* x, const ViewCommand&, long) {
@@ -588,6 +616,7 @@ std::span<const ViewCommand> edit_commands() {
         {"selectall", select_all, can_select_all},
         {"setdefaults", restore_looks, enough_boxes, "setattr", 1},
 
+        {"objectpalette", show_palette, can_show_palette},
         {"add_newobj", add_box, can_add},
         {"add_message", add_box, can_add},
         {"add_comment", add_box, can_add},

@@ -18,6 +18,7 @@
 #include "view/frame/drawercontroller.h"
 #include "view/frame/find.h"
 #include "view/frame/tabmenu.h"
+#include "view/keptwindows.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
 #include "view/typing/editmessages.h"
@@ -317,6 +318,16 @@ static void patcherview_setdocwindowview(_patcherview* x, _patcherview* view) {
         root->frame->closeSidebar();
 }
 
+// In the search page of the sidebar, which opens.
+static void patcherview_searcheverywhere(_patcherview* x, const char* text) {
+    const _patcherview* const root = patcherview_getrootview(x);
+    if (!root->drawer || !root->frame)
+        return;
+    drawercontroller_search(root->drawer);
+    if (const _patcherview* const page = root->frame->getSidebarPage(); page && page->owner)
+        object_method(page->owner, "search"_sym, text);
+}
+
 // The view of the sidebar's console, which opens, or null.
 static void* patcherview_keepopenzubsidebar(_patcherview* x) {
     _patcherview* const root = patcherview_getrootview(x);
@@ -451,8 +462,13 @@ static void patcherview_okclose(_patcherview* x, char*, short* answer) {
         *answer = 3;
 }
 
+int8_t g_zub_nopclose;
+
 static void* patcherview_forbidclose(_patcherview* x) {
-    return jpatcher_forbidclose(x->patcher);
+    const bool stays = g_zub_nopclose && x->ownswindow && !shown_elsewhere(x) &&
+                       !jpatcher_getparentpatcher(x->patcher) &&
+                       !object_attr_getchar("zub"_sym->thing, "quitting"_sym);
+    return stays ? x : jpatcher_forbidclose(x->patcher);
 }
 
 static void patcherview_close(_patcherview* x) {
@@ -832,6 +848,7 @@ void patcherview_initclass() {
         {"opendrawerwithpatcherview", (method)patcherview_opendrawerwithpatcherview},
         {"deactivatedrawerview", (method)patcherview_deactivatedrawerview},
         {"setdocwindowview", (method)patcherview_setdocwindowview},
+        {"searcheverywhere", (method)patcherview_searcheverywhere},
         {"keepopenzubsidebar", (method)patcherview_keepopenzubsidebar},
         {"refreshtoolbars", (method)patcherview_refreshtoolbars},
         {"invalidatetoolbar", (method)patcherview_invalidatetoolbar},

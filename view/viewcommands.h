@@ -30,7 +30,9 @@ std::span<const ViewCommand> edit_commands();
 std::span<const ViewCommand> sidebar_commands();
 std::span<const ViewCommand> find_commands();
 std::span<const ViewCommand> mapping_commands();
-void patcherview_insertincenter(_patcherview* x, symbol* classname); // a new box
+void patcherview_insertincenter(_patcherview* x, symbol* classname); // a new box or object
+// The contents of a file, as a step of undo that is named after a command.
+void patcherview_insertsnippet(_patcherview* x, const char* pathname, symbol* command);
 void patcherview_insertobj(_patcherview* x, long count, atom* atoms, double left, double top);
 void patcherview_insertat(_patcherview* x, symbol* classname, _pt where, long bits);
 void patcherview_addcommands(zubclass* c);

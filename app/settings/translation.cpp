@@ -220,6 +220,17 @@ void translation_read(_hashtab* texts, t_pathid folder) {
     });
 }
 
+// Slips in the program's own texts. These are what translations are found by, so they stay.
+void correct_english(_hashtab* texts) {
+    static constexpr const char* corrected[][2] = {
+        {"Getting Started wth Zub", "Getting Started with Zub"},
+        {"Click the %s Buton to Start the Lesson", "Click the %s Button to Start the Lesson"},
+        {"Fexo Vurbe Operators", "Fexo Vurble Operators"},
+    };
+    for (const auto& [text, right] : corrected)
+        hashtab_store(texts, gensym(text), gensym(right));
+}
+
 void translation_prefsloaded(long event, t_pathid) {
     if (event == 1)
         s_waitingforrestore = false;
@@ -243,6 +254,8 @@ void translation_init() {
         hashtab_readonly(texts, 1); // no other thread runs yet, and lookups need no lock later
         if (found >= 0)
             translation_read(texts, s_translations[found].folder);
+        else
+            correct_english(texts);
     }
     translation_core_map(texts); // from now on it stays as it is
     if (found < 0)

@@ -6,11 +6,14 @@
 #include "graphics/context.h"
 #include "graphics/fonts.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/EmptyMessage.h"
 #include "ui/ZubLookAndFeel.h"
 #include "zub/dictionary.h"
 #include "zub/dictionary_files.h"
 #include "zub/filekind.h"
 #include "zub/object.h"
+#include "zub/patcherview.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <cstring>
@@ -49,12 +52,20 @@ static t_jsurface* read_snippet(const std::string& filename, t_pathid folder) {
     return made;
 }
 
+// Of a grid that a user fills by hand, each file has its own.
+symbol* Photo2Component::getKind() const {
+    symbol* kind = owner.box->kind;
+    if (kind == ps_)
+        filekind_getname(filename.c_str(), folder, &kind);
+    return kind;
+}
+
 juce::Image Photo2Component::getImage() {
     t_jsurface* made = nullptr;
     if (owner.box->imagesupplier)
         ask(owner.box->imagesupplier, "supplyimage"_sym, (long)index, filename.c_str(),
             (long)folder, &made);
-    else if (owner.box->kind == "snippetfile"_sym)
+    else if (getKind() == "snippetfile"_sym)
         made = read_snippet(filename, folder);
     if (!made)
         return {};
@@ -63,51 +74,26 @@ juce::Image Photo2Component::getImage() {
     return picture;
 }
 
-void Photo2Component::readLater(const ThumbnailKey& key, const ThumbnailLook& look) {
-    reading = true;
-    read_thumbnail(filename, folder, look,
-                   [key, there = SafePointer(this)](bool wasRead, const juce::Image& picture) {
-                       if (picture.isValid())
-                           keep_thumbnail(key, picture);
-                       if (!there)
-                           return;
-                       there->reading = false;
-                       if (!wasRead) // it asks again when it is seen
-                           return;
-                       there->thumbnail = picture;
-                       there->failed = !picture.isValid();
-                       there->repaint();
-                   });
-}
-
-// False while it is still being read.
-bool Photo2Component::makeThumbnail() {
-    if (reading)
-        return false;
+void Photo2Component::makeThumbnail() {
     const ThumbnailLook look = getLook();
     const ThumbnailKey key(filename, folder, look);
-    thumbnail = find_thumbnail(key);
-    if (thumbnail.isValid())
-        return true;
-    if (!owner.box->imagesupplier && owner.box->kind == "imagefile"_sym) {
-        readLater(key, look);
-        return false;
-    }
-    thumbnail = getImage();
-    failed = !thumbnail.isValid();
-    if (!failed)
-        keep_thumbnail(key, thumbnail);
-    return true;
+    if (thumbnail.find(key))
+        return;
+    if (!owner.box->imagesupplier && getKind() == "imagefile"_sym)
+        thumbnail.read(filename, folder, look);
+    else
+        thumbnail.set(key, getImage());
 }
 
 // --- Painting
 
 void Photo2Component::paint(juce::Graphics& g) {
     const int width = getWidth(), height = getHeight();
-    if (vector && !failed) {
+    if (vector && !thumbnail.failed)
         paintVector(g);
-    } else if (!failed && (thumbnail.isValid() || makeThumbnail()) && !failed) {
-        juce::Image shown = thumbnail;
+    else if (thumbnail.isMissingAt(width - 2))
+        makeThumbnail();
+    if (juce::Image shown = thumbnail.picture; shown.isValid()) {
         if (previewEnabled && previewStarted) {
             if (const juce::Image live = getImage(); live.isValid())
                 shown = live;
@@ -120,13 +106,13 @@ void Photo2Component::paint(juce::Graphics& g) {
             g.drawImage(shown, 1, 1, width - 2, height - 2, 0, 0, shown.getWidth(),
                         shown.getHeight());
     }
-    if (failed) {
+    if (thumbnail.failed) {
         paintPlaceholder(g);
         return;
     }
     if (overlayAlpha > 0) {
         g.setColour(juce::Colour(40, 40, 40).withAlpha(overlayAlpha));
-        g.fillRect(0, 0, width - 2, height - 2);
+        g.fillRect(1, 1, width - 2, height - 2);
         if (hovered) {
             drawTitle(g, juce::Colours::white);
             if (previewEnabled)
@@ -149,27 +135,27 @@ void Photo2Component::paintVector(juce::Graphics& g) {
         remapper.setMapColor(juce::Colours::black, color);
         drawing = remapper.createRemappedCopy();
         drawnIn = color;
-        failed = !drawing;
+        thumbnail.failed = !drawing;
     }
     if (drawing)
         drawing->drawWithin(g, getLocalBounds().toFloat(), juce::RectanglePlacement::centred, 1);
 }
 
+// A sign that says "no", and in the corner the kind of file.
 void Photo2Component::paintPlaceholder(juce::Graphics& g) {
     const auto bounds = getLocalBounds().toFloat();
-    const auto area =
-        bounds.withSizeKeepingCentre(bounds.getWidth() * 0.6f, bounds.getHeight() * 0.6f);
+    juce::Drawable* sign = nullptr;
+    jsvg_load_drawable("no.svg", &sign);
+    draw_icon(g, sign,
+              bounds.withSizeKeepingCentre(bounds.getWidth() * 0.6f, bounds.getHeight() * 0.6f),
+              interface_color("toolbar_disabled_active"_sym), juce::Colours::transparentBlack);
     symbol* kind = nullptr;
     filekind_getname(filename.c_str(), folder, &kind);
-    if (t_jsurface* const icon = kind ? filekind_nametoicon(kind) : nullptr) {
-        g.setColour(juce::Colours::black);
-        g.drawImage(jgraphics_image_from_surface(icon), area);
-        jgraphics_surface_destroy(icon);
-    } else {
-        juce::Drawable* sign = nullptr;
-        jsvg_load_drawable("no.svg", &sign);
-        draw_icon(g, sign, area, interface_color("toolbar_disabled_active"_sym),
-                  juce::Colours::transparentBlack);
+    if (t_jsurface* const surface = kind ? filekind_nametoicon(kind) : nullptr) {
+        const juce::Image icon = jgraphics_image_from_surface(surface);
+        g.setOpacity(1);
+        g.drawImageAt(icon, 4, 4);
+        jgraphics_surface_destroy(surface);
     }
     drawTitle(g, interface_color("zubwindow_posttext"_sym));
 }
@@ -300,7 +286,7 @@ void Photo2Component::mouseUp(const juce::MouseEvent& e) {
 }
 
 void Photo2Component::mouseDrag(const juce::MouseEvent& e) {
-    if (dragStarted || failed || !e.mouseWasDraggedSinceMouseDown())
+    if (dragStarted || thumbnail.failed || !e.mouseWasDraggedSinceMouseDown())
         return;
     const SafePointer<juce::Component> there(this);
     const juce::String description = owner.getDragDescriptionForSelectedItems();
@@ -369,6 +355,10 @@ void PhotoGrid2ContentComponent::layOut(const juce::Viewport& grid) {
 
 void PhotoGrid2ContentComponent::paint(juce::Graphics& g) {
     g.fillAll(juce_color_from_jrgba(box->bgcolor));
+    // Only a grid of the user's own can be filled by hand.
+    if (tiles.empty() && !box->controller && box->view && !patcherview_get_locked(box->view))
+        EmptyMessage::draw(g, getLocalBounds(),
+                           juce::String::fromUTF8(str_tr("Drop pictures here.")));
 }
 
 void PhotoGrid2ContentComponent::setPreview(int index) {

@@ -22,10 +22,8 @@ public:
     Photo2Component(PhotoGrid2ContentComponent& content, int newIndex, const std::string& file,
                     t_pathid inFolder);
 
-    void endPreview(); // another tile plays
-    bool hasFailed() const { return failed; }
+    void endPreview();          // another tile plays
     juce::Image getDragImage(); // square, without a frame
-    juce::Point<int> getCellOffset() const { return getPosition(); }
 
     void mouseMove(const juce::MouseEvent& event) override;
     void mouseEnter(const juce::MouseEvent& event) override;
@@ -41,9 +39,9 @@ private:
     void fade(float step);
     void play(bool on);
 
-    bool makeThumbnail();
+    void makeThumbnail();
+    symbol* getKind() const;
     juce::Image getImage(); // from the supplier or the snippet, now
-    void readLater(const ThumbnailKey& key, const ThumbnailLook& look);
     ThumbnailLook getLook() const;
 
     void paintVector(juce::Graphics& g);
@@ -57,8 +55,7 @@ private:
     const t_pathid folder;
     const bool vector;
     const bool previewEnabled;
-    juce::Image thumbnail;
-    bool reading = false, failed = false;
+    Thumbnail thumbnail{*this};
     bool dragStarted = false, hovered = false, overButton = false;
     bool previewStarted = false, playing = false;
     float overlayAlpha = 0, overlayStep = 0;

@@ -15,38 +15,21 @@
 
 PhotoComponent::PhotoComponent(PhotoGridContentComponent& grid, int newIndex,
                                const std::string& file, t_pathid inFolder)
-    : content(grid), index(newIndex), filename(file), folder(inFolder), failed(file.empty()) {
-}
-
-void PhotoComponent::readThumbnail() {
-    const ThumbnailLook look{getWidth() - 2, getHeight() - 2};
-    const ThumbnailKey key(filename, folder, look);
-    thumbnail = find_thumbnail(key);
-    if (thumbnail.isValid())
-        return;
-    reading = true;
-    read_thumbnail(filename, folder, look,
-                   [key, there = SafePointer(this)](bool wasRead, const juce::Image& picture) {
-                       if (picture.isValid())
-                           keep_thumbnail(key, picture);
-                       if (!there)
-                           return;
-                       there->reading = false;
-                       if (!wasRead)
-                           return;
-                       there->thumbnail = picture;
-                       there->failed = !picture.isValid();
-                       there->repaint();
-                   });
+    : content(grid), index(newIndex), filename(file), folder(inFolder) {
+    thumbnail.failed = file.empty();
 }
 
 void PhotoComponent::paint(juce::Graphics& g) {
     const int width = getWidth(), height = getHeight();
-    if (!failed && !reading && !thumbnail.isValid())
-        readThumbnail();
+    if (thumbnail.isMissingAt(width - 2)) {
+        const ThumbnailLook look{width - 2, height - 2};
+        if (!thumbnail.find(ThumbnailKey(filename, folder, look)))
+            thumbnail.read(filename, folder, look);
+    }
     typedef void (*paintmethod)(void*, void*, long, long, double, double);
-    const auto paintphoto =
-        failed && content.owner ? (paintmethod)zgetfn(content.owner, "paintphoto"_sym) : nullptr;
+    const auto paintphoto = thumbnail.failed && content.owner
+                                ? (paintmethod)zgetfn(content.owner, "paintphoto"_sym)
+                                : nullptr;
     if (paintphoto) {
         const SafePointer<PhotoComponent> there(this);
         paint_through(content.view, g, width, height,
@@ -55,13 +38,22 @@ void PhotoComponent::paint(juce::Graphics& g) {
             return;
         paintedWidth = width;
     }
-    if (thumbnail.isValid())
-        g.drawImage(thumbnail, 1, 1, width - 2, height - 2, 0, 0, thumbnail.getWidth(),
-                    thumbnail.getHeight());
+    if (const juce::Image& picture = thumbnail.picture; picture.isValid())
+        g.drawImage(picture, 1, 1, width - 2, height - 2, 0, 0, picture.getWidth(),
+                    picture.getHeight());
     if (content.getSelected() == index) {
         g.setColour(juce::Colours::black.withAlpha(0.4f));
         g.drawRect(0, 0, (int)(width - 1.5), (int)(height - 1.5), 3);
     }
+}
+
+// Below the tile, in its middle.
+void PhotoComponent::updateTooltipBounds(const juce::String&, juce::Point<int>,
+                                         juce::Rectangle<int> area, juce::Rectangle<int>& bounds) {
+    const juce::Rectangle<int> tile = getScreenBounds();
+    bounds.setPosition(tile.getX() + tile.getWidth() / 2 - bounds.getWidth() / 2,
+                       tile.getBottom() + bounds.getHeight() / 2);
+    bounds = bounds.constrainedWithin(area);
 }
 
 bool PhotoComponent::tellOwner(const char* message, const juce::MouseEvent& e) {

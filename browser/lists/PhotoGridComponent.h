@@ -34,18 +34,19 @@ public:
     void mouseUp(const juce::MouseEvent& e) override;
     void paint(juce::Graphics& g) override;
     juce::String getTooltip() override { return juce::String::fromUTF8(filename.c_str()); }
+    void updateTooltipBounds(const juce::String& text, juce::Point<int> mouse,
+                             juce::Rectangle<int> area, juce::Rectangle<int>& bounds) override;
 
 private:
     bool tellOwner(const char* message, const juce::MouseEvent& e); // false: the tile is gone
-    void readThumbnail();
 
     PhotoGridContentComponent& content;
     int index;
     const std::string filename; // empty: the owner paints the tile
     const t_pathid folder;
-    juce::Image thumbnail;
+    Thumbnail thumbnail{*this};
     double paintedWidth = 0; // by the owner
-    bool dragStarted = false, reading = false, failed;
+    bool dragStarted = false;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(PhotoComponent)
 };

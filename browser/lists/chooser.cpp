@@ -7,6 +7,7 @@
 #include "kernel/object/watch.h"
 #include "patcher/boxes/box_attributes.h"
 #include "patcher/startupclasses.h"
+#include "ui/tables/tabletexts.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/atomtext.h"
@@ -485,6 +486,9 @@ static void chooser_paint(_chooser* x, void* view) {
     jgraphics_rectangle_fill_fast(g, 0, 0, area.width, area.height);
 }
 
+static void chooser_mousedown(_chooser*, void*, _pt, long) { // the table takes the mouse
+}
+
 static long chooser_oksize(_chooser* x, _rect* area, symbol*) {
     jcolumn_setwidth(jdataview_getnamedcolumn(x->table, "list"_sym), (long)area->width);
     return KERR_NONE;
@@ -548,11 +552,22 @@ static void* chooser_getrowobject(_chooser* x, void* row) {
 
 // --- Views, ports and notices
 
+// While the patcher is edited, an empty list says how it is filled.
+static void invite(_chooser* x, void* view) {
+    jdataview_setemptytext(x->table, patcherview_get_locked(view)
+                                         ? ""
+                                         : str_tr("Append texts by messages, or choose a folder in "
+                                                  "the inspector."));
+}
+
 static void chooser_newpatcherview(_chooser* x, void* view) {
     jdataview_patchervis(x->table, view, x);
+    object_attach_byptr_register(x, view, "nobox"_sym);
+    invite(x, view);
 }
 
 static void chooser_freepatcherview(_chooser* x, void* view) {
+    object_detach_byptr(x, view);
     jdataview_patcherinvis(x->table, view);
 }
 
@@ -564,9 +579,12 @@ static void do_measure(_chooser* x) {
 static void* chooser_notify(_chooser* x, symbol* name, symbol* message, void* sender, void* data) {
     if (sender && sender == x->player)
         chooser_playernotify(x, message);
-    if (message == "attr_modified"_sym && sender == x) {
+    if (message == "attr_modified"_sym) {
         const auto* const changed = (symbol*)object_method(data, "getname"_sym);
-        if (changed == "fontname"_sym || changed == "fontsize"_sym || changed == "fontface"_sym)
+        if (sender != x && changed == "locked"_sym)
+            invite(x, sender);
+        else if (sender == x && (changed == "fontname"_sym || changed == "fontsize"_sym ||
+                                 changed == "fontface"_sym))
             defer(x, (method)do_measure, nullptr, 0, nullptr);
     }
     return jbox_notify(&x->box, name, message, sender, data);
@@ -715,7 +733,8 @@ static void add_attributes(zubclass* c) {
          .category = "Behavior",
          .label = "Multiple Selection",
          .style = "onoff",
-         .marks = "save"},
+         .marks = "save",
+         .standard = "0"},
         {.name = "items",
          .type = "atom",
          .get = get_items,
@@ -753,19 +772,7 @@ static void chooser_free(_chooser* x) {
     delete x->items;
 }
 
-static void* chooser_new(symbol*, long count, atom* atoms) {
-    _dictionary* const d = object_dictionaryarg(count, atoms);
-    auto* const x = d ? (_chooser*)object_alloc(s_class) : nullptr;
-    if (!x)
-        return nullptr;
-    if (jbox_new(&x->box,
-                 boxflag_drawfirstin | boxflag_noborder | boxflag_drawinlast | boxflag_growboth |
-                     boxflag_highlight,
-                 count, atoms)) {
-        object_free(x);
-        return nullptr;
-    }
-    x->box.firstin = &x->box.header;
+static void make_table(_chooser* x) {
     x->table = jdataview_new();
     jdataview_setclient(x->table, x);
     jdataview_setcolumnheaderheight(x->table, 0);
@@ -777,11 +784,28 @@ static void* chooser_new(symbol*, long count, atom* atoms) {
     jdataview_setsearchcolumn(x->table, column);
     jdataview_setautosizerightcolumn(x->table, 1);
     jdataview_setpaintcellseparator(x->table, 0);
+    jdataview_setdrawgrid(x->table, 0);
+}
 
+static void* chooser_new(symbol*, long count, atom* atoms) {
+    _dictionary* const d = object_dictionaryarg(count, atoms);
+    auto* const x = d ? (_chooser*)object_alloc(s_class) : nullptr;
+    if (!x)
+        return nullptr;
+    make_table(x); // the box asks at once for its size
     x->items = new chooser_items;
     x->headerlabel = x->prefix = x->collection = x->filekind = x->filtertext = ps_;
     x->openmessage = ps_;
     x->previewitem = -1;
+    x->making = 1; // files are read once, when all is known about them
+    if (jbox_new(&x->box,
+                 boxflag_drawfirstin | boxflag_noborder | boxflag_drawinlast | boxflag_growboth |
+                     boxflag_highlight,
+                 count, atoms)) {
+        object_free(x);
+        return nullptr;
+    }
+    x->box.firstin = &x->box.header;
     x->dump = outlet_new(x, nullptr);
     x->control = outlet_new(x, nullptr);
     for (outlet** each : {&x->doubleitem, &x->doubleindex, &x->item, &x->index})
@@ -789,7 +813,6 @@ static void* chooser_new(symbol*, long count, atom* atoms) {
     x->select = qelem_new(x, (method)tell_selected);
     x->pollelement = qelem_new(x, (method)chooser_pollplayer);
     x->poll = clock_new(x, (method)chooser_tick);
-    x->making = 1; // files are read once, when all is known about them
     attr_dictionary_process(x, d);
     x->making = 0;
     measure_rows(x);
@@ -806,6 +829,8 @@ void chooser_initclass() {
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, boxflag_fontattr | boxflag_textjustification);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0 0 100 100");
+    for (const char* each : {"fontname", "fontface", "fontsize", "textjustification"})
+        class_attr_setstyle(c, each); // the patcher's, until the user says otherwise
     add_attributes(c);
     const messagerow messages[] = {
         {"int", (method)chooser_int, {ATYPE_LONG}},
@@ -832,6 +857,7 @@ void chooser_initclass() {
         {"newpatcherview", (method)chooser_newpatcherview},
         {"freepatcherview", (method)chooser_freepatcherview},
         {"paint", (method)chooser_paint},
+        {"mousedown", (method)chooser_mousedown},
         {"oksize", (method)chooser_oksize},
         {"assist", (method)chooser_assist},
         {"getcelltext", (method)chooser_getcelltext},

@@ -14,6 +14,7 @@
 #include "zub/object.h"
 #include "zub/registry.h"
 #include "zub/stringutil.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <climits>
@@ -86,13 +87,17 @@ static void photogrid2_additem(_photogrid2* x, symbol* file) {
     defer(x, (method)do_additem, file, 0, nullptr);
 }
 
-static long photogrid2_acceptsdrag(_photogrid2* x, _jdrag*, void*) {
-    return !x->controller;
+static long photogrid2_acceptsdrag(_photogrid2* x, _jdrag* drag, void*) {
+    if (x->controller)
+        return 0;
+    jdrag_add(drag, x, "additem"_sym, str_tr("Add Picture"), nullptr);
+    return 1;
 }
 
 static void photogrid2_dragdrop(_photogrid2* x, _jdrag* drag, void*) {
     object_method(x, "dragexit"_sym); // it is highlighted no more
-    photogrid2_additem(x, gensym(jdrag_getitemstring(drag, 0, 0, 0)));
+    for (long i = 0; i < jdrag_itemcount(drag); ++i)
+        photogrid2_additem(x, gensym(jdrag_getitemstring(drag, i, 0, 0)));
 }
 
 // --- What tiles tell, for the controller

@@ -5,6 +5,7 @@
 #include "zub/backgroundtask.h"
 
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <vector>
@@ -78,13 +79,15 @@ size_t size_of(const juce::Image& picture) {
 
 } // namespace
 
-juce::Image find_thumbnail(const ThumbnailKey& key) {
+bool Thumbnail::find(const ThumbnailKey& key) {
     main_thread_only();
     const auto found = all_kept().find(key);
     if (found == all_kept().end())
-        return {};
+        return false;
     found->second.used = ++s_uses;
-    return found->second.picture;
+    picture = found->second.picture;
+    askedWidth = key.getWidth();
+    return true;
 }
 
 void keep_thumbnail(const ThumbnailKey& key, const juce::Image& picture) {
@@ -146,16 +149,14 @@ void read_next(void*, void*, void*) {
         [done = std::move(next.done), picture] { done(true, picture); });
 }
 
-} // namespace
-
-void read_thumbnail(const std::string& name, t_pathid folder, const ThumbnailLook& look,
-                    std::function<void(bool, const juce::Image&)> done) {
-    main_thread_only();
+// Unless so many are asked for meanwhile that nobody waits for this one any more: then `done` gets
+// false.
+void read_later(wanted next) {
     std::function<void(bool, const juce::Image&)> dropped;
     {
         const std::lock_guard hold(s_lock);
         auto& waiting = all_wanted();
-        waiting.push_back({name, folder, look, std::move(done)});
+        waiting.push_back(std::move(next));
         if (waiting.size() > most_wanted) {
             dropped = std::move(waiting.front().done);
             waiting.erase(waiting.begin());
@@ -164,4 +165,34 @@ void read_thumbnail(const std::string& name, t_pathid folder, const ThumbnailLoo
     if (dropped)
         dropped(false, {});
     backgroundtask_execute(nullptr, nullptr, (method)read_next, nullptr, nullptr, nullptr);
+}
+
+} // namespace
+
+void Thumbnail::set(const ThumbnailKey& key, const juce::Image& made) {
+    askedWidth = key.getWidth();
+    if (made.isValid()) {
+        picture = made;
+        keep_thumbnail(key, made);
+    }
+    failed = !picture.isValid();
+}
+
+void Thumbnail::read(const std::string& name, t_pathid folder, const ThumbnailLook& look) {
+    main_thread_only();
+    reading = true;
+    const ThumbnailKey key(name, folder, look);
+    const juce::Component::SafePointer<juce::Component> there(&tile);
+    read_later({name, folder, look, [this, key, there](bool wasRead, const juce::Image& made) {
+                    if (!there) {
+                        if (made.isValid())
+                            keep_thumbnail(key, made);
+                        return;
+                    }
+                    reading = false;
+                    if (!wasRead) // it is asked for again when the tile is seen
+                        return;
+                    set(key, made);
+                    tile.repaint();
+                }});
 }

@@ -8,7 +8,6 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-#include <functional>
 #include <string>
 
 struct ThumbnailLook {
@@ -32,6 +31,7 @@ public:
     ThumbnailKey(const std::string& name, t_pathid folder, const ThumbnailLook& look);
 
     std::strong_ordering operator<=>(const ThumbnailKey&) const = default;
+    int getWidth() const { return width; }
 
 private:
     std::string pathname;
@@ -40,10 +40,30 @@ private:
     uint32_t background;
 };
 
-juce::Image find_thumbnail(const ThumbnailKey& key); // invalid when it isn't kept
 void keep_thumbnail(const ThumbnailKey& key, const juce::Image& picture);
 
-// Reads an image file, unless so many were asked for since that nobody waits for this one any more.
-// Then `done` gets false; else true and the picture, an invalid one for a file that can't be read.
-void read_thumbnail(const std::string& name, t_pathid folder, const ThumbnailLook& look,
-                    std::function<void(bool wasRead, const juce::Image& picture)> done);
+// The picture on a tile, of which this is a part.
+class Thumbnail {
+public:
+    explicit Thumbnail(juce::Component& shownOn) : tile(shownOn) {}
+
+    // Takes the picture that is kept, if any.
+    bool find(const ThumbnailKey& key);
+    // Reads it from an image file. The tile is painted again when that is done.
+    void read(const std::string& name, t_pathid folder, const ThumbnailLook& look);
+    // An invalid one: there is none. One that is there already stays.
+    void set(const ThumbnailKey& key, const juce::Image& made);
+
+    // Whether to find or to read it now: also when the tile has grown so much that it would blur.
+    bool isMissingAt(int width) const { return !reading && !failed && width > askedWidth * 5 / 4; }
+
+    juce::Image picture; // invalid until it is there
+    bool failed = false;
+
+private:
+    juce::Component& tile;
+    bool reading = false;
+    int askedWidth = 0; // of the picture that is here or was looked for last
+
+    JUCE_DECLARE_NON_COPYABLE(Thumbnail)
+};

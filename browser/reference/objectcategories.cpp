@@ -201,6 +201,12 @@ const char* objdata_getdigest(symbol* name) {
                                                                                : nullptr;
 }
 
+symbol* objdata_getpicture(symbol* name) {
+    symbol* picture = nullptr;
+    _dictionary* const entry = entry_of(name);
+    return entry && !dictionary_getsym(entry, "pic"_sym, &picture) ? picture : nullptr;
+}
+
 long objdata_islisted(symbol* name) {
     _dictionary* const entry = entry_of(name);
     if (!entry)

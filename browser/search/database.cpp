@@ -210,7 +210,7 @@ long db_view_getresult(void* view, void** result) {
 }
 
 long db_view_setquery(void* view, const char* sql) {
-    return view ? object_attr_setsym(view, "query"_sym, gensym(sql)) : -1;
+    return view ? object_attr_setsym(view, "query"_sym, gensym(sql ? sql : "")) : -1;
 }
 
 // --- Results

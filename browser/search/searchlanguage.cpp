@@ -324,18 +324,6 @@ long unibrowser_search_fixdate(_searchterm_token* token) {
 
 // --- Where to search
 
-// For LIKE between double quotes.
-static std::string like_folder(std::string folder) {
-    const bool escaped = folder.find_first_of("_%") != folder.npos;
-    std::string pattern;
-    for (const char c : folder) {
-        if (escaped && strchr("_%\\", c))
-            pattern += '\\';
-        pattern += c;
-    }
-    return "\"" + escape_doublequotes(pattern) + "%%\"" + (escaped ? " ESCAPE '\\'" : "");
-}
-
 const std::string& unibrowser_search_factory_query() {
     static const std::string query = [] {
         char pathname[PATH_NAME_SIZE] = "", folder[PATH_NAME_SIZE] = "";

@@ -1,5 +1,26 @@
-// What the search sidebar asks.
+// What the search sidebar asks: a script that runs beside the program, in a patcher that nobody
+// sees. It starts with the first sidebar and ends with the program.
+//
+// Main thread.
 #pragma once
+
+#include "zub/base.h"
+
+#include <string>
+
+struct sidebarsearchserver {
+    object header;
+    object* patcher;
+    object* script;
+    int64_t port;   // where the script listens. Its attribute tells sidebars when it changes
+    int64_t status; // 1 once the script has said so: until then anybody may listen there
+    std::string* token;
+};
+
+void sidebarsearchserver_initclass();
+sidebarsearchserver* sidebarsearchserver_get(); // the only one. Null when it can't be made
+void sidebarsearchserver_start(sidebarsearchserver* x);
+void sidebarsearchserver_tellfiles(sidebarsearchserver* x); // what was opened lately
 
 extern "C" {
 void unibrowser_communicator_shutdown();

@@ -1,6 +1,12 @@
-// The search page of sidebars.
+// The search page of sidebars: a web page that asks the search server, and whose messages are
+// carried out here.
+//
+// Main thread.
 #pragma once
 
 extern "C" {
-void* sidebarsearch_create_and_make_view(); // or null
+void sidebarsearch_initclass();
+// A page of its own for each sidebar, which keeps the view; null when it can't be made. The view's
+// owner answers "search" with a text to look for.
+void* sidebarsearch_create_and_make_view();
 }

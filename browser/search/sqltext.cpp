@@ -42,6 +42,17 @@ void append_likes(std::string& sql, const char* column, std::initializer_list<co
     sql.append(column).append(" LIKE '%\\_").append(word).append("%' ESCAPE '\\'");
 }
 
+std::string like_folder(const std::string& folder) {
+    const bool escaped = folder.find_first_of("_%") != folder.npos;
+    std::string pattern;
+    for (const char c : folder) {
+        if (escaped && (c == '_' || c == '%' || c == '\\'))
+            pattern += '\\';
+        pattern += c;
+    }
+    return "\"" + escape_doublequotes(pattern) + "%%\"" + (escaped ? " ESCAPE '\\'" : "");
+}
+
 std::string escape_singlequotes(std::string_view text) {
     return doubled(text, '\'');
 }

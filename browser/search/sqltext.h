@@ -16,6 +16,9 @@ void append_like(std::string& sql, const char* column, const char* start, const 
 void append_likes(std::string& sql, const char* column, std::initializer_list<const char*> starts,
                   const std::string& word);
 
+// What stands behind LIKE for all that lies in a folder.
+std::string like_folder(const std::string& folder);
+
 // For between quotes of the same kind.
 std::string escape_singlequotes(std::string_view text);
 std::string escape_doublequotes(std::string_view text);

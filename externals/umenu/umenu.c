@@ -212,6 +212,17 @@ static void umenu_newfolder(umenu* x, symbol* selector, long argc, atom* argv) {
     umenu_populate(x);
 }
 
+static symbol* umenu_chosen(umenu* x) {
+    systhread_mutex_lock(x->lock);
+    symbol* item = x->value < x->list.count ? x->list.items[x->value] : gensym("");
+    systhread_mutex_unlock(x->lock);
+    return item;
+}
+
+static long umenu_getactivename(umenu* x, void* attribute, long* count, atom** atoms) {
+    return atom_setformat(count, atoms, "s", umenu_chosen(x));
+}
+
 static long umenu_setprefix(umenu* x, void* attribute, long count, atom* atoms) {
     x->prefix = x->place = count > 0 ? atom_getsym(atoms) : gensym("");
     defer(x, (method)umenu_newfolder, NULL, 0, NULL);
@@ -422,9 +433,7 @@ static void umenu_paint(umenu* x, void* view) {
     jgraphics_triangle(g, right - 8, top, right, top, right - 4, top + 4.5);
     jgraphics_fill(g);
 
-    systhread_mutex_lock(x->lock);
-    symbol* item = x->value < x->list.count ? x->list.items[x->value] : gensym("");
-    systhread_mutex_unlock(x->lock);
+    symbol* item = umenu_chosen(x);
     const char* slash = x->autopopulate ? strrchr(item->name, '/') : NULL;
     t_jfont* font = jbox_createfont(x);
     t_jtextlayout* layout = jtextlayout_create();
@@ -564,6 +573,11 @@ void ext_main(void* bundle) {
     class_attr_addattr_parse(c, "autopopulate", "style", gensym("symbol"), 0, "onoff");
     umenu_addsetting(c, "depth", "Levels of Folders", "long", "1", NULL, (method)umenu_setdepth,
                      offsetof(umenu, depth));
+
+    class_addattr(c, attr_offset_new("activename", gensym("symbol"),
+                                     ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET,
+                                     (method)umenu_getactivename, NULL, 0));
+    class_attr_addattr_parse(c, "activename", "invisible", gensym("long"), 0, "1");
 
     class_addmethod(c, (method)umenu_bang, "bang", 0);
     class_addmethod(c, (method)umenu_int, "int", ATYPE_LONG, 0);

@@ -251,8 +251,17 @@ t_pathid path_appsupport_zubfolder() {
                                      : (t_pathid)0;
 }
 
+// As the program ships them, beside its support folder.
+static t_pathid shipped_examples() {
+    char name[FILE_NAME_SIZE];
+    t_pathid beside = 0;
+    return path_getname(path_getsupportpath(), name, &beside) ? (t_pathid)0
+                                                              : subfolder(beside, "Examples");
+}
+
 t_pathid path_examplesfolder() {
-    return subfolder(path_appsupport_zubfolder(), "Examples");
+    return manages_product_folders() ? subfolder(path_appsupport_zubfolder(), "Examples")
+                                     : shipped_examples();
 }
 
 t_pathid path_resourcespath() {
@@ -367,11 +376,8 @@ static bool is_unchanged(t_pathid examples, t_pathid settings) {
 void path_copyexamples() {
     if (!(g_zub_target_flags & EDITION_PRODUCT_FOLDERS))
         return;
-    char name[FILE_NAME_SIZE];
-    t_pathid beside = 0, settings = 0, copy = 0;
-    if (path_getname(path_getsupportpath(), name, &beside))
-        return;
-    const t_pathid source = subfolder(beside, "Examples");
+    t_pathid settings = 0, copy = 0;
+    const t_pathid source = shipped_examples();
     const t_pathid product = path_appsupport_zubfolder();
     if (!source || !product || preferences_path(nullptr, 1, &settings))
         return;

@@ -37,6 +37,18 @@ static std::string lowered(std::string text) {
     return text;
 }
 
+// A word of what is written about the object begins with the text.
+static bool is_described_by(const char* name, const std::string& typed) {
+    const char* const digest = objdata_getdigest(gensym(name));
+    if (!digest || typed.empty())
+        return false;
+    const std::string text = lowered(digest);
+    for (size_t at = text.find(typed); at != std::string::npos; at = text.find(typed, at + 1))
+        if (!at || !isalnum((unsigned char)text[at - 1]))
+            return true;
+    return false;
+}
+
 namespace {
 // Each name once, whatever its case.
 class Candidates {
@@ -46,7 +58,11 @@ public:
     // Only what the kind of query asks for.
     void consider(const char* name, symbol* what) {
         const size_t place = lowered(name).find(typed);
-        if (kind == COMPLETE_PREFIX ? place == 0 : place != 0 && place != std::string::npos)
+        const bool contained = place != 0 && place != std::string::npos;
+        if (kind == COMPLETE_PREFIX
+                ? place == 0
+                : contained || (kind == COMPLETE_DESCRIPTION && place != 0 &&
+                                is_described_by(name, typed)))
             add(gensym(name), what);
     }
     void add(symbol* name, symbol* what) {

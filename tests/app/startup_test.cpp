@@ -81,9 +81,8 @@ TEST_F(StartUp, BringsThePartsUpAndDownInTheirOrder) {
                   "sysmidi_initdrivers() ad_load() path_buildcache() proxy_initclass() "
                   "packages_startup() startup_load(\"extensions\") db_init() interface_init() "
                   "startup_load_from_packages(\"extensions\") defaults_startup() sched_start() "
-                  "prototype_init5() bitwrap_init() internals_initclass() "
-                  "globalsymbol_initclass() show_clue() avauthchecker_init() log_language() "
-                  "eventreporter_init() eventcontext_end() "
+                  "prototype_init5() internals_initclass() globalsymbol_initclass() show_clue() "
+                  "avauthchecker_init() log_language() eventreporter_init() eventcontext_end() "
                   "path_setdefault(path_getapppath(), 0) ");
         quittask_install(
             (method) + [] { dictionary_appendlong(simpleprefs_dictionary(), gensym("last"), 7); },
@@ -101,8 +100,8 @@ TEST_F(StartUp, BringsThePartsUpAndDownInTheirOrder) {
                   "fileutils_saveprefs() path_saveprefpaths() recent_save() userhistory_save() "
                   "sched_close() jwind_close_temporaries() path_deletetempfiles() "
                   "quittask_exec() simpleprefs_shutdown() systhread_shutdown() "
-                  "zubwindow_shutdown() patcherview_uninitjuce() bitwrap_quit() "
-                  "fileformat_shutdown() ad_release() machoglue_close() ");
+                  "zubwindow_shutdown() patcherview_uninitjuce() fileformat_shutdown() "
+                  "ad_release() machoglue_close() ");
         finish();
     };
     EXPECT_EXIT(test(), testing::ExitedWithCode(0), "");

@@ -12,12 +12,17 @@
 #include "zub/legacy.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
+#include "zub/path.h"
 #include "zub/preferences.h"
 #include "zub/qelem.h"
 #include "zub/remote.h"
+#include "zub/retired.h"
 #include "zub/sysmem.h"
+#include "zub/systemclip.h"
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
+
+#include <juce_core/juce_core.h>
 
 #include <vector>
 
@@ -89,6 +94,16 @@ TEST_F(Zub, TakesSettingsOfTheSchedulerWithinTheirLimits) {
         {"enablerefresh 7", "getenablerefresh", "int 1"},
         {"setmirrortoconsole 0", "getmirrortoconsole", "int 0"},
         {"setmirrortoconsole 7", "getmirrortoconsole", "int 1"},
+        {"setdlgtofilepath 0", "getsetdlgtofilepath", "int 0"},
+        {"setdlgtofilepath 1", "getsetdlgtofilepath", "int 1"},
+        {"autoboxedit 3", "getautoboxedit", "int 1"},
+        {"autoboxedit_patching 0", "getautoboxedit_patching", "int 0"},
+        {"selecttextonclick_patching 1", "getselecttextonclick_patching", "int 1"},
+        {"selecttextonclick_patching 0", "getselecttextonclick_patching", "int 0"},
+        {"setdefaultpatcherwidth 100", "getdefaultpatcherwidth", "int 600"},
+        {"setdefaultpatcherheight 65700", "getdefaultpatcherheight", "int 164"},
+        {"enablepathcache 0", "getenablepathcache", "int 1"},
+        {"importfontscale 2", "getimportfontscale", "float 1"},
         {"preempt 3", "checkpreempt", "int 1"},
         {"preempt 0", "checkpreempt", "int 0"},
     };
@@ -143,6 +158,80 @@ TEST_F(Zub, IsToldWhetherTheConsoleOpens) {
     EXPECT_EQ(preferences_getchar("zubatstartup"), 1);
     send("setoption zubwindowvisible 0");
     EXPECT_EQ(preferences_getchar("zubatstartup"), 0);
+}
+
+TEST_F(Zub, TakesOptionsByName) {
+    send("setoption searchformissingfiles 0");
+    EXPECT_TRUE(g_collective_exclusive);
+    send("setoption searchformissingfiles 1");
+    EXPECT_FALSE(g_collective_exclusive);
+    send("setoption noloadbangdisable 2");
+    EXPECT_TRUE(noloadbangdisable_get());
+    send("setoption noloadbangdisable 0");
+    send("setoption overdrive 1");
+    EXPECT_EQ(preferences_getlong("overdrive"), 1);
+    send("setoption overdrive 0");
+    send("setoption overdrive");
+    send("setoption elsewhere 1");
+    send("setpbs development");
+    EXPECT_EQ(object_method("zub"_sym->thing, "getpbs"_sym), "development"_sym);
+    send("setpbs staging");
+    EXPECT_EQ(object_method("zub"_sym->thing, "getpbs"_sym), "production"_sym);
+    EXPECT_EQ(posted(), "");
+}
+
+TEST_F(Zub, TellsWhatItKnowsToWhoeverLooksForFaults) {
+    for (const char* message : {"debugbreak", "crash", "mempagetest", "notypeinfo 0"})
+        send(message);
+    const struct {
+        const char* message;
+        const char* lines;
+    } cases[] = {
+        {"debug 1", "turning on debugging"},
+        {"debug", "turning off debugging"},
+        {"test2floats 1 2.5", "f1=1.000000, f2=2.500000"},
+        {"test5floats 1 2 3 4 5",
+         "f1=1.000000, f2=2.000000, f3=3.000000, f4=4.000000, f5=5.000000"},
+        {"printsymvalue nobodyisboundtothis", "nobodyisboundtothis value 0 (0)"},
+        {"printproperty nobox nothing", ""},
+        {"externs", "Installed external objects"},
+        {"reportnonfactoryexternals", ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.message);
+        send(c.message);
+        EXPECT_EQ(posted(), c.lines);
+    }
+    send("paths");
+    const std::string paths = posted();
+    for (const char* title :
+         {"-- search paths:", "-- help paths:", "-- action paths:", "-- current default paths:"})
+        EXPECT_NE(paths.find(title), std::string::npos) << title;
+    send("size");
+    EXPECT_NE(posted().find(" symbols in memory"), std::string::npos);
+    send("testschedulepurge");
+}
+
+// Twice: the second copy replaces the first.
+TEST_F(Zub, GivesHelpersJsonWithoutSecrets) {
+    preferences_setlong("eventprobing", 0);
+    write_settings("zuburlpreferences.json", R"({"password": "opensesame"})");
+    for (const long throttle : {11, 12}) {
+        sched_setqueuethrottle(throttle, nullptr);
+        send("copysupportinfotoclipboard");
+        const sysmem_handle text = sysmem_newhandle(0);
+        long length = 0;
+        ASSERT_EQ(systemclip_gettext(&length, text), 0);
+        const juce::String json(*text, (size_t)length);
+        sysmem_freehandle(text);
+        const juce::var info = juce::JSON::parse(json);
+        ASSERT_TRUE(info.isObject()) << json;
+        EXPECT_EQ((int)info["queuethrottle"], throttle);
+        EXPECT_EQ(info["overdrive"].toString(), "off");
+        EXPECT_TRUE(info["packages"].isObject());
+        EXPECT_FALSE(json.containsIgnoreCase("password") || json.contains("opensesame"));
+    }
+    EXPECT_TRUE("#zub:supportinfo"_sym->thing);
 }
 
 TEST_F(Zub, LetsMessagesSetOnlyWhatIsForThem) {

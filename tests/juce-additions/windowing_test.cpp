@@ -104,6 +104,30 @@ TEST(Windowing, FillsTheScreenWithoutAWindowManagerToo) {
     EXPECT_EQ(canvas.getBounds(), before);
 }
 
+// A menu takes the keys from its window, and gives them back after what was chosen has run.
+TEST(Windowing, LeavesTheKeysToAFieldThatAMenuOpened) {
+    if (!runs_on_display())
+        return;
+    juce::ScopedJuceInitialiser_GUI gui;
+    Canvas canvas;
+    juce::TextEditor before, opened;
+    for (juce::TextEditor* each : {&before, &opened}) {
+        each->setSize(100, 20);
+        canvas.addAndMakeVisible(each);
+    }
+    ASSERT_TRUE(wait_until([&] { return canvas.shown; }));
+    before.grabKeyboardFocus();
+    ASSERT_TRUE(wait_until([&] { return before.hasKeyboardFocus(false); }));
+    canvas.getPeer()->handleFocusLoss();
+    EXPECT_FALSE(before.hasKeyboardFocus(false));
+    canvas.getPeer()->handleFocusGain();
+    EXPECT_TRUE(before.hasKeyboardFocus(false));
+    canvas.getPeer()->handleFocusLoss();
+    opened.grabKeyboardFocus();
+    canvas.getPeer()->handleFocusGain();
+    EXPECT_TRUE(opened.hasKeyboardFocus(false));
+}
+
 TEST(Windowing, MenusHighlightWhatIsTyped) {
     if (!runs_on_display())
         return;

@@ -10,6 +10,7 @@
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"
+#include "zub/jcolor.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/stringutil.h"
@@ -220,6 +221,16 @@ static void freepatcherview(fpviewer* x, void* view) {
     jdataview_patcherinvis(x->table, view);
 }
 
+// The theme's colours, until somebody sets others.
+template <void (*show)(_jdataview*, const _jrgba*)>
+static long set_color(fpviewer* x, void* attribute, long count, atom* atoms) {
+    _jrgba color;
+    atoms_to_jrgba(count, atoms, &color);
+    if (x->table)
+        show(x->table, &color);
+    return jgraphics_attr_setrgba(x, attribute, count, atoms);
+}
+
 // --- Life
 
 static void fpviewer_free(fpviewer* x) {
@@ -234,6 +245,9 @@ static void* fpviewer_new(symbol*, long count, atom* atoms) {
         return nullptr;
     x->table = jdataview_new();
     jdataview_setclient(x->table, x);
+    jcolor_getcolor("inspector_background"_sym, &x->brgba, nullptr);
+    jcolor_getcolor("refbar_stripe2"_sym, &x->frgba, nullptr);
+    jcolor_getcolor("zubwindow_posttext"_sym, &x->frgba2, nullptr);
     jdataview_setemptytext(x->table, str_tr("Add folders in which Zub looks for files."));
     facebox_ready(x, count, atoms);
     return x;
@@ -260,6 +274,24 @@ void fpviewer_initclass() {
          .type = "object",
          .flags = ATTR_FLAG_USER_NOSET,
          .offset = offsetof(fpviewer, owner)},
+        {.name = "brgba",
+         .type = "float64",
+         .offset = offsetof(fpviewer, brgba),
+         .set = set_color<jdataview_setrowcolor1>,
+         .size = 4,
+         .marks = "paint"},
+        {.name = "frgba",
+         .type = "float64",
+         .offset = offsetof(fpviewer, frgba),
+         .set = set_color<jdataview_setrowcolor2>,
+         .size = 4,
+         .marks = "paint"},
+        {.name = "frgba2",
+         .type = "float64",
+         .offset = offsetof(fpviewer, frgba2),
+         .set = set_color<jdataview_setheadertextcolor>,
+         .size = 4,
+         .marks = "paint"},
     };
     for (const attributerow& row : rows)
         class_addrow(c, row);

@@ -8,6 +8,7 @@ struct fpviewer {
     _jbox box;
     _jdataview* table;
     double rowheight;
+    _jrgba brgba, frgba, frgba2; // rows, those between them, and headers
     object* owner; // the "filepreferences" object
     void* slots;   // whose folders they are; null: the application's
 };

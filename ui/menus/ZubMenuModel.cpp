@@ -64,7 +64,7 @@ juce::PopupMenu jm_jucemenu(_jm* menu, ZubMenuModel* model, bool plain) {
             separates = result.getNumItems() > 0;
             continue;
         }
-        if (is_empty_list(entry) || is_unanswered(entry))
+        if (entry->hidden || is_empty_list(entry) || is_unanswered(entry))
             continue;
         juce::PopupMenu inner;
         if (entry->submenu) {
@@ -129,6 +129,12 @@ void ZubMenuModel::insertMenu(_jm* menu) {
     menuItemsChanged();
 }
 
+void ZubMenuModel::menuHasChanged(const _jm* menu) {
+    collectCommands(menu);
+    registerCommands();
+    menuItemsChanged();
+}
+
 void ZubMenuModel::defineKeyPress(int id, const juce::KeyPress& key) {
     keyPresses.emplace(id, key);
 }
@@ -175,7 +181,7 @@ static void refresh(_jm* menu) {
 
 static bool has_entries(const _jm* menu) {
     return std::any_of(menu->items->begin(), menu->items->end(), [](const _jm* entry) {
-        return !entry->separator && !entry->header &&
+        return !entry->separator && !entry->header && !entry->hidden &&
                (entry->submenu ? has_entries(entry->submenu) : !is_unanswered(entry));
     });
 }
@@ -285,6 +291,11 @@ public:
         if (model)
             model->menuBarActivated(isActive);
     }
+    // Its items know the model that made them.
+    void closeOpenMenu() {
+        if (shownIds)
+            juce::PopupMenu::dismissAllActiveMenus();
+    }
     void menuItemHighlighted(int id) override {
         if (model)
             model->menuItemHighlighted(id);
@@ -345,12 +356,21 @@ void jm_insertmenu(_jm* menu, long position) {
         jm_getzubmenubarmodel()->insertMenu(menu);
 }
 
+// Later, as a choice of one of its items or a key may have led here.
 void jm_destroybar(ZubMenuModel* model) {
-    delete model;
+    if (!model)
+        return;
+    if (s_current == model)
+        jm_setbar(nullptr);
+    main_menu().closeOpenMenu();
+    juce::MessageManager::callAsync(
+        [kept = juce::WeakReference<juce::ApplicationCommandTarget>(model)] {
+            delete kept.get(); // unless the program has ended meanwhile
+        });
 }
 
 void jm_shutdown() {
-    jm_destroybar(s_current);
+    delete s_current;
 }
 
 void jm_update() {

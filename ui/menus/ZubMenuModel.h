@@ -20,6 +20,7 @@ public:
     ~ZubMenuModel() override;
 
     void insertMenu(_jm* menu);
+    void menuHasChanged(const _jm* menu); // which was inserted: it has more entries
     void defineKeyPress(int id, const juce::KeyPress& key); // the first one counts
     const juce::KeyPress* findKeyPress(int id) const;
     void forgetCommand(int id);

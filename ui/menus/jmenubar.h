@@ -11,6 +11,8 @@ struct jmenubar {
     std::vector<t_jmenu*>* menus; // not owned
 };
 
+extern int8_t g_zub_nostatusitem; // the menus of patchers leave out the console
+
 extern "C" {
 void jmenubar_initclass();
 // With the position -1 the menus appear nowhere. Names of no menu are skipped.

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <vector>
 
 namespace {
 
@@ -108,22 +109,50 @@ void give_shadow(juce::Component& menu, const juce::DropShadow& shadow) {
         new MenuShadow(menu, shadow); // belongs to the menu from now on
 }
 
-void take_clicks_in(juce::Component& window, juce::Rectangle<int> area) {
+// Calls the function with the server's window and its size there, in pixels.
+template <class Function> static void reshape(const juce::Component& window, Function change) {
     const juce::ComponentPeer* const peer = window.getPeer();
-    if (!peer || !window.isOnDesktop() || !juce::Desktop::canUseSemiTransparentWindows())
-        return;
-    const std::unique_ptr<Display, Disconnect> display(XOpenDisplay(nullptr));
+    const std::unique_ptr<Display, Disconnect> display(peer ? XOpenDisplay(nullptr) : nullptr);
     if (!display)
         return;
     XSetIOErrorExitHandler(
         display.get(), [](Display*, void*) {}, nullptr);
-    const juce::Rectangle<int> place =
-        juce::Desktop::getInstance().getDisplays().logicalToPhysical(peer->getBounds());
-    const float scale = (float)place.getWidth() / (float)std::max(1, window.getWidth());
-    const juce::Rectangle<int> inside = (area.toFloat() * scale).getSmallestIntegerContainer();
-    XRectangle part{(short)inside.getX(), (short)inside.getY(), (unsigned short)inside.getWidth(),
-                    (unsigned short)inside.getHeight()};
-    XShapeCombineRectangles(display.get(), (Window)peer->getNativeHandle(), ShapeInput, 0, 0, &part,
-                            1, ShapeSet, Unsorted);
+    change(display.get(), (Window)peer->getNativeHandle(),
+           juce::Desktop::getInstance().getDisplays().logicalToPhysical(peer->getBounds()));
     XSync(display.get(), False);
+}
+
+void take_clicks_in(juce::Component& window, juce::Rectangle<int> area) {
+    if (!window.isOnDesktop() || !juce::Desktop::canUseSemiTransparentWindows())
+        return;
+    reshape(window, [&](Display* display, Window handle, juce::Rectangle<int> place) {
+        const float scale = (float)place.getWidth() / (float)std::max(1, window.getWidth());
+        const juce::Rectangle<int> inside = (area.toFloat() * scale).getSmallestIntegerContainer();
+        XRectangle part{(short)inside.getX(), (short)inside.getY(),
+                        (unsigned short)inside.getWidth(), (unsigned short)inside.getHeight()};
+        XShapeCombineRectangles(display, handle, ShapeInput, 0, 0, &part, 1, ShapeSet, Unsorted);
+    });
+}
+
+void cut_window(juce::Component& window, const juce::Path& shape) {
+    if (!window.isOnDesktop() || juce::Desktop::canUseSemiTransparentWindows())
+        return;
+    reshape(window, [&](Display* display, Window handle, juce::Rectangle<int> place) {
+        const float scale = (float)place.getWidth() / (float)std::max(1, window.getWidth());
+        const juce::Rectangle<int> all = place.withZeroOrigin();
+        const juce::Image filled(juce::Image::SingleChannel, all.getWidth(), all.getHeight(), true,
+                                 juce::SoftwareImageType());
+        juce::Graphics(filled).fillPath(shape, juce::AffineTransform::scale(scale));
+        const juce::Image::BitmapData pixels(filled, juce::Image::BitmapData::readOnly);
+        std::vector<XRectangle> rows; // the shape has one part in each
+        for (int y = 0; y < pixels.height; ++y) {
+            const uint8_t* const row = pixels.getLinePointer(y);
+            const auto inside = [](uint8_t level) { return level > 127; };
+            const uint8_t* const from = std::find_if(row, row + pixels.width, inside);
+            const uint8_t* const end = std::find_if_not(from, row + pixels.width, inside);
+            rows.push_back({(short)(from - row), (short)y, (unsigned short)(end - from), 1});
+        }
+        XShapeCombineRectangles(display, handle, ShapeBounding, 0, 0, rows.data(), (int)rows.size(),
+                                ShapeSet, YXSorted);
+    });
 }

@@ -25,6 +25,7 @@ struct _jm {
     int8_t enabled;
     int8_t checked;
     int8_t header;
+    int8_t hidden; // for now
 };
 
 constexpr uint32_t reference_jmenu = 'j' << 24 | 'm' << 16 | 'e' << 8 | 'n';

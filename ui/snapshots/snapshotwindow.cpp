@@ -13,6 +13,7 @@
 #include "ui/following.h"
 #include "ui/snapshots/snapshotlistview.h"
 #include "ui/windows/ownercommands.h"
+#include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -349,13 +350,8 @@ void* makepatcherview(snapshotwindow* x, long embedded) {
         object_follow(x, x->view, nullptr);
         object_free(former);
     }
-    atom atoms[2];
-    atom_setobj(atoms, x->patcher);
-    atom_setsym(atoms + 1, ps_); // whoever asked shows it
-    void* const view = object_new_typed("nobox"_sym, "patcherview"_sym, embedded ? 2 : 1, atoms);
+    object* const view = toolwindow_newview(x->patcher, x, embedded != 0);
     object_follow(x, x->view, view);
-    if (view)
-        object_attr_setobj(view, "owner"_sym, x);
     return view;
 }
 

@@ -1,5 +1,5 @@
 // The search field of a toolbar. Typing searches the window when its owner can search; the return
-// key always searches, if need be in the file browser.
+// key always searches, if need be in the sidebar.
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
@@ -9,7 +9,6 @@
 #include "view/frame/PatcherToolbarItemComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
-#include "zub/charset.h"
 #include "zub/class.h"
 #include "zub/jcolor.h"
 #include "zub/object.h"
@@ -154,11 +153,8 @@ void toolbarsearchbar_performsearch(_toolbarsearchbar* x, const char* text) {
         function(receiver, text);
         return;
     }
-    std::string encoded(3 * strlen(text) + 1, 0);
-    charset_urlencode(text, encoded.data());
-    atom place;
-    atom_setsym(&place, gensym((std::string("#search/") + encoded.c_str()).c_str()));
-    object_new_typed("nobox"_sym, "unibrowser"_sym, 1, &place);
+    if (void* const view = x->item->getFramePatcherview())
+        object_method(view, "searcheverywhere"_sym, text);
 }
 
 // Nobody may be there to search.
@@ -166,7 +162,7 @@ void* toolbarsearchbar_canact(_toolbarsearchbar* x) {
     void* receiver = nullptr;
     method function = nullptr;
     toolbarsearchbar_wantslivesearch(x, &receiver, &function);
-    return (void*)(long)(function || class_getifloaded("nobox"_sym, "unibrowser"_sym));
+    return (void*)(long)(function || class_getifloaded("nobox"_sym, "sidebarsearch"_sym));
 }
 
 void toolbarsearchbar_setsearchtext(_toolbarsearchbar* x, const char* text) {

@@ -28,7 +28,8 @@ struct PopupHolderSettings {
     int followedges = WindowFollower::leftEdge | WindowFollower::topEdge;
 };
 
-class JPopupHolderComponent : public juce::Component {
+class JPopupHolderComponent : public juce::Component,
+                              public juce::DragAndDropContainer { // out of what it shows
 public:
     explicit JPopupHolderComponent(_patcherview* shownView);
     ~JPopupHolderComponent() override;

@@ -29,6 +29,17 @@ object* toolwindow_newpatcher(const _rect& place, const std::string& title, cons
     return patcher;
 }
 
+object* toolwindow_newview(void* patcher, void* owner, bool forpage) {
+    atom atoms[2];
+    atom_setobj(atoms, patcher);
+    atom_setsym(atoms + 1, ps_); // whoever asked shows it
+    auto* const view =
+        (object*)object_new_typed("nobox"_sym, "patcherview"_sym, forpage ? 2 : 1, atoms);
+    if (view)
+        object_attr_setobj(view, "owner"_sym, owner);
+    return view;
+}
+
 void toolwindow_nothing(void*) {
 }
 

@@ -9,6 +9,9 @@
 
 // The patcher, locked and without a view. Null when it can't be made.
 object* toolwindow_newpatcher(const _rect& place, const std::string& title, const char* toolbar);
+// A view of it, for a page of the sidebar or with a window of its own, whose commands `owner`
+// answers. Null when it can't be made.
+object* toolwindow_newview(void* patcher, void* owner, bool forpage);
 
 // Commands whose function is act(x).
 template <class Window, void (*act)(Window*)>

@@ -1,12 +1,15 @@
 #include "view/bubbles/PointerHints.h"
 
 #include "graphics/readabletext.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/cords/jpatchline.h"
 #include "ui/windows/jclue.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "zub/class.h"
 #include "zub/jbox.h"
 #include "zub/preferences.h"
+#include "zub/typedmess.h"
 
 #include <utility>
 
@@ -41,6 +44,19 @@ void PointerHints::wait(BoxComponent& forBox, const juce::String& text, int mill
         startTimer(milliseconds);
 }
 
+// What is said of ports whose class says nothing.
+static const char* usual_clue(_jbox* box, int index, bool isOutlet, bool isCold) {
+    if (isOutlet)
+        return outlet_gets2(jbox_getoutlet(box, index), nullptr, nullptr) == "signal"_sym
+                   ? "outlet_signal"
+                   : "outlet";
+    if (isCold)
+        return "inlet_cold";
+    if (zgetfn(jbox_get_object(box), "signal"_sym))
+        return "inlet_signal";
+    return jbox_numinlets(box) > 1 ? "inlet_hot" : "inlet";
+}
+
 void PointerHints::showPort(BoxComponent& forBox, int index, bool outlet) {
     if (box == &forBox && port == index && isOutlet == outlet)
         return;
@@ -56,7 +72,7 @@ void PointerHints::showPort(BoxComponent& forBox, int index, bool outlet) {
     if (clue.isNotEmpty())
         jclue_writetext(0, name.toRawUTF8(), clue.toRawUTF8());
     else
-        jclue_writemessage("jpatcher", outlet ? "outlet" : cold ? "inlet_cold" : "inlet");
+        jclue_writemessage("jpatcher", usual_clue(x, index, outlet, cold != 0));
     port = index;
     isOutlet = outlet;
     const bool caught = forBox.getPatcherComponent().getOfferedPorts(); // by a cord being pulled

@@ -69,7 +69,13 @@ bool PatcherFrameComponent::hasTabs() const {
 }
 
 _patcherview* PatcherFrameComponent::getActivePatcherview() const {
-    return tabs ? tabs->getCurrentTabPatcherview() : view;
+    return guest ? guest : tabs ? tabs->getCurrentTabPatcherview() : view;
+}
+
+void PatcherFrameComponent::setGuest(_patcherview* shown) {
+    guest = shown;
+    updateCommandTarget();
+    updateToolbars();
 }
 
 // --- Sizes
@@ -450,7 +456,8 @@ void PatcherFrameComponent::openSidebar(_patcherview* page) {
             *this, std::max(SidebarComponent::minimumWidth, (int)width));
         addAndMakeVisible(*sidebar);
         const int wanted = getWantedDrawerWidth();
-        const int needed = least_canvas_width - getInnermost().getWidth() + wanted;
+        const int least = guest ? guest->canvas->getWidth() : least_canvas_width;
+        const int needed = least - getInnermost().getWidth() + wanted;
         growWindow(keepsCanvasWidth ? std::max(needed, std::min(wanted, roomBesideWindow().right))
                                     : needed);
         layOut();

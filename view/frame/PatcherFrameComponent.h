@@ -31,7 +31,10 @@ public:
     ~PatcherFrameComponent() override;
 
     _patcherview* getView() const { return view; }
-    _patcherview* getActivePatcherview() const; // of the tab in front
+    _patcherview* getActivePatcherview() const; // of the guest, or of the tab in front
+    // A view that lies over the canvas and is worked in instead. Whoever sets it takes it away, with
+    // null, before it goes.
+    void setGuest(_patcherview* shown);
 
     // Exact inverses of each other: windows are sized with them, and would creep otherwise.
     juce::Rectangle<int>
@@ -122,6 +125,7 @@ private:
                             const juce::ApplicationCommandTarget::InvocationInfo&) override {}
 
     _patcherview* const view;
+    _patcherview* guest = nullptr;
     const Kind kind;
     std::array<std::unique_ptr<PatcherToolbarComponent>, 4> toolbars;
     std::unique_ptr<SlidingToolbars> sliding;

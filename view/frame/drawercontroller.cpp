@@ -203,6 +203,17 @@ static void show_snapshots(drawercontroller* x) {
     open(x, SNAPSHOTS_TAB, view);
 }
 
+// Beside a patcher in which one works at a lesson, that lesson's page.
+static void show_lessons(drawercontroller* x) {
+    void* view = nullptr;
+    object_obex_lookup(x->owner->patcher, "##lessonview##"_sym, &view);
+    if (!view)
+        view = x->views[LESSONS_TAB];
+    void* const made = view ? nullptr : object_new("nobox"_sym, "lessonbrowser"_sym, x->owner);
+    open(x, LESSONS_TAB,
+         made ? (object*)object_method(made, "makepatcherview"_sym, 1L) : (object*)view);
+}
+
 void drawercontroller_search(void* controller) {
     auto* const x = (drawercontroller*)controller;
     if (!x->owner)
@@ -228,6 +239,8 @@ void drawercontroller_clicked(void* controller, symbol* tab) {
         drawercontroller_reference(x);
     else if (tab == sidebar_tabname(SNAPSHOTS_TAB))
         show_snapshots(x);
+    else if (tab == sidebar_tabname(LESSONS_TAB))
+        show_lessons(x);
     else if (tab == sidebar_tabname(CONSOLE_TAB))
         open(x, CONSOLE_TAB,
              x->views[CONSOLE_TAB] ? x->views[CONSOLE_TAB] : (object*)zubwindowcontroller_drawer());
@@ -246,7 +259,8 @@ void drawercontroller_openatstart(void* controller) {
     if (!patcher)
         return;
     const symbol* const file = jpatcher_get_filepath(x->owner->patcher);
-    const bool isnew = !patcher->noedit && !patcher->box && (!file || !*file->name);
+    const bool isnew = !patcher->noedit && !patcher->box && !x->owner->owner && // no tool's
+                       (!file || !*file->name);
     symbol* const tab = patcher->ishelpfile
                             ? s_helppatcher ? sidebar_tabname(REFERENCE_TAB) : nullptr
                         : isnew && g_newpatchershowsdrawer ? drawercontroller_defaulttab(x)
@@ -257,7 +271,7 @@ void drawercontroller_openatstart(void* controller) {
 
 long drawercontroller_canshow(void* controller, symbol* tab) {
     static constexpr const char* classes[SIDEBAR_TABS] = {
-        "inspectorcontroller", "refbarwindow",         "zubwindowcontroller", nullptr,
+        "inspectorcontroller", "refbarwindow",         "zubwindowcontroller", "lessonbrowser",
         "snapshotwindow",      "parameter_map_window", "sidebarsearch",
     };
     auto* const x = (drawercontroller*)controller;

@@ -79,6 +79,7 @@ std::span<const ViewCommand> sidebar_commands() {
         {"dialog", toggle_tab<INSPECTOR_TAB>, can_show_tab<INSPECTOR_TAB>},
         {"sidebarreference", toggle_tab<REFERENCE_TAB>, can_show_tab<REFERENCE_TAB>},
         {"sidebarconsole", toggle_tab<CONSOLE_TAB>, can_show_tab<CONSOLE_TAB>},
+        {"lessonbrowser", toggle_tab<LESSONS_TAB>, can_show_tab<LESSONS_TAB>},
         {"sidebarsnapshots", toggle_tab<SNAPSHOTS_TAB>, can_show_tab<SNAPSHOTS_TAB>},
         {"sidebarmappings", toggle_tab<MAPPINGS_TAB>, can_show_tab<MAPPINGS_TAB>},
         {"sidebarsearch", toggle_tab<SEARCH_TAB>, can_show_tab<SEARCH_TAB>},

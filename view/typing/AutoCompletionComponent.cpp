@@ -59,10 +59,16 @@ void AutoCompletionComponent::addNames(const std::string& text, long kind) {
             sysmem_freeptr(array);
     if (history)
         object_free(history);
-    // What one types often comes first, then the shorter names: those of the basic objects.
-    std::sort(found.begin(), found.end(), [](const Row& a, const Row& b) {
+    // What one types often comes first, what is only described by the text last.
+    const juce::String wanted = juce::String::fromUTF8(text.c_str());
+    const auto isNamed = [&](const Row& row) {
+        return juce::String::fromUTF8(row.name->name).containsIgnoreCase(wanted);
+    };
+    std::sort(found.begin(), found.end(), [&](const Row& a, const Row& b) {
         if (a.typed != b.typed)
             return a.typed > b.typed;
+        if (isNamed(a) != isNamed(b))
+            return isNamed(a);
         return juce::String::fromUTF8(a.name->name)
                    .compareIgnoreCase(juce::String::fromUTF8(b.name->name)) < 0;
     });

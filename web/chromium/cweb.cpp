@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
 #include "view/givetoview.h"
+#include "view/patcherview.h"
 #include "web/addresses.h"
 #include "web/chromium/CefComponent.h"
 #include "web/chromium/startup.h"
@@ -81,9 +82,13 @@ template <class Function> void for_each_component(_cweb* x, const Function& act)
 
 // --- Where the page is seen
 
-// An onscreen page hides while its patcher is edited.
+// An onscreen page hides while its patcher is edited, or one around that. What stands in a sidebar
+// isn't part of the patcher beside it.
 bool cweb_wants_visible(_cweb* x, void* view) {
-    return x->rendermode != ONSCREEN || patcherview_get_locked(patcherview_get_topview(view));
+    const auto* outermost = (_patcherview*)view;
+    while (outermost->around)
+        outermost = outermost->around;
+    return x->rendermode != ONSCREEN || patcherview_get_locked((void*)outermost);
 }
 
 void cweb_adjust_visibility(_cweb* x, void* view) {

@@ -87,7 +87,7 @@ Program::Program(const std::vector<std::string>& arguments,
     const fs::path settings = folder / ".config/Velloc/Zub 8/Settings";
     fs::create_directories(settings);
     std::ofstream(settings / "zubpreferences.zubpref") // or consoles cover what is clicked
-        << R"({"preferences": {"zubatstartup": 0, "newpatchershowsdrawer": 0}})";
+        << R"({"preferences": {"zubatstartup": 0, "newpatchershowsdrawer": 0, "startuptour": 0}})";
     const std::string file = program(), screen = display();
     std::vector<char*> words{const_cast<char*>(file.c_str())};
     for (const std::string& argument : arguments)

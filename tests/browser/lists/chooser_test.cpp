@@ -158,6 +158,18 @@ TEST_F(Chooser, KeepsItsItemsInFilesAndDictionaries) {
     EXPECT_EQ(listed(), "");
 }
 
+TEST_F(Chooser, CanBeTyped) {
+    _jbox* const typed =
+        new_box(patcher, "newobj", R"({"text": "", "patching_rect": [9, 9, 60, 22]})");
+    symbol* const id = typed->id;
+    object_method(typed->textfield, "settext"_sym, "chooser @items one , two");
+    object_method(typed, "enter"_sym);
+    auto* const made = (_chooser*)jpatcher_getboxfromid(patcher, id);
+    ASSERT_NE(made, nullptr);
+    ASSERT_EQ(object_classname(made), "chooser"_sym);
+    EXPECT_EQ(chooser_count(made), 2);
+}
+
 TEST_F(Chooser, SendsWhatIsClicked) {
     open(R"(, "items": ["one", ",", "two", ",", "three"], "selectedclick": 1)");
     show_window();

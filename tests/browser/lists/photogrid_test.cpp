@@ -5,6 +5,7 @@
 #include "graphics/context.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
@@ -237,7 +238,7 @@ TEST_F(PhotoGrid, ShowsTheKindOfWhatItCannotRead) {
     add("broken.png", {});
     open(200, 200);
     fill();
-    EXPECT_EQ(color_at(50, 50), "00FF00");
+    EXPECT_EQ(color_at(10, 10), "00FF00");
     told();
     window->press({50, 50});
     window->press({80, 80}); // it can't be dragged
@@ -296,6 +297,26 @@ TEST_F(PhotoGrid, PlaysWhatItsSupplierShows) {
     const int before = s_supplied;
     paint(view); // a picture of now
     EXPECT_EQ(s_supplied, before + 1);
+}
+
+TEST_F(PhotoGrid, TakesPicturesThatAreDropped) {
+    add("one.png", red);
+    add("two.png", lime);
+    patcher = new_patcher();
+    box = (_photogrid2*)new_box(patcher, "photogrid",
+                                R"({"kind": "imagefile", "patching_rect": [0, 0, 200, 200]})");
+    view = show(patcher, 220, 220);
+    object_attr_setchar(view, "locked"_sym, 0);
+    juce::StringArray files;
+    for (const entry& each : s_entries)
+        files.add(each.folder + "/" + each.filename);
+    PatcherComponent& canvas = *view->canvas;
+    canvas.fileDragEnter(files, 60, 60);
+    canvas.fileDragMove(files, 60, 60);
+    canvas.filesDropped(files, 60, 60);
+    EXPECT_EQ(patcher->boxes->count, 1);
+    EXPECT_EQ(color_at(50, 50), "FF0000");
+    EXPECT_EQ(color_at(150, 50), "00FF00");
 }
 
 TEST(Thumbnails, KeepOrCropProportions) {

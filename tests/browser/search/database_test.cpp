@@ -1,4 +1,5 @@
 #include "kernel/object/symbol_literal.h"
+#include "tests/browser/support/fileindex.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
 #include "tests/support/locale.h"
@@ -16,21 +17,6 @@ protected:
     void TearDown() override {
         db_close(&database);
         FolderTest::TearDown();
-    }
-
-    // The rows of a query: "a|b, c|d".
-    std::string rows(const char* sql) {
-        void* result = nullptr;
-        EXPECT_EQ(db_query_direct(database, &result, sql), 0);
-        std::string all;
-        while (char** const record = db_result_nextrecord(result)) {
-            all += all.empty() ? "" : ", ";
-            for (long i = 0; i < db_result_numfields(result); ++i)
-                all += std::string(i ? "|" : "") + (record[i] ? record[i] : "NULL");
-        }
-        if (result)
-            object_free(result);
-        return all;
     }
 
     void* database = nullptr;
@@ -51,7 +37,7 @@ TEST_F(Database, KeepsWhatIsWrittenInItsFile) {
 
     // The old one is closed first.
     ASSERT_EQ(db_open_ext("songs"_sym, file.c_str(), &database, DB_READONLY), 0);
-    EXPECT_EQ(rows("SELECT song_id, name FROM songs"), "1|Über");
+    EXPECT_EQ(rows_of(database, "SELECT song_id, name FROM songs"), "1|Über");
     EXPECT_NE(db_query(database, nullptr, "DELETE FROM songs"), 0);
     EXPECT_NE(posted().find("readonly"), std::string::npos);
     EXPECT_NE(db_open("none"_sym, (folder / "no/such.db").c_str(), &database), 0);
@@ -69,7 +55,7 @@ TEST_F(Database, UndoesNothingOfATransactionThatEnded) {
     EXPECT_EQ(db_transaction_flush(database), 0);
     db_query(database, nullptr, "INSERT INTO notes DEFAULT VALUES");
     db_open("songs"_sym, file.c_str(), &database); // before the end
-    EXPECT_EQ(rows("SELECT * FROM notes"), "1");
+    EXPECT_EQ(rows_of(database, "SELECT * FROM notes"), "1");
 }
 
 TEST_F(Database, ReadsValuesOfAnyForm) {

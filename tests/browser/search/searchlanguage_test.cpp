@@ -1,5 +1,6 @@
 #include "browser/search/searchlanguage.h"
 #include "browser/search/searchtokens.h"
+#include "browser/search/sqltext.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collections.h"
 #include "packages/files.h"
@@ -197,10 +198,22 @@ TEST_F(SearchLanguage, CompilesToSQL) {
     FileIndex index;
     for (const auto& each : cases) {
         EXPECT_EQ(compiled(each.text), each.sql) << each.text;
-        if (each.sql != "(none)")
-            EXPECT_TRUE(index.accepts("SELECT * FROM _things WHERE " + each.sql)) << each.sql;
+        EXPECT_TRUE(each.sql == "(none)" ||
+                    index.accepts("SELECT * FROM _things WHERE " + each.sql));
     }
     EXPECT_EQ(compiled("a OR a", true, "WHERE x AND "), "WHERE x AND (" + a + "OR" + a + ") ");
+}
+
+TEST_F(SearchLanguage, NamesFoldersForSQL) {
+    FileIndex index;
+    const char* const folders[] = {"~/Examples", "~/my_examples", R"(~/100% "a\b")", "~/it's"};
+    for (const char* const each : folders)
+        index.add("patcher", each, {{"_path", std::string(each) + "/Sound"}});
+    index.add("patcher", "no", {{"_path", "~/myxexamples/Sound"}});
+    for (const std::string each : folders)
+        EXPECT_EQ(index.rows("SELECT _filename FROM _things WHERE _path LIKE " + like_folder(each)),
+                  each);
+    EXPECT_EQ(like_folder("~/Examples"), "\"~/Examples%%\"");
 }
 
 TEST_F(SearchLanguage, LeavesOutTheProgramsFilesUnlessTheTextSaysWhere) {

@@ -80,8 +80,12 @@ bool FileIndex::accepts(const std::string& sql) {
 }
 
 std::string FileIndex::rows(const std::string& sql) {
+    return rows_of(s_database, sql);
+}
+
+std::string rows_of(void* database, const std::string& sql) {
     void* result = nullptr;
-    EXPECT_EQ(db_query_direct(s_database, &result, sql.c_str()), 0) << sql;
+    EXPECT_EQ(db_query_direct(database, &result, sql.c_str()), 0) << sql;
     std::string all;
     while (char** const record = db_result_nextrecord(result)) {
         all += all.empty() ? "" : ", ";

@@ -25,6 +25,9 @@ public:
 
     void run(const std::string& sql);         // fails the test when it can't be run
     bool accepts(const std::string& sql);     // whether it can
-    std::string rows(const std::string& sql); // "a|b, c|d": fields and rows
+    std::string rows(const std::string& sql); // see below
     std::vector<std::string> asked;           // the statements that came from the browser
 };
+
+// What a query finds in a database: "a|b, c|d" are two rows of two fields.
+std::string rows_of(void* database, const std::string& sql);

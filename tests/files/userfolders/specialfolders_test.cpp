@@ -60,6 +60,14 @@ TEST_F(SpecialFolders, ExamplesAreCopiedWhenTheyChanged) {
     EXPECT_EQ(read(mine), "a");
 }
 
+TEST_F(SpecialFolders, ExamplesAreThoseOfTheProgramWhenNobodyCopiesThem) {
+    write("app/Examples/synths/a.zubpat", "a");
+    path_setsupportpath(id("app/Vx9"));
+    EXPECT_EQ(path_examplesfolder(), 0); // no copy yet
+    g_zub_target_flags &= ~(EDITION_PRODUCT_FOLDERS | EDITION_HOST);
+    EXPECT_EQ(path_examplesfolder(), id("app/Examples"));
+}
+
 TEST_F(SpecialFolders, PackagesOfTheLastVersionAreTakenOver) {
     write_home("Documents/Zub 7/Packages/drums/a", "a");
     write_home(".config/Velloc/Zub 7/zubpackages.json", "{}");

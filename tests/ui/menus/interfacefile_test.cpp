@@ -207,10 +207,10 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
                      "browsefexoop_dsp browsefexoop_vbl browsefexovbl browsejorp browser_audio "
                      "browser_images browser_objects browser_plugin browser_snippet browser_video "
                      "browsewibn consolidate deconsolidate docintro docnew docrondo "
-                     "dupeproject exportkdev forcestartuptour "
-                     "keycommands kwtindex lessonbrowser lockbackground magnifier "
+                     "dupeproject exportkdev "
+                     "keycommands kwtindex lockbackground "
                      "projectsearchpaths reference "
-                     "reloadproject resolveconflicts savesnippet shortcuts "
+                     "reloadproject resolveconflicts shortcuts "
                      "showopenactions showprojectfolder "
                      "showprojectinspector showunibrowser snapshot vblindex zubindex ");
 }

@@ -88,7 +88,7 @@ std::string answered(const std::string& names) {
     for (std::string word; words >> word;) {
         const _jcommand* const command = jcommand_lookup(gensym(word.c_str()));
         const bool there = word == "searchbar"
-                               ? class_getifloaded("nobox"_sym, "unibrowser"_sym) != nullptr
+                               ? class_getifloaded("nobox"_sym, "sidebarsearch"_sym) != nullptr
                                : !command || interface_isanswered(command);
         if (there)
             result += (result.empty() ? "" : " ") + word;
@@ -112,7 +112,7 @@ TEST_F(Toolbars, StandWhereTheInterfaceFileSays) {
          "lock presentation grid snaptogrid zoommenu audiomute audiobutton"},
         {PatcherToolbarComponent::top, frame.withHeight(32), "transport windowsubmenu searchbar"},
         {PatcherToolbarComponent::left, frame.reduced(0, 32).withWidth(32),
-         "addmenu browser_objects browser_audio browser_images browser_video browser_plugin "
+         "objectpalette browser_objects browser_audio browser_images browser_video browser_plugin "
          "browsecollections browser_snippet savesnippet"},
         {PatcherToolbarComponent::right, frame.reduced(0, 32).withLeft(frame.getRight() - 32),
          "dialog sidebarreference sidebarconsole sidebarsnapshots sidebarmappings sidebarsearch "
@@ -336,17 +336,6 @@ TEST_F(Toolbars, SearchTheWindowOrTheFiles) {
         patcherview_setsearchbartext(view, text);
         settle();
     };
-    EXPECT_EQ(item(view, "searchbar"), nullptr); // nobody can search
-
-    // The file browser, made with the search.
-    zubclass* const browser = class_new(
-        "unibrowser",
-        (method) + [](symbol*, long, atom* atoms) -> void* {
-            s_searched += std::string("browser ") + atom_getsym(atoms)->name + "\n";
-            return nullptr;
-        },
-        nullptr, sizeof(object), nullptr, ATYPE_GIMME, 0);
-    class_register("nobox"_sym, browser);
     object_method(view, "refreshtoolbars"_sym);
     settle();
     ASSERT_NE(item(view, "searchbar"), nullptr);
@@ -359,7 +348,8 @@ TEST_F(Toolbars, SearchTheWindowOrTheFiles) {
     ASSERT_NE(editor, nullptr);
     editor->keyPressed(juce::KeyPress(juce::KeyPress::returnKey));
     settle();
-    EXPECT_EQ(s_searched, "browser #search/slow%20voices\n");
+    ASSERT_NE(view->frame->getSidebarPage(), nullptr);
+    EXPECT_EQ(object_classname(view->frame->getSidebarPage()->owner), "sidebarsearch"_sym);
 
     // An owner that can search.
     zubclass* const searcher =

@@ -1,0 +1,18 @@
+// "lessonlist": the box in the lesson browser that lists lessons, with their covers. Main thread.
+#pragma once
+
+#include "browser/lessons/lesson.h"
+#include "zub/jbox.h"
+
+#include <vector>
+
+class LessonListComponent;
+
+struct lessonlist {
+    _jbox box;
+    std::vector<lesson*>* lessons; // as they are shown, without being owned
+    std::vector<std::pair<void*, LessonListComponent*>>* components; // by view, which owns them
+};
+
+void lessonlist_initclass();
+void lessonlist_show(_jbox* box, std::vector<lesson*> lessons); // in place of the former ones

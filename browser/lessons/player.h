@@ -1,0 +1,14 @@
+// The lesson's player: its pages or its film, the steps, and what else is to be said. A patcher in
+// the sidebar of the patcher in which one works, with which it goes. Main thread.
+#pragma once
+
+#include "browser/lessons/lesson.h"
+
+void* lessonplayer_new(lesson* x, _patcherview* workview);
+
+extern "C" {
+// What the card after the last step offers. All of it a little later: the card may be what called.
+void lessonwindow_closeworkpatcher(void* window);
+void lessonwindow_saveworkpatcher(void* window);
+void lessonwindow_replaylessonvideo(void* window);
+}

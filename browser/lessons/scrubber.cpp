@@ -1,0 +1,90 @@
+// "scrubber": a thin slider without a face but its knob, which shows and sets a place in a film.
+#include "kernel/object/messagerow.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/facebox.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/jgraphics.h"
+#include "zub/obex.h"
+#include "zub/patcherview.h"
+
+#include <algorithm>
+#include <numbers>
+
+namespace {
+
+struct scrubber {
+    _jbox box;
+    double value; // from 0 to 1
+};
+
+zubclass* s_class;
+constexpr double knob = 7;
+
+void scrubber_getvalue(scrubber* x, double* value) {
+    *value = x->value;
+}
+
+void scrubber_set(scrubber* x, symbol*, long count, atom* atoms) {
+    if (count < 1)
+        return;
+    x->value = std::clamp(atom_getfloat(atoms), 0., 1.);
+    jbox_redraw(&x->box);
+}
+
+void track(scrubber* x, void* view, _pt at, symbol* message) {
+    _rect rect;
+    if (jbox_get_rect_for_view(x, view, &rect) || rect.width <= knob)
+        return;
+    x->value = std::clamp((at.x - knob / 2) / (rect.width - knob), 0., 1.);
+    jbox_redraw(&x->box);
+    object_notify(x, message, nullptr);
+}
+
+void scrubber_mousedown(scrubber* x, void* view, _pt at, long) {
+    track(x, view, at, "mousedown"_sym);
+}
+
+void scrubber_mousedrag(scrubber* x, void* view, _pt at, long) {
+    track(x, view, at, "mousedrag"_sym);
+}
+
+void scrubber_mouseup(scrubber* x, void* view, _pt at, long) {
+    track(x, view, at, "mouseup"_sym);
+}
+
+void scrubber_paint(scrubber* x, void* view) {
+    t_jgraphics* const g = patcherview_get_jgraphics(view);
+    _rect rect;
+    if (!g || jbox_get_rect_for_view(x, view, &rect))
+        return;
+    constexpr _jrgba white{1, 1, 1, 1};
+    jgraphics_set_source_jrgba(g, &white);
+    jgraphics_arc(g, (rect.width - knob) * x->value + knob / 2, rect.height / 2, knob / 2, 0,
+                  2 * std::numbers::pi);
+    jgraphics_fill(g);
+}
+
+void* scrubber_new(symbol*, long count, atom* atoms) {
+    auto* const x = facebox_new<scrubber>(s_class, count, atoms);
+    if (x)
+        facebox_ready(x, count, atoms);
+    return x;
+}
+
+} // namespace
+
+void scrubber_initclass() {
+    zubclass* const c = s_class = class_new("scrubber", (method)scrubber_new, (method)jbox_free,
+                                            sizeof(scrubber), nullptr, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, 0);
+    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0 0 200 10");
+    const messagerow messages[] = {
+        {"mousedown", (method)scrubber_mousedown}, {"mousedrag", (method)scrubber_mousedrag},
+        {"mouseup", (method)scrubber_mouseup},     {"paint", (method)scrubber_paint},
+        {"getvalue", (method)scrubber_getvalue},   {"set", (method)scrubber_set, {ATYPE_GIMME}},
+    };
+    class_addmessages(c, messages);
+    class_register("box"_sym, c);
+}

@@ -1,0 +1,24 @@
+// The object palette: pictures of the objects that have a face, in categories. A click puts one
+// into the middle of the patcher, and each can be dragged there.
+//
+// It is an object of the class "palettepopup". "open" with a view and the command of its button
+// shows it there; without, "dblclick" opens a window. Main thread.
+#pragma once
+
+#include "zub/geometry.h"
+
+#include <vector>
+
+struct _dictionary;
+
+// Where pictures lie, in cells of 32 pixels.
+struct palettelayout {
+    int rows, columns;
+    double width, height; // of the whole palette
+};
+// `icons`: in the category that is shown; `most`: in the largest one.
+palettelayout palette_layout(int categories, int icons, int most);
+
+// All that are known and can be made: "categories", an array of dictionaries with "name" and
+// "primary_classes". The caller's.
+_dictionary* palette_of_objects(symbol* name_space);

@@ -1,0 +1,557 @@
+// node.script FILE ARGUMENTS: runs a script beside the program, with nodejs.
+//
+// Each line that the script prints leaves the left outlet as a message, and each message that comes
+// in is a line of the script's input. Its errors go to the console. The right outlet tells
+// "started", and "ended" with the exit code.
+#include "zub.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <condition_variable>
+#include <csignal>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <memory>
+#include <mutex>
+#include <poll.h>
+#include <set>
+#include <spawn.h>
+#include <string>
+#include <string_view>
+#include <sys/eventfd.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+#include <utility>
+#include <vector>
+
+namespace {
+
+// --- The script's process, and the thread that reads what it prints
+
+struct Event {
+    enum Kind { PRINTED, COMPLAINED, ENDED } kind;
+    std::string line;
+    int code = 0;
+};
+
+constexpr size_t most_events = 10000; // that wait: then the script does, too
+
+class Process {
+public:
+    // Null when there is no process, with `errno`. `news` is set when events wait.
+    static std::shared_ptr<Process> start(const std::string& file, const std::string& folder,
+                                          const std::vector<std::string>& arguments, qelem* news);
+
+    void write(std::string_view line); // any thread. Never waits
+    std::vector<Event> take();         // all that wait
+    void end(bool forget);             // soon: it is asked first. Forgotten, it tells nothing more
+    static void end_all();             // waits for that
+    ~Process();
+
+private:
+    struct Reader {
+        int from;
+        Event::Kind kind;
+        std::string begun; // an unfinished line
+    };
+
+    void run();
+    bool watch();
+    void read(Reader& reader);
+    void flush();
+    int finish();
+    void tell(Event event);
+    void wake() const;
+
+    pid_t process = -1;
+    int handle = -1; // readable once the process has ended
+    int woken = -1;
+    Reader output{-1, Event::PRINTED, {}}, errors{-1, Event::COMPLAINED, {}};
+
+    std::mutex lock; // guards all below
+    qelem* news = nullptr;
+    int input = -1;
+    std::string unwritten; // what the pipe has no room for yet
+    std::vector<Event> events;
+    bool ending = false;
+};
+
+std::mutex s_lock; // guards the set
+std::condition_variable s_fewer;
+std::set<Process*> s_running;
+
+bool make_pipe(int (&ends)[2]) {
+    return !pipe2(ends, O_CLOEXEC);
+}
+
+void close_all(std::initializer_list<int> descriptors) {
+    for (const int each : descriptors)
+        if (each >= 0)
+            close(each);
+}
+
+// The kernel ends it with this program, however that ends. In a group of its own, so that its
+// children go with it.
+pid_t spawn(const std::string& file, const std::string& folder,
+            const std::vector<std::string>& arguments, int in, int out, int err) {
+    std::vector<std::string> texts = {"setpriv", "--pdeathsig", "KILL", "nodejs", file};
+    texts.insert(texts.end(), arguments.begin(), arguments.end());
+    std::vector<char*> words;
+    for (std::string& each : texts)
+        words.push_back(each.data());
+    words.push_back(nullptr);
+
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_adddup2(&files, in, 0);
+    posix_spawn_file_actions_adddup2(&files, out, 1);
+    posix_spawn_file_actions_adddup2(&files, err, 2);
+    posix_spawn_file_actions_addclosefrom_np(&files, 3);
+    posix_spawn_file_actions_addchdir_np(&files, folder.c_str());
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    sigset_t all, none;
+    sigfillset(&all);
+    sigemptyset(&none);
+    posix_spawnattr_setsigdefault(&attributes, &all);
+    posix_spawnattr_setsigmask(&attributes, &none);
+    posix_spawnattr_setpgroup(&attributes, 0);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK |
+                                              POSIX_SPAWN_SETPGROUP);
+    pid_t child = -1;
+    const int failed = posix_spawnp(&child, words[0], &files, &attributes, words.data(), environ);
+    posix_spawn_file_actions_destroy(&files);
+    posix_spawnattr_destroy(&attributes);
+    errno = failed;
+    return failed ? -1 : child;
+}
+
+std::shared_ptr<Process> Process::start(const std::string& file, const std::string& folder,
+                                        const std::vector<std::string>& arguments, qelem* news) {
+    int in[2] = {-1, -1}, out[2] = {-1, -1}, err[2] = {-1, -1};
+    const int woken = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    const pid_t child = woken >= 0 && make_pipe(in) && make_pipe(out) && make_pipe(err)
+                            ? spawn(file, folder, arguments, in[0], out[1], err[1])
+                            : -1;
+    const int failed = errno;
+    close_all({in[0], out[1], err[1]});
+    if (child < 0) {
+        close_all({in[1], out[0], err[0], woken});
+        errno = failed;
+        return nullptr;
+    }
+    auto made = std::make_shared<Process>();
+    made->process = child;
+    made->handle = (int)syscall(SYS_pidfd_open, child, 0);
+    made->woken = woken;
+    made->news = news;
+    made->input = in[1];
+    made->output.from = out[0];
+    made->errors.from = err[0];
+    for (const int each : {in[1], out[0], err[0]})
+        fcntl(each, F_SETFL, O_NONBLOCK);
+    {
+        std::lock_guard hold(s_lock);
+        s_running.insert(made.get());
+    }
+    std::thread([made] {
+        made->run();
+        std::lock_guard hold(s_lock);
+        s_running.erase(made.get());
+        s_fewer.notify_all();
+    }).detach();
+    return made;
+}
+
+Process::~Process() {
+    close_all({input, output.from, errors.from, woken, handle});
+}
+
+void Process::wake() const {
+    const uint64_t one = 1;
+    [[maybe_unused]] const ssize_t written = ::write(woken, &one, sizeof one);
+}
+
+void Process::write(std::string_view line) {
+    std::lock_guard hold(lock);
+    if (ending || input < 0)
+        return;
+    unwritten.append(line);
+    unwritten += '\n';
+    wake();
+}
+
+// Holds the lock.
+void Process::flush() {
+    while (!unwritten.empty() && input >= 0) {
+        const ssize_t count = ::write(input, unwritten.data(), unwritten.size());
+        if (count >= 0) {
+            unwritten.erase(0, count);
+        } else if (errno == EAGAIN) {
+            return;
+        } else if (errno != EINTR) { // it doesn't listen any more
+            unwritten.clear();
+            close(std::exchange(input, -1));
+        }
+    }
+}
+
+void Process::tell(Event event) {
+    std::lock_guard hold(lock);
+    if (!news)
+        return;
+    events.push_back(std::move(event));
+    qelem_set(news);
+}
+
+std::vector<Event> Process::take() {
+    std::lock_guard hold(lock);
+    if (events.size() >= most_events)
+        wake();
+    return std::exchange(events, {});
+}
+
+void Process::end(bool forget) {
+    std::lock_guard hold(lock);
+    if (forget)
+        news = nullptr;
+    ending = true;
+    wake();
+}
+
+void Process::end_all() {
+    std::unique_lock hold(s_lock);
+    for (Process* const each : s_running)
+        each->end(true);
+    s_fewer.wait(hold, [] { return s_running.empty(); });
+}
+
+// Everything that is there.
+void Process::read(Reader& reader) {
+    char piece[16384];
+    ssize_t count;
+    while ((count = ::read(reader.from, piece, sizeof piece)) > 0) {
+        std::string_view rest(piece, count);
+        for (size_t end; (end = rest.find('\n')) != std::string_view::npos;
+             rest.remove_prefix(end + 1)) {
+            reader.begun.append(rest, 0, end);
+            tell({reader.kind, std::exchange(reader.begun, {})});
+        }
+        reader.begun.append(rest);
+    }
+    if (count < 0 && (errno == EAGAIN || errno == EINTR))
+        return;
+    close(std::exchange(reader.from, -1));
+    if (!reader.begun.empty())
+        tell({reader.kind, std::exchange(reader.begun, {})});
+}
+
+// Waits for something to do. False once the process has ended, or has to.
+bool Process::watch() {
+    pollfd watched[] = {{woken, POLLIN, 0},
+                        {handle, POLLIN, 0},
+                        {-1, POLLOUT, 0},
+                        {-1, POLLIN, 0},
+                        {-1, POLLIN, 0}};
+    {
+        std::lock_guard hold(lock);
+        if (ending)
+            return false;
+        flush();
+        if (!unwritten.empty())
+            watched[2].fd = input;
+        if (events.size() < most_events) {
+            watched[3].fd = output.from;
+            watched[4].fd = errors.from;
+        }
+    }
+    if (poll(watched, std::size(watched), -1) < 0)
+        return true;
+    if (uint64_t count; watched[0].revents) [[maybe_unused]]
+        const ssize_t taken = ::read(woken, &count, sizeof count);
+    for (Reader* const each : {&output, &errors})
+        if (watched[each == &output ? 3 : 4].revents || (watched[1].revents && each->from >= 0))
+            read(*each);
+    return !watched[1].revents;
+}
+
+void Process::run() {
+    while (watch()) {
+    }
+    tell({Event::ENDED, {}, finish()});
+}
+
+int Process::finish() {
+    pollfd ended = {handle, POLLIN, 0};
+    if (!poll(&ended, 1, 0)) {
+        {
+            std::lock_guard hold(lock);
+            close_all({std::exchange(input, -1)});
+        }
+        kill(-process, SIGTERM);
+        poll(&ended, 1, 500);
+    }
+    kill(-process, SIGKILL); // and what it has left behind
+    int status = 0;
+    while (waitpid(process, &status, 0) < 0 && errno == EINTR) {
+    }
+    return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
+// --- The object
+
+struct node_script {
+    object ob;
+    outlet *printed, *state;
+    qelem* news;
+    symbol* file;
+    std::vector<atom>* args;
+    std::shared_ptr<Process>* process;
+    std::mutex* lock; // guards `process`, which messages of any thread write to
+    int64_t running;
+    int64_t autostart;
+};
+
+zubclass* s_class;
+
+std::shared_ptr<Process> process_of(node_script* x) {
+    std::lock_guard hold(*x->lock);
+    return *x->process;
+}
+
+void set_running(node_script* x, bool on) {
+    x->running = on;
+    object_attr_touch(x, gensym("running"));
+}
+
+std::string text_of(long count, const atom* atoms, long options) {
+    long size = 0;
+    char* text = nullptr;
+    if (count < 1 || atom_gettext(count, atoms, &size, &text, options) || !text)
+        return {};
+    std::string copy = text;
+    sysmem_freeptr(text);
+    return copy;
+}
+
+// Arguments go to the program one by one: no shell reads them.
+std::vector<std::string> texts_of(const std::vector<atom>& atoms) {
+    std::vector<std::string> texts;
+    for (const atom& each : atoms)
+        texts.push_back(text_of(1, &each, ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_NO_ESCAPE));
+    return texts;
+}
+
+// Beside the patcher first.
+bool find_script(node_script* x, char* name, t_pathid* folder) {
+    uint32_t type = 0;
+    strncpy_zero(name, x->file->name, PATH_NAME_SIZE);
+    eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr, x);
+    const bool missing = locatefile_extended(name, folder, &type, nullptr, 0);
+    eventcontext_end();
+    return !missing;
+}
+
+void node_script_start(node_script* x) {
+    char name[PATH_NAME_SIZE], path[PATH_NAME_SIZE], place[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    if (x->running)
+        return object_error(x, "%s is running already", x->file->name);
+    if (!*x->file->name)
+        return object_error(x, "which script? Write its name behind node.script");
+    if (!find_script(x, name, &folder) || path_toabsolutesystempath(folder, name, path) ||
+        path_toabsolutesystempath(folder, "", place))
+        return object_error(x, "can't find the script %s", x->file->name);
+    const auto started = Process::start(path, place, texts_of(*x->args), x->news);
+    if (!started)
+        return object_error(x, "can't start %s: %s", x->file->name, strerror(errno));
+    {
+        std::lock_guard hold(*x->lock);
+        *x->process = started;
+    }
+    set_running(x, true);
+    outlet_anything(x->state, gensym("started"), 0, nullptr);
+}
+
+void send_line(node_script* x, std::string& line) {
+    atombuf* message = atombuf_new(0, nullptr);
+    char* text = line.data();
+    atombuf_text_flags(&message, &text, (long)line.size(),
+                       ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI);
+    if (message && message->count > INT16_MAX)
+        object_error(x, "message too long: %ld atoms", (long)message->count);
+    else if (message && message->count)
+        outlet_atoms(x->printed, (short)message->count, message->atoms);
+    if (message)
+        atombuf_free(message);
+}
+
+void node_script_news(node_script* x) {
+    const std::shared_ptr<Process> from = process_of(x);
+    if (!from)
+        return;
+    outlet_send sends;
+    outlet_sends_begin(&sends, x->printed);
+    for (Event& each : from->take()) {
+        if (!sends.from) // what it sent has freed it
+            break;
+        if (each.kind == Event::PRINTED) {
+            send_line(x, each.line);
+        } else if (each.kind == Event::COMPLAINED) {
+            object_error(x, "%s", each.line.c_str());
+        } else {
+            set_running(x, false);
+            atom code;
+            atom_setlong(&code, each.code);
+            outlet_anything(x->state, gensym("ended"), 1, &code);
+        }
+    }
+    outlet_sends_end(&sends);
+}
+
+void do_script(node_script* x, symbol*, long count, atom* atoms) {
+    const symbol* const what = count > 0 ? atom_getsym(atoms) : gensym("");
+    if (!strcmp(what->name, "start")) {
+        if (count > 1)
+            x->args->assign(atoms + 1, atoms + count);
+        node_script_start(x);
+    } else if (!strcmp(what->name, "stop")) {
+        if (const auto process = process_of(x))
+            process->end(false);
+    } else {
+        object_error(x, "script: start or stop, not %s", what->name);
+    }
+}
+
+void node_script_script(node_script* x, symbol*, long count, atom* atoms) {
+    defer(x, (method)do_script, nullptr, count, atoms);
+}
+
+// A line stays one, whatever a name holds.
+void write_message(node_script* x, std::string line) {
+    for (char& each : line)
+        if (each == '\n' || each == '\r')
+            each = ' ';
+    if (const auto process = process_of(x))
+        process->write(line);
+}
+
+void node_script_anything(node_script* x, symbol* selector, long count, atom* atoms) {
+    atom first;
+    atom_setsym(&first, selector);
+    std::string line = text_of(1, &first, 0);
+    if (count > 0)
+        line += ' ' + text_of(count, atoms, 0);
+    write_message(x, line);
+}
+
+void node_script_list(node_script* x, symbol*, long count, atom* atoms) {
+    write_message(x, text_of(count, atoms, 0));
+}
+
+void node_script_int(node_script* x, long value) {
+    atom a;
+    atom_setlong(&a, value);
+    node_script_list(x, nullptr, 1, &a);
+}
+
+void node_script_float(node_script* x, double value) {
+    atom a;
+    atom_setfloat(&a, value);
+    node_script_list(x, nullptr, 1, &a);
+}
+
+void node_script_loadbang(node_script* x) {
+    if (x->autostart && !x->running)
+        node_script_start(x);
+}
+
+void node_script_fileusage(node_script* x, void* collector) {
+    char name[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    if (*x->file->name && find_script(x, name, &folder))
+        fileusage_addfile(collector, 0, name, folder);
+}
+
+void node_script_assist(node_script*, void*, long kind, long index, char* text) {
+    strncpy_zero(text,
+                 kind == ASSIST_INLET ? "script start, script stop, Lines for the Script"
+                 : index              ? "started, ended"
+                                      : "What the Script Prints",
+                 512);
+}
+
+long set_args(node_script* x, void*, long count, atom* atoms) {
+    x->args->assign(atoms, atoms + std::max(count, 0L));
+    return KERR_NONE;
+}
+
+long get_args(node_script* x, void*, long* count, atom** atoms) {
+    char made = 0;
+    const long wanted = (long)x->args->size();
+    if (const long failed = atom_alloc_array(std::max(wanted, 1L), count, atoms, &made))
+        return failed;
+    *count = std::min(*count, wanted);
+    std::copy_n(x->args->begin(), *count, *atoms);
+    return KERR_NONE;
+}
+
+void node_script_free(node_script* x) {
+    if (const auto process = process_of(x))
+        process->end(true);
+    qelem_free(x->news);
+    delete x->process;
+    delete x->args;
+    delete x->lock;
+}
+
+void* node_script_new(symbol*, long count, atom* atoms) {
+    auto* const x = (node_script*)object_alloc(s_class);
+    if (!x)
+        return nullptr;
+    x->args = new std::vector<atom>;
+    x->process = new std::shared_ptr<Process>;
+    x->lock = new std::mutex;
+    x->news = qelem_new(x, (method)node_script_news);
+    x->state = outlet_new(x, nullptr);
+    x->printed = outlet_new(x, nullptr);
+    x->file = gensym("");
+    const long plain = attr_args_offset((short)count, atoms);
+    atom_arg_getsym(&x->file, 0, plain, atoms);
+    if (plain > 1)
+        x->args->assign(atoms + 1, atoms + plain);
+    attr_args_process(x, (short)count, atoms);
+    return x;
+}
+
+} // namespace
+
+void ext_main(void*) {
+    zubclass* const c = class_new("node.script", (method)node_script_new, (method)node_script_free,
+                                  sizeof(node_script), nullptr, ATYPE_GIMME, 0);
+    class_addmethod(c, (method)node_script_script, "script", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)node_script_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)node_script_float, "float", ATYPE_FLOAT, 0);
+    class_addmethod(c, (method)node_script_list, "list", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)node_script_anything, "anything", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)node_script_loadbang, "loadbang", ATYPE_CANT, 0);
+    class_addmethod(c, (method)node_script_fileusage, "fileusage", ATYPE_CANT, 0);
+    class_addmethod(c, (method)node_script_assist, "assist", ATYPE_CANT, 0);
+
+    class_addattr(c, attr_offset_new("running", gensym("long"), ATTR_FLAG_NOSET, nullptr, nullptr,
+                                     offsetof(node_script, running)));
+    class_attr_addattr_parse(c, "running", "label", gensym("symbol"), 0, "Running");
+    class_addattr(c, attr_offset_new("autostart", gensym("long"), 0, nullptr, nullptr,
+                                     offsetof(node_script, autostart)));
+    class_attr_addattr_parse(c, "autostart", "label", gensym("symbol"), 0,
+                             "\"Start When the Patcher Opens\"");
+    class_attr_addattr_parse(c, "autostart", "style", gensym("symbol"), 0, "onoff");
+    class_addattr(c, attribute_new("args", gensym("atom"), 0, (method)get_args, (method)set_args));
+    class_attr_addattr_parse(c, "args", "label", gensym("symbol"), 0, "Arguments");
+    class_register(gensym("box"), c);
+    s_class = c;
+    quittask_install((method)Process::end_all, nullptr);
+}

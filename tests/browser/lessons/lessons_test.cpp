@@ -1,0 +1,227 @@
+#include "browser/lessons/lesson.h"
+#include "browser/lessons/registry.h"
+#include "kernel/object/messagerow.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/facebox.h"
+#include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/qelem.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <array>
+#include <filesystem>
+
+namespace {
+
+// A film of ten seconds, as the player sees it.
+struct film {
+    _jbox box;
+};
+struct {
+    double position;
+    bool plays;
+} s_film;
+
+void getplaystate(film*, char* playing, double* position, double*) {
+    *playing = s_film.plays;
+    *position = s_film.position;
+}
+
+void getduration(film*, double* milliseconds) {
+    *milliseconds = 10'000;
+}
+
+void set_position(film*, double position) {
+    s_film.position = position;
+}
+
+template <bool on> void play(film*) {
+    s_film.plays = on;
+}
+
+zubclass* s_filmclass;
+
+void* film_new(symbol*, long count, atom* atoms) {
+    auto* const x = facebox_new<film>(s_filmclass, count, atoms);
+    if (x)
+        facebox_ready(x, count, atoms);
+    return x;
+}
+
+void make_filmclass() {
+    if (s_filmclass)
+        return;
+    zubclass* const c = s_filmclass = class_new("imovie", (method)film_new, (method)jbox_free,
+                                                sizeof(film), nullptr, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, 0);
+    const messagerow messages[] = {
+        {"getplaystate", (method)getplaystate},       {"getdurationms", (method)getduration},
+        {"pos", (method)set_position, {ATYPE_FLOAT}}, {"pause", (method)play<false>, {0}},
+        {"resume", (method)play<true>, {0}},
+    };
+    class_addmessages(c, messages);
+    class_register("box"_sym, c);
+}
+
+class Lessons : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        write("start.zubpat", R"({"patcher": {"fileversion": 1, "rect": [50, 50, 600, 400]}})");
+    }
+    lesson* open(const std::string& name, const std::string& text, long show = 0) const {
+        write(name, text);
+        return (lesson*)lesson_open(name.c_str(), id(), show);
+    }
+    lesson* open_film() const {
+        make_filmclass();
+        s_film = {0, false};
+        return open("film.zublesson", R"({"metadata": {"title": "Film", "id": "film"},
+            "files": {"start_patcher": "start.zubpat", "movie": "bell.mp4"},
+            "steps": [{"description": "first"}, {"start": 4000, "description": "second"}]})",
+                    1);
+    }
+    static object* player_patcher(const lesson* x) {
+        return (object*)((_patcherview*)object_attr_getobj(x->window, "view"_sym))->patcher;
+    }
+    // What was put off is done, and the film goes on for so long.
+    void settle(double milliseconds = 0) {
+        for (int i = 0; i < 5; ++i) {
+            pass_time(milliseconds / 5);
+            sched_dequeue();
+            handle_messages();
+        }
+    }
+    // Presses the player's button with that drawing.
+    void click(const lesson* x, const symbol* drawing) {
+        for (_jbox* box = jpatcher_get_firstobject(player_patcher(x)); box;
+             box = jbox_get_nextobject(box))
+            if (object_classname(box) == "svgcolor"_sym &&
+                object_attr_getsym(box, "filename"_sym) == drawing) {
+                object_notify(box, "mouseup"_sym, nullptr);
+                settle();
+                return;
+            }
+        ADD_FAILURE() << "no button " << drawing->name;
+    }
+};
+
+} // namespace
+
+TEST_F(Lessons, AreReadWithWhatTheirFileLeavesOut) {
+    lesson* const x = open("first steps.zublesson", R"({"metadata": {"level": "expert"},
+        "steps": [{"start": "1:02:50", "name": "a.html"}, {"start": "90"}, {"start": 5400500.5,
+                   "stop": "0:1", "number": 7, "comment": "c"}, {"start": [1, 2]}]})");
+    ASSERT_NE(x, nullptr);
+    EXPECT_STREQ(x->title->name, "first steps");
+    EXPECT_EQ(x->level, 0);
+    EXPECT_STREQ(x->description, "");
+    ASSERT_EQ(x->stepcount, 4);
+    const struct {
+        double start, stop;
+        int64_t number;
+    } expected[] = {
+        {62'500, 5'400'000, 1}, {5'400'000, 5'400'500.5, 2}, {5'400'500.5, 1'000, 7}, {0, -1, 4}};
+    for (int i = 0; i < 4; ++i) {
+        SCOPED_TRACE(i);
+        EXPECT_EQ(x->steps[i].start, expected[i].start);
+        EXPECT_EQ(x->steps[i].stop, expected[i].stop);
+        EXPECT_EQ(x->steps[i].number, expected[i].number);
+    }
+    EXPECT_STREQ(x->steps[0].name->name, "a.html");
+    EXPECT_STREQ(x->steps[2].comment, "c");
+    object_free(x);
+
+    EXPECT_EQ(open("broken.zublesson", "{"), nullptr);
+    EXPECT_NE(posted().find("lesson broken.zublesson: can't open"), std::string::npos);
+}
+
+TEST_F(Lessons, StandInTheirOrderWhateverWayTheyAreFound) {
+    const auto text = [](const char* title, int sequence) {
+        return std::string(R"({"metadata": {"title": ")") + title + R"(", "topics": ["T", ")" +
+               title + R"("], "sequence": )" + std::to_string(sequence) + "}}";
+    };
+    write("pack/a.zublesson", text("beta", -1));
+    write("pack/in/b.zublesson.old", text("Alpha", -1));
+    write("pack/in/c.zublesson", text("last", 2));
+    write("pack/d.zublesson", text("first", 0));
+    std::filesystem::create_directory_symlink(folder / "pack", folder / "pack/in/again");
+    lessonbrowser_freelessons();
+    lesson_checkfolder(id("pack"));
+    std::string titles;
+    for (const lesson* const each : lessons_listed())
+        titles += std::string(each->title->name) + " ";
+    EXPECT_EQ(titles, "Alpha beta first last ");
+    long count = 0;
+    symbol** topics = nullptr;
+    lesson_gettopics(&count, &topics);
+    EXPECT_EQ(count, 5);
+    sysmem_freeptr(topics);
+    lessonbrowser_freelessons();
+}
+
+TEST_F(Lessons, PlayTheirFilmStepByStep) {
+    if (!runs_on_display())
+        return;
+    lesson* const x = open_film();
+    ASSERT_NE(x, nullptr);
+    ASSERT_NE(x->window, nullptr);
+    long state = 0;
+    lesson_status(x, nullptr, &state);
+    EXPECT_EQ(state, LESSON_INPROGRESS);
+    EXPECT_EQ(lesson_open("film.zublesson", id(), 1), x); // which comes to the front
+
+    settle();
+    click(x, "roundplay.svg"_sym);
+    EXPECT_TRUE(s_film.plays);
+    settle(500);
+    EXPECT_TRUE(s_film.plays);
+    s_film.position = 0.41; // the first step ends at 0.4
+    settle(500);
+    EXPECT_FALSE(s_film.plays);
+    click(x, "roundplay.svg"_sym); // goes on with the next
+    EXPECT_TRUE(s_film.plays);
+    EXPECT_EQ(s_film.position, 0.4);
+    s_film.position = 0.6; // more than a quarter of the step
+    settle(500);
+    click(x, "rewind.svg"_sym);
+    EXPECT_EQ(s_film.position, 0.4);
+    settle(500);
+    click(x, "rewind.svg"_sym);
+    EXPECT_EQ(s_film.position, 0);
+    object_free(x->workpatcher); // the player and the lesson go with it
+    settle();
+}
+
+// Each may be what the user closes first.
+TEST_F(Lessons, EndInAnyOrder) {
+    if (!runs_on_display())
+        return;
+    std::array<int, 3> order{0, 1, 2};
+    do {
+        lesson* const x = open_film();
+        ASSERT_NE(x, nullptr);
+        settle(); // the card is there
+        lessonbrowser_freelessons();
+        object* const parts[] = {(object*)x->workpatcher, player_patcher(x),
+                                 (object*)object_new("nobox"_sym, "lessonbrowser"_sym, nullptr)};
+        ASSERT_NE(object_method(parts[2], "makepatcherview"_sym, 1L), nullptr);
+        for (const int i : order) {
+            if (i != 1 || x->workpatcher) // which takes the player along
+                object_free(parts[i]);
+            if (i == 0)
+                break;
+            settle();
+        }
+        settle();
+    } while (std::next_permutation(order.begin(), order.end()));
+}

@@ -1,0 +1,92 @@
+#include "browser/lessons/tour.h"
+#include "kernel/object/symbol_literal.h"
+#include "tests/app/support/program.h"
+#include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "view/frame/PatcherFrameComponent.h"
+#include "zub/attr.h"
+#include "zub/object.h"
+#include "zub/path.h"
+#include "zub/qelem.h"
+#include "zub/typedmess.h"
+
+#include <csignal>
+
+namespace {
+
+class Tour : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        before = path_getdefault();
+        path_setdefault(id(), 0);
+    }
+    void TearDown() override {
+        path_setdefault(before, 0);
+        ViewTest::TearDown();
+    }
+    // The stop that is shown.
+    static _patcherview* stop() {
+        for (int i = 0; i < juce::TopLevelWindow::getNumTopLevelWindows(); ++i)
+            for (juce::Component* const child :
+                 juce::TopLevelWindow::getTopLevelWindow(i)->getChildren())
+                if (auto* const frame = dynamic_cast<PatcherFrameComponent*>(child))
+                    if (frame->getActivePatcherview() != frame->getView())
+                        return frame->getActivePatcherview();
+        return nullptr;
+    }
+    static bool can(const char* command) {
+        long handled = 0;
+        return object_method(stop(), "updatecommand"_sym, gensym(command), &handled) != nullptr;
+    }
+    static _jbox* box(const char* id) { return jpatcher_getboxfromid(stop()->patcher, gensym(id)); }
+
+private:
+    t_pathid before = 0;
+};
+
+} // namespace
+
+TEST_F(Tour, ExposesWhatItsStopsName) {
+    if (!runs_on_display())
+        return;
+    write("two.zubtour", R"({"size": [700, 500, 1], "stops": [
+        {"id": "one", "patcher": "one.zubpat", "locked": 0},
+        {"id": "two", "patcher": "two.zubpat"}]})");
+    write("one.zubpat", R"({"patcher": {"fileversion": 1, "rect": [0, 0, 300, 200], "boxes": [
+        {"box": {"id": "lit", "zubclass": "tourmask", "patching_rect": [200, 10, 20, 20]}},
+        {"box": {"id": "undo", "zubclass": "tourbutton", "identifier": "pv_undo",
+                 "patching_rect": [200, 40, 20, 20]}},
+        {"box": {"id": "next", "zubclass": "tourbutton", "identifier": "next", "unlockedclick": 1,
+                 "patching_rect": [100, 100, 50, 20]}}]}})");
+    write("two.zubpat", R"({"patcher": {"fileversion": 1, "rect": [0, 0, 300, 200]}})");
+    zub_showtour(nullptr, "two.zubtour"_sym);
+    handle_messages(50);
+    ASSERT_NE(stop(), nullptr);
+    EXPECT_FALSE(stop()->locked);
+    EXPECT_FALSE(can("grid"));
+    object_free(box("lit")); // its light goes with it
+    press(stop(), 120, 110);
+    release(stop(), 120, 110);
+    sched_dequeue(); // a button's stop goes when the button is done
+    handle_messages(800);
+    ASSERT_NE(stop(), nullptr);
+    EXPECT_TRUE(stop()->locked);
+    EXPECT_FALSE(can("undo"));
+    EXPECT_FALSE(can("lock"));
+}
+
+TEST_F(Tour, ComesWithTheFirstStartAlone) {
+    if (!Program::isBuilt())
+        GTEST_SKIP() << "the program is not built";
+    const std::string home = "HOME=" + folder.string();
+    {
+        Program zub({}, {home});
+        ASSERT_TRUE(zub.close("Welcome to Zub")) << zub.log;
+        ASSERT_TRUE(zub.shows("Untitled1")); // or the program would end on its first day
+        zub.end(SIGTERM);
+    }
+    Program next({}, {home});
+    EXPECT_TRUE(next.shows("Untitled1")) << next.log;
+}

@@ -1,0 +1,244 @@
+// The search of the sidebar: its script, asked as the page asks it, and what the page may want.
+#include "browser/search/searchserver.h"
+#include "browser/search/sidebarsearch.h"
+#include "kernel/object/symbol_literal.h"
+#include "tests/externals/support/externals.h"
+#include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/offscreenwindow.h"
+#include "tests/view/support/view.h"
+#include "tests/web/support/fakeengine.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/object.h"
+#include "zub/path.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+#include "zub/typedmess.h"
+
+#include <juce_core/juce_core.h>
+
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace {
+
+class SidebarSearch : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        load_external("node.script");
+        for (const char* name : {"vx9search.server.js", "vx9search.client.html"})
+            std::filesystem::copy_file(std::string("resources/javascript/") + name, folder / name);
+        path_setdefault(id(), 0);
+        sidebarsearch_initclass();
+    }
+    void TearDown() override {
+        if (server)
+            object_free(server);
+        ViewTest::TearDown();
+    }
+    template <class Condition> bool wait_for(Condition condition) {
+        return wait_until([&] {
+            sched_dequeue();
+            return condition();
+        });
+    }
+    void start() {
+        server = sidebarsearchserver_get();
+        ASSERT_NE(server, nullptr);
+        sidebarsearchserver_start(server);
+        ASSERT_TRUE(wait_for([&] { return server->status != 0; })) << posted();
+    }
+    void tell(const char* line, std::initializer_list<std::string> words) const {
+        std::vector<atom> atoms;
+        for (const std::string& each : words)
+            atom_setsym(&atoms.emplace_back(), gensym(each.c_str()));
+        object_method_typed(server->script, gensym(line), (long)atoms.size(), atoms.data(),
+                            nullptr);
+    }
+
+    // What the page gets: "" when nobody answers.
+    std::string request(const std::string& question) const {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        address.sin_port = htons((uint16_t)server->port);
+        const int peer = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        std::string answer;
+        if (!::connect(peer, (sockaddr*)&address, sizeof address)) {
+            const std::string text = "POST / HTTP/1.1\r\nHost: x\r\nConnection: close\r\n"
+                                     "Content-Length: " +
+                                     std::to_string(question.size()) + "\r\n\r\n" + question;
+            char piece[4096];
+            if (write_all(peer, text))
+                for (ssize_t count; (count = ::read(peer, piece, sizeof piece)) > 0;)
+                    answer.append(piece, count);
+        }
+        close(peer);
+        return answer;
+    }
+    static bool write_all(int peer, const std::string& text) {
+        return ::write(peer, text.data(), text.size()) == (ssize_t)text.size();
+    }
+
+    // "Objects: metro, delay; Patchers: Night", once all files have been read.
+    std::string search(const std::string& text) const {
+        for (int i = 0; i < 200; ++i) {
+            const std::string answer = request(R"({"token": ")" + *server->token +
+                                               R"(", "text": ")" + text + R"(", "kind": "All"})");
+            const size_t body = answer.find("\r\n\r\n");
+            // Pieces of unknown length: the object is between the first and the last brace.
+            const size_t from = answer.find('{', body), to = answer.rfind('}');
+            if (body == std::string::npos || from == std::string::npos)
+                return "(no answer)";
+            const juce::var found = juce::JSON::parse(answer.substr(from, to - from + 1));
+            if (found["again"]) {
+                usleep(10000);
+                continue;
+            }
+            juce::StringArray groups;
+            for (const juce::var& group : *found["groups"].getArray()) {
+                juce::StringArray names;
+                for (const juce::var& row : *group["rows"].getArray())
+                    names.add(row["title"].toString());
+                groups.add(group["name"].toString() + ": " + names.joinIntoString(", "));
+            }
+            return (groups.isEmpty() ? "near " + found["near"].toString()
+                                     : groups.joinIntoString("; "))
+                .toStdString();
+        }
+        return "(never done)";
+    }
+
+    sidebarsearchserver* server = nullptr;
+};
+
+std::string patcher(const std::string& text) {
+    return R"({"patcher": {"boxes": [{"box": {"zubclass": "newobj", "text": "p", "patcher":
+        {"boxes": [{"box": {"zubclass": "comment", "text": ")" +
+           text + R"("}}]}}}]}})";
+}
+
+} // namespace
+
+TEST_F(SidebarSearch, FindsObjectsAndFilesByTheirWords) {
+    write("tables/obj-qlookup.json", R"({
+        "metro": {"category": ["Time"], "digest": "Bangs again and again"},
+        "cycle~": {"category": ["Audio"], "digest": "A sine tone"},
+        "tone": {"category": ["Audio"], "digest": "Something else"},
+        "secret": {"category": ["Unlisted"], "digest": "A tone"}})");
+    write("work/My \"Best\" Songs/Night.zubpat", patcher("strikes the hour"));
+    write("work/hour.zubpat", patcher("nothing"));
+    write("work/broken.zubpat", "{\"patcher\": {\"boxes\": [nu");
+    write("elsewhere/Lent.zubpat", patcher("borrowed hours"));
+    start();
+    tell("nofolders", {});
+    tell("folder", {"interfaces", (folder / "tables").string()});
+    tell("folder", {"documents", (folder / "work").string()});
+    tell("recent", {(folder / "elsewhere/Lent.zubpat").string(), "/nowhere/gone.zubpat"});
+    const struct {
+        const char *text, *found;
+    } cases[] = {
+        {"tone", "Objects: tone, cycle~"}, // the name counts more than what it does
+        {"SINE  to", "Objects: cycle~"},
+        {"hour", "Patchers: hour, Lent, Night"},
+        {"strikes night", "Patchers: Night"},
+        {"broken", "Patchers: broken"},
+        {"metrro", "near metro"},
+        {"quite unknown", "near "},
+    };
+    EXPECT_TRUE(wait_for([&] { return search("tone") != "near "; })); // it has read the lines
+    for (const auto& c : cases)
+        EXPECT_EQ(search(c.text), c.found) << c.text;
+}
+
+TEST_F(SidebarSearch, AnswersNobodyWithoutTheToken) {
+    start();
+    EXPECT_EQ(server->token->size(), 33u);
+    const std::string right = R"({"token": ")" + *server->token + R"(", "text": "a"})";
+    EXPECT_TRUE(wait_for([&] { return request(right) != ""; })); // once the script knows it, too
+    for (const char* question :
+         {R"({"token": "", "text": "a"})", R"({"text": "a"})", "null", "[", R"({"token": null})"})
+        EXPECT_EQ(request(question), "") << question;
+}
+
+// The page, its engine a fake one, in the sidebar of a patcher.
+TEST_F(SidebarSearch, ServesEverySidebarAndTheirWishes) {
+    FakeEngine& engine = use_fake_engine();
+    auto* const first = (_patcherview*)sidebarsearch_create_and_make_view();
+    auto* const second = (_patcherview*)sidebarsearch_create_and_make_view();
+    ASSERT_TRUE(first && second);
+    {
+        const OffscreenWindow one(first), two(second);
+        server = sidebarsearchserver_get();
+        ASSERT_TRUE(wait_for([&] { return server->status != 0; })) << posted();
+        ASSERT_EQ(engine.pages.size(), 2u);
+        const std::string port = std::to_string(server->port) + ",\"" + *server->token + "\"";
+        engine.heard();
+        for (const auto& page : engine.pages)
+            page->events()->OnLoadEnd(200);
+        handle_messages(20);
+        sched_dequeue();
+        std::string heard = engine.heard();
+        for (int i = 0; i < 2; ++i) {
+            const size_t place = heard.find(port);
+            ASSERT_NE(place, std::string::npos) << heard;
+            heard.erase(0, place + 1);
+        }
+        object_attr_setlong(server, "port"_sym, 8123);
+        heard = engine.heard();
+        EXPECT_NE(heard.find("8123"), heard.rfind("8123"));
+    }
+
+    long flag = 7;
+    for (const char* command : {"copy", "paste", "undo"})
+        object_method(first->owner, "updatecommand"_sym, gensym(command), &flag);
+    EXPECT_EQ(flag, 7);
+    object_method(first->owner, "updatecommand"_sym, "find"_sym, &flag);
+    EXPECT_EQ(flag, 1);
+    for (_patcherview* const each : {first, second})
+        object_method(each, "close"_sym);
+    handle_messages(20);
+    sched_dequeue();
+    chromium::set_engine(nullptr);
+}
+
+// Typed into a patcher, it has no sidebar.
+TEST_F(SidebarSearch, TakesWishesWithoutASidebar) {
+    _jpatcher* const p = new_patcher();
+    for (const char* name : {"searchhandler", "searchserverhandler"}) {
+        _jbox* const box =
+            new_box(p, "newobj", (std::string(R"({"text": ")") + name + "\"}").c_str());
+        ASSERT_EQ(object_classname(jbox_get_object(box)), gensym(name));
+        for (const char* wish : {"insertobject", "insertsnippet", "openfile", "opendoc", "sing"}) {
+            atom words[2];
+            atom_setsym(words, gensym(wish));
+            atom_setsym(words + 1, "nowhere.zubpat"_sym);
+            object_method_typed(jbox_get_object(box), "list"_sym, 2, words, nullptr);
+        }
+        atom number;
+        atom_setlong(&number, 5);
+        object_method_typed(jbox_get_object(box), "port"_sym, 1, &number, nullptr);
+        object_method_typed(jbox_get_object(box), "closesidebar"_sym, 0, nullptr, nullptr);
+    }
+}
+
+TEST_F(SidebarSearch, TakesAnotherPortWhenItsOwnIsTaken) {
+    const int other = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    address.sin_port = htons(8080);
+    const int on = 1; // connections of the test before don't matter, but its script may still end
+    setsockopt(other, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    bool taken = false;
+    wait_for([&] { return taken = taken || !::bind(other, (sockaddr*)&address, sizeof address); });
+    ASSERT_TRUE(taken);
+    listen(other, 1);
+    start();
+    EXPECT_NE(server->port, 8080);
+    EXPECT_NE(search("a"), "(no answer)");
+    close(other);
+}

@@ -1,0 +1,97 @@
+// A script beside the program: what it prints, what it is told, and how it ends.
+#include "kernel/object/symbol_literal.h"
+#include "tests/externals/support/externals.h"
+#include "tests/support/folder.h"
+#include "tests/support/objects.h"
+#include "zub/attr.h"
+#include "zub/object.h"
+#include "zub/path.h"
+#include "zub/qelem.h"
+
+#include <chrono>
+#include <csignal>
+#include <thread>
+
+namespace {
+
+class NodeScript : public ObjectTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ObjectTest::SetUp();
+        load_external("node.script");
+        path_setdefault(id(), 0);
+    }
+    // Lets the program work until something was heard, or ten seconds have passed.
+    static std::string heard_soon(const std::string& last) {
+        std::string all;
+        for (int i = 0; i < 1000 && all.find(last) == std::string::npos; ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            sched_dequeue();
+            if (const std::string now = heard(); !now.empty())
+                all += (all.empty() ? "" : "\n") + now;
+        }
+        return all;
+    }
+};
+
+} // namespace
+
+TEST_F(NodeScript, TalksInLines) {
+    write("echo.js", R"(
+        console.log("args", process.argv.length, ...process.argv.slice(2).map(JSON.stringify));
+        require("readline").createInterface({ input: process.stdin }).on("line", line => {
+            if (line === "end")
+                process.exit(3);
+            console.log("got " + JSON.stringify(line));
+        });
+        console.log("7");
+        console.log("");
+        console.log("a, b; 2.5");)");
+    Network net("x: node.script echo.js one 2");
+    ASSERT_NE(net["x"], nullptr);
+    net.listen("x");
+    net.send("x", "script start \"a b\" 5 \"\" \"$HOME;`x`\"");
+    EXPECT_EQ(object_attr_getlong(net["x"], "running"_sym), 1);
+    EXPECT_EQ(heard_soon("b; 2.5"), "x 1: started\n"
+                                    "x 0: args 6 a b 5  $HOME;`x`\n"
+                                    "x 0: int 7\n"
+                                    "x 0: a, b; 2.5");
+    net.send("x", "folder \"My Patches\" 3");
+    EXPECT_EQ(heard_soon("Patches"), "x 0: got folder \"My Patches\" 3");
+    net.send("x", "end");
+    EXPECT_EQ(heard_soon("ended"), "x 1: ended 3");
+    EXPECT_EQ(object_attr_getlong(net["x"], "running"_sym), 0);
+}
+
+TEST_F(NodeScript, EndsWhenItIsToldToAndWithItsObject) {
+    write("stay.js", "process.on('SIGTERM', () => {}); setInterval(() => {}, 1000);"
+                     "console.log('id', process.pid);");
+    Network net("x: node.script stay.js");
+    net.listen("x");
+    const auto start = [&] {
+        net.send("x", "script start");
+        const std::string told = heard_soon("id ");
+        return (pid_t)atol(told.substr(told.find("id ") + 3).c_str());
+    };
+    ASSERT_GT(start(), 0);
+    net.send("x", "script stop"); // it doesn't listen to that
+    EXPECT_EQ(heard_soon("ended"), "x 1: ended 137");
+    const pid_t second = start();
+    ASSERT_GT(second, 0);
+    net.free("x");
+    for (int i = 0; i < 1000 && !kill(second, 0); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_NE(kill(second, 0), 0);
+}
+
+TEST_F(NodeScript, SaysWhatIsWrong) {
+    write("broken.js", "throw new Error('no strings');");
+    Network net("x: node.script nowhere.js\ny: node.script broken.js");
+    net.listen("y");
+    posted();
+    net.send("x", "script start");
+    EXPECT_NE(posted().find("can't find the script nowhere.js"), std::string::npos);
+    net.send("y", "script start");
+    heard_soon("ended 1");
+    EXPECT_NE(posted().find("no strings"), std::string::npos);
+}

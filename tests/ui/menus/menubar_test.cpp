@@ -1,0 +1,213 @@
+// The menus that a patcher brings. Each test has a display and a process of its own: they change
+// the menus of the whole program.
+#include "kernel/object/symbol_literal.h"
+#include "tests/support/atoms.h"
+#include "tests/support/objects.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
+#include "tests/view/support/view.h"
+#include "ui/menus/ZubMenuModel.h"
+#include "ui/menus/jmenu.h"
+#include "zub/binbuf.h"
+#include "zub/evaluate.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/typedmess.h"
+
+namespace {
+
+class OwnMenus : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        display = runs_on_display();
+        if (!display)
+            return;
+        read_interface();
+        jmenu_startup();
+        usual = menus();
+        posted();
+    }
+
+    static juce::String menus() { return jm_mainmenu().getMenuBarNames().joinIntoString(" "); }
+
+    // The entries of an open menu, with their keys and marks.
+    static juce::PopupMenu open(const char* name) {
+        const int index = jm_mainmenu().getMenuBarNames().indexOf(name);
+        return jm_mainmenu().getMenuForIndex(index, name);
+    }
+    static juce::String entries(const char* name) {
+        const juce::PopupMenu menu = open(name);
+        juce::StringArray all;
+        for (juce::PopupMenu::MenuItemIterator i(menu); i.next();) {
+            const auto& item = i.getItem();
+            all.add(item.isSeparator ? "-"
+                                     : juce::String(item.isEnabled ? "" : "(") + item.text +
+                                           (item.isTicked ? "*" : ""));
+        }
+        return all.joinIntoString(", ");
+    }
+    static void choose(const char* name, const char* entry) {
+        const juce::PopupMenu menu = open(name);
+        for (juce::PopupMenu::MenuItemIterator i(menu); i.next();)
+            if (i.getItem().text == entry)
+                return jm_mainmenu().menuItemSelected(i.getItem().itemID, 0);
+        ADD_FAILURE() << "no " << entry;
+    }
+
+    static std::string script(void* x) {
+        binbuf* const messages = binbuf_new();
+        object_method(x, "save"_sym, messages);
+        const std::string text = describe(atoms_of(messages));
+        object_free(messages);
+        return text;
+    }
+    static void evaluate(const std::string& text) {
+        binbuf* const messages = binbuf_new();
+        char* from = (char*)text.data();
+        binbuf_text(messages, &from, (long)text.size());
+        binbuf_eval(messages, 0, nullptr, nullptr);
+        object_free(messages);
+    }
+
+    bool display = false;
+    juce::String usual;
+};
+
+constexpr char verse[] = "#X about My Piece; #X open 3; #X saveas 7; #X file 11 Export/E; "
+                         "#X edit 12 Shake; #X menutitle 5 Verse; #X item 5 1 Next/8; "
+                         "#X item 5 2 -; #X item 5 3 (Last Line; #X end;";
+
+} // namespace
+
+TEST_F(OwnMenus, ComeAndGo) {
+    if (!display)
+        return;
+    Network net("bar: menubar 5");
+    net.listen("bar");
+    evaluate(verse);
+    EXPECT_EQ(menus(), usual);
+    net.send("bar", "1");
+    EXPECT_EQ(menus(), "File Edit Verse Window Help");
+    EXPECT_EQ(entries("Verse"), "Next, -, (Last Line");
+    EXPECT_TRUE(entries("File").endsWith(", Save As..., Export"));
+    EXPECT_TRUE(entries("Edit").endsWith(", Shake"));
+    EXPECT_TRUE(entries("Help").endsWith(", My Piece"));
+    const struct {
+        const char* menu;
+        const char* entry;
+        const char* sent;
+    } choices[] = {
+        {"Verse", "Next", "bar 4: int 1"},    {"File", "Export", "bar 1: int 11"},
+        {"Edit", "Shake", "bar 2: int 12"},   {"File", "Open...", "bar 1: int 3"},
+        {"File", "Save", "bar 1: int 6"},     {"File", "Save As...", "bar 1: int 7"},
+        {"Help", "My Piece", "bar 0: int 1"},
+    };
+    for (const auto& c : choices) {
+        choose(c.menu, c.entry);
+        EXPECT_EQ(::heard(), c.sent) << c.entry;
+    }
+    // Keys work as long as the menus are there.
+    const juce::KeyPress next('8', juce::ModifierKeys::ctrlModifier, 0);
+    juce::Component window;
+    EXPECT_TRUE(jm_shortcuts().keyPressed(next, &window));
+    EXPECT_EQ(::heard(), "bar 4: int 1");
+    choose("Help", "Back to Zub's Menus");
+    sched_dequeue();
+    EXPECT_EQ(menus(), usual);
+    EXPECT_FALSE(jm_shortcuts().keyPressed(next, &window));
+    net.send("bar", "1");
+    EXPECT_EQ(menus(), "File Edit Verse Window Help");
+    net.free("bar");
+    EXPECT_EQ(menus(), usual);
+    handle_messages(); // the old bars go
+}
+
+TEST_F(OwnMenus, GoWhileOneIsOpen) {
+    if (!display)
+        return;
+    Network net("bar: menubar 5");
+    evaluate(verse);
+    net.send("bar", "1");
+    juce::MenuBarComponent bar(&jm_mainmenu());
+    bar.setBounds(50, 50, 400, 26);
+    bar.addToDesktop(0);
+    bar.setVisible(true);
+    bar.showMenu(2);
+    ASSERT_TRUE(wait_until([] { return juce::Component::getNumCurrentlyModalComponents() == 1; }));
+    net.free("bar");
+    EXPECT_EQ(menus(), usual);
+    EXPECT_TRUE(wait_until([] { return !juce::Component::getNumCurrentlyModalComponents(); }));
+    handle_messages();
+    bar.setModel(nullptr);
+}
+
+TEST_F(OwnMenus, TakeEachOthersPlace) {
+    if (!display)
+        return;
+    Network net("one: menubar\ntwo: menubar 9");
+    evaluate("#X about Two; #X menutitle 9 Chorus; #X item 9 5 Sing; #X file 4 Two; #X end");
+    net.listen("one");
+    net.listen("two");
+    net.send("one", "1");
+    EXPECT_EQ(menus(), "File Edit Window Help");
+    net.send("two", "1");
+    EXPECT_EQ(menus(), "File Edit Chorus Window Help");
+    choose("Chorus", "Sing");
+    EXPECT_EQ(::heard(), "two 8: int 5");
+    net.free("one"); // whose menus aren't shown any more
+    EXPECT_EQ(menus(), "File Edit Chorus Window Help");
+    net.send("two", "0");
+    EXPECT_EQ(menus(), usual);
+}
+
+TEST_F(OwnMenus, GrowWhileTheyAreShown) {
+    if (!display)
+        return;
+    Network net("bar: menubar 5");
+    evaluate(verse);
+    net.send("bar", "append 5 8 Once"); // for the next time
+    net.send("bar", "1");
+    EXPECT_EQ(entries("Verse"), "Next, -, (Last Line, Once");
+    net.send("bar", "append 5 9 Now");
+    net.send("bar", "appendpermanent 5 10 Always");
+    net.send("bar", "checkitem 5 1 1");
+    net.send("bar", "enableitem 5 3 1");
+    EXPECT_EQ(entries("Verse"), "Next*, -, Last Line, Once, Now, Always");
+    net.send("bar", "0");
+    net.send("bar", "1");
+    EXPECT_EQ(entries("Verse"), "Next, -, (Last Line, Always");
+}
+
+TEST_F(OwnMenus, AreSavedAsTheyWereWritten) {
+    if (!display)
+        return;
+    Network net("bar: menubar 100 3");
+    evaluate(verse);
+    const std::string saved = script(net["bar"]);
+    EXPECT_EQ(saved,
+              "s#N smenubar l64 l3 ; s#X sabout sMy sPiece ; s#X sopen l3 ; s#X ssaveas l7 ; "
+              "s#X scloseitem ; s#X sfile l11 sExport/E ; s#X sedit l12 sShake ; "
+              "s#X smenutitle l5 sVerse ; s#X sitem l5 l1 sNext/8 ; s#X sitem l5 l2 s- ; "
+              "s#X sitem l5 l3 s(Last sLine ; s#X send ;");
+    posted();
+    const struct {
+        const char* message;
+        const char* problem;
+    } cases[] = {
+        {"item 5 1 Late", "item: not reading a script"},
+        {"about", "about: bad or missing arguments"},
+        {"about again", ""},
+        {"menutitle 4 Window", "menutitle: index must be >= 5 (was 4)"},
+        {"menutitle 65 Far", "menutitle: index must be <= 64 (was 65)"},
+        {"menutitle Verse 5", "menutitle: bad or missing arguments"},
+        {"item 3 1 Edit", "item: 3 illegal as item number"},
+        {"item 6 1 Lost", "item: menu 6 not initialized with menutitle message"},
+        {"append 1 2 Application", "append: 1 illegal as item number"},
+        {"markitem 5 1 1", "markitem no longer supported"},
+    };
+    for (const auto& c : cases) {
+        net.send("bar", c.message);
+        EXPECT_EQ(posted(), c.problem) << c.message;
+    }
+}

@@ -1,0 +1,6 @@
+// Windows that the user can't close.
+#pragma once
+
+#include <cstdint>
+
+extern int8_t g_zub_nopclose; // those of documents, until the program ends
