@@ -405,14 +405,15 @@ void lay_out(lessonwindow* x) {
         sysmem_freeptr(atoms);
     }
     double high = (double)size[1] * width / (double)size[0], wide = width;
-    place_box(x->title, 0, 0, width, 36);
-    if (height - (36 + high) < 98) {
-        high = std::max(height - 134, 1.);
+    constexpr double top = 39; // two lines
+    place_box(x->title, 0, 0, width, top);
+    if (height - (top + high) < 98) {
+        high = std::max(height - (top + 98), 1.);
         if (x->lesson && x->lesson->ismovie)
             wide = std::floor(high * (double)size[0] / (double)size[1]);
     }
-    place_box(x->content, 0, 36, wide, high);
-    const double y1 = high + 36, y2 = y1 + 24;
+    place_box(x->content, 0, top, wide, high);
+    const double y1 = high + top, y2 = y1 + 24;
     place_box(x->counter, 0, y1, x->elapsed ? width * 0.5 : width, 24);
     place_box(x->elapsed, width * 0.5, y1, width * 0.5, 24);
     place_box(x->range, 100, y2 + 8, width - 200, 27);
@@ -438,7 +439,7 @@ _jbox* new_button(lessonwindow* x, const char* icon, const char* hint) {
 
 _jbox* new_text(lessonwindow* x, double fontsize, symbol* color) {
     _jbox* const text = new_comment(x->patcher, out_of_sight, fontsize);
-    if (text && color)
+    if (text)
         jcolor_linkcolor(text, color, "textcolor"_sym);
     return text;
 }
@@ -458,6 +459,7 @@ void make_filmboxes(lessonwindow* x) {
         constexpr _jrgba clear{0, 0, 0, 0};
         object_attr_setjrgba(x->range, "bgcolor"_sym, &clear);
         jcolor_linkcolor(x->range, "lesson_range"_sym, "color"_sym);
+        jcolor_linkcolor(x->range, "lesson_button_background"_sym, "bordercolor"_sym);
         object_attr_setsym(x->range, "hint"_sym, gensym_tr("Scrub Video"));
     }
     x->previous = new_button(x, "rewind.svg", "Previous Step");
@@ -470,12 +472,9 @@ void make_filmboxes(lessonwindow* x) {
         object_free(std::exchange(x->content, nullptr));
     if (x->content)
         object_attr_setsym(x->content, "name"_sym, x->lesson->movie);
-    x->elapsed = new_text(x, 12, nullptr);
-    if (x->elapsed) {
-        constexpr _jrgba white{1, 1, 1, 1};
-        object_attr_setjrgba(x->elapsed, "textcolor"_sym, &white);
+    x->elapsed = new_text(x, 12, "zubwindow_posttext"_sym);
+    if (x->elapsed)
         object_attr_setlong(x->elapsed, "textjustification"_sym, 2);
-    }
 }
 
 void make_boxes(lessonwindow* x) {

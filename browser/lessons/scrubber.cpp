@@ -4,6 +4,7 @@
 #include "patcher/boxes/facebox.h"
 #include "zub/atom.h"
 #include "zub/class.h"
+#include "zub/jcolor.h"
 #include "zub/jgraphics.h"
 #include "zub/obex.h"
 #include "zub/patcherview.h"
@@ -58,8 +59,9 @@ void scrubber_paint(scrubber* x, void* view) {
     _rect rect;
     if (!g || jbox_get_rect_for_view(x, view, &rect))
         return;
-    constexpr _jrgba white{1, 1, 1, 1};
-    jgraphics_set_source_jrgba(g, &white);
+    _jrgba color{1, 1, 1, 1};
+    jcolor_getcolor("zubwindow_posttext"_sym, &color, nullptr);
+    jgraphics_set_source_jrgba(g, &color);
     jgraphics_arc(g, (rect.width - knob) * x->value + knob / 2, rect.height / 2, knob / 2, 0,
                   2 * std::numbers::pi);
     jgraphics_fill(g);

@@ -35,6 +35,7 @@
 #include <utility>
 
 static zubclass* s_class;
+static _tourguide* s_shown; // by the program itself; null when there is none
 
 static symbol* guide_key() {
     return "__tourguide__"_sym; // bound to the guide while a stop is loaded
@@ -409,6 +410,8 @@ static void tourguide_notify(_tourguide* x, symbol*, symbol* message, void* send
 // --- Life
 
 static void tourguide_free(_tourguide* x) {
+    if (s_shown == x)
+        s_shown = nullptr;
     x->freeing = 1;
     unload_stop(x);
     object_follow(x, x->view, nullptr);
@@ -436,11 +439,15 @@ static void* tourguide_new(symbol* name) {
 }
 
 void zub_showtour(void*, symbol* name) {
+    if (s_shown && s_shown->name == name && s_shown->patcher)
+        return tourguide_bang(s_shown); // it comes to the front
     auto* const x = (_tourguide*)object_new("box"_sym, "tourguide"_sym, name);
     if (!x)
         return;
     tourguide_bang(x);
-    if (!x->patcher)
+    if (x->patcher)
+        s_shown = x;
+    else
         object_free(x); // there is no such tour
 }
 
