@@ -38,24 +38,28 @@ void DisassociateFromParent(juce::Component* child) {
         set_parent(own, 0);
 }
 
+void activate_window(void* display, unsigned long nativewindow) {
+    constexpr long for_the_user = 2; // window managers ignore programs that push forward
+    auto* const server = (Display*)display;
+    XEvent event{};
+    event.xclient = {.type = ClientMessage,
+                     .serial = 0,
+                     .send_event = True,
+                     .display = server,
+                     .window = nativewindow,
+                     .message_type = XInternAtom(server, "_NET_ACTIVE_WINDOW", False),
+                     .format = 32,
+                     .data = {.l = {for_the_user, CurrentTime}}};
+    XSendEvent(server, DefaultRootWindow(server), False,
+               SubstructureRedirectMask | SubstructureNotifyMask, &event);
+}
+
 void MakeParentKeyWindow(juce::Component* child) {
     const Window own = window_of(child);
     Display* const display = own ? XOpenDisplay(nullptr) : nullptr;
     Window parent = 0;
-    if (display && XGetTransientForHint(display, own, &parent) && parent) {
-        constexpr long for_the_user = 2; // window managers ignore programs that push forward
-        XEvent event{};
-        event.xclient = {.type = ClientMessage,
-                         .serial = 0,
-                         .send_event = True,
-                         .display = display,
-                         .window = parent,
-                         .message_type = XInternAtom(display, "_NET_ACTIVE_WINDOW", False),
-                         .format = 32,
-                         .data = {.l = {for_the_user, CurrentTime}}};
-        XSendEvent(display, DefaultRootWindow(display), False,
-                   SubstructureRedirectMask | SubstructureNotifyMask, &event);
-    }
+    if (display && XGetTransientForHint(display, own, &parent) && parent)
+        activate_window(display, parent);
     if (display)
         XCloseDisplay(display);
 }

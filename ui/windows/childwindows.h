@@ -10,5 +10,7 @@ void DisassociateFromParent(juce::Component* child);
 // The keyboard goes to the window that the component's own one belongs to.
 void MakeParentKeyWindow(juce::Component* child);
 
+// Asks the window manager to bring a window of any program to the front, with the keyboard.
+void activate_window(void* display, unsigned long nativewindow);
 // The other window may be one of another program.
 void associate_with_window(juce::Component* child, unsigned long nativewindow);

@@ -50,6 +50,7 @@ protected:
         project_free_open();
         g_upcalls = before;
         project_clean_defaultpath(1);
+        pass_time(2000); // folders that were watched
         PatcherTest::TearDown();
     }
 
