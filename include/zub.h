@@ -88,6 +88,7 @@
 #include "zub/quickmap.h"
 #include "zub/quit.h"
 #include "zub/random.h"
+#include "zub/refpage.h"
 #include "zub/registry.h"
 #include "zub/retired.h"
 #include "zub/remote.h"

@@ -84,14 +84,14 @@ long expr_eval(expr* x, long argc, const atom* argv, atom* result) {
         post("invalid object for expr_eval");
         return 0;
     }
+    ex_ex inputs[EXPR_INPUTS];
     for (long i = 0; i < EXPR_INPUTS; ++i) {
+        inputs[i] = {{0}, x->inputs[i].kind};
         if (i < argc)
-            atoex(argv[i], x->inputs[i]);
-        else
-            __atomic_store_n(&x->inputs[i].value.as_long, 0, __ATOMIC_RELAXED); // threads may meet
+            atoex(argv[i], inputs[i]);
     }
-    ex_ex value; // another thread may evaluate it, too
-    if (!ex_eval(x, x->nodes, &value))
+    ex_ex value;
+    if (!ex_eval(x, inputs, x->nodes, &value))
         return 0;
     extoa(x, value, result);
     return 1;
@@ -134,11 +134,23 @@ static void* c_expr_new(symbol*, long argc, atom* argv) {
     return x;
 }
 
-// The stores count inputs from 0, the console from 1.
-static void expr_integer(expr* x, int input, long n) {
-    if (input >= EXPR_INPUTS)
-        return object_error(x, "expr_integer: inlet out of range %d", input + 1);
-    ex_ex& slot = x->inputs[input];
+// What one evaluation reads. Others may store meanwhile: the formula must not see half of that.
+struct Inputs {
+    explicit Inputs(const expr* x) {
+        for (int i = 0; i < EXPR_INPUTS; ++i)
+            all[i] = {{__atomic_load_n(&x->inputs[i].value.as_long, __ATOMIC_RELAXED)},
+                      x->inputs[i].kind};
+    }
+    ex_ex all[EXPR_INPUTS];
+};
+
+static void keep(expr* x, int input, const ex_ex& slot) {
+    __atomic_store_n(&x->inputs[input].value.as_long, slot.value.as_long, __ATOMIC_RELAXED);
+}
+
+// The stores count inputs from 0, the console from 1. They change the slot that they are given.
+
+static void take_long(expr* x, int input, ex_ex& slot, long n) {
     if (slot.kind == EX_INT_INPUT)
         slot.value.as_long = n;
     else if (slot.kind == EX_FLOAT_INPUT)
@@ -147,10 +159,7 @@ static void expr_integer(expr* x, int input, long n) {
         object_error(x, "expr_integer: bad type for inlet %d", input + 1);
 }
 
-static void expr_flt(expr* x, int input, double value) {
-    if (input >= EXPR_INPUTS)
-        return object_error(x, "expr_flt: inlet out of range %d", input + 1);
-    ex_ex& slot = x->inputs[input];
+static void take_float(expr* x, int input, ex_ex& slot, double value) {
     if (slot.kind == EX_INT_INPUT)
         slot.value.as_long = float_to_long(value);
     else if (slot.kind == EX_FLOAT_INPUT)
@@ -159,10 +168,7 @@ static void expr_flt(expr* x, int input, double value) {
         object_error(x, "expr_flt: bad type for inlet %d", input + 1);
 }
 
-static void expr_lst(expr* x, int input, long argc, const atom* argv) {
-    if (input >= EXPR_INPUTS)
-        return object_error(x, "list: inlet out of range %d", input + 1);
-    ex_ex& slot = x->inputs[input];
+static void take_list(expr* x, int input, ex_ex& slot, long argc, const atom* argv) {
     if (!argc || !slot.kind)
         return;
     if (slot.kind == EX_TABLE_INPUT) {
@@ -181,9 +187,30 @@ static void expr_lst(expr* x, int input, long argc, const atom* argv) {
     }
 }
 
-static void expr_bang(expr* x) {
+// Stores by one of the three.
+template <class Take> static void store(expr* x, const char* name, int input, Take take) {
+    if (input >= EXPR_INPUTS)
+        return object_error(x, "%s: inlet out of range %d", name, input + 1);
+    ex_ex slot = x->inputs[input];
+    take(slot);
+    keep(x, input, slot);
+}
+
+static void expr_integer(expr* x, int input, long n) {
+    store(x, "expr_integer", input, [=](ex_ex& slot) { take_long(x, input, slot, n); });
+}
+
+static void expr_flt(expr* x, int input, double value) {
+    store(x, "expr_flt", input, [=](ex_ex& slot) { take_float(x, input, slot, value); });
+}
+
+static void expr_lst(expr* x, int input, long argc, const atom* argv) {
+    store(x, "list", input, [=](ex_ex& slot) { take_list(x, input, slot, argc, argv); });
+}
+
+static void evaluate(expr* x, const Inputs& inputs) {
     ex_ex result;
-    if (!ex_eval(x, x->nodes, &result))
+    if (!ex_eval(x, inputs.all, x->nodes, &result))
         return;
     if (result.kind == EX_INT)
         outlet_int(x->out, result.value.as_long);
@@ -193,19 +220,29 @@ static void expr_bang(expr* x) {
         object_error(x, "bang: unrecognized result %ld", (long)result.kind);
 }
 
+static void expr_bang(expr* x) {
+    evaluate(x, Inputs(x));
+}
+
 static void expr_int(expr* x, long n) {
-    expr_integer(x, 0, n);
-    expr_bang(x);
+    Inputs inputs(x);
+    take_long(x, 0, inputs.all[0], n);
+    keep(x, 0, inputs.all[0]);
+    evaluate(x, inputs);
 }
 
 static void expr_float(expr* x, double value) {
-    expr_flt(x, 0, value);
-    expr_bang(x);
+    Inputs inputs(x);
+    take_float(x, 0, inputs.all[0], value);
+    keep(x, 0, inputs.all[0]);
+    evaluate(x, inputs);
 }
 
 static void expr_symbol(expr* x, symbol*, long argc, atom* argv) {
-    expr_lst(x, 0, argc, argv);
-    expr_bang(x);
+    Inputs inputs(x);
+    take_list(x, 0, inputs.all[0], argc, argv);
+    keep(x, 0, inputs.all[0]);
+    evaluate(x, inputs);
 }
 
 static void expr_set(expr* x, symbol*, long argc, atom* argv) {

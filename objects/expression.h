@@ -98,10 +98,11 @@ extern const char* const g_expr_symsyms[EXPR_INPUTS];
 // nodes. Main thread. The inputs have to be zero before.
 long ex_new(expr* x, const char* text);
 
-// Returns the node behind the part that begins with `node`, or null after an error.
-const ex_ex* ex_eval(expr* x, const ex_ex* node, ex_ex* result);
-const ex_ex* eval_tab(expr* x, const ex_ex* node, ex_ex* result);
-const ex_ex* eval_func(expr* x, const ex_ex* node, ex_ex* result);
+// Returns the node behind the part that begins with `node`, or null after an error. The inputs are
+// those of this evaluation: threads may meet, and each needs its own.
+const ex_ex* ex_eval(expr* x, const ex_ex* inputs, const ex_ex* node, ex_ex* result);
+const ex_ex* eval_tab(expr* x, const ex_ex* inputs, const ex_ex* node, ex_ex* result);
+const ex_ex* eval_func(expr* x, const ex_ex* inputs, const ex_ex* node, ex_ex* result);
 long zub_ex_tab(expr* x, symbol* table, const ex_ex* index, ex_ex* result);
 
 // The box's arguments as one text.

@@ -148,26 +148,27 @@ static inline void divide(expr* x, const ex_ex* left, const ex_ex* right, ex_ex*
     set_float(result, float_of(left) / divisor);
 }
 
-static const ex_ex* eval_operator(expr* x, const ex_ex* node, ex_ex* result);
+static const ex_ex* eval_operator(expr* x, const ex_ex* inputs, const ex_ex* node, ex_ex* result);
 
 // Finds the value of a part of the expression: where it stands, or in `room` when it has to be
 // computed. Returns the node behind the part, or null after an error.
 template <int position>
-static inline const ex_ex* operand(expr* x, const ex_ex* node, ex_ex* room, const ex_ex** value) {
+static inline const ex_ex* operand(expr* x, const ex_ex* inputs, const ex_ex* node, ex_ex* room,
+                                   const ex_ex** value) {
     const int64_t kind = node->kind;
     if (kind == EX_INT || kind == EX_FLOAT) {
         *value = node;
         return node + 1;
     }
     if (kind == EX_INT_INPUT || kind == EX_FLOAT_INPUT) {
-        *value = &x->inputs[node->value.as_long];
+        *value = &inputs[node->value.as_long];
         return node + 1;
     }
     *value = room;
     if (kind == EX_OPERATOR)
-        return eval_operator(x, node, room);
+        return eval_operator(x, inputs, node, room);
     if (kind)
-        return ex_eval(x, node, room);
+        return ex_eval(x, inputs, node, room);
     object_error(x, "ex_eval: not enough nodes %d\n", position);
     return nullptr;
 }
@@ -245,11 +246,11 @@ __attribute__((noinline)) static bool binary(expr* x, int64_t code, const ex_ex*
     return false;
 }
 
-static const ex_ex* eval_operator(expr* x, const ex_ex* node, ex_ex* result) {
+static const ex_ex* eval_operator(expr* x, const ex_ex* inputs, const ex_ex* node, ex_ex* result) {
     const int64_t code = node->value.as_long;
     ex_ex left_room;
     const ex_ex* left;
-    const ex_ex* next = operand<1>(x, node + 1, &left_room, &left);
+    const ex_ex* next = operand<1>(x, inputs, node + 1, &left_room, &left);
     if (RARE(!next))
         return nullptr;
     if (code >= OP_NEGATE) {
@@ -258,7 +259,7 @@ static const ex_ex* eval_operator(expr* x, const ex_ex* node, ex_ex* result) {
     }
     ex_ex right_room;
     const ex_ex* right;
-    next = operand<2>(x, next, &right_room, &right);
+    next = operand<2>(x, inputs, next, &right_room, &right);
     if (RARE(!next))
         return nullptr;
 
@@ -277,16 +278,16 @@ static const ex_ex* eval_operator(expr* x, const ex_ex* node, ex_ex* result) {
     return binary(x, code, left, right, result) ? next : nullptr;
 }
 
-const ex_ex* ex_eval(expr* x, const ex_ex* node, ex_ex* result) {
+const ex_ex* ex_eval(expr* x, const ex_ex* inputs, const ex_ex* node, ex_ex* result) {
     const int64_t index = node->value.as_long;
     switch (node->kind) {
     case EX_OPERATOR:
-        return eval_operator(x, node, result);
+        return eval_operator(x, inputs, node, result);
     case EX_FUNCTION:
-        return eval_func(x, node, result);
+        return eval_func(x, inputs, node, result);
     case EX_TABLE:
     case EX_TABLE_INPUT:
-        return eval_tab(x, node, result);
+        return eval_tab(x, inputs, node, result);
     case EX_INT:
     case EX_FLOAT:
     case EX_SYMBOL:
@@ -299,7 +300,7 @@ const ex_ex* ex_eval(expr* x, const ex_ex* node, ex_ex* result) {
             object_error(x, "ex_eval: inlet number not set\n");
             return nullptr;
         }
-        result->value = x->inputs[index].value;
+        result->value = inputs[index].value;
         result->kind = node->kind == EX_INT_INPUT     ? EX_INT
                        : node->kind == EX_FLOAT_INPUT ? EX_FLOAT
                                                       : EX_SYMBOL;
@@ -311,11 +312,11 @@ const ex_ex* ex_eval(expr* x, const ex_ex* node, ex_ex* result) {
 
 // Tables.
 
-const ex_ex* eval_tab(expr* x, const ex_ex* node, ex_ex* result) {
+const ex_ex* eval_tab(expr* x, const ex_ex* inputs, const ex_ex* node, ex_ex* result) {
     symbol* table = node->value.as_sym;
     if (node->kind == EX_TABLE_INPUT) {
         const long input = node->value.as_long;
-        table = x->inputs[input].value.as_sym;
+        table = inputs[input].value.as_sym;
         if (!table) {
             object_error(x, "no string for inlet %ld", input);
             return nullptr;
@@ -325,7 +326,7 @@ const ex_ex* eval_tab(expr* x, const ex_ex* node, ex_ex* result) {
         return nullptr;
     }
     ex_ex index;
-    const ex_ex* next = ex_eval(x, node + 1, &index);
+    const ex_ex* next = ex_eval(x, inputs, node + 1, &index);
     return next && !zub_ex_tab(x, table, &index, result) ? next : nullptr;
 }
 
@@ -369,7 +370,7 @@ long zub_ex_tab(expr* x, symbol* table, const ex_ex* index, ex_ex* result) {
 
 // Functions.
 
-const ex_ex* eval_func(expr* x, const ex_ex* node, ex_ex* result) {
+const ex_ex* eval_func(expr* x, const ex_ex* inputs, const ex_ex* node, ex_ex* result) {
     const ex_function* entry = node->value.as_function;
     if (!entry->name)
         return nullptr;
@@ -380,7 +381,7 @@ const ex_ex* eval_func(expr* x, const ex_ex* node, ex_ex* result) {
     ex_ex arguments[ex_most_arguments];
     const ex_ex* next = node + 1;
     for (long i = 0; i < entry->argc; ++i)
-        if (!(next = ex_eval(x, next, &arguments[i])))
+        if (!(next = ex_eval(x, inputs, next, &arguments[i])))
             return nullptr;
     entry->function(entry->argc, arguments, result, x);
     return next;

@@ -141,6 +141,14 @@ void toolbarsearchbar_initclass() {
 }
 void unibrowser_initclass() {
 }
+void refbar_initclass() {
+}
+void refbarwindow_initclass() {
+}
+void helpover_initclass() {
+}
+void obc_initclass() {
+}
 void palettepopup_initclass() {
 }
 void viewzoommenu_initclass() {

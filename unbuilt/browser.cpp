@@ -15,6 +15,4 @@ void patcherbrowser_initclass() {
 }
 void browsercategories_initclass() {
 }
-void obc_initclass() {
-}
 }

@@ -497,9 +497,15 @@ void PatcherComponent::placeInStack(_jbox* box) {
     const _jpatcher* const patcher = view->patcher;
     if (!component || !patcher->boxes)
         return;
-    const linklistelem* e = patcher->boxes->head;
-    while (e && e->thing != box)
-        e = e->next;
+    // From both ends: what changes its place is mostly near the front.
+    const linklistelem* e = patcher->boxes->tail;
+    for (const linklistelem* low = patcher->boxes->head; e && e->thing != box; e = e->prev) {
+        if (low->thing == box) {
+            e = low;
+            break;
+        }
+        low = low->next;
+    }
     BoxComponent* above = nullptr;
     for (e = e ? e->next : nullptr; e && !above; e = e->next)
         above = boxComponentFromBox(e->thing);

@@ -213,6 +213,10 @@ void owner_free(pluginowner* x) {
     delete[] x->changes;
 }
 
+void forget_changes(Plugin& p) {
+    std::fill_n(p.owner->changes, p.owner->count.load(), false);
+}
+
 // --- Sound
 
 void run_plugin(void* state, const signal_block* b) {
@@ -368,7 +372,7 @@ void set_state(vst* x) {
         return;
     object_method(p->wrapper, gensym("setpresetblobbase64"), 1L, string_getptr(x->state));
     p->owner->changed = false; // a patcher that opens tells nobody how it was
-    std::fill_n(p->owner->changes, p->owner->count.load(), false);
+    forget_changes(*p);
     object_free(x->state);
     x->state = nullptr;
 }
@@ -525,6 +529,7 @@ void read_preset(vst* x, Plugin& p, long count, atom* atoms) {
         return;
     }
     object_method(p.wrapper, gensym("loadpresetfile"), name, (long)path, 0L);
+    forget_changes(p); // thousands may have come at once, as with a state
 }
 
 void write_preset(vst* x, Plugin& p, long count, atom* atoms) {

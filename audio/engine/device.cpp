@@ -69,6 +69,24 @@ static bool can_play(void* wrapper, double rate) {
     return possible;
 }
 
+// Drivers list some that can't be opened.
+static bool can_open(symbol* driver, symbol* device) {
+    void* const wrapper = wrapper_new(driver);
+    long outputs = 0;
+    if (wrapper) {
+        object_method(wrapper, gensym("createdevice"), nullptr, device);
+        object_method(wrapper, gensym("getnumoutputchannels"), &outputs);
+        object_free(wrapper);
+    }
+    return outputs > 0;
+}
+
+static symbol* default_of(void* wrapper, const std::vector<symbol*>& names) {
+    long index = 0;
+    object_method(wrapper, gensym("getdefaultdeviceindex"), 1L, &index);
+    return index >= 1 && index < (long)names.size() ? names[index] : nullptr;
+}
+
 // Chooses the device of this attempt. False when there is none.
 bool Device::prepare() {
     if (attempt == nobody) {
@@ -86,14 +104,9 @@ bool Device::prepare() {
         return false;
     const std::vector<symbol*> all = names_of(wrapper);
     symbol* device = settings.output;
-    if (attempt == standard) {
-        long index = 0;
-        object_method(wrapper, gensym("getdefaultdeviceindex"), 1L, &index);
-        if (index < 1 || index >= (long)all.size())
-            return false;
-        device = all[index];
-    }
-    if (std::find(all.begin(), all.end(), device) == all.end())
+    if (attempt == standard)
+        device = default_of(wrapper, all);
+    if (!device || std::find(all.begin(), all.end(), device) == all.end())
         return false;
     object_method(wrapper, gensym("createdevice"), nullptr, device);
     long outputs = 0;
@@ -116,9 +129,9 @@ void Device::open(const DeviceSettings& wanted, bool next) {
     close();
     settings = wanted;
     attempt = next ? std::min(attempt + 1, (int)nobody) : chosen;
-    while (!prepare())
-        ++attempt;
     missed = false;
+    for (; !prepare(); ++attempt)
+        missed |= attempt == (settings.output ? chosen : standard);
 }
 
 void Device::start() {
@@ -150,12 +163,12 @@ bool Device::isBetterThere() {
     if (!isSubstitute() || !wrapper)
         return false;
     const std::vector<symbol*> all = names_of(wrapper);
-    const bool there = settings.output
-                           ? std::find(all.begin(), all.end(), settings.output) != all.end()
-                           : all.size() > 1;
-    if (!there)
+    symbol* const better = settings.output ? settings.output : default_of(wrapper, all);
+    if (!better || std::find(all.begin(), all.end(), better) == all.end())
         missed = true;
-    return there && missed; // one that is listed all the time, and doesn't play, stays alone
+    else if (missed) // one that was there all the time, and doesn't play, stays alone
+        return can_open(settings.driver, better);
+    return false;
 }
 
 void Device::runSilently() {

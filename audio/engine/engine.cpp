@@ -114,6 +114,7 @@ void Engine::start(bool following) {
         rate = device.getRate();
     }
     substitute = !renders && device.isSubstitute();
+    heard = renders || !device.isSilent();
     dirty = true; // for the rate, too
     compile();
     time = systimer_gettime();
@@ -419,7 +420,8 @@ template <symbol* DeviceSettings::*place> void set_name(const atom& value) {
     symbol* const name = atom_getsym(&value);
     symbol*& setting = engine().getSettings().*place;
     symbol* const wanted = *name->name && name != gensym(automatic) ? name : nullptr;
-    if (std::exchange(setting, wanted) != wanted)
+    // The same one anew: it may play by now.
+    if (std::exchange(setting, wanted) != wanted || engine().hasSubstitute())
         engine().settingsChanged();
 }
 

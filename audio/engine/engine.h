@@ -34,6 +34,8 @@ public:
     bool getAudioClock() const { return audioclock; }
     DeviceSettings& getSettings() { return settings; }
     void settingsChanged();
+    bool hasSubstitute() const { return substitute; } // plays instead of the chosen device
+    bool isHeard() const { return heard; }
 
     // The device's thread. Channels may be null.
     double getBlockTime() const { return time; }
@@ -65,6 +67,7 @@ private:
     bool again = false;                  // the last program was a step to the next one
     std::atomic<bool> renders{false};    // with the driver "None"
     std::atomic<bool> substitute{false}; // for the device that was chosen
+    std::atomic<bool> heard{true};       // or there is no device at all
     std::atomic<bool> taken{false};      // the system's time follows
     std::mutex takelock;                 // guards the take-over's record
 

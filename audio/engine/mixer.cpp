@@ -212,7 +212,7 @@ long meter_getpeak(audiometer* x, void*, long* count, atom** atoms) {
     const mixerowner* const owner = find_owner(x->name);
     std::vector<atom> peaks(owner ? (*owner->bus)->channels.load() : 0);
     for (size_t i = 0; i < peaks.size(); ++i)
-        peaks[i] = to_atom((*owner->bus)->meters[i].decibels());
+        peaks[i] = to_atom(engine().isHeard() ? (*owner->bus)->meters[i].decibels() : -200.0);
     return give_atoms(count, atoms, peaks);
 }
 

@@ -222,7 +222,7 @@ template <const char* const* text> void evaluate(benchmark::State& state) {
     ex_ex result;
     for (auto _ : state) {
         a += 0.1;
-        ex_eval(x, x->nodes, &result);
+        ex_eval(x, x->inputs, x->nodes, &result);
         benchmark::DoNotOptimize(result.value.as_float);
     }
     freeobject(x);

@@ -97,6 +97,10 @@ long loader_checkrecurse(const char* name) {
     return 0;
 }
 
+bool is_loading(const char* name) {
+    return std::find(s_loading.begin(), s_loading.end(), gensym(name)) != s_loading.end();
+}
+
 void loader_collapserecurse() {
     if (!s_loading.empty())
         s_loading.pop_back();

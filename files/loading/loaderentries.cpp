@@ -333,6 +333,17 @@ static messlist* classic_constructor(const char* filename) {
     return constructors ? class_fastmess(header_class(constructors), gensym(filename)) : nullptr;
 }
 
+// Whether the box lies in a patcher of that name. It can't be in itself.
+static bool is_around(const char* name) {
+    if (is_loading(name))
+        return true;
+    void* around = "#P"_sym->thing;
+    for (; around && ispatcher(around); around = object_attr_getobj(around, "parentpatcher"_sym))
+        if (object_attr_getsym(around, "filename"_sym) == gensym(name))
+            return true;
+    return false;
+}
+
 namespace {
 // The file of a class. It is looked for once, for its plug-in as well as for its patcher.
 struct classfile {
@@ -345,6 +356,23 @@ struct classfile {
         const typelist wanted(TYPELIST_EXTERNALS | TYPELIST_PATCHERS);
         registered = nametab_filename(name, classname);
         found = !locatefile_extended(name, &path, &type, wanted.types, wanted.count);
+        if (found && type != EXTERNAL && is_around(name))
+            look_for_plugin(classname);
+    }
+
+private:
+    // A patcher may be named after a plug-in that it uses.
+    void look_for_plugin(symbol* classname) {
+        const typelist plugins(TYPELIST_EXTERNALS);
+        char other[PATH_NAME_SIZE];
+        t_pathid place = 0;
+        uint32_t kind = 0;
+        nametab_filename(other, classname);
+        if (locatefile_extended(other, &place, &kind, plugins.types, plugins.count))
+            return;
+        copy_pathname(name, other);
+        path = place;
+        type = kind;
     }
 };
 } // namespace

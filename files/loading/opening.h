@@ -6,6 +6,8 @@
 
 #include <string>
 
+bool is_loading(const char* name); // a patcher file of that name
+
 class Opening {
 public:
     Opening(const char* name, short path); // this file, too

@@ -147,6 +147,36 @@ TEST_F(EngineDevices, GoOnWithTheNextWhenOneIsPulledOut) {
     object_attr_setlong(dsp(), "audioclock"_sym, 0);
 }
 
+// Drivers go on listing the default one, whatever happens to the card behind it.
+TEST_F(EngineDevices, PlayAgainWhenTheOnlyCardComesBack) {
+    make("osc: cycle~ 441\n"
+         "out: dac~ 1\n"
+         "osc 0 -> out 0");
+    FakeDevices& devices = fake_devices();
+    send("out", "1");
+    ASSERT_TRUE(wait([&] { return devices.peak > 0.9f; }));
+    posted();
+    devices.gone = devices.pulled = true;
+    std::string told;
+    const auto silent = [&] {
+        told += posted();
+        return told.find("no audio device: nothing is heard") != std::string::npos;
+    };
+    ASSERT_TRUE(wait(silent));
+    devices.peak = 0;
+    devices.gone = devices.pulled = false;
+    EXPECT_TRUE(wait([&] { return devices.peak > 0.9f; }));
+
+    // One that goes on to be there is tried when it is chosen once more.
+    devices.pulled = true;
+    told.clear();
+    ASSERT_TRUE(wait(silent));
+    devices.peak = 0;
+    devices.pulled = false;
+    object_attr_setsym(dsp(), "output"_sym, ""_sym);
+    EXPECT_TRUE(wait([&] { return devices.peak > 0.9f; }));
+}
+
 // The main thread would wait for the end of such a block.
 TEST_F(EngineDevices, PlayNoEndlessBlocksToNobody) {
     object_attr_setsym(dsp(), "driver"_sym, "None"_sym);

@@ -294,21 +294,22 @@ TEST_F(Expressions, EvaluateForOtherObjects) {
 }
 
 TEST_F(Expressions, AreEvaluatedOnSeveralThreadsAtOnce) {
-    std::vector<atom> text = {symbol_atom("(1+2)*0.5+(7-4)")};
+    std::vector<atom> text = {symbol_atom("(1+2)*0.5+$f1*3-$f1")};
     atom inputs[EXPR_INPUTS];
     expr* const x = expr_new(1, text.data(), inputs);
     ASSERT_NE(x, nullptr);
     std::atomic<long> wrong{0};
-    const auto evaluate = [&] {
+    const auto evaluate = [&](double own) {
+        const atom input = float_atom(own);
         for (int i = 0; i < 200000; ++i) {
             atom result{};
-            if (!expr_eval(x, 0, nullptr, &result) || result.type != ATYPE_FLOAT ||
-                result.value.as_float != 4.5)
+            if (!expr_eval(x, 1, &input, &result) || result.type != ATYPE_FLOAT ||
+                result.value.as_float != 1.5 + 2 * own)
                 ++wrong;
         }
     };
-    std::thread other(evaluate);
-    evaluate();
+    std::thread other(evaluate, 4);
+    evaluate(1000);
     other.join();
     EXPECT_EQ(wrong, 0);
     freeobject(x);

@@ -70,8 +70,12 @@ void getcelltext(fcb* x, symbol* column, void* row, char* text, long size) {
 
 void setcellvalue(fcb* x, symbol* column, void* row, long count, atom* atoms) {
     cell* const c = cell_named(x, column, row);
-    if (c && count > 0 && atoms->type == ATYPE_FLOAT)
-        c->value = atoms->value.as_float;
+    if (c && count > 0 && (atoms->type == ATYPE_FLOAT || atoms->type == ATYPE_LONG))
+        c->value = atom_getfloat(atoms);
+}
+
+void rowcomponent(fcb*, symbol*, void*, long* kind, long*) {
+    *kind = JCOLUMN_COMPONENT_TEXT;
 }
 
 void getcellvalue(fcb*, symbol*, void*, long* count, atom* atoms) {
@@ -120,6 +124,7 @@ void show_column(fcb* x, long column) {
     jcolumn_setdraggable(c, 0);
     jcolumn_setvaluemsg(c, "setcellvalue"_sym, nullptr, nullptr);
     jcolumn_setcelltextcolormsg(c, "textcolor"_sym);
+    jcolumn_setrowcomponentmsg(c, "rowcomponent"_sym);
 }
 
 void addrow(fcb* x) {
@@ -221,6 +226,7 @@ void fcb_initclass() {
                              {"getcellvalue", (method)getcellvalue},
                              {"getcellcolor", (method)getcellcolor},
                              {"textcolor", (method)textcolor},
+                             {"rowcomponent", (method)rowcomponent},
                              {"selected", (method)selected},
                              {"newpatcherview", (method)newpatcherview},
                              {"freepatcherview", (method)freepatcherview},

@@ -286,6 +286,9 @@ long drawercontroller_canshow(void* controller, symbol* tab) {
         if (known)
             return 1;
     }
+    if (tab == sidebar_tabname(REFERENCE_TAB) &&
+        !object_refpage_isavailable(x->owner ? current_view(x)->patcher->classnamespace : nullptr))
+        return 0; // nobody wants an empty page
     for (int i = 0; i < SIDEBAR_TABS; ++i)
         if (tab == sidebar_tabname((SidebarTab)i))
             return classes[i] && class_getifloaded("nobox"_sym, gensym(classes[i]));

@@ -236,7 +236,8 @@ void ext_main(void* bundle) {
     } plugins[] = {{"a", "TestTimes", "testtimes"},
                    {"a", "testmany", "testmany"},
                    {"a", "testother", "nobodys"},
-                   {"b", "testgiven", "testgiven"}};
+                   {"b", "testgiven", "testgiven"},
+                   {"a", "testwithin", "testwithin"}};
     for (const auto& [place, file, name] : plugins) {
         const fs::path code = folder / place / (file + std::string(".zbo/Contents/Linux"));
         fs::create_directories(code);
@@ -267,6 +268,16 @@ void ext_main(void* bundle) {
     ASSERT_NE(x, nullptr) << posted();
     drop(x);
     EXPECT_EQ(posted(), "");
+
+    // A patcher of the same name hides it from others, not from itself.
+    write_patcher("b/testwithin.zubpat");
+    path_setdefault(id("b"), 0);
+    EXPECT_EQ(loader_checkrecurse("testwithin.zubpat"), 0);
+    x = make("testwithin", {long_atom(5)});
+    loader_collapserecurse();
+    ASSERT_NE(x, nullptr) << posted();
+    EXPECT_EQ((long)object_method(x, gensym("apply"), 7L), 35);
+    drop(x);
 }
 
 TEST_F(NewLoad, ReportsABrokenPlugInOnce) {

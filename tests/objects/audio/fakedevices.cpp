@@ -18,7 +18,9 @@ public:
     explicit Device(const juce::String& name) : AudioIODevice(name, "Fake") {}
     ~Device() override { close(); }
 
-    juce::StringArray getOutputChannelNames() override { return {"Left", "Right"}; }
+    juce::StringArray getOutputChannelNames() override {
+        return state().gone ? juce::StringArray() : juce::StringArray{"Left", "Right"};
+    }
     juce::StringArray getInputChannelNames() override { return {}; }
     juce::Array<double> getAvailableSampleRates() override {
         return {state().rates.data(), (int)state().rates.size()};

@@ -15,6 +15,7 @@ struct FakeDevices {
     std::vector<double> rates{48000, 96000};
     std::atomic<const char*> playing{""}; // the one that calls for blocks
     std::atomic<bool> pulled{false};      // calls no more, and says nothing
+    std::atomic<bool> gone{false};        // but still in the list
     std::atomic<float> peak{0};           // of what was played
     std::atomic<int> opened{0};
     std::function<void()> changed; // tells that the list is another one
