@@ -18,6 +18,7 @@
 #include "view/frame/drawercontroller.h"
 #include "view/frame/find.h"
 #include "view/frame/tabmenu.h"
+#include "view/inhost.h"
 #include "view/keptwindows.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"

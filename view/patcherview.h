@@ -2,8 +2,7 @@
 //
 // Made as "patcherview" in "nobox" with the patcher, then nothing (a window of its own), the empty
 // symbol (no holder: whoever asked embeds the canvas), an owner, "jwind" with a window to share, or
-// the class of another holder with its dictionary. An owner of the class "rondoowner" is the host of
-// a device, and shows the view in its own window: 1 behind it when it gives a window to lie in.
+// the class of another holder with its dictionary.
 #pragma once
 
 #include "zub/jgraphics.h"
@@ -98,9 +97,6 @@ void patcherview_donothing_enabler(void* x);
 long patcherview_always_enable(void* x);
 void patcherview_get_zoomtable(void* view, long* count, const long** percents);
 }
-
-// Lies in the window of a device's host, which decides on its place and size.
-bool is_in_host(const _patcherview* x);
 
 // Of the patchers that boxes show in this view.
 void make_containedviews(_patcherview* x);

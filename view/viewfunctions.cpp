@@ -4,6 +4,7 @@
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
+#include "view/inhost.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/class.h"

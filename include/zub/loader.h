@@ -60,6 +60,7 @@ void lowload_postload(void* x, long nested);
 long loader_damagedfiles(void); // how many could not be read since the start
 extern char g_loader_inlowload;
 extern char g_zub_no_unlock; // 1 while a file of a collective loads: what it makes stays closed
+void* loader_loadkdev(const char* name, short path); // a device file
 
 long loadbang_suspend(void); // how often it is suspended now
 void loadbang_resume(void);

@@ -4,7 +4,6 @@
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collective.h"
-#include "packages/devices.h"
 #include "zub/atom.h"
 #include "zub/devicefile.h"
 #include "zub/dictionary.h"
@@ -118,7 +117,7 @@ void* lowload_jpatcher_fromkdev_data(const char* name, const void* data, long si
     return patcher;
 }
 
-void* device_open(const char* name, short path) {
+void* loader_loadkdev(const char* name, short path) {
     main_thread_only();
     _dictionary* const info = dictionary_new();
     if (!info)
