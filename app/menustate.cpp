@@ -4,7 +4,9 @@
 #include "app/ignoredcommand.h"
 #include "app/pastefrom.h"
 #include "app/waitingcommands.h"
+#include "browser/panels/categoryowner.h"
 #include "browser/reference/refpages.h"
+#include "browser/search/filedatabase.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/clipboard.h"
@@ -164,6 +166,8 @@ long interface_isanswered(const _jcommand* command) {
                                           {"sidebarsearch"_sym, "sidebarsearch"_sym}})
             if (name == page && !class_getifloaded("nobox"_sym, shown))
                 return 0;
+        if (categoryowner_isregistered(name) && zubdb_getstate() < 0) // it could find nothing
+            return 0;
         const auto& owners = owner_classes();
         return std::any_of(owners.begin(), owners.end(),
                            [=](zubclass* each) { return acts(each, name); });

@@ -29,7 +29,7 @@
 #include "ui/windows/jclue.h"
 #include "view/BoxGroupComponent.h"
 #include "view/patcherview.h"
-#include "web/chromium/cweb.h"
+#include "web/cweb.h"
 #include "zub/debughooks.h"
 #include "zub/desktop.h"
 #include "zub/keys.h"
@@ -376,6 +376,10 @@ void favoritesave_initclass() {
 void querykind_initclass() {
 }
 void browsermodel_initclass() {
+}
+void browsercategories_initclass() {
+}
+void patcherbrowser_initclass() {
 }
 void objectsearch_initclass() {
 }

@@ -108,6 +108,8 @@ PatcherComponent::~PatcherComponent() {
     scaling.reset();
     laterHandles.reset();
     sizers.clear();
+    for (juce::Component* const layer : {&lineLayer, &boxLayer})
+        layer->removeAllChildren(); // from the last on: each by itself would look for its place
     lines.clear();
     std::exchange(boxes, {}); // what they contain may ask for its box while it goes
 }
