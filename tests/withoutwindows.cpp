@@ -216,6 +216,14 @@ void snapshotwindow_initclass() {
 }
 void playcircle_initclass() {
 }
+void toolbarcalendar_initclass() {
+}
+void calendargrid_initclass() {
+}
+void calendar_init() {
+}
+void calendarstream_initclass() {
+}
 void results_initclass() {
 }
 void photogrid2_initclass() {

@@ -58,7 +58,11 @@ symbol* cweb_fileurl_removepath_insearchpath(void* box, symbol* url) {
         return url;
     const bool clear = !strpbrk(name, "%?#"); // what stands for itself is easier to read
     const std::string written = clear ? name : escape_for_url(name, false);
-    return gensym((s_scheme + written).append(tail_of(url->name)).c_str());
+    const std::string portable = s_scheme + written;
+    t_pathid other = 0;
+    if (find_page(box, portable.c_str(), name, &other) && other != folder)
+        return url; // the name alone means another file
+    return gensym((portable + std::string(tail_of(url->name))).c_str());
 }
 
 bool find_page(void* box, const char* url, char* name, t_pathid* folder) {

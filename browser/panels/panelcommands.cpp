@@ -135,18 +135,20 @@ static _patcherview* served_view(_patcherview* x) {
     return beside ? beside : x;
 }
 
-static void run_command(_patcherview* x, symbol* category, long, atom*, atom* result) {
-    patcherbrowser_show(served_view(x), category);
-    if (result)
-        atom_setlong(result, 1);
-}
-
 static long is_enabled(_patcherview* x, symbol* category) {
     _patcherview* const target = served_view(x);
     const object* const open = patcherbrowser_visiblefortarget(target);
     jmenu_command_setstate(category, open && ((_patcherbrowser*)open)->category == category);
     return zubdb_getstate() >= 0 && target->patcher && target->canvas &&
            is_for_patcher(target->patcher, category);
+}
+
+// Shortcuts ask before, but scripts may not.
+static void run_command(_patcherview* x, symbol* category, long, atom*, atom* result) {
+    if (is_enabled(x, category))
+        patcherbrowser_show(served_view(x), category);
+    if (result)
+        atom_setlong(result, 1);
 }
 
 void panel_addcommands() {

@@ -543,13 +543,16 @@ void ext_main(void*) {
 
     class_addattr(c, attr_offset_new("running", gensym("long"), ATTR_FLAG_NOSET, nullptr, nullptr,
                                      offsetof(node_script, running)));
+    class_attr_addattr_parse(c, "running", "category", gensym("symbol"), 0, "Behavior");
     class_attr_addattr_parse(c, "running", "label", gensym("symbol"), 0, "Running");
     class_addattr(c, attr_offset_new("autostart", gensym("long"), 0, nullptr, nullptr,
                                      offsetof(node_script, autostart)));
+    class_attr_addattr_parse(c, "autostart", "category", gensym("symbol"), 0, "Behavior");
     class_attr_addattr_parse(c, "autostart", "label", gensym("symbol"), 0,
                              "\"Start When the Patcher Opens\"");
     class_attr_addattr_parse(c, "autostart", "style", gensym("symbol"), 0, "onoff");
     class_addattr(c, attribute_new("args", gensym("atom"), 0, (method)get_args, (method)set_args));
+    class_attr_addattr_parse(c, "args", "category", gensym("symbol"), 0, "Behavior");
     class_attr_addattr_parse(c, "args", "label", gensym("symbol"), 0, "Arguments");
     class_register(gensym("box"), c);
     s_class = c;

@@ -44,6 +44,26 @@ TEST(Addresses, AreEscapedAndReadBack) {
 
 using PageLinks = FolderTest;
 
+TEST_F(PageLinks, LoseAFolderOnlyIfTheNameFindsTheSameFile) {
+    for (const char* name : {"a/same.html", "b/same.html", "b/other.html"})
+        write(name, "");
+    if (!path_getcache())
+        path_buildcache();
+    path_addpath(id("a"), 1, 0);
+    path_addpath(id("b"), 1, 0);
+    const std::string start = "file://" + folder.string() + "/";
+    const auto shortened = [&](const std::string& name) {
+        return std::string(
+            cweb_fileurl_removepath_insearchpath(nullptr, gensym((start + name).c_str()))->name);
+    };
+    EXPECT_EQ(shortened("b/other.html?x=1"), "file://other.html?x=1");
+    const std::string first = shortened("a/same.html"), second = shortened("b/same.html");
+    EXPECT_NE(first, second);
+    EXPECT_TRUE(first == "file://same.html" || second == "file://same.html");
+    path_removepath(id("a"));
+    path_removepath(id("b"));
+}
+
 TEST_F(PageLinks, BecomeMessages) {
     object* const box = (object*)receiver_new("box");
     receiver* const listener = receiver_new("out");

@@ -203,10 +203,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
     std::string names;
     for (const std::string& each : waiting)
         names += each + " ";
-    EXPECT_EQ(names, "addexistingfile addnewfile browsecollections browsefexodsp "
-                     "browsefexoop_dsp browsefexoop_vbl browsefexovbl browsejorp browser_audio "
-                     "browser_images browser_objects browser_plugin browser_snippet browser_video "
-                     "browsewibn consolidate deconsolidate "
+    EXPECT_EQ(names, "addexistingfile addnewfile consolidate deconsolidate "
                      "dupeproject exportkdev "
                      "lockbackground "
                      "projectsearchpaths "
