@@ -241,12 +241,12 @@ static const ViewCommand& find_command(const symbol* name) {
     return *by_name.at(name);
 }
 
-// A tool in the sidebar answers its own commands. The others are for the patcher beside it, and
-// null for views that are none.
-static _patcherview* answers_instead(const _patcherview* x, symbol* name) {
+// A tool in the sidebar answers its own commands, and so does the box with the keys in it. The
+// others are for the patcher beside it, and null for views that are none.
+static _patcherview* answers_instead(_patcherview* x, symbol* name) {
     method owners;
-    return x->owner && !object_getcommand(x->owner, name, &owners) ? nullptr
-                                                                   : patcherview_besidetool(x);
+    const bool own = x->owner && !object_getcommand(x->owner, name, &owners);
+    return own || patcherview_boxanswers(x, name) ? nullptr : patcherview_besidetool(x);
 }
 
 static void run_command(_patcherview* x, symbol* name, long count, atom* atoms, atom* result) {
