@@ -407,8 +407,9 @@ void lay_out(lessonwindow* x) {
     double high = (double)size[1] * width / (double)size[0], wide = width;
     constexpr double top = 39; // two lines
     place_box(x->title, 0, 0, width, top);
-    if (height - (top + high) < 98) {
-        high = std::max(height - (top + 98), 1.);
+    constexpr double below = 114; // the buttons, and two lines of the comment
+    if (height - (top + high) < below) {
+        high = std::max(height - (top + below), 1.);
         if (x->lesson && x->lesson->ismovie)
             wide = std::floor(high * (double)size[0] / (double)size[1]);
     }

@@ -79,9 +79,10 @@ private:
     bool ending = false;
 };
 
-std::mutex s_lock; // guards the set
-std::condition_variable s_fewer;
-std::set<Process*> s_running;
+// Never freed: the threads may still end while the program leaves.
+std::mutex& s_lock = *new std::mutex; // guards the set
+std::condition_variable& s_fewer = *new std::condition_variable;
+std::set<Process*>& s_running = *new std::set<Process*>;
 
 bool make_pipe(int (&ends)[2]) {
     return !pipe2(ends, O_CLOEXEC);
