@@ -12,6 +12,7 @@
 #include "browser/search/filedatabase.h"
 #include "browser/snippets.h"
 #include "parameters/mapping/parameter_map.h"
+#include "packages/dependencies.h"
 #include "packages/projects/records.h"
 #include "parameters/windows/windows.h"
 #include "patcher/boxes/jboxview.h"
@@ -176,6 +177,10 @@ void colorpopup_initclass() {
 void dictionaryview_initclass() {
 }
 void jed_initclass() {
+}
+void rondowind_initclass() {
+}
+void resolveconflicts_show(void*) {
 }
 void projectview_initclass() {
 }

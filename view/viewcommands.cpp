@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/templates.h"
 #include "patcher/patcher.h"
+#include "patcher/plugdevice.h"
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/dialogs/jucefontpanel.h"
@@ -193,6 +194,15 @@ static long can_help(_patcherview* x, const ViewCommand&) {
     return x->canvas && x->canvas->getBoxSelection().getNumSelected() == 1;
 }
 
+static void resolve_conflicts(_patcherview* x, const ViewCommand&, long) {
+    object_method(jpatcher_get_toppatcher(x->patcher), "resolveconflicts"_sym);
+}
+
+static long is_frozen_device(_patcherview* x, const ViewCommand&) {
+    auto* const top = (_jpatcher*)jpatcher_get_toppatcher(x->patcher);
+    return top && top->collective && jpatcher_holdskdev(top);
+}
+
 // --- The class
 
 static const ViewCommand s_commands[] = {
@@ -215,6 +225,7 @@ static const ViewCommand s_commands[] = {
     {"openoriginal", open_original, has_original},
     {"help", open_help, can_help},
     {"openparent", tell_patcher<"openparent">, has_parent},
+    {"resolveconflicts", resolve_conflicts, is_frozen_device},
 };
 
 static const ViewCommand& find_command(const symbol* name) {

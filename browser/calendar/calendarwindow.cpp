@@ -282,7 +282,7 @@ void calendarwindow_lessonbrowser(calendarwindow* x) {
     object* const owner = x->ownerview;
     dismiss(x);
     if (owner)
-        object_method_typed(owner, "lessonbrowser"_sym, 0, nullptr, nullptr);
+        object_handlecommand(owner, "lessonbrowser"_sym, 0, nullptr, nullptr);
 }
 
 void* calendarwindow_new() {

@@ -139,7 +139,7 @@ void update_playstate(lessonwindow* x) {
     if (x->workview && has_film(x) && !(first && !x->playing)) {
         atom muted;
         atom_setlong(&muted, x->playing);
-        object_method_typed(x->workview, "audiomute"_sym, 1, &muted, nullptr);
+        object_handlecommand(x->workview, "audiomute"_sym, 1, &muted, nullptr);
     }
     update_playcolor(x);
 }
@@ -692,7 +692,7 @@ void close_workpatcher(lessonwindow* x) {
 
 void save_workpatcher(lessonwindow* x) {
     if (x->workview)
-        object_method_typed(x->workview, "windsaveas"_sym, 0, nullptr, nullptr);
+        object_handlecommand(x->workview, "windsaveas"_sym, 0, nullptr, nullptr);
 }
 
 void replay_video(lessonwindow* x) {

@@ -297,7 +297,7 @@ void handler_anything(object* x, symbol* selector, long, atom*) {
 
 void handler_closesidebar(object* x) {
     if (void* const view = view_of(x))
-        object_method_typed(view, "closesidebar"_sym, 0, nullptr, nullptr);
+        object_handlecommand(view, "closesidebar"_sym, 0, nullptr, nullptr);
 }
 
 void* handler_new() {
