@@ -45,4 +45,5 @@ std::span<const command> option_commands();     // switches that others read, an
 std::span<const command> diagnostic_commands(); // for those who look for faults
 std::span<const command> audio_commands();
 std::span<const command> remote_commands();  // other programs, and questions about the system
+std::span<const command> device_commands();  // device files
 std::span<const command> ignored_commands(); // retired ones: they do nothing, and post nothing

@@ -28,6 +28,13 @@ void fill_upcalls() {
     g_upcalls.quittask_install = quittask_install;
     g_upcalls.zub_unlockoverdrive = zub_unlockoverdrive;
     g_upcalls.zub_askrelaunch = zub_askrelaunch;
+    g_upcalls.zubdb_update_setready = [] { zubdb_update_setready(1); };
+    g_upcalls.zubdb_addfolder = zubdb_addfolder;
+    g_upcalls.zubdb_removefolder = [](short folder) {
+        zubdb_removefolder(folder);
+        return 0L;
+    };
+    g_upcalls.zubdb_enablenotifications = zubdb_enablenotifications;
     g_upcalls.zubdb_pathname_conform = zubdb_pathname_conform;
     g_upcalls.object_refpage_get_class_info_fromclassname =
         object_refpage_get_class_info_fromclassname;

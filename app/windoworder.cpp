@@ -1,5 +1,7 @@
 #include "app/windoworder.h"
 
+#include "ui/windows/childwindows.h"
+
 #include <X11/Xatom.h>
 #include <X11/Xlib.h> // last: its macros have common names
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -120,19 +122,8 @@ long windoworder_activateprocess(long pid) {
         const auto owner = numbers_of(display, window, "_NET_WM_PID", XA_CARDINAL);
         return !owner.empty() && (long)owner[0] == pid;
     });
-    if (front != windows.rend()) {
-        constexpr long for_the_user = 2; // window managers ignore programs that push forward
-        XEvent event{};
-        event.xclient = {.type = ClientMessage,
-                         .serial = 0,
-                         .send_event = True,
-                         .display = display,
-                         .window = *front,
-                         .message_type = XInternAtom(display, "_NET_ACTIVE_WINDOW", False),
-                         .format = 32,
-                         .data = {.l = {for_the_user, CurrentTime}}};
-        XSendEvent(display, root, False, SubstructureRedirectMask | SubstructureNotifyMask, &event);
-    }
+    if (front != windows.rend())
+        activate_window(display, *front);
     XCloseDisplay(display);
     return front != windows.rend() ? 0 : -1;
 }

@@ -124,7 +124,7 @@ static void add_commands(zubclass* c) {
           file_commands(), kernel_commands(), menu_commands(), menustate_commands(),
           pastefrom_commands(), key_commands(), documentation_commands(), appearance_commands(),
           option_commands(), diagnostic_commands(), audio_commands(), remote_commands(),
-          ignored_commands()})
+          device_commands(), ignored_commands()})
         class_addmessages(c, rows);
     class_sticky_clear(c, "sticky_method"_sym, "undocumented"_sym);
 }

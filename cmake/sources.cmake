@@ -334,6 +334,20 @@ target_link_libraries(crash_edits PRIVATE own_sources)
 set_target_properties(crash_edits PROPERTIES PREFIX "" OUTPUT_NAME edits
                       LIBRARY_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/crash/edits.zbo/Contents/Linux")
 
+# A host for devices: a program with a window, and the object that opens a device in there. See
+# tests/devices/run.
+add_executable(device_host EXCLUDE_FROM_ALL tests/devices/host.cpp)
+target_link_libraries(device_host PRIVATE PkgConfig::juce_gui_needs)
+add_library(device_bridge MODULE EXCLUDE_FROM_ALL tests/devices/bridge.cpp)
+target_link_libraries(device_bridge PRIVATE own_sources)
+set_target_properties(device_bridge PROPERTIES PREFIX "" OUTPUT_NAME bridge LIBRARY_OUTPUT_DIRECTORY
+                      "${CMAKE_BINARY_DIR}/devices/bridge.zbo/Contents/Linux")
+if(TARGET zub_tests)
+    add_dependencies(zub_tests device_host)
+    set_source_files_properties(tests/ui/windows/rondowind_test.cpp PROPERTIES COMPILE_DEFINITIONS
+                                DEVICEHOST="$<TARGET_FILE:device_host>")
+endif()
+
 # All that reads files, under the fuzzer of clang: see tests/fuzz/run.
 if(ZUB_FUZZ)
     file(GLOB fuzz_sources CONFIGURE_DEPENDS tests/fuzz/*.cpp)

@@ -5,6 +5,7 @@
 #include "packages/bundleproperties.h"
 #include "packages/collective.h"
 #include "packages/packages.h"
+#include "zub/loader.h"
 #include "zub/post.h"
 
 // What the user opens or drops.
@@ -24,6 +25,7 @@ void packages_fillupcalls() {
     g_upcalls.packages_suspend_startup = packages_suspend_startup;
     g_upcalls.packages_resume_startup = packages_resume_startup;
     g_open_package = install;
+    g_open_device = loader_loadkdev;
     g_upcalls.classfilename_verify_version = classfilename_verify_version;
     g_upcalls.event_locatefile_collectiveload = event_locatefile_collectiveload;
     g_upcalls.xpcoll_filesearch = xpcoll_filesearch;

@@ -2,6 +2,7 @@
 
 #include "patcher/patcher.h"
 
+#include "files/userfolders/filedialog.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/class.h"
 #include "kernel/object/header.h"
@@ -220,31 +221,90 @@ struct Construction {
 };
 } // namespace
 
+// The first patcher of a device file is on top of its load, although that has a context already.
 static void open_load(Construction& c) {
-    if (jpatcher_loading_eventcontext())
+    if (jpatcher_loading_eventcontext() && (c.around || !fileutils_is_lowload_kdev(c.x)))
         return;
     eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_CONSTRUCTION, nullptr, c.x);
     c.loading = true;
     c.topofload = !c.around;
 }
 
+static void* object_in(_hashtab* prototype, symbol* key) {
+    void* found = nullptr;
+    if (prototype)
+        hashtab_lookup(prototype, key, &found);
+    return found;
+}
+
+namespace {
+// The values that whoever makes a patcher hands down to it and to those inside it.
+struct HandedDown {
+    _hashtab* prototype = jpatcher_getnextobexprototype();
+    bool made = false;
+    void* plugin = nullptr; // an interface that was made for the patcher, and goes with it
+
+    ~HandedDown() {
+        if (made)
+            object_free(prototype);
+    }
+};
+} // namespace
+
+// What is known of the device file whose patcher this is; null for any other patcher.
+static _dictionary* device_info(_jpatcher* x) {
+    return fileutils_is_lowload_kdev(x) ? fileutils_get_kdev_info() : nullptr;
+}
+
+// Whatever integrates the audio engine in a host brings the class. Nothing is missing without it.
+static void make_plugininterface(_jpatcher* x, HandedDown& handed) {
+    constexpr long runs_here = 2;
+    if (!"##mixerengineinstance##"_sym->thing ||
+        !class_getifloaded("nobox"_sym, "pluginterface"_sym) ||
+        object_in(handed.prototype, "##pluginterface##"_sym))
+        return;
+    if (!handed.prototype) {
+        handed.made = (handed.prototype = hashtab_new(0)) != nullptr;
+        if (!handed.made)
+            return;
+        hashtab_flags(handed.prototype, KFLAG_REF);
+    }
+    void* const plugin = handed.plugin = object_new("nobox"_sym, "pluginterface"_sym);
+    if (!plugin)
+        return;
+    object_obex_store(x, "pluginterface_to_delete"_sym, plugin);
+    object_attr_setlong(plugin, "plugcontext"_sym, runs_here);
+    symbol* name = nullptr;
+    _dictionary* const info = device_info(x);
+    if (info && !dictionary_getsym(info, "name"_sym, &name))
+        object_method(plugin, "setname"_sym, name);
+    object_method(plugin, "setupnextobexprototype"_sym, handed.prototype);
+    if (!info)
+        for (symbol* key : {"defaults"_sym, "styleoverride"_sym})
+            hashtab_chuckkey(handed.prototype, key);
+}
+
 // Something else drives the clocks of a patcher only when there is an audio engine and the device
 // that the patcher belongs to says so.
 static bool driven_elsewhere(_hashtab* prototype) {
-    void* device = nullptr;
-    if (!"##mixerengineinstance##"_sym->thing || !prototype)
-        return false;
-    hashtab_lookup(prototype, "##pluginterface##"_sym, &device);
-    return device && object_attr_getlong(device, "plugcontext"_sym) == 1;
+    void* const plugin = "##mixerengineinstance##"_sym->thing
+                             ? object_in(prototype, "##pluginterface##"_sym)
+                             : nullptr;
+    return plugin && object_attr_getlong(plugin, "plugcontext"_sym) == 1;
 }
 
-static bool set_scheduler(_jpatcher* x, _jpatcher* around) {
+static bool set_scheduler(_jpatcher* x, _jpatcher* around, const HandedDown& handed) {
     scheduler* s = around ? scheduler_fromobject(around) : scheduler_new();
     if (!s)
         return false;
     if (!around) {
         object_attr_setobj(s, "owner"_sym, x); // freed with it
-        if (!driven_elsewhere(jpatcher_getnextobexprototype()))
+        if (handed.plugin)
+            object_obex_storeflags(handed.plugin, ps_hash_S, s, KFLAG_REF);
+        void* const device = object_in(handed.prototype, "##plugdevice##"_sym);
+        if (device && object_classname(device) == "rondoowner"_sym)
+            scheduler_is_run_by_pluginterface(s);
+        if (!driven_elsewhere(handed.prototype))
             scheduler_chaintoglobal(s, 1);
     }
     object_obex_storeflags(x, ps_hash_S, s, KFLAG_REF);
@@ -291,7 +351,6 @@ static bool make_parts(_jpatcher* x) {
 
 enum { PROTOTYPE_HANDDOWN = 0x200 };
 
-// Copies the values that whoever makes a patcher hands down to it and to those inside it.
 static void take_prototype(_jpatcher* x, _jpatcher* around, _hashtab* prototype) {
     const bool given = prototype;
     void* handed = prototype;
@@ -303,6 +362,10 @@ static void take_prototype(_jpatcher* x, _jpatcher* around, _hashtab* prototype)
     if (!hashtab_lookup(prototype, "collective"_sym, &collective)) {
         jpatcher_setcoll(x, collective);
         hashtab_chuckkey(prototype, "collective"_sym);
+    } else if (_dictionary* const info = around ? nullptr : device_info(x);
+               info && !dictionary_getobject(info, "collective"_sym, &collective)) {
+        jpatcher_setcoll(x, collective);
+        object_obex_storelong(x, "frozen"_sym, 1);
     }
     struct copying {
         _jpatcher* x;
@@ -399,8 +462,8 @@ static void restore_workspace(_jpatcher* x, _hashtab* prototype) {
 // Whether it comes out of a device's file, or runs in a host of devices.
 static bool is_device(_jpatcher* x, _jpatcher* around) {
     long folder = 0;
-    return !around && (!object_obex_lookuplong(x, "###pluginvol###"_sym, &folder) ||
-                       jpatcher_is_in_rondo(x));
+    return !around &&
+           (!object_obex_lookuplong(x, "###pluginvol###"_sym, &folder) || jpatcher_is_in_rondo(x));
 }
 
 // A device carries its project with it.
@@ -416,6 +479,30 @@ static void make_deviceproject(_jpatcher* x, _dictionary* d) {
         project_newfrompatcherdictionary(x, (_dictionary*)project);
     else if (!object_obex_lookupsym(x, "###pluginfilename###"_sym, &name) && name)
         project_newfromdevicepatcher(name->name, x);
+}
+
+// The patcher takes the name of its device. A frozen one is found in its collective under that
+// name, until it can work from files of its own.
+static void name_device(_jpatcher* x) {
+    symbol* name = nullptr;
+    if (_dictionary* const info = device_info(x)) {
+        long type = 0, folder = 0;
+        if (!dictionary_getlong(info, "kdevtype"_sym, &type))
+            object_method(x->project, "setkdevtype"_sym, type);
+        if (dictionary_getsym(info, "name"_sym, &name) || !name)
+            return;
+        object_obex_lookuplong(x, "###pluginvol###"_sym, &folder);
+        if (auto* const collective = (xpcoll*)x->collective) {
+            xpcoll_renameentry(collective, nullptr, name);
+            folder = xpcoll_getvol(collective);
+            defer_low(x, (method)jpatcher_unfreeze, nullptr, 0, nullptr);
+        }
+        jpatcher_filename(x, name->name, (short)folder);
+    } else if (jpatcher_is_in_rondo(x)) {
+        if ((name = object_attr_getsym(x->project, "name"_sym)))
+            jpatcher_filename(x, name->name, (short)x->path);
+        object_method(x->project, "parentpatcher_changed"_sym, x);
+    }
 }
 
 // False when something in the patcher didn't want to be seen, and freed it.
@@ -436,7 +523,10 @@ _jpatcher* jpatcher_new(symbol*, long argc, atom* argv) {
     Construction c(x);
     _jpatcher* around = c.around;
     open_load(c);
-    if (!set_scheduler(x, around) || !make_parts(x)) {
+    HandedDown handed;
+    if (!around)
+        make_plugininterface(x, handed);
+    if (!set_scheduler(x, around, handed) || !make_parts(x)) {
         c.restore_bindings();
         object_free(x);
         return nullptr;
@@ -445,7 +535,8 @@ _jpatcher* jpatcher_new(symbol*, long argc, atom* argv) {
     jpatcher_initdefaults(x);
     jpatcher_initstyle(x);
 
-    _hashtab* prototype = jpatcher_setnextobexprototype(nullptr);
+    _hashtab* const prototype = handed.prototype;
+    jpatcher_setnextobexprototype(nullptr);
     take_prototype(x, around, prototype);
     x->cansave = !x->collective;
     auto* d = argc > 0 ? (_dictionary*)atom_getobjclass(argv, "dictionary"_sym) : nullptr;
@@ -458,6 +549,8 @@ _jpatcher* jpatcher_new(symbol*, long argc, atom* argv) {
 
     const openstate open = d ? read_dictionary(x, d) : read_legacy(x, around, argc, argv);
     define_attributes(x, d);
+    if (c.topofload && x->project)
+        name_device(x);
     jpatcher_set_locked(x, open.locked != 0);
     jpatcher_set_presentation(x, x->openinpresentation);
     if (open.visible && !jpatcher_get_dontshowsubpatcher() &&

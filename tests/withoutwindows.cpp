@@ -12,6 +12,7 @@
 #include "browser/search/filedatabase.h"
 #include "browser/snippets.h"
 #include "parameters/mapping/parameter_map.h"
+#include "packages/dependencies.h"
 #include "packages/projects/records.h"
 #include "parameters/windows/windows.h"
 #include "patcher/boxes/jboxview.h"
@@ -177,6 +178,10 @@ void dictionaryview_initclass() {
 }
 void jed_initclass() {
 }
+void rondowind_initclass() {
+}
+void resolveconflicts_show(void*) {
+}
 void projectview_initclass() {
 }
 void projectsave_initclass() {
@@ -210,6 +215,14 @@ void lessonbrowser_harvestlessons() {
 void snapshotwindow_initclass() {
 }
 void playcircle_initclass() {
+}
+void toolbarcalendar_initclass() {
+}
+void calendargrid_initclass() {
+}
+void calendar_init() {
+}
+void calendarstream_initclass() {
 }
 void results_initclass() {
 }

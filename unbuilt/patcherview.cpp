@@ -1,11 +1,9 @@
-// What plug-ins ask of views: event contexts, and transformed boxes.
+// What plug-ins ask of views: transformed boxes.
 #include "zub/patcherview.h"
 
 #include "view/patcherview.h"
 
 extern "C" {
-void patcherview_seteventcontextparam(void*, void*) {
-}
 void patcherview_listtransforms(void*) {
 }
 void patcherview_transform_object(void*) {

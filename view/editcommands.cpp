@@ -138,6 +138,11 @@ static bool run_in_box(_patcherview* x, const char* command) {
     return run != nullptr;
 }
 
+bool patcherview_boxanswers(_patcherview* x, const symbol* command) {
+    bool enabled = false, forview = false;
+    return ask_box(x, command->name, &enabled, &forview) != nullptr;
+}
+
 static bool answered_by_box(_patcherview* x, const char* command, long* result) {
     bool enabled = false, forview = false;
     if (!ask_box(x, command, &enabled, &forview))

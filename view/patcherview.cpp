@@ -19,6 +19,7 @@
 #include "view/frame/drawercontroller.h"
 #include "view/frame/find.h"
 #include "view/frame/tabmenu.h"
+#include "view/inhost.h"
 #include "view/keptwindows.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
@@ -584,6 +585,14 @@ static void patcherview_nativewindow(_patcherview* x, void** handle) {
     *handle = peer ? peer->getNativeHandle() : nullptr;
 }
 
+void patcherview_seteventcontextparam(void* view, void* devicewindow) {
+    juce::ComponentPeer* peer = nullptr;
+    if (devicewindow)
+        object_method(devicewindow, "getcomponentpeer"_sym, &peer);
+    if (view && peer)
+        peer->eventContextParam = devicewindow;
+}
+
 static void patcherview_select(_patcherview* x) {
     const Busy busy(x);
     if (x->canvas)
@@ -676,6 +685,11 @@ static void make_holder(_patcherview* x, long count, atom* atoms) {
         }
         atom_setobj(arguments + 1, given);
         use_holder(x, object_new_typed("nobox"_sym, atoms->value.as_sym, 2, arguments));
+    } else if (void* const host = count > 0 ? atom_getobj(atoms) : nullptr;
+               host && object_classname(host) == "rondoowner"_sym) {
+        object_attr_setobj(x, "owner"_sym, host);
+        atom_setlong(arguments + 1, count > 1 && atom_getlong(atoms + 1));
+        use_holder(x, object_new_typed("nobox"_sym, "rondowind"_sym, 2, arguments));
     } else {
         if (count > 0)
             object_attr_setobj(x, "owner"_sym, atom_getobj(atoms));
@@ -757,7 +771,7 @@ static void* patcherview_new(symbol*, long count, atom* atoms) {
 static void leave_patcher(_patcherview* x) {
     _jpatcher* const patcher = x->patcher;
     jpatcher_unlinkview(patcher, x);
-    if (x->ownswindow && !patcher->freeing && !linklist_getsize(patcher->views)) {
+    if (x->ownswindow && !is_in_host(x) && !patcher->freeing && !linklist_getsize(patcher->views)) {
         // The next view begins where the last one ended.
         patcherview_getsaverect(x, &patcher->defrect);
         patcher->zoomfactor = x->zoomfactor;
@@ -872,6 +886,7 @@ void patcherview_initclass() {
         {"refreshscrollbarmode", (method)patcherview_refreshscrollbarmode},
         {"nativewindow", (method)patcherview_nativewindow},
         {"inspector", (method)patcherview_inspector, ATYPE_GIMME},
+        {"seteventcontextparam", (method)patcherview_seteventcontextparam},
     };
     class_addmessages(c, messages);
     patcherview_addeditmessages(c);

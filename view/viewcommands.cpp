@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/templates.h"
 #include "patcher/patcher.h"
+#include "patcher/plugdevice.h"
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/dialogs/jucefontpanel.h"
@@ -193,6 +194,15 @@ static long can_help(_patcherview* x, const ViewCommand&) {
     return x->canvas && x->canvas->getBoxSelection().getNumSelected() == 1;
 }
 
+static void resolve_conflicts(_patcherview* x, const ViewCommand&, long) {
+    object_method(jpatcher_get_toppatcher(x->patcher), "resolveconflicts"_sym);
+}
+
+static long is_frozen_device(_patcherview* x, const ViewCommand&) {
+    auto* const top = (_jpatcher*)jpatcher_get_toppatcher(x->patcher);
+    return top && top->collective && jpatcher_holdskdev(top);
+}
+
 // --- The class
 
 static const ViewCommand s_commands[] = {
@@ -215,6 +225,7 @@ static const ViewCommand s_commands[] = {
     {"openoriginal", open_original, has_original},
     {"help", open_help, can_help},
     {"openparent", tell_patcher<"openparent">, has_parent},
+    {"resolveconflicts", resolve_conflicts, is_frozen_device},
 };
 
 static const ViewCommand& find_command(const symbol* name) {
@@ -230,12 +241,12 @@ static const ViewCommand& find_command(const symbol* name) {
     return *by_name.at(name);
 }
 
-// A tool in the sidebar answers its own commands. The others are for the patcher beside it, and
-// null for views that are none.
-static _patcherview* answers_instead(const _patcherview* x, symbol* name) {
+// A tool in the sidebar answers its own commands, and so does the box with the keys in it. The
+// others are for the patcher beside it, and null for views that are none.
+static _patcherview* answers_instead(_patcherview* x, symbol* name) {
     method owners;
-    return x->owner && !object_getcommand(x->owner, name, &owners) ? nullptr
-                                                                   : patcherview_besidetool(x);
+    const bool own = x->owner && !object_getcommand(x->owner, name, &owners);
+    return own || patcherview_boxanswers(x, name) ? nullptr : patcherview_besidetool(x);
 }
 
 static void run_command(_patcherview* x, symbol* name, long count, atom* atoms, atom* result) {

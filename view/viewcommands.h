@@ -22,6 +22,9 @@ struct ViewCommand {
 // Whether x can run the command now. The owner is asked first; `handled` tells that it answered.
 long commandenabled_withowner(void* x, object* owner, symbol* name, long* handled);
 
+// Whether the box in which the user types there has the command itself, as texts have "copy".
+bool patcherview_boxanswers(_patcherview* x, const symbol* command);
+
 // The patcher in front beside a tool in the sidebar. Null when the view is no such tool.
 _patcherview* patcherview_besidetool(const _patcherview* view);
 juce::String ask_for_text(_patcherview* x, const juce::String& before, const char* title);

@@ -4,6 +4,7 @@
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
+#include "view/inhost.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -65,11 +66,16 @@ _patcherview* patcherview_getrootview(_patcherview* view) {
     return view;
 }
 
+bool is_in_host(const _patcherview* x) {
+    return x->holder && object_classname(x->holder) == "rondowind"_sym;
+}
+
 void patcherview_getsaverect(void* view, _rect* rect) {
     auto* const x = (_patcherview*)view;
     if (!x || !rect)
         return;
-    if (_rect content; x->ownswindow && object_method(x->holder, "getrect"_sym, &content))
+    if (_rect content;
+        x->ownswindow && !is_in_host(x) && object_method(x->holder, "getrect"_sym, &content))
         x->rect = x->frame ? rect_of(x->frame->getBareCanvasBounds(bounds_of(content))) : content;
     *rect = x->rect;
 }

@@ -398,8 +398,14 @@ void lessoncard_initclass() {
                                 sizeof(lessondescui), nullptr, ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, 0);
-    class_addrow(c, {.name = "stepnumber", .type = "long", .offset = offsetof(lessondescui, step)});
-    class_addrow(c, {.name = "parent", .type = "object", .offset = offsetof(lessondescui, parent)});
+    class_addrow(c, {.name = "stepnumber",
+                     .type = "long",
+                     .offset = offsetof(lessondescui, step),
+                     .marks = "invisible"});
+    class_addrow(c, {.name = "parent",
+                     .type = "object",
+                     .offset = offsetof(lessondescui, parent),
+                     .marks = "invisible"});
     const messagerow facemessages[] = {
         {"paint", (method)paint},
         {"mousedown", (method)mousedown},

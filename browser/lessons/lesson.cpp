@@ -372,7 +372,7 @@ static void silence_others(const lesson* next) {
         atom muted;
         atom_setlong(&muted, each != next);
         if (each->workview)
-            object_method_typed(each->workview, "audiomute"_sym, 1, &muted, nullptr);
+            object_handlecommand(each->workview, "audiomute"_sym, 1, &muted, nullptr);
     }
 }
 

@@ -331,7 +331,7 @@ void* makepatcherview(lessonbrowser* x, long embedded) {
 
 void close_sidebar(lessonbrowser* x) {
     if (x->ownerview)
-        object_method_typed(x->ownerview, "closesidebar"_sym, 0, nullptr, nullptr);
+        object_handlecommand(x->ownerview, "closesidebar"_sym, 0, nullptr, nullptr);
 }
 
 long never(lessonbrowser*, symbol*) { // there is no window for it

@@ -139,7 +139,7 @@ void update_playstate(lessonwindow* x) {
     if (x->workview && has_film(x) && !(first && !x->playing)) {
         atom muted;
         atom_setlong(&muted, x->playing);
-        object_method_typed(x->workview, "audiomute"_sym, 1, &muted, nullptr);
+        object_handlecommand(x->workview, "audiomute"_sym, 1, &muted, nullptr);
     }
     update_playcolor(x);
 }
@@ -407,8 +407,10 @@ void lay_out(lessonwindow* x) {
     double high = (double)size[1] * width / (double)size[0], wide = width;
     constexpr double top = 39; // two lines
     place_box(x->title, 0, 0, width, top);
-    if (height - (top + high) < 98) {
-        high = std::max(height - (top + 98), 1.);
+    const double buttons = x->play ? 50 : 36;
+    const double below = 24 + buttons + 38; // the comment has two lines
+    if (height - (top + high) < below) {
+        high = std::max(height - (top + below), 1.);
         if (x->lesson && x->lesson->ismovie)
             wide = std::floor(high * (double)size[0] / (double)size[1]);
     }
@@ -422,7 +424,7 @@ void lay_out(lessonwindow* x) {
     place_box(x->next, width - 85.5, y2 + 11, 21, 21);
     place_box(x->replay, width - 35.5, y2 + 11, 21, 21);
     place_box(x->play, 50, y2, 42, 42);
-    place_box(x->comment, 0, y2 + 50, width, std::max(height - (y2 + 50), 1.));
+    place_box(x->comment, 0, y2 + buttons, width, std::max(height - (y2 + buttons), 1.));
 }
 
 // --- Its own patcher
@@ -691,7 +693,7 @@ void close_workpatcher(lessonwindow* x) {
 
 void save_workpatcher(lessonwindow* x) {
     if (x->workview)
-        object_method_typed(x->workview, "windsaveas"_sym, 0, nullptr, nullptr);
+        object_handlecommand(x->workview, "windsaveas"_sym, 0, nullptr, nullptr);
 }
 
 void replay_video(lessonwindow* x) {

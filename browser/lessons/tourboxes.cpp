@@ -216,11 +216,13 @@ void tourboxes_initclasses() {
     class_addrow(c, {.name = "command",
                      .type = "symbol",
                      .offset = offsetof(tourmask, command),
+                     .category = "Behavior",
                      .label = "Command",
                      .marks = "save paint"});
     class_addrow(c, {.name = "clickenabled",
                      .type = "char",
                      .offset = offsetof(tourmask, clickenabled),
+                     .category = "Behavior",
                      .label = "Click Enabled",
                      .style = "onoff",
                      .marks = "save"});
@@ -237,11 +239,13 @@ void tourboxes_initclasses() {
     class_addrow(c, {.name = "identifier",
                      .type = "symbol",
                      .offset = offsetof(tourbutton, identifier),
+                     .category = "Behavior",
                      .label = "Identifier",
                      .marks = "save paint"});
     class_addrow(c, {.name = "unlockedclick",
                      .type = "char",
                      .offset = offsetof(tourbutton, unlockedclick),
+                     .category = "Behavior",
                      .label = "Unlocked Click",
                      .style = "onoff",
                      .marks = "save paint",

@@ -325,8 +325,9 @@ static void tourguide_dblclick(_tourguide* x) {
 // --- What buttons do
 
 static void send(object* receiver, symbol* message) {
+    atom result; // without it, commands do nothing
     if (receiver)
-        object_method_typed(receiver, message, 0, nullptr, nullptr);
+        object_method_typed(receiver, message, 0, nullptr, &result);
 }
 
 static void end_tour(_tourguide* x) {

@@ -333,8 +333,10 @@ void obc_initclass() {
         {.name = "scrollpos", .type = "float64", .offset = FIELD(scrollpos)},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
+    for (attributerow row : rows) {
+        row.marks = "invisible"; // whoever makes the box sets them
         class_addrow(c, row);
+    }
     class_addmessages(c, {
                              {"newpatcherview", (method)obc_newpatcherview},
                              {"freepatcherview", (method)obc_freepatcherview},

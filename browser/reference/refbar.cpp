@@ -499,8 +499,10 @@ void refbar_initclass() {
         {.name = "selecteditem", .type = "atom", .offset = FIELD(selecteditem), .size = 2},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
+    for (attributerow row : rows) {
+        row.marks = "invisible"; // whoever makes the box sets them
         class_addrow(c, row);
+    }
     class_addmessages(
         c, {
                {"dictionary_categories", (method)refbar_dictionary_categories},

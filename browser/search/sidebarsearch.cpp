@@ -4,9 +4,11 @@
 #include "browser/search/searchserver.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "patcher/saving/patcherfile.h"
 #include "ui/following.h"
 #include "ui/windows/toolwindow.h"
+#include "view/PatcherComponent.h"
 #include "view/viewcommands.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -69,8 +71,12 @@ void take_keys(sidebarsearch* x, symbol*, long, atom*) {
     juce::Component* component = nullptr;
     if (x->page && x->view)
         object_method(x->view, "getcontainedcomponent"_sym, x->page, &component);
-    if (component && component->isShowing())
-        component->grabKeyboardFocus();
+    if (!component || !component->isShowing())
+        return;
+    const ObjectWatch there(x->view);
+    component->grabKeyboardFocus();
+    if (there) // "copy" and the like are for the page
+        ((_patcherview*)x->view)->canvas->setFocusBox(x->page);
 }
 
 void page_loaded(sidebarsearch* x, symbol*, long, atom*) {
@@ -84,8 +90,10 @@ void page_loaded(sidebarsearch* x, symbol*, long, atom*) {
 
 // What was opened meanwhile can be found, too.
 void opened(sidebarsearch* x) {
-    if (x->server)
-        sidebarsearchserver_tellfiles((sidebarsearchserver*)x->server);
+    if (auto* const server = (sidebarsearchserver*)x->server) {
+        sidebarsearchserver_start(server); // in case it has ended
+        sidebarsearchserver_tellfiles(server);
+    }
     if (x->loaded)
         defer_low(x, (method)take_keys, nullptr, 0, nullptr);
 }
@@ -289,7 +297,7 @@ void handler_anything(object* x, symbol* selector, long, atom*) {
 
 void handler_closesidebar(object* x) {
     if (void* const view = view_of(x))
-        object_method_typed(view, "closesidebar"_sym, 0, nullptr, nullptr);
+        object_handlecommand(view, "closesidebar"_sym, 0, nullptr, nullptr);
 }
 
 void* handler_new() {

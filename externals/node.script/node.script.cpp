@@ -79,9 +79,10 @@ private:
     bool ending = false;
 };
 
-std::mutex s_lock; // guards the set
-std::condition_variable s_fewer;
-std::set<Process*> s_running;
+// Never freed: the threads may still end while the program leaves.
+std::mutex& s_lock = *new std::mutex; // guards the set
+std::condition_variable& s_fewer = *new std::condition_variable;
+std::set<Process*>& s_running = *new std::set<Process*>;
 
 bool make_pipe(int (&ends)[2]) {
     return !pipe2(ends, O_CLOEXEC);
@@ -543,13 +544,16 @@ void ext_main(void*) {
 
     class_addattr(c, attr_offset_new("running", gensym("long"), ATTR_FLAG_NOSET, nullptr, nullptr,
                                      offsetof(node_script, running)));
+    class_attr_addattr_parse(c, "running", "category", gensym("symbol"), 0, "Behavior");
     class_attr_addattr_parse(c, "running", "label", gensym("symbol"), 0, "Running");
     class_addattr(c, attr_offset_new("autostart", gensym("long"), 0, nullptr, nullptr,
                                      offsetof(node_script, autostart)));
+    class_attr_addattr_parse(c, "autostart", "category", gensym("symbol"), 0, "Behavior");
     class_attr_addattr_parse(c, "autostart", "label", gensym("symbol"), 0,
                              "\"Start When the Patcher Opens\"");
     class_attr_addattr_parse(c, "autostart", "style", gensym("symbol"), 0, "onoff");
     class_addattr(c, attribute_new("args", gensym("atom"), 0, (method)get_args, (method)set_args));
+    class_attr_addattr_parse(c, "args", "category", gensym("symbol"), 0, "Behavior");
     class_attr_addattr_parse(c, "args", "label", gensym("symbol"), 0, "Arguments");
     class_register(gensym("box"), c);
     s_class = c;

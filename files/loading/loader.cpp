@@ -1,6 +1,7 @@
 // Opens patchers and what works like one, in every format that they were ever saved in.
 #include "zub/loader.h"
 
+#include "files/loading/openers.h"
 #include "files/loading/translated.h"
 #include "files/types/filesuffixes.h"
 #include "files/types/filetags.h"
@@ -35,6 +36,7 @@
 char g_loader_inlowload;
 char g_zub_no_unlock;
 long g_loader_depth;
+void* (*g_open_device)(const char*, short) = [](const char*, short) { return (void*)nullptr; };
 
 static std::vector<symbol*> s_loading; // the names of the files that are loading inside each other
 static long s_suspended;
@@ -119,7 +121,7 @@ using dictionary_owner = std::unique_ptr<_dictionary, freed>;
 // Files that were parsed during a load. Patchers get copies, as they change their dictionary.
 struct parsedfiles {
     std::unordered_map<std::string, dictionary_owner> files;
-    bool bulk;
+    long bulk; // how many bulk loads lie inside each other; 0: it belongs to one file
 };
 } // namespace
 
@@ -131,11 +133,13 @@ static std::string parsed_key(const char* name, short path) {
 
 void jpatcher_bulk_load_begin() {
     if (!s_parsed)
-        s_parsed = std::make_unique<parsedfiles>(parsedfiles{{}, true});
+        s_parsed = std::make_unique<parsedfiles>(parsedfiles{{}, 1});
+    else if (s_parsed->bulk)
+        ++s_parsed->bulk;
 }
 
 void jpatcher_bulk_load_end() {
-    if (s_parsed && s_parsed->bulk)
+    if (s_parsed && s_parsed->bulk && !--s_parsed->bulk)
         s_parsed.reset();
 }
 
@@ -193,7 +197,7 @@ static void* load_json(const char* name, short path, long argc, atom* argv,
     ++g_loader_depth;
     const bool first = !s_parsed;
     if (first)
-        s_parsed = std::make_unique<parsedfiles>(parsedfiles{{}, false});
+        s_parsed = std::make_unique<parsedfiles>(parsedfiles{{}, 0});
     void* patcher = load_namespace(name, path, argc, argv, name_space);
     if (first)
         s_parsed.reset();
@@ -456,7 +460,7 @@ void* lowload_type(const char* name, short path, uint32_t type, long argc, atom*
     if (how == reader::none)
         return nullptr;
     if (how == reader::device)
-        return loader_loadkdev(name, path);
+        return g_open_device(name, path);
     if (!stack_has_room()) {
         error("%s: patchers are nested too deep", name);
         return nullptr;

@@ -5,6 +5,7 @@
 #include "packages/collective.h"
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <unordered_map>
 #include <utility>
@@ -96,6 +97,7 @@ bool xpcoll_addfiles(xpcoll* x, void* client,
                      const std::vector<std::pair<symbol*, t_pathid>>& files);
 
 // Files on disk.
+std::string xpcentry_storedfolder(const xpcentry* entry); // that it holds; empty when it holds none
 void xpcoll_createtempfolder();
 t_pathid xpcoll_temppath_forinstance(xpcoll* x);
 void xpcoll_copyassets(xpcoll* x);

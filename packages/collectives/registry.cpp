@@ -5,6 +5,7 @@
 #include "files/types/filetags.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/collectives/merging.h"
 #include "packages/collectives/record.h"
 #include "packages/files.h"
 #include "system/sysfile.h"
@@ -199,6 +200,14 @@ void xpcoll_free(xpcoll* x) {
     delete x->tables;
 }
 
+long num_usedisk(xpcoll* x) {
+    return xpcoll_nummergeaction(x, XPCENTRY_MERGE_USEDISK);
+}
+
+long num_usecollective(xpcoll* x) {
+    return xpcoll_nummergeaction(x, XPCENTRY_MERGE_USECOLLECTIVE);
+}
+
 void xpcoll_initclass() {
     c_xpcentry = class_new("xpcentry", nullptr, nullptr, sizeof(xpcentry), nullptr, ATYPE_CANT, 0);
     class_register("nobox"_sym, c_xpcentry);
@@ -214,6 +223,13 @@ void xpcoll_initclass() {
         {"renameentry", (method)xpcoll_renameentry},
         {"getentryflags", (method)xpcoll_getentryflags},
         {"setentryflags", (method)xpcoll_setentryflags},
+        {"initmerge", (method)xpcoll_initmerge},
+        {"numconflicts", (method)xpcoll_numconflicts},
+        {"numunresolvedconflicts", (method)xpcoll_numunresolvedconflicts},
+        {"nummergeaction", (method)xpcoll_nummergeaction},
+        {"nummergeactionusedisk", (method)num_usedisk},
+        {"nummergeactionusecollective", (method)num_usecollective},
+        {"merge", (method)xpcoll_merge},
     };
     for (const auto& each : messages)
         class_addmethod(c_xpcoll, each.function, each.name, ATYPE_CANT, 0);

@@ -113,15 +113,6 @@ bool is_extracted(xpcentry* entry) {
     return entry->flags & XPCENTRY_FLAG_EXTRACT;
 }
 
-// The folder that the entry holds; empty when it holds none.
-std::string archived_folder(const xpcentry* entry) {
-    const std::string name = entry->name->name;
-    const size_t slash = name.find('/');
-    return slash != name.npos && slash && name.substr(slash) == ARCHIVED_FOLDER
-               ? name.substr(0, slash)
-               : "";
-}
-
 void xpcoll_extracttotempfolder(xpcoll* x, xpcentry* entry) {
     if (entry->type == FOLDER || (entry->type == EXTERNAL && single_check()))
         return;
@@ -215,6 +206,14 @@ long xpcoll_external_load(const char* name, t_pathid path, symbol* classname) {
 
 } // namespace
 
+std::string xpcentry_storedfolder(const xpcentry* entry) {
+    const std::string name = entry->name ? entry->name->name : "";
+    const size_t slash = name.find('/');
+    return slash != name.npos && slash && name.substr(slash) == ARCHIVED_FOLDER
+               ? name.substr(0, slash)
+               : "";
+}
+
 t_pathid xpcoll_ondisk(const char* name, t_pathid volume) {
     main_thread_only();
     xpcoll* const x = volume > 0 ? xpcoll_fromvolid(volume) : nullptr;
@@ -267,10 +266,10 @@ void xpcoll_copyassets(xpcoll* x) {
     // There are no resources here that could be installed.
     each_wanted(x, is_java, extract);
     each_wanted(
-        x, [](xpcentry* entry) { return !archived_folder(entry).empty(); },
+        x, [](xpcentry* entry) { return !xpcentry_storedfolder(entry).empty(); },
         [x](xpcentry* entry) {
             if (x->extraction)
-                xpcoll_unzipfolder(x, archived_folder(entry).c_str(), x->extraction);
+                xpcoll_unzipfolder(x, xpcentry_storedfolder(entry).c_str(), x->extraction);
         });
     each_wanted(x, is_extracted, extract);
     xpcoll_buildpathcache(x);

@@ -41,11 +41,18 @@ static bool add_items(_project* x, xpcoll* collective) {
                 !project_locate_dataspec(x, item, file, &folder, &local) && folder < 0)
                 files.emplace_back(gensym(file), folder);
         }
+    // The folder of a device holds what it brought with it. A development folder is the user's.
+    const bool own = x->devicepatcher && x->pluginvol && !x->devpathtype;
     std::vector<t_pathid> seen; // links may lead back
     for (const searchpathentry* entry : project_searchpath_entries(x))
-        if (entry->includeincollective && entry->path)
+        if ((entry->includeincollective || (entry->self && own)) && entry->path)
             project_each_folder(entry->path, [&](t_pathid folder) {
-                if (std::find(seen.begin(), seen.end(), folder) != seen.end())
+                char name[PATH_NAME_SIZE];
+                t_pathid around = 0;
+                if (std::find(seen.begin(), seen.end(), folder) != seen.end() ||
+                    (!path_getname(folder, name, &around) &&
+                     xpcoll_getnamedentry(collective,
+                                          gensym((std::string(name) + "/zipfolder").c_str()))))
                     return false;
                 seen.push_back(folder);
                 for (const folderentry& each : list_folder(folder))
@@ -97,9 +104,10 @@ long project_buildtohandle(_project* x, char** bytes) {
 long project_freezedevice_and_ziptofile(_project* x, const char* innername, short folder,
                                         const char* archive) {
     constexpr uint32_t chunk = filetype("ptch"); // read from the other end, as numbers are stored
-    long vol = 0;
-    if (!project_is_device(x) || object_obex_lookuplong(x->devicepatcher, "vol"_sym, &vol) ||
-        vol >= 0)
+    long vol = project_is_device(x) ? object_attr_getlong(x->devicepatcher, "vol"_sym) : 0;
+    if (vol > 0) // still frozen
+        object_obex_lookuplong(x->devicepatcher, "###pluginvol###"_sym, &vol);
+    if (vol >= 0)
         return KERR_GENERIC;
     // The file's chunks up to the patcher: what kind of device it is.
     sysfile* file = nullptr;
@@ -275,8 +283,8 @@ long project_do_exportkdev(_project* x) {
             device->readonly = x->readonly;
             device->devpathtype = x->devpathtype;
             device->devpath = x->devpath;
-            device->autoorganize = 0; // the folder is the first project's
-            object_obex_storelong(patcher, "##kdev##"_sym, 1);
+            device->autoorganize = 0;                          // the folder is the first project's
+            object_obex_storelong(patcher, "##kdev##"_sym, 0); // that it is there says enough
             project_deserialize_searchpath(device, searchpath);
             project_searchpath_addself(device);
             project_pathcache_rebuild(device);

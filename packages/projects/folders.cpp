@@ -56,6 +56,27 @@ short project_getprojectfolder(_project* x) {
     return folder == project_get_defaultpath(x) ? (t_pathid)0 : folder;
 }
 
+t_pathid project_makefolder(_project* x) {
+    if (const t_pathid there = project_getprojectfolder(x))
+        return there;
+    const t_pathid development = project_get_devpath(x);
+    t_pathid folder = development ? development : project_get_defaultpath(x);
+    char name[PATH_NAME_SIZE];
+    project_getprojectfoldername(x, name);
+    if (folder && *name && (!is_plainname(name) || path_createfolder(folder, name, &folder)))
+        folder = 0;
+    return folder;
+}
+
+void project_folderfilled(_project* x) {
+    const InProject context(x);
+    project_updateprojectpath(x);
+    project_searchpath_addself(x);
+    project_pathcache_rebuild(x);
+    project_check_missing(x);
+    project_filewatchers_start(x);
+}
+
 void project_updateprojectpath(_project* x) {
     if (!project_is_device(x))
         return;

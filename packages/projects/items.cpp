@@ -450,7 +450,7 @@ long project_spec_ispatcher(dataspec* item) {
 
 static bool is_device(void* document) {
     void* marked = nullptr;
-    return !object_obex_lookup(document, "##kdev##"_sym, &marked) && marked;
+    return !object_obex_lookup(document, "##kdev##"_sym, &marked);
 }
 
 static bool opens_as_document(uint32_t type) {

@@ -194,6 +194,11 @@ extern const char* const CONSOLIDATING_FOLDER;
 bool project_may_move(const char* name);
 long project_pack(_project* x, const char* clonename, t_pathid folder, const char* archive);
 
+// The folder of a device, which may be still to come; 0 when it can't be made. Once it has got its
+// files, the project has to hear of it.
+t_pathid project_makefolder(_project* x);
+void project_folderfilled(_project* x);
+
 // --- Items and entries
 
 std::string project_filename(_project* x);

@@ -4,6 +4,7 @@
 #include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "packages/collective.h"
 #include "packages/projects/messages.h"
 #include "zub/attr.h"
 #include "zub/fileformat.h"
@@ -232,7 +233,7 @@ long project_doresolvefile(_project* x, const char* name, short* path, long coll
     *path = 0;
     strncpy_zero(found, name, sizeof found);
     if (collectives && project_is_frozendevice(x, &collective)) {
-        const auto volume = (t_pathid)object_attr_getlong(collective, "vol"_sym);
+        const t_pathid volume = xpcoll_getvol((xpcoll*)collective);
         if (volume > 0 && !path_findfile(found, volume, path, &type, nullptr, 0, 0, 1) && *path)
             return KERR_NONE;
         *path = 0;
@@ -245,7 +246,7 @@ long project_doresolvefile(_project* x, const char* name, short* path, long coll
         return KERR_GENERIC;
     const auto folder = (t_pathid)object_attr_getlong(x->devicepatcher, "vol"_sym);
     strncpy_zero(found, name, sizeof found);
-    return folder && !path_resolvefile(found, folder, path) && *path ? KERR_NONE : KERR_GENERIC;
+    return folder < 0 && !path_resolvefile(found, folder, path) && *path ? KERR_NONE : KERR_GENERIC;
 }
 
 // Calls try_name with the name and each suffix that files of these types may have.
@@ -298,12 +299,12 @@ long project_docontainsfile(_project* x, char* name, short* path, const uint32_t
     return KERR_NONE;
 }
 
-long project_resolvefile_extended(_project* x, char* name, short* path, const uint32_t* types,
-                                  short count) {
+static long resolve_of_types(_project* x, char* name, short* path, const uint32_t* types,
+                             short count, long collectives) {
     if (!types || count <= 0)
         return KERR_GENERIC;
     const auto try_name = [&](const char* candidate) {
-        if (project_doresolvefile(x, candidate, path, 1))
+        if (project_doresolvefile(x, candidate, path, collectives))
             return false;
         if (candidate != name)
             strncpy_zero(name, candidate, PATH_NAME_SIZE);
@@ -319,6 +320,11 @@ long project_resolvefile_extended(_project* x, char* name, short* path, const ui
                        ? KERR_NONE
                        : KERR_GENERIC;
     return try_name(name) ? KERR_NONE : KERR_GENERIC;
+}
+
+long project_resolvefile_extended(_project* x, char* name, short* path, const uint32_t* types,
+                                  short count) {
+    return resolve_of_types(x, name, path, types, count, 1);
 }
 
 long project_path_contains_project(short folder) {
@@ -376,7 +382,7 @@ static bool find(_project* x, char* name, short* path, uint32_t* type, const uin
         take_type(name, *path, type, types, count);
         return tell(item->local);
     }
-    if (types && count > 0 ? !project_resolvefile_extended(x, name, path, types, count)
+    if (types && count > 0 ? !resolve_of_types(x, name, path, types, count, collectives)
                            : !project_doresolvefile(x, name, path, collectives)) {
         take_type(name, *path, type, types, count);
         return tell(1);

@@ -1,11 +1,14 @@
 // Files or folders were moved: the patcher finds its own file again, and its boxes find theirs.
 
+#include "patcher/saving/movedfiles.h"
+
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jbox.h"
+#include "zub/obex.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
@@ -57,4 +60,23 @@ static long jpatcher_updateobjectpaths(_jpatcher* x) {
 
 extern "C" void jpatcher_updatepathids(_jpatcher* x) {
     jpatcher_traverse_flags(x, (method)jpatcher_updateobjectpaths, nullptr, nullptr, PT_PRUNE);
+}
+
+// They are the same files: nothing is loaded again.
+static long leave_volume(_jpatcher* x, void* volume) {
+    char name[PATH_NAME_SIZE];
+    t_pathid found = 0;
+    uint32_t type = 0;
+    strncpy_zero(name, x->filename->name, sizeof name);
+    if (x->path == (long)volume && !locatefile_extended(name, &found, &type, nullptr, 0))
+        jpatcher_filename(x, name, found);
+    jpatcher_iterate(x, (method)jpatcher_objbox_updatepath_iterfun, nullptr, PI_WANTBOX, nullptr);
+    return 0;
+}
+
+void jpatcher_leavevolume(_jpatcher* x, t_pathid volume) {
+    long folder = 0;
+    if (x->path == volume && !object_obex_lookuplong(x, "###pluginvol###"_sym, &folder))
+        jpatcher_filename(x, x->filename->name, (short)folder);
+    jpatcher_traverse(x, (method)leave_volume, (void*)(long)volume, nullptr);
 }

@@ -4,6 +4,7 @@
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "patcher/plugdevice.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
@@ -180,16 +181,11 @@ long jpatcher_appendclassnamespacetodictionary(_jpatcher* x, _dictionary* d) {
 
 // The type of a patcher's file.
 
-static bool holds_device(_jpatcher* x) {
-    void* device = nullptr;
-    return x->project && !object_obex_lookup(x, "##kdev##"_sym, &device) && device;
-}
-
 symbol* jpatcher_getfiletype(void* patcher) {
     auto* const x = (_jpatcher*)patcher;
     if (!x)
         return ps_;
-    if (holds_device(x))
+    if (jpatcher_holdskdev(x))
         return "kdev"_sym;
     if (x->snippetinfo)
         return "mSnp"_sym;

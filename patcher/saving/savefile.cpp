@@ -1,7 +1,6 @@
 // Patcher files: what a patcher's file is called, and writing it.
 
 #include "browser/snippets.h"
-#include "files/paths/pathfiles.h"
 #include "files/paths/replacetext.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collective.h"
@@ -19,6 +18,7 @@
 #include "system/diskfile.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/devicefile.h"
 #include "zub/dictionary.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
@@ -142,9 +142,11 @@ void jpatcher_unfreeze(_jpatcher* x) {
     auto* const top = (_jpatcher*)jpatcher_get_toppatcher(x);
     if (!x->collective || !top || !top->project)
         return;
+    const WalkedPatcher walked(x); // what is loaded on the way may close it
     eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr, top->project);
     xpcoll_unfreezedevice((xpcoll*)x->collective, x, top->project);
-    jpatcher_parentpatcher_changed(x, top->project);
+    if (walked.there())
+        jpatcher_parentpatcher_changed(x, top->project);
     eventcontext_end();
 }
 
@@ -189,31 +191,19 @@ static long append_frozen_device(_jpatcher* x, sysmem_handle bytes) {
     return KERR_NONE;
 }
 
-static long write_file(const char* filename, short path, uint32_t type, sysmem_handle content) {
-    if (type != TYPE_DEVICE) {
-        bool created = false;
-        return replace_textfile(filename, path, type, content, TEXT_LF, &created);
-    }
-    return path_replacecontent(filename, path, type, [content](int file) {
-        size_t written;
-        return disk_write(file, *content, sysmem_handlesize(content), 0, &written);
-    });
+static long write_device(_jpatcher* x, const char* filename, short path, sysmem_handle content) {
+    constexpr uint32_t audio = 0x61616161, midi = 0x6d6d6d6d, instrument = 0x69696969;
+    const auto type = x->project ? (long)object_method(x->project, "getkdevtype"_sym) : 0;
+    symbol* const text = x->project ? object_attr_getsym(x->project, "browsertext"_sym) : nullptr;
+    return devicefile_write(filename, path, type == midi || type == instrument ? type : audio,
+                            text ? text->name : nullptr, *content, sysmem_handlesize(content));
 }
 
-static void announce_device(_jpatcher* x, const char* filename, short path) {
-    void* const application = "zub"_sym->thing;
-    if (!application || !x->project)
-        return;
-    const auto type = (long)object_method(x->project, "getkdevtype"_sym);
-    symbol* const text = object_attr_getsym(x->project, "browsertext"_sym);
-    atom atoms[4];
-    atom_setsym(atoms, type == 0x6d6d6d6d   ? "midi"_sym
-                       : type == 0x69696969 ? "instrument"_sym
-                                            : "audio"_sym);
-    atom_setsym(atoms + 1, gensym(filename));
-    atom_setlong(atoms + 2, path);
-    atom_setsym(atoms + 3, text);
-    object_method_typed(application, "makekdev"_sym, text && text != ps_ ? 4 : 3, atoms, nullptr);
+static long write_file(_jpatcher* x, const char* filename, short path, uint32_t type,
+                       sysmem_handle content) {
+    bool created = false;
+    return type == TYPE_DEVICE ? write_device(x, filename, path, content)
+                               : replace_textfile(filename, path, type, content, TEXT_LF, &created);
 }
 
 void jpatcher_marksaved(_jpatcher* x) {
@@ -278,7 +268,7 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     if (!result && same)
         editorlog_willsave(x);
     if (!result)
-        result = write_file(filename, path, type, content);
+        result = write_file(x, filename, path, type, content);
     if (same && x->filewatcher)
         filewatcherclient_start(x->filewatcher);
     if (result) {
@@ -289,8 +279,6 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     if (type != TYPE_SNIPPET && !event_getproject(nullptr) &&
         preferences_getlong("savesingletons") && !path_topathname(path, filename, pathname))
         path_addfile(pathname);
-    if (type == TYPE_DEVICE)
-        announce_device(x, filename, path);
     x->importingname = 0;
     if (x->editedabstraction || same || !jpatcher_getparentpatcher(x)) {
         jpatcher_filename(x, filename, path);
@@ -365,11 +353,15 @@ long jpatcher_savetohandle(_jpatcher* x, sysmem_handle text) {
     return 0;
 }
 
-long jpatcher_saverondodevicetohandle() {
-    return 0;
+// A host keeps the device in a document of its own: as it is, or with all that it needs.
+
+long jpatcher_saverondodevicetohandle(_jpatcher* x, sysmem_handle text) {
+    return jpatcher_savetohandle(x, text);
 }
 
-long jpatcher_buildtohandle() {
+long jpatcher_buildtohandle(_jpatcher* x, sysmem_handle bytes) {
+    if (bytes && append_frozen_device(x, bytes))
+        sysmem_resizehandle(bytes, 0);
     return 0;
 }
 }

@@ -17,6 +17,11 @@ let recent = [];
 let objects = []; // { name, digest, icon, audio }
 let token = "";
 
+// --- What files hold: anybody may have written them, so anything may stand anywhere
+
+const asText = value => typeof value === "string" ? value : "";
+const asArray = value => Array.isArray(value) ? value : [];
+
 // --- Objects
 
 function readObjects() {
@@ -28,13 +33,13 @@ function readObjects() {
             if (!name.includes("obj-qlookup.json"))
                 continue;
             for (const [object, entry] of Object.entries(readJson(path.join(place, name)) ?? {})) {
-                const categories = (entry.palette ?? entry).category ?? [];
-                if (!known.has(object) && !categories.some(each => `${each}`.includes("Unlisted")))
+                const palette = entry?.palette, categories = asArray((palette ?? entry)?.category);
+                if (!known.has(object) && !categories.some(each => asText(each).includes("Unlisted")))
                     known.set(object, {
                         name: object,
-                        digest: entry.digest ?? "",
-                        caption: entry.palette?.caption ?? "",
-                        icon: (entry.palette?.pic ?? "box.svg").replace(/\.svg$/, ""),
+                        digest: asText(entry?.digest),
+                        caption: asText(palette?.caption),
+                        icon: (asText(palette?.pic) || "box.svg").replace(/\.svg$/, ""),
                         basic: categories.includes("Basic"),
                     });
             }
@@ -53,6 +58,14 @@ function list(folder) {
     }
 }
 
+function stateOf(file) {
+    try {
+        return fs.statSync(file);
+    } catch {
+        return null; // a link may lead nowhere, or to itself
+    }
+}
+
 function readJson(file) {
     try {
         return JSON.parse(fs.readFileSync(file, "utf8"));
@@ -66,9 +79,9 @@ const deepest = 100; // patchers within patchers, and folders within folders
 const longest = 1 << 25; // bytes: of longer files only the name counts
 
 function textsOf(patcher, texts, depth = 0) {
-    if (depth > deepest || !Array.isArray(patcher?.boxes))
+    if (depth > deepest)
         return;
-    for (const { box } of patcher.boxes) {
+    for (const box of asArray(patcher?.boxes).map(each => each?.box)) {
         if (typeof box?.text === "string" && box.text)
             texts.push((box.zubclass === "comment" ? "" : "\t") + box.text.replace(/\s+/g, " "));
         else if (typeof box?.zubclass === "string")
@@ -84,15 +97,14 @@ function describe(file, kind, size) {
     const content = size <= longest ? readJson(file) : null;
     if (kind === "lesson") {
         const { title, description, estimated_time: minutes, topics } = content?.metadata ?? {};
-        found.title = title ?? found.title;
-        found.about = description ?? "";
+        found.title = asText(title) || found.title;
+        found.about = asText(description);
         found.note = minutes ? `${minutes} minutes` : "";
-        found.texts = [topics, (content?.steps ?? []).map(step => step.description)].flat()
-            .filter(text => typeof text === "string");
+        found.texts = [topics, asArray(content?.steps).map(step => step?.description)].flat().filter(asText);
     } else if (content) {
         const { description, tags } = content.patcher?.snippetinfo ?? content.patcher ?? {};
-        found.about = typeof description === "string" ? description : "";
-        if (typeof tags === "string" && tags)
+        found.about = asText(description);
+        if (asText(tags))
             found.texts.push(tags);
         textsOf(content.patcher, found.texts);
     }
@@ -116,7 +128,7 @@ async function refresh() {
         const kind = kindsByEnd[path.extname(file)];
         if (!kind || seen.has(file))
             return;
-        const state = fs.statSync(file, { throwIfNoEntry: false });
+        const state = stateOf(file);
         if (!state?.isFile())
             return;
         seen.add(file);
@@ -125,15 +137,15 @@ async function refresh() {
             files.set(file, { file, kind, source, time: state.mtimeMs, size: state.size, ...describe(file, kind, state.size) });
     };
     const walk = async (folder, source, depth) => {
-        const place = fs.statSync(folder, { throwIfNoEntry: false });
-        if (depth > deepest || !place || entered.has(place.ino))
+        const state = stateOf(folder), place = `${state?.dev} ${state?.ino}`;
+        if (depth > deepest || !state || entered.has(place))
             return;
-        entered.add(place.ino); // links may lead back
+        entered.add(place); // links may lead back
         for (const entry of list(folder)) {
             const name = path.join(folder, entry.name);
             if (entry.name.startsWith(".") || entry.name === "node_modules")
                 continue;
-            if (entry.isDirectory() || (entry.isSymbolicLink() && fs.statSync(name, { throwIfNoEntry: false })?.isDirectory()))
+            if (entry.isDirectory() || (entry.isSymbolicLink() && stateOf(name)?.isDirectory()))
                 await walk(name, source, depth + 1);
             else if (source !== "lessons" || entry.name.endsWith(".zublesson")) // else their pieces
                 look(name, source);

@@ -66,9 +66,9 @@ protected:
 
     // The program's own windows consist of these; no inspector shows them.
     static bool is_inside(void* x) {
-        static const std::set<std::string> names = {"clickscreen", "closebutton", "colorwell",
-                                                    "jpatchline",  "patcherview", "rectbar",
-                                                    "svgcolor"};
+        static const std::set<std::string> names = {
+            "clickscreen", "closebutton",  "colorwell", "jpatchline", "lessondescui", "obc",
+            "patcherview", "rectbar",      "refbar",    "svgcolor",   "tourbutton",   "tourmask"};
         return names.count(object_classname(x)->name);
     }
 

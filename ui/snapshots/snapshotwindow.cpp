@@ -15,6 +15,7 @@
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/format.h"
@@ -228,7 +229,7 @@ void import(snapshotwindow* x) {
 
 void close_sidebar(snapshotwindow* x) {
     if (x->tracked)
-        object_method_typed(x->tracked, "closesidebar"_sym, 0, nullptr, nullptr);
+        object_handlecommand(x->tracked, "closesidebar"_sym, 0, nullptr, nullptr);
 }
 
 void toggle_patcher(snapshotwindow* x) {

@@ -3,10 +3,12 @@
 
 #include "graphics/context.h"
 #include "graphics/fonts.h"
+#include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/tables/DataTableComponent.h"
 #include "ui/tables/DataViewClickScreenComponent.h"
 #include "ui/tables/DataViewHover.h"
+#include "ui/tables/tabletexts.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "zub/dictionary.h"
@@ -112,13 +114,33 @@ void DataViewComponent::componentMovedOrResized(juce::Component&, bool, bool was
 void DataViewComponent::updateTable() {
     if (!listBox)
         return;
+    updateEmptyMessage();
     if (listBox->isAskingForCells())
         triggerAsyncUpdate();
     else
         listBox->updateContent();
 }
 
+// A sentence alone is part of the background.
+void DataViewComponent::updateEmptyMessage() {
+    symbol* message = nullptr;
+    const char* const action = model ? jdataview_getemptyaction(model, &message) : nullptr;
+    if (!action)
+        return;
+    if (!emptyMessage) {
+        emptyMessage = std::make_unique<EmptyMessage>();
+        emptyMessage->setText(
+            readable_text(jdataview_getemptytext(model)), readable_text(action),
+            [this, message] { object_method(jdataview_getclient(model), message); });
+        addChildComponent(*emptyMessage);
+    }
+    emptyMessage->setBounds(getLocalBounds());
+    emptyMessage->setVisible(!jdataview_getnumrows(model));
+    emptyMessage->toFront(false);
+}
+
 void DataViewComponent::resized() {
+    updateEmptyMessage();
     if (listBox && listBox->isCallingModel())
         triggerAsyncUpdate();
     else

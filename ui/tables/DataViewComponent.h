@@ -6,6 +6,7 @@
 #pragma once
 
 #include "ui/DragRecipient.h"
+#include "ui/EmptyMessage.h"
 #include "ui/tables/HierarchicalTableListBox.h"
 #include "ui/tables/jdataview.h"
 
@@ -201,6 +202,7 @@ private:
     _jcolumn* findColumn(const void* column) const; // null when it has gone
 
     void updateTable(); // at once, or when the table can bear it
+    void updateEmptyMessage();
     void layOut();
     void handleAsyncUpdate() override;
     void updateFont();
@@ -245,6 +247,7 @@ private:
     void* patcherView = nullptr;
     void* context = nullptr;
     std::unique_ptr<HierarchicalTableListBox> listBox;
+    std::unique_ptr<EmptyMessage> emptyMessage; // of a table with something to do about it
     juce::Component::SafePointer<PatcherComponent> canvas;
 
     juce::Font font;

@@ -51,8 +51,9 @@ void DataViewComponent::paint(juce::Graphics& g) {
 void DataViewComponent::paintBackground(juce::Graphics& g, int width, int height) {
     if (!listBox || !model)
         return;
-    const juce::String sentence =
-        jdataview_getnumrows(model) ? juce::String() : readable_text(jdataview_getemptytext(model));
+    const juce::String sentence = jdataview_getnumrows(model) || emptyMessage
+                                      ? juce::String()
+                                      : readable_text(jdataview_getemptytext(model));
     const int step = std::max(1, juce::roundToInt(rowHeight));
     int row = SectionedRows<HierarchicalTableListBoxModel>(*this).count();
     const SafePointer<DataViewComponent> there(this);

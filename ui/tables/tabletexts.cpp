@@ -6,7 +6,8 @@
 
 namespace {
 struct TableTexts {
-    const char *cluegroup = nullptr, *empty = nullptr; // of symbols, which stay
+    const char *cluegroup = nullptr, *empty = nullptr, *action = nullptr; // of symbols, which stay
+    symbol* message = nullptr;
 };
 } // namespace
 
@@ -34,6 +35,17 @@ void jdataview_setemptytext(_jdataview* x, const char* sentence) {
 
 const char* jdataview_getemptytext(const _jdataview* x) {
     return texts_of(x).empty;
+}
+
+void jdataview_setemptyaction(_jdataview* x, const char* label, symbol* message) {
+    texts()[x].action = gensym(label)->name;
+    texts()[x].message = message;
+}
+
+const char* jdataview_getemptyaction(const _jdataview* x, symbol** message) {
+    const TableTexts found = texts_of(x);
+    *message = found.message;
+    return found.action;
 }
 
 void jdataview_forgettexts(const _jdataview* x) {

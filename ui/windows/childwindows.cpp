@@ -23,13 +23,43 @@ static void set_parent(Window child, Window parent) {
     XCloseDisplay(display);
 }
 
+void associate_with_window(juce::Component* child, unsigned long nativewindow) {
+    const Window own = window_of(child);
+    if (own && nativewindow && own != nativewindow)
+        set_parent(own, nativewindow);
+}
+
 void AssociateWithParent(juce::Component* child, juce::Component* parent) {
-    const Window own = window_of(child), other = window_of(parent);
-    if (own && other && own != other)
-        set_parent(own, other);
+    associate_with_window(child, window_of(parent));
 }
 
 void DisassociateFromParent(juce::Component* child) {
     if (const Window own = window_of(child))
         set_parent(own, 0);
+}
+
+void activate_window(void* display, unsigned long nativewindow) {
+    constexpr long for_the_user = 2; // window managers ignore programs that push forward
+    auto* const server = (Display*)display;
+    XEvent event{};
+    event.xclient = {.type = ClientMessage,
+                     .serial = 0,
+                     .send_event = True,
+                     .display = server,
+                     .window = nativewindow,
+                     .message_type = XInternAtom(server, "_NET_ACTIVE_WINDOW", False),
+                     .format = 32,
+                     .data = {.l = {for_the_user, CurrentTime}}};
+    XSendEvent(server, DefaultRootWindow(server), False,
+               SubstructureRedirectMask | SubstructureNotifyMask, &event);
+}
+
+void MakeParentKeyWindow(juce::Component* child) {
+    const Window own = window_of(child);
+    Display* const display = own ? XOpenDisplay(nullptr) : nullptr;
+    Window parent = 0;
+    if (display && XGetTransientForHint(display, own, &parent) && parent)
+        activate_window(display, parent);
+    if (display)
+        XCloseDisplay(display);
 }

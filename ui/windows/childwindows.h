@@ -7,3 +7,10 @@
 // Nothing happens when either has no window of its own on the desktop.
 void AssociateWithParent(juce::Component* child, juce::Component* parent);
 void DisassociateFromParent(juce::Component* child);
+// The keyboard goes to the window that the component's own one belongs to.
+void MakeParentKeyWindow(juce::Component* child);
+
+// Asks the window manager to bring a window of any program to the front, with the keyboard.
+void activate_window(void* display, unsigned long nativewindow);
+// The other window may be one of another program.
+void associate_with_window(juce::Component* child, unsigned long nativewindow);

@@ -21,7 +21,7 @@ using namespace chromium;
 
 namespace {
 
-constexpr int messages = 2000; // there and back
+constexpr int messages = 200; // there and back
 
 std::string profile(const char* name) {
     const auto folder = std::filesystem::temp_directory_path() / "zub-bench" / name;
@@ -111,8 +111,10 @@ void through_pipe(benchmark::State& state) {
         return begin == std::string_view::npos ? std::string_view()
                                                : text.substr(begin + name.size());
     };
+    static std::atomic<int> calls; // the engine refuses a number that still waits for its answer
     const auto call = [&](const std::string& method, const std::string& arguments) {
-        program->send("{\"id\":1,\"method\":\"" + method + "\",\"params\":" + arguments +
+        program->send("{\"id\":" + std::to_string(++calls) + ",\"method\":\"" + method +
+                      "\",\"params\":" + arguments +
                       (there ? ",\"sessionId\":\"" + session + "\"}" : "}"));
     };
     PipedProgram::Start how;
@@ -147,9 +149,11 @@ void through_pipe(benchmark::State& state) {
         std::this_thread::yield();
     call("Runtime.enable", "{}");
     call("Runtime.addBinding", "{\"name\":\"out\"}");
-    call("Page.navigate", "{\"url\":\"" + url + "\"}");
-    while (last != -1)
-        std::this_thread::yield();
+    while (last != -1) { // the empty page may still be on its way, and come last
+        call("Page.navigate", "{\"url\":\"" + url + "\"}");
+        for (int i = 0; i < 100 && last != -1; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
     for (auto _ : state) {
         last = 0;
         call("Runtime.evaluate", "{\"expression\":\"start(" + std::to_string(messages) + ")\"}");

@@ -128,10 +128,14 @@ TEST_F(SidebarSearch, FindsObjectsAndFilesByTheirWords) {
         "metro": {"category": ["Time"], "digest": "Bangs again and again"},
         "cycle~": {"category": ["Audio"], "digest": "A sine tone"},
         "tone": {"category": ["Audio"], "digest": "Something else"},
-        "secret": {"category": ["Unlisted"], "digest": "A tone"}})");
+        "secret": {"category": ["Unlisted"], "digest": "A tone"},
+        "nil": null, "odd": {"category": "Time", "digest": 5}})");
     write("work/My \"Best\" Songs/Night.zubpat", patcher("strikes the hour"));
     write("work/hour.zubpat", patcher("nothing"));
     write("work/broken.zubpat", "{\"patcher\": {\"boxes\": [nu");
+    write("work/odd.zubpat", R"({"patcher": {"boxes": [null, {"box": 3}]}})");
+    write("work/odd.zublesson", R"({"metadata": {"title": 5}, "steps": [null]})");
+    std::filesystem::create_symlink("loop.zubpat", folder / "work/loop.zubpat");
     write("elsewhere/Lent.zubpat", patcher("borrowed hours"));
     start();
     tell("nofolders", {});
@@ -205,6 +209,34 @@ TEST_F(SidebarSearch, ServesEverySidebarAndTheirWishes) {
     chromium::set_engine(nullptr);
 }
 
+// Beside a patcher that has these commands, too.
+TEST_F(SidebarSearch, GetsTheCommandsOfTextsWhileItHasTheKeys) {
+    if (!runs_on_display())
+        return;
+    FakeEngine& engine = use_fake_engine();
+    _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 700, 400]})");
+    object_method(p, "vis"_sym);
+    auto* const view = (_patcherview*)jpatcher_get_firstview(p);
+    auto* const page = (_patcherview*)sidebarsearch_create_and_make_view();
+    server = sidebarsearchserver_get();
+    object_method(view, "opendrawerwithpatcherview"_sym, page);
+    ASSERT_TRUE(wait_for([&] { return engine.pages.size() == 1; }));
+    engine.page().events()->OnLoadEnd(200);
+    handle_messages(20);
+    sched_dequeue();
+    engine.heard();
+    for (const char* command : {"selectall", "copy", "undo"}) {
+        long handled = 0;
+        EXPECT_NE(object_method(page, "updatecommand"_sym, gensym(command), &handled), nullptr)
+            << command;
+        atom result;
+        object_method_typed(page, gensym(command), 0, nullptr, &result);
+    }
+    EXPECT_EQ(engine.heard(), "edit 6\nedit 1\nedit 4");
+    object_free(p);
+    chromium::set_engine(nullptr);
+}
+
 // Typed into a patcher, it has no sidebar.
 TEST_F(SidebarSearch, TakesWishesWithoutASidebar) {
     _jpatcher* const p = new_patcher();
@@ -239,6 +271,6 @@ TEST_F(SidebarSearch, TakesAnotherPortWhenItsOwnIsTaken) {
     listen(other, 1);
     start();
     EXPECT_NE(server->port, 8080);
-    EXPECT_NE(search("a"), "(no answer)");
+    EXPECT_TRUE(wait_for([&] { return search("a") != "(no answer)"; })); // it knows the token
     close(other);
 }

@@ -35,6 +35,7 @@ protected:
     void SetUp() override {
         PatcherTest::SetUp();
         start_objects();
+        project_init(); // fills its own once
         before = g_upcalls;
         packages_fillupcalls();
         xpcoll_init();
@@ -170,7 +171,6 @@ static void close_at_once(void*, xpcoll* x, void* document) {
 
 TEST_F(Building, TakesWholeProjects) {
     s_report = nullptr;
-    project_init();
     write("piece/patchers/one.zubpat", patcher(object("voice")));
     write("piece/patchers/two.zubpat", patcher(object("one")));
     write("piece/patchers/voice.zubpat", patcher(""));
@@ -207,7 +207,6 @@ TEST_F(Building, TakesWholeProjects) {
 }
 
 TEST_F(Building, FreezesDevices) {
-    project_init();
     object_obex_storelong(song, "##kdev##"_sym, 1);
     _project* const project = project_newfromdevicepatcher("swell.kdev", song);
     ASSERT_TRUE(project);

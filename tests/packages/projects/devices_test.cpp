@@ -1,25 +1,89 @@
+// Projects that live in devices, and projects that become one.
+#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "packages/archive.h"
+#include "packages/collective.h"
+#include "packages/packages.h"
 #include "packages/projects/records.h"
+#include "patcher/patcher.h"
+#include "platform/desktop.h"
 #include "tests/patcher/support/patcher.h"
+#include "tests/support/folder.h"
+#include "tests/support/objects.h"
 #include "zub/attr.h"
+#include "zub/devicefile.h"
+#include "zub/loader.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/stringutil.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
 
-class DeviceProjects : public PatcherTest {
+static t_pathid s_target; // where the user saves; 0 to cancel
+
+class DeviceProjects : public PatcherTest, public TestFolder {
 protected:
     void SetUp() override {
         PatcherTest::SetUp();
-        project_init();
+        start_objects();
+        project_init(); // fills its own once
+        before = g_upcalls;
+        packages_fillupcalls();
+        xpcoll_init();
+        if (!path_getcache())
+            path_buildcache();
+        project_setdefaultpath(id("home"), 1);
+        desktop = g_desktop;
+        g_desktop.savefile = [](char* name, short* path, uint32_t* type, const uint32_t*, long,
+                                short, const char* proposed, const char*, const char*, long) {
+            strncpy_zero(name, proposed, FILE_NAME_SIZE);
+            *path = s_target;
+            *type = 0x6b646576;
+            return s_target ? 0L : -1L;
+        };
+        s_target = id("devices");
+        posted();
     }
+    void TearDown() override {
+        g_desktop = desktop;
+        project_free_open();
+        g_upcalls = before;
+        project_clean_defaultpath(1);
+        pass_time(2000); // folders that were watched
+        PatcherTest::TearDown();
+    }
+
+    // With a patcher that opens with it for each name.
+    _project* project(std::initializer_list<const char*> toplevel, const char* more = "") const {
+        write("song/patchers/adder.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+        write("song/data/words.txt", "la");
+        std::string items;
+        for (const char* name : toplevel) {
+            write(std::string("song/patchers/") + name, R"({"patcher": {"fileversion": 1,
+                "boxes": [{"box": {"zubclass": "newobj", "id": "o", "text": "adder"}}]}})");
+            items += std::string(items.empty() ? "" : ", ") + '"' + name +
+                     R"(": {"kind": "patcher", "local": 1, "toplevel": 1})";
+        }
+        write("song/song.zubproj",
+              R"({"name": "song", "readonly": 0, "contents": {"patchers": {)" + items +
+                  R"(}, "data": {"words.txt": {"kind": "textfile", "local": 1}}})" + more + "}");
+        return (_project*)object_new("nobox"_sym, "project"_sym, "song"_sym, (long)id("song"),
+                                     (long)PROJECT_NOAUTOOPEN);
+    }
+
+    kernel_upcalls before;
+    desktop_calls desktop;
 };
 
 TEST_F(DeviceProjects, LiveInThePatcherOfTheDevice) {
     _jpatcher* const patcher = new_patcher();
-    object_obex_storelong(patcher, "##kdev##"_sym, 1);
+    object_obex_storelong(patcher, "##kdev##"_sym, 0); // that it is there is enough
     _project* const x = project_newfromdevicepatcher("swell.kdev", patcher);
     ASSERT_TRUE(x);
     EXPECT_TRUE(project_is_device(x));
     EXPECT_EQ(object_attr_getobj(patcher, "project"_sym), x);
+    EXPECT_EQ(jpatcher_getfiletype(patcher), "kdev"_sym);
     dataspec* item = nullptr;
     EXPECT_EQ(project_itemname_is_unique(x, "swell.kdev", &item), 0);
     char name[PATH_NAME_SIZE];
@@ -32,17 +96,81 @@ TEST_F(DeviceProjects, LiveInThePatcherOfTheDevice) {
 }
 
 TEST_F(DeviceProjects, ComeOutOfTheFileOfTheDevice) {
-    _hashtab* const prototype = hashtab_new(0);
-    hashtab_storelong(prototype, "###pluginvol###"_sym, path_tempfolder());
-    hashtab_storesym(prototype, "###pluginfilename###"_sym, "swell.kdev"_sym);
-    jpatcher_setnextobexprototype(prototype);
-    _jpatcher* const patcher = new_patcher(
-        R"({"project": {"browsertext": "Long waves", "kdevtype": 1633771873, "readonly": 0}})");
-    jpatcher_setnextobexprototype(nullptr);
-    auto* const x = (_project*)object_attr_getobj(patcher, "project"_sym);
+    const std::string text = R"({"patcher": {"fileversion": 1, "boxes": [],
+        "project": {"browsertext": "Long waves", "kdevtype": 1633771873, "readonly": 0}}})";
+    ASSERT_EQ(devicefile_write("swell.kdev", id("devices"), devicefile_kind("m"_sym), "Long waves",
+                               text.data(), text.size()),
+              0);
+    auto* const patcher = (_jpatcher*)fileload("swell.kdev", id("devices"));
+    ASSERT_TRUE(patcher) << posted();
+    auto* const x = (_project*)patcher->project;
     ASSERT_TRUE(x);
     EXPECT_STREQ(x->browsertext->name, "Long waves");
-    EXPECT_EQ(object_attr_getlong(x, "kdevtype"_sym), 1);
     EXPECT_STREQ(x->name->name, "swell.kdev");
-    object_free(prototype);
+    EXPECT_EQ(x->kdevtype, 0x6d6d6d6d); // of the file, not of the project
+    EXPECT_EQ(patcher->path, id("devices"));
+    EXPECT_STREQ(patcher->name->name, "swell");
+    // Saved, it is a device again.
+    EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "swell.kdev", id("devices"), 0), 0) << posted();
+    EXPECT_EQ(read("devices/swell.kdev").substr(0, 12), std::string("ampf\4\0\0\0mmmm", 12));
+    EXPECT_NE(read("devices/swell.kdev").find("Long waves"), std::string::npos);
+    object_free(patcher);
+    EXPECT_TRUE(fileload("swell.kdev", id("devices"))) << posted();
+}
+
+TEST_F(DeviceProjects, BecomeADeviceWithAllTheyHold) {
+    _project* x = project({"swell.zubpat"}, R"(, "browsertext": "Waves")");
+    ASSERT_TRUE(x) << posted();
+    EXPECT_EQ(object_method(x, "exportkdevenable_internal"_sym), (void*)1);
+    posted();
+    EXPECT_EQ(object_method(x, "exportkdev_internal"_sym), nullptr);
+    EXPECT_EQ(posted(), "No Zub for Rondo device type specified in the Project Inspector, "
+                        "exporting as Audio Effect\nfreezing device...\nfreeze complete");
+    EXPECT_EQ(read("devices/song.kdev").substr(0, 27),
+              std::string("ampf\4\0\0\0aaaaanno\6\0\0\0Waves\0p", 27));
+    EXPECT_EQ(listing("devices"), "song.kdev");
+    object_free(x);
+    std::filesystem::rename(folder / "song", folder / "away");
+
+    auto* const patcher = (_jpatcher*)fileload("song.kdev", id("devices"));
+    ASSERT_TRUE(patcher) << posted();
+    EXPECT_TRUE(patcher->collective);
+    for (int i = 0; i < 20; ++i)
+        sched_dequeue();
+    EXPECT_FALSE(patcher->collective) << posted();
+    EXPECT_EQ(listing("home/Zub for Rondo Devices/song Project"), "adder.zubpat words.txt");
+
+    // A snapshot of it, as it is now.
+    EXPECT_EQ(project_freezedevice_and_ziptofile((_project*)patcher->project, "then.kdev",
+                                                 id("devices"), "then.zip"),
+              0)
+        << posted();
+    char archive[PATH_NAME_SIZE], target[PATH_NAME_SIZE];
+    path_topathname(id("devices"), "then.zip", archive);
+    path_topathname(id("devices"), "", target);
+    EXPECT_EQ(archive_unzip(archive, target), 0);
+    EXPECT_EQ(read("devices/then.kdev").substr(0, 27), read("devices/song.kdev").substr(0, 27));
+    sysmem_handle data = nullptr;
+    EXPECT_EQ(loader_loadkdev_tohandle("then.kdev", id("devices"), &data), 0);
+    if (data)
+        sysmem_freehandle(data);
+    object_free(patcher);
+    posted();
+}
+
+TEST_F(DeviceProjects, NeedOneToplevelPatcherToBecomeADevice) {
+    for (const auto& names : {std::initializer_list<const char*>{}, {"a.zubpat", "b.zubpat"}}) {
+        _project* const x = project(names);
+        posted();
+        EXPECT_EQ(object_method(x, "exportkdevenable_internal"_sym), nullptr);
+        EXPECT_EQ((long)object_method(x, "exportkdev_internal"_sym), -1);
+        EXPECT_EQ(posted(), "Project needs to have exactly one top-level patcher.");
+        object_free(x);
+    }
+    _project* const x = project({"swell.zubpat"});
+    s_target = 0; // cancelled
+    EXPECT_EQ(object_method(x, "exportkdev_internal"_sym), nullptr);
+    EXPECT_EQ(listing("devices"), "");
+    object_free(x);
+    posted();
 }

@@ -16,7 +16,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-class History : public FolderTest {
+class PageHistory : public FolderTest {
 protected:
     void visit(const char* url) { rudi_history_add(&history, url, gensym(url)); }
     // As the box does it: the page that comes isn't new.
@@ -43,7 +43,7 @@ private:
 
 } // namespace
 
-TEST_F(History, LeadsBackAndForward) {
+TEST_F(PageHistory, LeadsBackAndForward) {
     EXPECT_FALSE(rudi_history_canback(&history));
     for (const char* url : {"a:///a", "a:///b", "a:///b", "a:///c"})
         visit(url);
@@ -64,7 +64,7 @@ TEST_F(History, LeadsBackAndForward) {
     EXPECT_EQ(history.entries[1].views, 3);
 }
 
-TEST_F(History, EndsHostsWithASlash) {
+TEST_F(PageHistory, EndsHostsWithASlash) {
     const struct {
         const char *url, *kept;
     } cases[] = {{"http://a.org", "http://a.org/"},
@@ -107,7 +107,7 @@ static std::string read_history(const fs::path& file) {
     return found;
 }
 
-TEST_F(History, IsWrittenWholeOrNotAtAll) {
+TEST_F(PageHistory, IsWrittenWholeOrNotAtAll) {
     const fs::path maker = fs::path(getenv("HOME")) / ".config/Velloc";
     fs::remove_all(maker);
     rudi_history_write(&history, nullptr, "_default"_sym);

@@ -1,0 +1,136 @@
+// The window in which the user says which of two files of one name stays.
+#include "kernel/object/symbol_literal.h"
+#include "packages/collectives/merging.h"
+#include "packages/dependencies.h"
+#include "packages/files.h"
+#include "packages/projects/records.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
+#include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
+#include "tests/view/support/view.h"
+#include "ui/tables/tablebox.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/qelem.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+namespace {
+
+class Conflicts : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        read_interface();
+        project_init();
+        xpcoll_init();
+        device = new_patcher();
+        object_obex_storelong(device, "##kdev##"_sym, 1);
+        auto* const project = project_newfromdevicepatcher("swell.kdev", device);
+        object_attr_setsym(device, "filename"_sym, "swell.kdev"_sym);
+        project_set_devpathtype(project, 2); // its files lie in the test's folder
+        char pathname[PATH_NAME_SIZE];
+        path_topathname(id("files"), "", pathname);
+
+        write("files/hit.txt", "on disk");
+        write("files/same.txt", "same");
+        xpcoll* made = nullptr;
+        ASSERT_EQ(xpcoll_beginwrite("a.zbf", id(), &made), 0);
+        for (const auto& [name, text] :
+             {std::pair("hit.txt", std::string(1024, 'x')), {"same.txt", "same"}}) {
+            const sysmem_handle data = sysmem_newhandle(0);
+            sysmem_ptrandhand(text.data(), data, text.size());
+            xpcoll_addhandle(made, data, name, 0x54455854, 0, 0, 0, 7);
+            sysmem_freehandle(data);
+        }
+        ASSERT_EQ(xpcoll_endwrite(made), 0);
+        object_free(made);
+        jpatcher_setcoll(device, xpcoll_open("a.zbf", id(), 0x7a624063, 0, 0, nullptr));
+        project_set_devpath(project, pathname, 1);
+        posted();
+    }
+
+    void open() {
+        object_method(device, "resolveconflicts"_sym);
+        void* controller = nullptr;
+        object_obex_lookup(device, "resolveconflicts_editor"_sym, &controller);
+        ASSERT_TRUE(controller);
+        window = controller;
+        jpatcher_each([this](_jpatcher* each) {
+            void* const first = jpatcher_get_firstobject(each);
+            if (first && object_classname(first) == "rcviewer"_sym)
+                table = (tablebox*)first;
+        });
+        ASSERT_TRUE(table);
+    }
+    std::string cell(const char* column, long row = 1) const {
+        char text[256] = "";
+        object_method(table, "getcelltext"_sym, gensym(column), row, text, (long)sizeof text);
+        return text;
+    }
+    void choose(long item) const {
+        atom value;
+        atom_setlong(&value, item);
+        object_method(table, "action_setvalue"_sym, "action"_sym, 1L, 1L, &value);
+    }
+    void close() {
+        object_free(jbox_get_patcher(&table->box));
+        for (int i = 0; i < 20; ++i)
+            sched_dequeue();
+    }
+
+    _jpatcher* device = nullptr;
+    void* window = nullptr;
+    tablebox* table = nullptr;
+};
+
+} // namespace
+
+TEST_F(Conflicts, HaveARowEach) {
+    if (!runs_on_display())
+        return;
+    open();
+    EXPECT_EQ(jdataview_getnumrows(table->table), 1);
+    EXPECT_EQ(cell("name"), "hit.txt");
+    EXPECT_TRUE(cell("device").ends_with(" - 1 KB")) << cell("device");
+    EXPECT_TRUE(cell("disk").ends_with(" - 7 bytes")) << cell("disk");
+    EXPECT_EQ(cell("action"), "← Use Device Version");
+    EXPECT_EQ(cell("name", 2), "");
+    choose(2);
+    EXPECT_EQ(cell("action"), "Use Disk Version →");
+    choose(0);
+    EXPECT_EQ(cell("action"), "Choose...");
+    long style = 0, alignment = 0;
+    object_method(table, "getcelltextstyle"_sym, "action"_sym, 1L, &style, &alignment);
+    EXPECT_EQ(style, 1);
+    write("files/hit.txt", std::string(1024, 'x')); // now they agree
+    atom result;
+    object_method_typed(window, "refreshconflicts"_sym, 0, nullptr, &result);
+    EXPECT_EQ(jdataview_getnumrows(table->table), 0);
+    close();
+}
+
+TEST_F(Conflicts, AreSettledWhenTheWindowCloses) {
+    if (!runs_on_display())
+        return;
+    open();
+    close();
+    EXPECT_TRUE(device->collective); // nothing was chosen
+    open();
+    choose(0);
+    close();
+    EXPECT_TRUE(device->collective);
+    open();
+    EXPECT_EQ(cell("action"), "Choose...");
+    choose(2);
+    close();
+    EXPECT_EQ(device->collective, nullptr) << posted();
+    EXPECT_EQ(read("files/hit.txt"), "on disk");
+    EXPECT_NE(listing("files/discarded").find("hit.txt"), std::string::npos);
+    posted();
+}
