@@ -10,7 +10,7 @@
 #include "platform/openrequests.h"
 #include "system/remote/server.h"
 #include "ui/console/zubwindow.h"
-#include "web/chromium/cweb.h"
+#include "web/cweb.h"
 #include "zub/attr.h"
 #include "zub/jpatcher.h"
 #include "zub/linklist.h"

@@ -4,6 +4,9 @@
 #include "app/ignoredcommand.h"
 #include "app/pastefrom.h"
 #include "app/waitingcommands.h"
+#include "browser/panels/categoryowner.h"
+#include "browser/reference/refpages.h"
+#include "browser/search/filedatabase.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/clipboard.h"
@@ -138,14 +141,33 @@ static const std::vector<zubclass*>& owner_classes() {
     return owners;
 }
 
+// There may be no documentation that they could open.
+static bool opens_documentation(const symbol* name) {
+    constexpr const char* names[] = {
+        "showunibrowser", "reference", "docintro",    "docnew",   "docrondo",
+        "shortcuts",      "zubindex",  "keycommands", "kwtindex", "vblindex",
+    };
+    return std::any_of(std::begin(names), std::end(names),
+                       [=](const char* each) { return !strcmp(each, name->name); });
+}
+
+static bool sleeps(const symbol* name) {
+    return command_waits(name) ||
+           (opens_documentation(name) && !object_refpage_isavailable(nullptr));
+}
+
 long interface_isanswered(const _jcommand* command) {
     symbol* const name = command->name;
+    if (name == "sidebarreference"_sym && !object_refpage_isavailable(nullptr))
+        return 0;
     if (command->target == "owner"_sym) {
         // Pages of the sidebar that have a class of their own.
         for (const auto& [page, shown] : {std::pair("sidebarreference"_sym, "refbarwindow"_sym),
                                           {"sidebarsearch"_sym, "sidebarsearch"_sym}})
             if (name == page && !class_getifloaded("nobox"_sym, shown))
                 return 0;
+        if (categoryowner_isregistered(name) && zubdb_getstate() < 0) // it could find nothing
+            return 0;
         const auto& owners = owner_classes();
         return std::any_of(owners.begin(), owners.end(),
                            [=](zubclass* each) { return acts(each, name); });
@@ -157,7 +179,7 @@ long interface_isanswered(const _jcommand* command) {
     if (command->target != "zub"_sym)
         return 1; // whoever bound the name knows
     void* const receiver = command->target->thing;
-    return receiver && !command_waits(name) && acts(object_class(receiver), name);
+    return receiver && !sleeps(name) && acts(object_class(receiver), name);
 }
 
 // --- Menus that are about to open
@@ -236,7 +258,7 @@ static void check_by_attribute(void* x, symbol* command) {
 }
 
 static long zub_updatecommand(void* x, symbol* command) {
-    if (command_waits(command))
+    if (sleeps(command))
         return 0;
     if (command == "openrecent"_sym || command == "openrecentproject"_sym ||
         command == "subwindow"_sym || command == "subwindow2"_sym) {

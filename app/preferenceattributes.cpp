@@ -12,7 +12,7 @@
 #include "packages/project.h"
 #include "patcher/defaults/templates.h"
 #include "platform/launch.h"
-#include "web/chromium/cweb.h"
+#include "web/cweb.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

@@ -13,6 +13,7 @@
 #include "zub/keys.h"
 #include "zub/preferences.h"
 #include "zub/quit.h"
+#include "zub/refpage.h"
 #include "zub/translation.h"
 
 void fill_upcalls() {
@@ -28,6 +29,8 @@ void fill_upcalls() {
     g_upcalls.zub_unlockoverdrive = zub_unlockoverdrive;
     g_upcalls.zub_askrelaunch = zub_askrelaunch;
     g_upcalls.zubdb_pathname_conform = zubdb_pathname_conform;
+    g_upcalls.object_refpage_get_class_info_fromclassname =
+        object_refpage_get_class_info_fromclassname;
     g_upcalls.jed_openfile = jed_openfile;
     g_upcalls.lesson_open = lesson_open;
     g_upcalls.jed_binbuf = jed_binbuf;

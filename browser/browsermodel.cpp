@@ -1,5 +1,6 @@
 #include "browser/browsermodel.h"
 
+#include "browser/panels/categoryowner.h"
 #include "browser/search/filedatabase.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
@@ -15,8 +16,6 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
-
-extern "C" void categoryowner_lookup(symbol* category, symbol* variant, void** owner);
 
 struct browsermodel {
     object ob;

@@ -6,7 +6,7 @@ set(installed_bundle "${home}/Zub 8.app/Contents")
 
 set_target_properties(zub pluginscanner PROPERTIES INSTALL_RPATH "$ORIGIN/../Frameworks")
 install(TARGETS zub RUNTIME DESTINATION "${installed_bundle}/Linux")
-install(TARGETS libzub LIBRARY DESTINATION "${installed_bundle}/Frameworks")
+install(TARGETS libzub-chromium LIBRARY DESTINATION "${installed_bundle}/Frameworks")
 install(TARGETS relaunch pluginscanner RUNTIME DESTINATION "${installed_bundle}/Resources")
 install(TARGETS audioengine LIBRARY
         DESTINATION "${installed_bundle}/Frameworks/ZubAudioAPI.framework/Contents/Linux")

@@ -91,9 +91,11 @@ add_juce_module(juce_core z)
 add_juce_module(juce_events)
 add_juce_module(juce_data_structures)
 add_juce_module(juce_cryptography)
-add_juce_module(juce_graphics PkgConfig::juce_graphics_needs)
+add_juce_module(juce_graphics PkgConfig::juce_graphics_needs fontconfig)
 add_juce_module(juce_gui_basics PkgConfig::juce_graphics_needs PkgConfig::juce_gui_needs)
-target_compile_definitions(juce_gui_basics PRIVATE JUCE_USE_XRENDER=1) # menus with round corners
+target_compile_definitions(juce_gui_basics PRIVATE
+    JUCE_USE_XRENDER=1 # menus with round corners
+    JUCE_MODULE_AVAILABLE_juce_gui_extra=1) # windows of other programs within ours
 add_juce_module(juce_gui_extra PkgConfig::juce_graphics_needs PkgConfig::juce_gui_needs)
 add_juce_module(juce_audio_basics)
 add_juce_module(juce_audio_devices PkgConfig::juce_audio_needs)

@@ -55,14 +55,12 @@ find_layer(model_sources "" model)
 add_library(zub_model OBJECT ${model_sources})
 target_link_libraries(zub_model PUBLIC own_sources juce_core juce_events juce_graphics juce_audio_basics)
 
-# Everything but main.
+# All above them but main and what shows web pages, for both programs.
 find_layer(upper_sources "" upper)
-list(FILTER upper_sources EXCLUDE REGEX "^apibinding/framework/")
-list(FILTER upper_sources EXCLUDE REGEX "^web/chromium/display/") # cmake/wayland.cmake
-add_library(libzub SHARED ${upper_sources})
-set_target_properties(libzub PROPERTIES OUTPUT_NAME zub)
-target_link_libraries(libzub PUBLIC zub_model zub_base zub_unbuilt ${juce_libraries}
-                             PRIVATE engine_display)
+list(FILTER upper_sources EXCLUDE REGEX "^apibinding/framework/|^web/(chromium|webkit)/")
+add_library(libzub OBJECT ${upper_sources})
+target_compile_definitions(libzub PRIVATE libzub_EXPORTS) # as for the libraries that take it in
+target_link_libraries(libzub PUBLIC zub_model zub_base zub_unbuilt ${juce_libraries})
 # Most sources above the patchers need the framework's windows, which take longer to read than to use.
 function(precompile_windows target)
     target_precompile_headers(${target} PRIVATE <juce_gui_basics/juce_gui_basics.h>)
@@ -73,19 +71,30 @@ endfunction()
 precompile_windows(libzub)
 set_source_files_properties(app/startup.cpp app/ZubApplication.cpp PROPERTIES
                             COMPILE_DEFINITIONS ZUB_VERSION="${PROJECT_VERSION}")
-target_link_options(libzub PRIVATE -Wl,-Bsymbolic-functions) # calls inside it are direct
-if(NOT ZUB_SANITIZE)
-    target_link_options(libzub PRIVATE -Wl,--no-undefined) # or a missing function ends the program later
-endif()
-if(NOT upper_sources)
-    set_target_properties(libzub PROPERTIES LINKER_LANGUAGE CXX)
-endif()
+
+# The library of a program: everything but its main. It shows web pages with the sources of FOLDER.
+function(add_program_library target name folder)
+    find_sources(sources "" ${folder})
+    list(FILTER sources EXCLUDE REGEX "^web/chromium/display/") # cmake/wayland.cmake
+    add_library(${target} SHARED ${sources})
+    set_target_properties(${target} PROPERTIES OUTPUT_NAME ${name} DEFINE_SYMBOL libzub_EXPORTS)
+    target_link_libraries(${target} PUBLIC libzub zub_model zub_base zub_unbuilt ${juce_libraries})
+    target_precompile_headers(${target} REUSE_FROM libzub)
+    target_compile_options(${target} BEFORE PRIVATE -fpch-preprocess)
+    target_link_options(${target} PRIVATE -Wl,-Bsymbolic-functions) # calls inside it are direct
+    if(NOT ZUB_SANITIZE)
+        target_link_options(${target} PRIVATE -Wl,--no-undefined) # or a missing function ends the program later
+    endif()
+endfunction()
+add_program_library(libzub-chromium zub web/chromium)
+target_link_libraries(libzub-chromium PRIVATE engine_display)
 
 add_executable(zub app/main.cpp)
-target_link_libraries(zub libzub)
+target_link_libraries(zub libzub-chromium)
 # In a bundle, which stands in a folder of its own: that folder and all below it are searched.
 set(bundle "${CMAKE_BINARY_DIR}/program/Zub 8.app/Contents")
 set_target_properties(zub PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${bundle}/Linux")
+set(executable zub)
 configure_file(app/Info.json "${bundle}/Info.json" @ONLY)
 # The data files that it ships, in the folder that the program calls its support folder, and the
 # examples beside it. Those that lie in no folder of a topic stay here.
@@ -110,9 +119,11 @@ add_executable(relaunch app/relaunch/main.cpp)
 set_target_properties(relaunch PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${bundle}/Resources")
 # Looks into audio plug-ins, which may crash.
 add_executable(pluginscanner app/pluginscanner/main.cpp)
-target_link_libraries(pluginscanner libzub)
+target_link_libraries(pluginscanner libzub-chromium)
 set_target_properties(pluginscanner PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${bundle}/Resources")
 add_custom_target(program DEPENDS zub relaunch pluginscanner)
+
+include(cmake/webkit.cmake)
 
 # Plug-in bundles, beside the program's, where it finds them: each folder below externals/ is one
 # shared object, which sees only include/. The program tries all in the drivers' folder as drivers.
@@ -189,7 +200,7 @@ function(add_test_program target layers prefix)
         target_compile_options(${target} PRIVATE -O0 -g1) # compiled often, run briefly
     endif()
     set(settings "")
-    if(ZUB_SANITIZE AND layers STREQUAL "libzub")
+    if(ZUB_SANITIZE AND layers MATCHES "^libzub")
         if(ZUB_SANITIZE STREQUAL "thread")
             return() # built and run by hand: .ci/run leaves it out
         endif()
@@ -221,12 +232,19 @@ add_test_program(zub_model_tests "${model_layers}"
                  "${prefix}" ${test_support} ${model_tests})
 target_link_libraries(zub_model_tests PkgConfig::juce_audio_needs) # ALSA
 find_layer(upper_tests tests/ upper)
+list(FILTER upper_tests EXCLUDE REGEX "^tests/web/webkit/")
 find_sources(engine_tests tests/ audio externals)
 list(APPEND upper_tests ${engine_tests})
 if(upper_tests)
-    add_test_program(zub_tests libzub "${prefix}" ${test_support} ${upper_tests})
+    add_test_program(zub_tests libzub-chromium "${prefix}" ${test_support} ${upper_tests})
     precompile_windows(zub_tests)
 endif()
+# The second program, as far as it is another one.
+find_sources(webkit_tests tests/ web/webkit ui/support view/support)
+add_test_program(zub_webkit_tests libzub-webkit "${prefix}" ${test_support} ${webkit_tests})
+add_dependencies(zub_webkit_tests webkitviewer)
+set_source_files_properties(tests/web/webkit/rudi_test.cpp PROPERTIES COMPILE_DEFINITIONS
+                            WEBKITVIEWER="$<TARGET_FILE:webkitviewer>")
 set_source_files_properties(tests/externals/support/externals.cpp tests/patcher/generated_test.cpp
                             tests/objects/midi/alsa_test.cpp
                             PROPERTIES COMPILE_DEFINITIONS
@@ -353,7 +371,7 @@ find_layer(upper_benches bench/ upper)
 find_sources(engine_benches bench/ audio externals)
 list(APPEND upper_benches ${engine_benches})
 if(upper_benches)
-    add_bench_program(zub_bench libzub ${bench_support} ${upper_benches})
+    add_bench_program(zub_bench libzub-chromium ${bench_support} ${upper_benches})
     set_source_files_properties(bench/objects/audio/jpluginwrapper_bench.cpp PROPERTIES
                                 COMPILE_DEFINITIONS AUDIOPLUGINS="${audioplugins}")
     set_source_files_properties(bench/externals/coll_bench.cpp PROPERTIES COMPILE_DEFINITIONS

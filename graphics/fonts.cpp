@@ -194,8 +194,9 @@ void break_text(const juce::Font& font, const char* text, double wrap, broken_te
     result.line_height = font.getHeight();
     result.ascent = font.getAscent();
 
-    juce::Array<int> glyphs;
-    juce::Array<float> offsets;
+    // These keep their memory, as those do that the measuring functions hand in.
+    static auto& glyphs = *new juce::Array<int>;
+    static auto& offsets = *new juce::Array<float>;
     for (const char* p = text ? text : "";;) {
         const size_t length = strcspn(p, "\r\n");
         const juce::String paragraph(juce::CharPointer_UTF8(p), juce::CharPointer_UTF8(p + length));
@@ -376,7 +377,7 @@ void jfont_text_measure(t_jfont* font, const char* text, double* width, double* 
     put(height, 0);
     if (!font)
         return;
-    broken_text lines;
+    thread_local broken_text lines;
     break_text(font->font, text, no_wrap, lines);
     put(width, lines.widest(true));
     put(height, lines.line_height * (double)lines.lines.size());
@@ -396,7 +397,7 @@ void jfont_text_measuretext_wrapped(t_jfont* font, const char* text, double wrap
     size_t length = strlen(start);
     while (length > 0 && (start[length - 1] == '\r' || start[length - 1] == '\n'))
         --length;
-    broken_text broken;
+    thread_local broken_text broken;
     break_text(font->font, start[length] ? std::string(start, length).c_str() : start, wrapwidth,
                broken);
     // White space at the end of a full line hangs over its edge. Only a single character can be

@@ -89,6 +89,7 @@
 #include "zub/quickmap.h"
 #include "zub/quit.h"
 #include "zub/random.h"
+#include "zub/refpage.h"
 #include "zub/registry.h"
 #include "zub/remote.h"
 #include "zub/retired.h"

@@ -9,6 +9,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
 #include "patcher/functions.h"
+#include "patcher/markedboxes.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/patcherfile.h"
@@ -76,6 +77,8 @@ static void unlink(_linklist* list, void* x) {
 void jpatcher_linkbox(void* patcher, void* box) {
     auto* x = (_jpatcher*)patcher;
     link_first(x->boxes, box);
+    if (((_jbox*)box)->redrawlevel)
+        x->markedboxes->add((_jbox*)box);
     if (symbol* id = ((_jbox*)box)->id; x->boxids && id && id != ps_)
         hashtab_store(x->boxids, id, box);
 }
@@ -102,6 +105,7 @@ long patcher_changeboxid(_jpatcher* x, _jbox* box, symbol* id) {
 void jpatcher_unlinkbox(void* patcher, void* box) {
     auto* x = (_jpatcher*)patcher;
     unlink(x->boxes, box);
+    x->markedboxes->forget((_jbox*)box);
     forget_id(x, (_jbox*)box);
     if (x->lastnewbox == box)
         x->lastnewbox = nullptr;

@@ -6,6 +6,7 @@
 #include "patcher/defaults/defaults.h"
 #include "patcher/functions.h"
 #include "patcher/keptpatcher.h"
+#include "patcher/markedboxes.h"
 #include "patcher/names/freenames.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
@@ -14,6 +15,7 @@
 #include "patcher/views/eachview.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/views/patchertabs.h"
+#include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -387,7 +389,14 @@ void jbox_boxnotifyredrawifspooled(_jbox* box) {
 
 void jpatcher_redrawpendingnow(void* patcher) {
     auto* x = (_jpatcher*)patcher;
-    if (x && x->boxes)
+    if (!x || !x->boxes)
+        return;
+    const WalkedPatcher walked(x);
+    const auto redraw = [&](_jbox* box) {
+        jbox_boxnotifyredrawifspooled(box);
+        return walked.there();
+    };
+    if (!x->markedboxes->take(redraw))
         linklist_funall(x->boxes, (method)jbox_boxnotifyredrawifspooled, nullptr);
 }
 

@@ -14,6 +14,7 @@
 #include "patcher/defaults/templates.h"
 #include "patcher/functions.h"
 #include "patcher/instancecount.h"
+#include "patcher/markedboxes.h"
 #include "patcher/names/freenames.h"
 #include "patcher/plugdevice.h"
 #include "patcher/records.h"
@@ -276,6 +277,7 @@ static bool make_parts(_jpatcher* x) {
     x->scriptingnames = new_table();
     x->boxids = new_table();
     x->redrawqueue = qelem_new(x, (method)jpatcher_redrawqfn);
+    x->markedboxes = new MarkedBoxes;
     x->controller = (object*)object_new("nobox"_sym, "jpatchercontroller"_sym, x);
     if (!x->legacy || !x->boxes || !x->lines || !x->views || !x->pvars || !x->scriptingnames ||
         !x->boxids || !x->redrawqueue || !x->controller)
@@ -543,6 +545,7 @@ void jpatcher_free(_jpatcher* x) {
     jpatcher_setdspchain(x, nullptr);
     if (x->redrawqueue)
         qelem_free(std::exchange(x->redrawqueue, nullptr));
+    delete std::exchange(x->markedboxes, nullptr);
     if (x->mixerownerqueue)
         qelem_free(std::exchange(x->mixerownerqueue, nullptr));
     if (common_sym(hash_P)->thing == x)

@@ -54,6 +54,7 @@ struct _jpatcher {
     _jrgba lockedbgcolor;
     object* controller;
     qelem* redrawqueue;
+    class MarkedBoxes* markedboxes;
     _hashtab* scriptingnames; // to boxes
     _dictionary* namechanges; // while pasting: old box ids to new ones
     _linklist* newobjectslog;

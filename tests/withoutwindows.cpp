@@ -28,7 +28,7 @@
 #include "ui/windows/jclue.h"
 #include "view/BoxGroupComponent.h"
 #include "view/patcherview.h"
-#include "web/chromium/cweb.h"
+#include "web/cweb.h"
 #include "zub/debughooks.h"
 #include "zub/desktop.h"
 #include "zub/keys.h"
@@ -139,6 +139,14 @@ void toolbartitle_initclass() {
 void toolbarsearchbar_initclass() {
 }
 void unibrowser_initclass() {
+}
+void refbar_initclass() {
+}
+void refbarwindow_initclass() {
+}
+void helpover_initclass() {
+}
+void obc_initclass() {
 }
 void palettepopup_initclass() {
 }
@@ -363,6 +371,10 @@ void favoritesave_initclass() {
 void querykind_initclass() {
 }
 void browsermodel_initclass() {
+}
+void browsercategories_initclass() {
+}
+void patcherbrowser_initclass() {
 }
 void objectsearch_initclass() {
 }

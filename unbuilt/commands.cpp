@@ -7,8 +7,7 @@
 // Whoever builds a function deletes its row.
 std::span<const char* const> waiting_commands() {
     static constexpr const char* names[] = {
-        "showunibrowser", "reference",   "docintro", "zubindex", "kwtindex",        "vblindex",
-        "shortcuts",      "keycommands", "docnew",   "docrondo", "showmatrixprobe",
+        "showmatrixprobe",
     };
     return names;
 }

@@ -108,6 +108,8 @@ PatcherComponent::~PatcherComponent() {
     scaling.reset();
     laterHandles.reset();
     sizers.clear();
+    for (juce::Component* const layer : {&lineLayer, &boxLayer})
+        layer->removeAllChildren(); // from the last on: each by itself would look for its place
     lines.clear();
     std::exchange(boxes, {}); // what they contain may ask for its box while it goes
 }
@@ -497,9 +499,15 @@ void PatcherComponent::placeInStack(_jbox* box) {
     const _jpatcher* const patcher = view->patcher;
     if (!component || !patcher->boxes)
         return;
-    const linklistelem* e = patcher->boxes->head;
-    while (e && e->thing != box)
-        e = e->next;
+    // From both ends: what changes its place is mostly near the front.
+    const linklistelem* e = patcher->boxes->tail;
+    for (const linklistelem* low = patcher->boxes->head; e && e->thing != box; e = e->prev) {
+        if (low->thing == box) {
+            e = low;
+            break;
+        }
+        low = low->next;
+    }
     BoxComponent* above = nullptr;
     for (e = e ? e->next : nullptr; e && !above; e = e->next)
         above = boxComponentFromBox(e->thing);

@@ -108,6 +108,8 @@ public:
     long getSelectedLines(long* count, atom** atoms);
     void setSelectedBoxes(long count, const atom* atoms); // those that this layout shows
     void setSelectedLines(long count, const atom* atoms);
+    void addBoxesToSelection(long count, const atom* atoms);
+    void addLinesToSelection(long count, const atom* atoms);
     SelectedComponentSet& getBoxSelection() { return boxSelection; }
     SelectedComponentSet& getLineSelection() { return lineSelection; }
     void deselectAll();

@@ -45,6 +45,21 @@ void PatcherComponent::setSelectedLines(long count, const atom* atoms) {
     lineSelection.setSelectedComponents(wanted);
 }
 
+void PatcherComponent::addBoxesToSelection(long count, const atom* atoms) {
+    const juce::WeakReference<juce::Component> alive(this);
+    for (long i = 0; alive && i < count; ++i)
+        if (BoxComponent* c = boxComponentFromBox(jpatcher_boxfromatom(view->patcher, atoms + i)))
+            if (c->isVisible())
+                boxSelection.addToSelection(c);
+}
+
+void PatcherComponent::addLinesToSelection(long count, const atom* atoms) {
+    const juce::WeakReference<juce::Component> alive(this);
+    for (long i = 0; alive && i < count && !getPresentation(); ++i)
+        if (PatchlineComponent* c = lineComponentFromLine(atom_getobj(atoms + i)))
+            lineSelection.addToSelection(c);
+}
+
 void PatcherComponent::deselectAll() {
     const juce::WeakReference<juce::Component> alive(this);
     boxSelection.deselectAll();

@@ -5,6 +5,7 @@
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/clipboard.h"
+#include "patcher/editing/undomanager.h"
 #include "patcher/patcher.h"
 #include "ui/inspector/inspectorcontroller.h"
 #include "ui/viewers/wiretap.h"
@@ -65,8 +66,7 @@ template <class Edit> static void edit_in(_patcherview* x, Edit edit) {
 }
 
 static void tell(void* controller, const char* message, const std::vector<atom>& atoms) {
-    object_method_typed(controller, gensym(message), (long)atoms.size(), (atom*)atoms.data(),
-                        nullptr);
+    tell_editor(controller, gensym(message), (long)atoms.size(), (atom*)atoms.data());
 }
 
 static atom rectangle_of(_patcherview* x) {

@@ -12,6 +12,7 @@
 #include "ui/console/zubwindow.h"
 #include "ui/inspector/inspectorcontroller.h"
 #include "view/BoxComponent.h"
+#include "view/besidepanel.h"
 #include "view/boxmenulists.h"
 #include "view/frame/ErrorBar.h"
 #include "view/frame/PatcherFrameComponent.h"
@@ -618,6 +619,10 @@ static void patcherview_activate(_patcherview* x, long how) {
         set_active(front, how != 0);
     if (busy.there())
         set_active(x, how != 0);
+    object* const panel =
+        !how && busy.there() && juce::Process::isForegroundProcess() ? panel_beside(x) : nullptr;
+    if (panel)
+        object_free(panel);
 }
 
 // --- Life
@@ -840,6 +845,9 @@ void patcherview_initclass() {
         {"refreshtoolbars", (method)patcherview_refreshtoolbars},
         {"invalidatetoolbar", (method)patcherview_invalidatetoolbar},
         {"gettoolbaritemscreenboundsandbar", (method)patcherview_gettoolbaritemscreenboundsandbar},
+        {"dragactive", (method)patcherview_dragactive},
+        {"addclickscreen", (method)patcherview_addclickscreen},
+        {"removeclickscreen", (method)patcherview_removeclickscreen},
         {"tabmenu", (method)patcherview_tabmenu},
         {"tabmenu_result", (method)patcherview_tabmenu_result},
         {"getdrawerwidth", (method)patcherview_getdrawerwidth},

@@ -34,25 +34,12 @@ long jbox_is_selected_in_view(_jbox* box, void* view) {
     return view && !((_patcherview*)view)->locked && patcherview_isboxselected(view, box);
 }
 
-static std::vector<atom> with_selected(const SelectedComponentSet& selection, long count,
-                                       const atom* atoms) {
-    std::vector<atom> all;
-    for (SelectableComponent* c : selection.getItemArray())
-        atom_setobj(&all.emplace_back(), c->getObject());
-    all.insert(all.end(), atoms, atoms + count);
-    return all;
-}
-
 void patcherview_addboxestoselection(void* view, long count, atom* atoms) {
-    PatcherComponent* const canvas = ((_patcherview*)view)->canvas;
-    const std::vector<atom> all = with_selected(canvas->getBoxSelection(), count, atoms);
-    canvas->setSelectedBoxes((long)all.size(), all.data());
+    ((_patcherview*)view)->canvas->addBoxesToSelection(count, atoms);
 }
 
 void patcherview_addlinestoselection(void* view, long count, atom* atoms) {
-    PatcherComponent* const canvas = ((_patcherview*)view)->canvas;
-    const std::vector<atom> all = with_selected(canvas->getLineSelection(), count, atoms);
-    canvas->setSelectedLines((long)all.size(), all.data());
+    ((_patcherview*)view)->canvas->addLinesToSelection(count, atoms);
 }
 
 void patcherview_deselectall(void* view) {

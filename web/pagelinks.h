@@ -1,17 +1,12 @@
 // Links by which pages send messages, in two schemes of our own: "zubmessage:note/60" goes out of
 // the box that shows the page, "zub:preferences" to the program.
 //
-// Main thread, but for the questions about addresses.
+// Main thread.
 #pragma once
 
-#include <string_view>
+#include "web/schemes.h"
 
 struct outlet;
-
-bool is_page_link(std::string_view url); // in one of these schemes
-// Of a file, or of a server that runs on this machine. What others wrote may not command the
-// program.
-bool is_local_address(std::string_view url);
 
 extern "C" {
 // The path is what stands behind the colon, still escaped. Its parts, between slashes, become

@@ -8,7 +8,7 @@
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/object/symbol_literal.h"
 #include "platform/userlanguage.h"
-#include "web/chromium/cweb.h"
+#include "web/cweb.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/class.h"

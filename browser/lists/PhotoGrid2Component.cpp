@@ -2,7 +2,6 @@
 
 #include "browser/lists/ask.h"
 #include "browser/lists/photogrid.h"
-#include "browser/lists/rowgestures.h"
 #include "graphics/context.h"
 #include "graphics/fonts.h"
 #include "kernel/object/symbol_literal.h"
@@ -240,7 +239,7 @@ void Photo2Component::mouseEnter(const juce::MouseEvent& e) {
     overlayAlpha = overlay_step;
     setOverButton(e.getPosition());
     fade(overlay_step);
-    object_method(owner.box, "mousetrack"_sym, (long)index);
+    arrival.enter();
 }
 
 void Photo2Component::mouseExit(const juce::MouseEvent&) {
@@ -250,6 +249,8 @@ void Photo2Component::mouseExit(const juce::MouseEvent&) {
 
 void Photo2Component::mouseMove(const juce::MouseEvent& e) {
     setOverButton(e.getPosition());
+    if (arrival.isNews())
+        object_method(owner.box, "mousetrack"_sym, (long)index);
 }
 
 void Photo2Component::mouseDown(const juce::MouseEvent& e) {

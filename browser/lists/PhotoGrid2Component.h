@@ -4,6 +4,7 @@
 // Whatever a tile tells the box may end with the tile, the grid and the box gone.
 #pragma once
 
+#include "browser/lists/rowgestures.h"
 #include "browser/lists/squarecells.h"
 #include "browser/lists/thumbnails.h"
 #include "ui/DrawableRemapper.h"
@@ -56,6 +57,7 @@ private:
     const bool vector;
     const bool previewEnabled;
     Thumbnail thumbnail{*this};
+    MouseArrival arrival;
     bool dragStarted = false, hovered = false, overButton = false;
     bool previewStarted = false, playing = false;
     float overlayAlpha = 0, overlayStep = 0;

@@ -2,7 +2,6 @@
 
 #include "browser/lists/ask.h"
 #include "browser/lists/paintthrough.h"
-#include "browser/lists/rowgestures.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/ZubLookAndFeel.h"
 #include "view/modifiers.h"
@@ -67,16 +66,13 @@ bool PhotoComponent::tellOwner(const char* message, const juce::MouseEvent& e) {
     return there != nullptr;
 }
 
-void PhotoComponent::mouseEnter(const juce::MouseEvent& e) {
-    tellOwner("photomouseenter", e);
-}
-
 void PhotoComponent::mouseExit(const juce::MouseEvent& e) {
     tellOwner("photomouseexit", e);
 }
 
 void PhotoComponent::mouseMove(const juce::MouseEvent& e) {
-    tellOwner("photomousemove", e);
+    if (!arrival.isNews() || tellOwner("photomouseenter", e))
+        tellOwner("photomousemove", e);
 }
 
 void PhotoComponent::mouseDown(const juce::MouseEvent& e) {

@@ -13,6 +13,7 @@
 // messages may regenerate the grid.
 #pragma once
 
+#include "browser/lists/rowgestures.h"
 #include "browser/lists/squarecells.h"
 #include "browser/lists/thumbnails.h"
 
@@ -27,7 +28,7 @@ public:
                    t_pathid inFolder);
 
     void mouseMove(const juce::MouseEvent& e) override;
-    void mouseEnter(const juce::MouseEvent& e) override;
+    void mouseEnter(const juce::MouseEvent&) override { arrival.enter(); }
     void mouseExit(const juce::MouseEvent& e) override;
     void mouseDown(const juce::MouseEvent& e) override;
     void mouseDrag(const juce::MouseEvent& e) override;
@@ -45,6 +46,7 @@ private:
     const std::string filename; // empty: the owner paints the tile
     const t_pathid folder;
     Thumbnail thumbnail{*this};
+    MouseArrival arrival;
     double paintedWidth = 0; // by the owner
     bool dragStarted = false;
 

@@ -9,7 +9,9 @@
 
 class PlayCircleComponent : public PreviewComponent {
 public:
-    explicit PlayCircleComponent(void* toTell) : owner(toTell) {}
+    explicit PlayCircleComponent(void* toTell) : owner(toTell) {
+        setMouseClickGrabsKeyboardFocus(false); // one listens while one types
+    }
 
     void setState(int newState); // 0 shows the triangle, others the bars
     void setProgress(double newProgress);

@@ -22,8 +22,14 @@ public:
     explicit ItemFace(PlaylistItem& shownItem) : item(shownItem) {}
 
     juce::String getTooltip() override { return item.getTooltip(); }
-    void mouseEnter(const juce::MouseEvent& e) override { item.tell("itemmouseenter", e); }
-    void mouseMove(const juce::MouseEvent& e) override { item.tell("itemmousemove", e); }
+    void mouseEnter(const juce::MouseEvent&) override { arrival.enter(); }
+    void mouseMove(const juce::MouseEvent& e) override {
+        const SafePointer<ItemFace> there(this);
+        if (arrival.isNews())
+            item.tell("itemmouseenter", e);
+        if (there)
+            item.tell("itemmousemove", e);
+    }
     void mouseExit(const juce::MouseEvent& e) override { item.tell("itemmouseexit", e); }
     void mouseUp(const juce::MouseEvent& e) override { item.tell("itemmouseup", e); }
     void mouseDoubleClick(const juce::MouseEvent& e) override { item.itemDoubleClicked(e); }
@@ -70,6 +76,7 @@ private:
     }
 
     PlaylistItem& item;
+    MouseArrival arrival;
     enum { UNDECIDED, CLIENTS, AWAY, DONE } drag = UNDECIDED;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(ItemFace)

@@ -336,6 +336,10 @@ static void chooser_tellcount(_chooser* x) {
     outlet_anything(x->dump, "count"_sym, 1, &count);
 }
 
+static void tell_items(_chooser* x) {
+    object_attr_touch(x, "items"_sym);
+}
+
 static void chooser_dictionary(_chooser* x, symbol* name) {
     _dictionary* const d = dictobj_findregistered_retain(name);
     if (!d)
@@ -349,7 +353,7 @@ static void chooser_dictionary(_chooser* x, symbol* name) {
         for (long i = 0; i < count; ++i)
             texts.push_back(text_of(1, atoms + i));
         chooser_settexts(x, std::move(texts));
-        object_attr_touch(x, "items"_sym);
+        defer(x, (method)tell_items, nullptr, 0, nullptr);
     }
     dictobj_release(d);
 }

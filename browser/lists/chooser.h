@@ -51,7 +51,7 @@ struct _chooser {
     qelem* select;                 // shows the selected row
     std::atomic<int8_t> updating;  // an update of the table waits
     int8_t selecting;              // the box itself selects a row
-    int8_t shows;                  // the selected row is highlighted
+    std::atomic<int8_t> shows;     // the selected row is highlighted
     int8_t making;                 // the constructor is at work
     int8_t useselectioncolor;
     int8_t enabledrag;

@@ -1,4 +1,5 @@
 // Where the items of a chooser come from when they are files: a folder, or the file database.
+#include "browser/lists/ask.h"
 #include "browser/lists/chooser.h"
 #include "browser/search.h"
 #include "files/paths/diskname.h"
@@ -284,7 +285,7 @@ static long set_filekind(_chooser* x, void*, long count, atom* atoms) {
 
 static long get_types(_chooser* x, void*, long* count, atom** atoms) {
     const std::vector<uint32_t>& types = x->items->types;
-    return give_atoms((long)types.size(), count, atoms, [&types](atom* a) {
+    return give_list((long)types.size(), count, atoms, [&types](atom* a) {
         for (const uint32_t type : types)
             atom_setsym(a++, name_of(type));
     });

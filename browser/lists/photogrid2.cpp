@@ -181,7 +181,7 @@ static void* photogrid2_notify(_photogrid2* x, symbol* name, symbol* message, vo
 
 static long get_selected(_photogrid2* x, void*, long* count, atom** atoms) {
     const auto items = shown(x) ? shown(x)->content.getSelection() : juce::SparseSet<int>();
-    return give_atoms(items.size(), count, atoms, [&items](atom* a) {
+    return give_list(items.size(), count, atoms, [&items](atom* a) {
         for (int i = 0; i < items.size(); ++i)
             atom_setlong(a + i, items[i]);
     });
@@ -219,13 +219,13 @@ static void add_attributes(zubclass* c) {
          .offset = FIELD(bgcolor),
          .set = jgraphics_attr_setrgba,
          .size = 4,
-         .marks = "paint"},
+         .marks = "paint invisible"},
         {.name = "imagebgcolor",
          .type = "float64",
          .offset = FIELD(imagebgcolor),
          .set = jgraphics_attr_setrgba,
          .size = 4,
-         .marks = "paint"},
+         .marks = "paint invisible"},
         {.name = "kind", .type = "symbol", .offset = FIELD(kind)},
         {.name = "itemsize", .type = "long", .offset = FIELD(itemsize)},
         {.name = "centeringmode", .type = "char", .offset = FIELD(centeringmode)},
@@ -240,8 +240,11 @@ static void add_attributes(zubclass* c) {
         {.name = "selected", .type = "long", .get = get_selected, .set = set_selected},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
+    for (attributerow row : rows) {
+        if (!row.marks)
+            row.marks = "invisible"; // whoever makes the box sets them
         class_addrow(c, row);
+    }
 }
 
 // --- Life
@@ -262,12 +265,12 @@ static void* photogrid2_new(symbol*, long count, atom* atoms) {
     if (!x)
         return nullptr;
     x->component = new juce::Component::SafePointer<PhotoGrid2Component>;
-    x->kind = ps_;
+    x->kind = x->controllername = ps_;
     x->itemsize = 80;
     x->centeringmode = x->multiselect = 1;
     x->populate = qelem_new(x, (method)photogrid2_populate);
     attr_dictionary_process(x, object_dictionaryarg(count, atoms));
-    if (x->controllername && x->controllername->thing)
+    if (x->controllername->thing)
         follow(x, x->controller, (object*)x->controllername->thing);
     jbox_ready(&x->box);
     return x;

@@ -52,9 +52,9 @@ struct querylist {
 
 struct category {
     symbol* name;
-    std::vector<objectinfo*> items;
-    std::vector<objectinfo*> passing; // the filter
-    bool open, showsall;
+    std::vector<objectinfo*> items{};
+    std::vector<objectinfo*> passing{}; // the filter
+    bool open = false, showsall = false;
 };
 
 zubclass* s_class;
@@ -127,29 +127,6 @@ objectinfo* item_at(void* section, int row) {
     return row >= 0 && row < (int)items.size() ? items[(size_t)row] : nullptr;
 }
 
-// Looked up when it is first seen.
-const char* digest_of(objectinfo* item) {
-    if (!item->digest) {
-        item->classinfo =
-            (_dictionary*)object_refpage_get_class_info_fromclassname_ex("box"_sym, item->name);
-        const char* text = nullptr;
-        if (item->classinfo)
-            dictionary_getstring(item->classinfo, "digest"_sym, &text);
-        item->digest = gensym(text ? text : "");
-    }
-    return item->digest->name;
-}
-
-juce::Image icon_of(symbol* kind) {
-    if (kind == "pfft_patcher"_sym || kind == "poly_patcher"_sym)
-        kind = "patcher"_sym;
-    t_jsurface* const picture = filekind_nametoicon(kind);
-    const juce::Image icon = picture ? jgraphics_image_from_surface(picture) : juce::Image();
-    if (picture)
-        jgraphics_surface_destroy(picture);
-    return icon;
-}
-
 class QueryList : public HierarchicalListBoxModel {
 public:
     explicit QueryList(querylist* shownBox) : box(shownBox) {}
@@ -181,8 +158,8 @@ public:
         if (!item)
             return;
         text = juce::String::fromUTF8(item->name->name);
-        detail = juce::String::fromUTF8(digest_of(item));
-        icon = icon_of(item->kind);
+        detail = juce::String::fromUTF8(objectinfo_getdigest(item));
+        icon = objectinfo_geticon(item);
     }
 
     void sectionItemClicked(void* section, int row, const juce::MouseEvent&) override {
@@ -207,7 +184,7 @@ public:
         juce::Image icon;
         juce::String text, detail;
         getSectionItem(section, row, icon, nullptr, text, detail);
-        g.setColour(getSectionItemBackgroundColour(section, row, selected));
+        g.setColour(objectinfo_rowcolour(row, selected));
         look().paintRowItem(g, width, height, selected, row % 2 != 0,
                             getSectionItemFont(section, row), icon, nullptr, text, detail, true);
         return true;
@@ -368,8 +345,10 @@ void querylist_initclass() {
         {.name = "scrollpos", .type = "float64", .offset = FIELD(scrollpos)},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
+    for (attributerow row : rows) {
+        row.marks = "invisible"; // whoever makes the box sets them
         class_addrow(c, row);
+    }
     class_addmessages(
         c,
         {

@@ -161,7 +161,11 @@ public:
             preview->setBounds(1, 1, getHeight() - 2, getHeight() - 2);
     }
 
-    void mouseEnter(const juce::MouseEvent&) override { model.tell("displayinfo"_sym, row); }
+    void mouseEnter(const juce::MouseEvent&) override { arrival.enter(); }
+    void mouseMove(const juce::MouseEvent&) override {
+        if (arrival.isNews())
+            model.tell("displayinfo"_sym, row);
+    }
     void mouseDown(const juce::MouseEvent& e) override {
         if (e.getNumberOfClicks() > 1)
             model.listBoxItemDoubleClicked(row, e);
@@ -217,6 +221,7 @@ private:
     ResultsComponent& owner;
     Results& model;
     std::unique_ptr<juce::Component> preview;
+    MouseArrival arrival;
     int row = -1;
     bool selected = false, dragging = false;
 
@@ -319,7 +324,7 @@ void* results_notify(results* x, symbol* name, symbol* message, void* sender, vo
 long get_selected(results* x, void*, long* count, atom** atoms) {
     const ResultsComponent* const shown = *x->component;
     const auto rows = shown ? shown->list.getSelectedRows() : juce::SparseSet<int>();
-    return give_atoms(rows.size(), count, atoms, [&rows](atom* a) {
+    return give_list(rows.size(), count, atoms, [&rows](atom* a) {
         for (int i = 0; i < rows.size(); ++i)
             atom_setlong(a + i, rows[i]);
     });
@@ -350,9 +355,9 @@ void* results_new(symbol*, long count, atom* atoms) {
         return nullptr;
     x->component = new juce::Component::SafePointer<ResultsComponent>;
     x->prefix = "results"_sym;
-    x->kind = ps_;
+    x->kind = x->controllername = ps_;
     attr_dictionary_process(x, object_dictionaryarg(count, atoms));
-    if (x->controllername && x->controllername->thing) {
+    if (x->controllername->thing) {
         x->controller = (object*)x->controllername->thing;
         object_attach_byptr_register(x, x->controller, "nobox"_sym);
     }
@@ -379,8 +384,10 @@ void results_initclass() {
         {.name = "selected", .type = "long", .get = get_selected, .set = set_selected},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
+    for (attributerow row : rows) {
+        row.marks = "invisible"; // whoever makes the box sets them
         class_addrow(c, row);
+    }
     class_addmessages(c, {
                              {"notify", (method)results_notify},
                              {"newpatcherview", (method)results_newpatcherview},

@@ -6,6 +6,7 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include <functional>
+#include <utility>
 
 // The items that a supplier wrote, as an array for sysmem_freeptr, which is freed here. They open
 // under the mouse. Answers the chosen one, from 1; 0: none. The caller may be gone by then.
@@ -14,3 +15,14 @@ int choose_item(long count, symbol** items);
 // The text that stands for a drag of the objects that `get` answers for the rows; null ones are
 // left out. Empty without any.
 juce::String drag_of_rows(const juce::SparseSet<int>& rows, const std::function<object*(int)>& get);
+
+// For components that others may delete when they hear that the mouse has come: the framework still
+// writes to a component after its mouseEnter. The move that always follows can tell instead.
+class MouseArrival {
+public:
+    void enter() { untold = true; }
+    bool isNews() { return std::exchange(untold, false); }
+
+private:
+    bool untold = false;
+};

@@ -23,9 +23,20 @@ static constexpr char file_name[] = "obj-qlookup.json";
 namespace {
 enum { LISTS_PALETTE = 1, LISTS_AUDIO = 8, LISTS_VIDEO = 16 };
 
+// As filters want them.
+struct listedobject {
+    symbol* name;
+    const char* digest; // or null
+    long flags;
+    std::shared_ptr<_dictionary> entry;
+    std::vector<size_t> places; // of its categories among those that are listed
+};
+
 struct objecttable {
     _dictionary* entries = nullptr; // null: there is no table
     objcategories categories;
+    std::vector<listedobject> listed; // by name. Empty after a change
+    std::vector<symbol*> listedcategories;
     std::unordered_map<symbol*, symbol*> badges;
 };
 } // namespace
@@ -173,6 +184,7 @@ long objdata_load() {
     }
     add_of_packages(read);
     table().categories.clear();
+    table().listed.clear();
     if (_dictionary* const before = std::exchange(table().entries, read))
         object_free(before);
     each_object(read, [](symbol* name, _dictionary* entry) { complete(entry, name); });
@@ -237,6 +249,7 @@ void objdata_addobjecttocategory(symbol* name, symbol* category) {
     if (!entry || !wanted)
         return;
     insert(*wanted, borrowed(entry));
+    table().listed.clear();
     _dictionary* const palette = palette_of(entry);
     long count = 0;
     atom* atoms = nullptr;
@@ -268,20 +281,46 @@ static void add_offers(objcategories& found, const objecttest& passes, void* off
     sysmem_freeptr(roles);
 }
 
+static void list_objects(objecttable& t) {
+    const auto is_listed = [](const symbol* category) {
+        return *category->name && strcmp(category->name, "Unlisted") != 0;
+    };
+    t.listedcategories.clear();
+    each_object(t.entries, [&](symbol* name, _dictionary* entry) {
+        long flags = 0;
+        dictionary_getlong(entry, "flags"_sym, &flags);
+        t.listed.push_back({name, objdata_getdigest(name), flags, borrowed(entry), {}});
+        for (symbol* const each : categories_of(entry))
+            if (is_listed(each))
+                t.listedcategories.push_back(each);
+    });
+    auto& all = t.listedcategories;
+    std::sort(all.begin(), all.end(), objdata_categoryname_sort);
+    all.erase(std::unique(all.begin(), all.end()), all.end());
+    for (listedobject& object : t.listed)
+        for (symbol* const each : categories_of(object.entry.get()))
+            if (is_listed(each))
+                object.places.push_back(std::find(all.begin(), all.end(), each) - all.begin());
+    std::stable_sort(t.listed.begin(), t.listed.end(), [](const auto& a, const auto& b) {
+        return strcasecmp(a.name->name, b.name->name) < 0;
+    });
+}
+
 objcategories objdata_performfilter(const objecttest& passes, long flags, long count,
                                     void** offering) {
+    objecttable& t = table();
+    if (!t.entries)
+        return {};
+    if (t.listed.empty())
+        list_objects(t);
     objcategories found;
-    if (!table().entries)
-        return found;
-    each_object(table().entries, [&](symbol* name, _dictionary* entry) {
-        long entryflags = 0;
-        dictionary_getlong(entry, "flags"_sym, &entryflags);
-        if (!passes(name, objdata_getdigest(name), entryflags, "object"_sym))
-            return;
-        for (symbol* const category : categories_of(entry))
-            if (*category->name && category != "Unlisted"_sym)
-                file_under(found, category, borrowed(entry));
-    });
+    for (symbol* const each : t.listedcategories)
+        found.push_back({each, {}});
+    for (const listedobject& each : t.listed)
+        if (passes(each.name, each.digest, each.flags, "object"_sym))
+            for (const size_t place : each.places)
+                found[place].entries.push_back(each.entry);
+    std::erase_if(found, [](const objcategory& each) { return each.entries.empty(); });
     for (long i = 0; flags & 2 && i < count; ++i)
         add_offers(found, passes, offering[i]);
     return found;

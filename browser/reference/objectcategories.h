@@ -16,7 +16,7 @@ extern "C" {
 long objdata_load(); // reads the table anew. 0 or an error code
 
 const char* objdata_getdigest(symbol* name); // or null
-symbol* objdata_getpicture(symbol* name);     // the file of its icon, or null
+symbol* objdata_getpicture(symbol* name);    // the file of its icon, or null
 long objdata_islisted(symbol* name);         // 0: it is for the program itself. -1: unknown
 
 long objdata_ismemberofcategory(symbol* name, symbol* category); // 1 or 0

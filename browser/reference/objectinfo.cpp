@@ -1,9 +1,15 @@
 #include "browser/reference/objectinfo.h"
 
+#include "browser/reference/objectcategories.h"
+#include "browser/reference/refpages.h"
+#include "graphics/context.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/ZubLookAndFeel.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/filekind.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/stringutil.h"
@@ -30,6 +36,37 @@ objectinfo* objectinfo_new(symbol* name, symbol* kind) {
         x->kind = kind;
     }
     return x;
+}
+
+const char* objectinfo_getdigest(objectinfo* x) {
+    if (x->digest)
+        return x->digest->name;
+    const bool box = !x->name_space || x->name_space == ps_ || x->name_space == "box"_sym;
+    x->classinfo = (_dictionary*)object_refpage_get_class_info_fromclassname_ex(
+        box ? "box"_sym : x->name_space, x->name);
+    const char* text = nullptr;
+    if (x->classinfo)
+        dictionary_getstring(x->classinfo, "digest"_sym, &text);
+    if (!text && box && x->kind == "object"_sym)
+        text = objdata_getdigest(x->name);
+    x->digest = gensym(text ? text : "");
+    return x->digest->name;
+}
+
+juce::Image objectinfo_geticon(const objectinfo* x) {
+    const bool wrapped = x->kind == "pfft_patcher"_sym || x->kind == "poly_patcher"_sym;
+    t_jsurface* const picture =
+        x->kind ? filekind_nametoicon(wrapped ? "patcher"_sym : x->kind) : nullptr;
+    const juce::Image icon = picture ? jgraphics_image_from_surface(picture) : juce::Image();
+    if (picture)
+        jgraphics_surface_destroy(picture);
+    return icon;
+}
+
+juce::Colour objectinfo_rowcolour(int row, bool selected) {
+    return interface_color(selected       ? "inspector_selectedrow"_sym
+                           : row % 2 != 0 ? "inspector_background"_sym
+                                          : "refbar_stripe2"_sym);
 }
 
 static void* objectinfo_make() {

@@ -4,6 +4,8 @@
 
 #include "zub/base.h"
 
+#include <juce_graphics/juce_graphics.h>
+
 struct _dictionary;
 
 struct objectinfo {
@@ -20,3 +22,8 @@ struct objectinfo {
 
 void objectinfo_initclass();
 objectinfo* objectinfo_new(symbol* name, symbol* kind); // freed with object_free
+
+// One line about it: what is written about its class, when it has none of its own. Never null.
+const char* objectinfo_getdigest(objectinfo* x);
+juce::Image objectinfo_geticon(const objectinfo* x);       // of its kind; invalid without one
+juce::Colour objectinfo_rowcolour(int row, bool selected); // behind it in a list

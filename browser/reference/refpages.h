@@ -16,4 +16,13 @@ void* object_refpage_get_class_info_fromclassname_ex(symbol* name_space, symbol*
 // Both write nothing when there is none: the buffer is emptied before.
 void object_gethelpfilename(void* x, char* name);
 void object_getrefpagefilename_ext(void* x, symbol* name_space, char* name);
+// Whether the reference has anything to show: texts about classes, or the operators of that kind of
+// patchers (null: of any).
+long object_refpage_isavailable(symbol* name_space);
+void object_getrefpagefilename(void* x, char* name); // of its patcher's kind of classes
+symbol* object_gethelpfiletab(void* x);              // the tab of its help to show; may be empty
+void* object_refpage_get_fallback_dictionary_item(void* x, symbol* name); // null
+symbol* object_refpage_objname2objname(symbol* name); // under which it is documented
+// The caller frees the array. Both stay as they are for a class without attributes.
+long class_attr_getnames(zubclass* c, long* count, symbol*** names);
 }

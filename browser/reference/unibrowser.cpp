@@ -106,9 +106,10 @@ t_pathid installed_place() {
 
 void read_installed_versions() {
     static bool done;
-    if (std::exchange(done, true))
+    const t_pathid pages = done ? (t_pathid)0 : pages_in(installed_place());
+    if (!pages)
         return;
-    const t_pathid pages = pages_in(installed_place());
+    done = true;
     for (PageKind& each : s_kinds)
         if (const t_pathid folder = subfolder(pages, each.folder))
             each.version = version_in(folder);

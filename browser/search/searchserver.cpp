@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"
 #include "patcher/saving/patcherfile.h"
+#include "ui/following.h"
 #include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -120,11 +121,22 @@ object* add_object(sidebarsearchserver* x, const char* text, _jbox** box) {
     return *box ? (object*)jbox_get_object(*box) : nullptr;
 }
 
+// When the program ends, its patchers may go first.
+void server_notify(sidebarsearchserver* x, symbol*, symbol* message, void* sender, void*) {
+    if (message != "free"_sym || sender != x->patcher)
+        return;
+    object_follow(x, x->patcher, nullptr);
+    x->script = nullptr;
+    x->status = 0;
+}
+
 void server_free(sidebarsearchserver* x) {
     s_only = nullptr;
     x->script = nullptr;
-    if (object* const patcher = std::exchange(x->patcher, nullptr))
+    if (object* const patcher = x->patcher) {
+        object_follow(x, x->patcher, nullptr);
         object_free(patcher);
+    }
     delete x->token;
 }
 
@@ -139,7 +151,7 @@ void* server_new() {
         return nullptr;
     x->port = usual_port;
     x->token = new std::string;
-    x->patcher = toolwindow_newpatcher({0, 0, 300, 200}, "", "");
+    object_follow(x, x->patcher, toolwindow_newpatcher({0, 0, 300, 200}, "", ""));
     if (!x->patcher) {
         object_free(x);
         return nullptr;
@@ -168,6 +180,8 @@ sidebarsearchserver* sidebarsearchserver_get() {
 }
 
 void sidebarsearchserver_tellfiles(sidebarsearchserver* x) {
+    if (!x->script)
+        return;
     long count = 0;
     atom* pathnames = nullptr;
     recent_getlist(&count, &pathnames);
@@ -206,6 +220,7 @@ void sidebarsearchserver_initclass() {
     zubclass* const server =
         class_new("sidebarsearchserver", (method)server_new, (method)server_free,
                   sizeof(sidebarsearchserver), nullptr, ATYPE_NOTHING);
+    class_addmethod(server, (method)server_notify, "notify", ATYPE_CANT, 0);
     class_addattr(server, attr_offset_new("port", "long"_sym, 0, nullptr, nullptr,
                                           offsetof(sidebarsearchserver, port)));
     class_addattr(server, attr_offset_new("status", "long"_sym, 0, nullptr, nullptr,

@@ -268,6 +268,7 @@ constexpr struct {
     {"openhelp", [](object*, symbol* name, symbol*) { classname_openhelp(name->name); }},
     {"opengenref", open_operator},
     {"openfile", open_file},
+    {"openlesson", [](object*, symbol* file, symbol*) { send_to_program("openlesson", file); }},
     {"openurl", [](object*, symbol* url, symbol*) { send_to_program("launchbrowser", url); }},
     {"showpackage", [](object*, symbol* name, symbol*) { zub_showpackagebrowser(name->name); }},
     {"insertobject", insert_object},

@@ -1,7 +1,15 @@
 #include "browser/search/sources.h"
 
+static void* know_nothing(symbol*, symbol*) {
+    return nullptr;
+}
+
 browser_sources g_browsersources = {
     [](void**, const char*) { return -1L; },
     [] { return -1L; },
-    [](symbol*, symbol*) -> void* { return nullptr; },
+    know_nothing,
 };
+
+bool browser_knowsclasses() {
+    return g_browsersources.classinfo != know_nothing;
+}

@@ -16,3 +16,5 @@ struct browser_sources {
 };
 
 extern browser_sources g_browsersources;
+
+bool browser_knowsclasses(); // somebody has written about classes

@@ -492,8 +492,11 @@ static std::pair<symbol*, long> name_of(_jpatcher* patcher, void* target) {
 }
 
 sendorder jbox_getsendorder(_jbox* x, outlet* from) {
+    dll* const first = *outlet_connections(from);
+    if (!first || !first->next)
+        return {};
     std::vector<destination> all;
-    for (dll* c = *outlet_connections(from); c; c = c->next)
+    for (dll* c = first; c; c = c->next)
         all.emplace_back(patcher_of(x), c);
     sendorder order;
     const bool open = std::adjacent_find(all.begin(), all.end(), [](const auto& a, const auto& b) {

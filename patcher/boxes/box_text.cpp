@@ -1,6 +1,7 @@
 // A box's text, how it asks to be redrawn, and what sits beside these in its messages.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/markedboxes.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -113,9 +114,12 @@ enum { REDRAW_CONTENTS = 1, REDRAW_BOX = 2 };
 // Other threads only leave a mark: the queue's function looks for a view that shows the box.
 void jbox_redraw_imp(_jbox* x, long level) {
     const std::atomic_ref mark(x->redrawlevel);
-    for (int8_t now = mark; now < level && !mark.compare_exchange_weak(now, (int8_t)level);)
+    int8_t before = mark;
+    while (before < level && !mark.compare_exchange_weak(before, (int8_t)level))
         ;
     _jpatcher* patcher = patcher_of(x);
+    if (!before && patcher)
+        patcher->markedboxes->add(x);
     if (patcher && patcher->redrawqueue &&
         (!systhread_ismainthread() || jpatcher_hasvisibleview(patcher)))
         qelem_set(patcher->redrawqueue);

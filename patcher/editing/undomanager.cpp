@@ -69,7 +69,15 @@ invocation* invocation_clone(const invocation* x) {
 void invocation_invoke(invocation* x) {
     main_thread_only();
     if (x->receiver && x->message)
-        object_method_typed(x->receiver, x->message, x->count, x->atoms, nullptr);
+        tell_editor(x->receiver, x->message, x->count, x->atoms);
+}
+
+void tell_editor(void* x, symbol* message, long count, atom* atoms) {
+    constexpr long most_in_a_message = 32767;
+    if (count <= most_in_a_message || object_classname(x) != "jpatchercontroller"_sym)
+        object_method_typed(x, message, count, atoms, nullptr);
+    else if (const method edit = zgetfn(x, message))
+        edit(x, message, count, atoms); // all of an editor's messages take any number
 }
 
 // Commands.

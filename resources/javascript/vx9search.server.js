@@ -227,9 +227,13 @@ function tilde(file) {
 function detail(file, words) {
     const word = words.find(each => !file.lowTitle.includes(each) && !file.lowAbout.includes(each));
     const place = word ? file.lowTexts.indexOf(word) : -1;
-    const text = place < 0 ? "" : file.texts[file.lowTexts.slice(0, place).split("\n").length - 1] ?? "";
-    if (text)
-        return file.kind === "lesson" ? text : text[0] === "\t" ? `object: ${text.slice(1)}` : `comment: “${text}”`;
+    const before = place < 0 ? [] : file.lowTexts.slice(0, place).split("\n");
+    const text = before.length ? file.texts[before.length - 1] ?? "" : "";
+    if (text) {
+        const start = before.at(-1).length; // of the word, which has to be seen
+        const seen = start > 30 ? "…" + text.slice(text.indexOf(" ", start - 20) + 1) : text;
+        return file.kind === "lesson" ? seen : text[0] === "\t" ? `object: ${seen.trim()}` : `comment: “${seen}”`;
+    }
     const comment = file.source === "examples" && file.texts.find(each => each[0] !== "\t" && each.toLowerCase() !== file.lowTitle);
     return file.about || comment || tilde(file.file);
 }

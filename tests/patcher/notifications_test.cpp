@@ -102,16 +102,24 @@ TEST_F(Notifications, OfRedrawsAreLeftByAnyThread) {
 TEST_F(Notifications, OfRedrawsAreSpooledWhileNobodyLooks) {
     _jpatcher* p = new_patcher();
     _jbox *x = new_box(p, R"({"id": "x"})"), *y = new_box(p, R"({"id": "y"})");
-    x->redrawlevel = 2;
-    y->redrawlevel = 1;
+    jbox_redraw(x);
+    jbox_redrawcontents(y);
     jpatcher_redrawqfn(p);
     EXPECT_EQ(x->redrawlevel, 2);
     void* view = show(p);
     notified();
     jpatcher_redrawqfn(p);
-    EXPECT_EQ(notified(), "box redrawcontents y\nbox redraw x");
+    EXPECT_EQ(notified(), "box redraw x\nbox redrawcontents y");
     jpatcher_redrawqfn(p);
     EXPECT_EQ(notified(), "");
+
+    std::vector<_jbox*> many; // more than are remembered one by one
+    for (int i = 0; i < 100; ++i)
+        jbox_redraw(many.emplace_back(new_box(p)));
+    object_free(many.back());
+    notified();
+    jpatcher_redrawqfn(p);
+    EXPECT_EQ(std::count_if(many.begin(), many.end() - 1, [](auto* b) { return b->redrawlevel; }), 0);
     object_free(view);
 }
 

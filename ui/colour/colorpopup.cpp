@@ -456,9 +456,11 @@ static _jpatcher* new_patcher(const _rect& rect) {
 
 // The view whose window can wait until the popup is closed by a click there; or null.
 static object* find_clickedview(const colorpopup* x) {
-    void* root = nullptr;
+    void *root = nullptr, *frame = nullptr;
     object_method(x->ownerview, "rootpatcherview"_sym, &root);
-    return root && zgetfn(root, "addclickscreen"_sym) ? (object*)root : nullptr;
+    if (root)
+        object_method(root, "getframecomponent_nosearch"_sym, &frame);
+    return frame ? (object*)root : nullptr;
 }
 
 static _patcherview* new_view(colorpopup* x) {

@@ -53,7 +53,9 @@ void ErrorBar::update(_patcherview* view) {
         std::unique_ptr<ErrorBar> made;
         if (!bar)
             made.reset(bar = new ErrorBar(view));
-        const juce::String prefix = object ? text_of(object_classname(object)->name) : "";
+        const juce::String prefix = object && object != view->patcher // that is what one sees
+                                        ? text_of(object_classname(object)->name)
+                                        : "";
         if (!bar->setMessage(prefix, text_of(text), text_of(linktext), text_of(hyperlink), key,
                              {})) {
             if (made)

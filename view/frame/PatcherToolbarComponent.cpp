@@ -13,6 +13,7 @@
 #include "ui/windows/jclue.h"
 #include "ui/windows/jwind.h"
 #include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/commandkinds.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -119,8 +120,7 @@ static bool lists(_linklist* list, symbol* name) {
     return list && linklist_objptr2index(list, name) >= 0;
 }
 
-// Some items are for patchers of a certain kind only. After that the patcher has its own wishes.
-static bool is_for_patcher(_jpatcher* patcher, symbol* name) {
+bool is_for_patcher(_jpatcher* patcher, symbol* name) {
     symbol* const groups[] = {"box"_sym, "dsp.fexo"_sym, "vbl.fexo"_sym, "krev"_sym};
     symbol* const kind = jpatcher_is_krev_patcher(patcher)
                              ? "krev"_sym
@@ -130,6 +130,7 @@ static bool is_for_patcher(_jpatcher* patcher, symbol* name) {
                         [=](symbol* group) { return jcommandgroup_contains(group, name); });
 }
 
+// After that the patcher has its own wishes.
 bool PatcherToolbarComponent::isShown(symbol* name) const {
     _jpatcher* const patcher = frame.getActivePatcherview()->patcher;
     const auto& own = peek_record<patchertoolbars>(patcher);

@@ -3,11 +3,16 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/records.h"
 #include "patcher/views/patchertoolbars.h"
+#include "view/PatcherComponent.h"
+#include "view/besidepanel.h"
+#include "view/dropring.h"
+#include "view/frame/ClickScreen.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/PatcherTabbedComponent.h"
 #include "view/frame/SlidingToolbars.h"
 #include "view/frame/tabmenu.h"
 #include "view/patcherview.h"
+#include "zub/object.h"
 #include "zub/typedmess.h"
 
 static PatcherFrameComponent* frame_around(void* view) {
@@ -51,9 +56,47 @@ void patcherview_unlockunpinnedtoolbar(void* view, long) {
         frame->getSlidingToolbars().letGo();
 }
 
+static object* no_panel(void*) {
+    return nullptr;
+}
+
+object* (*panel_beside)(void* view) = no_panel;
+
+// What is dragged out of a panel needs it until it is dropped.
+static void hide_panel(_patcherview* x) {
+    object* const panel = panel_beside(x);
+    if (panel && x->canvas && has_dropring(*x->canvas))
+        object_method(panel, "shrink"_sym);
+    else if (panel)
+        object_free(panel);
+}
+
 void patcherview_hideslideouts(void* view) {
     if (PatcherFrameComponent* const frame = frame_around(view))
         frame->getSlidingToolbars().hide();
+    if (view)
+        hide_panel((_patcherview*)view);
+}
+
+void patcherview_dragactive(void* view, long active) {
+    auto* const x = (_patcherview*)view;
+    if (!x->canvas)
+        return;
+    show_dropring(*x->canvas, active != 0);
+    if (active)
+        hide_panel(x);
+}
+
+// --- Clicks beside what floats over the window
+
+void patcherview_addclickscreen(void* view, object* receiver) {
+    if (PatcherFrameComponent* const frame = receiver ? frame_around(view) : nullptr)
+        ClickScreen::of(*frame).add(receiver);
+}
+
+void patcherview_removeclickscreen(void* view, object* receiver) {
+    if (PatcherFrameComponent* const frame = frame_around(view))
+        ClickScreen::of(*frame).remove(receiver);
 }
 
 void patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(void* view) {

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "web/chromium/display/EngineDisplay.h"
-#include "web/chromium/PipedProgram.h"
+#include "web/PipedProgram.h"
 #include "web/chromium/engine.h"
 
 #include <map>

@@ -11,14 +11,13 @@
 #include "web/addresses.h"
 #include "web/chromium/CefComponent.h"
 #include "web/chromium/startup.h"
+#include "web/pagebox.h"
 #include "web/pagelinks.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
-#include "zub/filedialog.h"
 #include "zub/fileusage.h"
 #include "zub/jbox.h"
-#include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -170,34 +169,9 @@ void* cweb_notify(_cweb* x, symbol*, symbol* message, void* sender, void* data) 
 
 // --- The placeholder
 
-void cweb_paintinfo(_cweb* x, void* view) {
-    t_jgraphics* const g = patcherview_get_jgraphics(view);
-    _rect rect;
-    if (!g || jbox_get_rect_for_view(x, view, &rect))
-        return;
-    constexpr double level = 0.8666666746139526;
-    const _jrgba grey = {level, level, level, 1};
-    jgraphics_set_source_jrgba(g, &grey);
-    jgraphics_rectangle(g, 1, 1, rect.width - 2, rect.height - 2);
-    jgraphics_fill(g);
-    t_jfont* const font = jfont_create(systemfontsym()->name, 0, 0, 10);
-    t_jtextlayout* const layout = jtextlayout_withbgcolor(g, &grey);
-    const auto write = [&](symbol* text, const char* otherwise, double y, double height) {
-        const char* const shown = text && text != ps_ ? text->name : otherwise;
-        if (!*shown)
-            return;
-        jtextlayout_set(layout, shown, font, 0, y, rect.width, height, 36, 3);
-        jtextlayout_draw(layout, g);
-    };
-    write(x->url, "rudi", 10, 20);
-    write(x->title, "", 20, 30);
-    jtextlayout_destroy(layout);
-    jfont_destroy(font);
-}
-
 void cweb_paint(_cweb* x, void* view) {
     if (!cweb_wants_visible(x, view) || x->url == ps_)
-        cweb_paintinfo(x, view);
+        paint_placeholder(x, view, x->url, x->title);
 }
 
 // --- Addresses
@@ -220,23 +194,8 @@ long cweb_attr_seturl(_cweb* x, void*, long count, atom* atoms) {
 }
 
 void cweb_doreadfile(_cweb* x, symbol* name) {
-    char pathname[PATH_NAME_SIZE] = "", url[PATH_NAME_SIZE];
-    if (name && name != ps_) {
-        snprintf(pathname, sizeof pathname, "%s", name->name);
-    } else {
-        char chosen[FILE_NAME_SIZE] = "";
-        t_pathid folder = 0;
-        uint32_t type = 0;
-        eventcontext_watch(x);
-        const bool cancelled = open_dialog(chosen, &folder, &type, nullptr, 0);
-        if (!eventcontext_unwatch() || cancelled || path_topathname(folder, chosen, pathname))
-            return;
-    }
-    eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr, x);
-    const bool found = *pathname && !path_tourl(pathname, url);
-    eventcontext_end();
-    if (found)
-        object_attr_setsym(x, "url"_sym, gensym(url));
+    if (symbol* const url = address_of_file(x, name))
+        object_attr_setsym(x, "url"_sym, url);
 }
 
 void cweb_readfile(_cweb* x, symbol* name) {
@@ -278,26 +237,14 @@ void cweb_onaddresschange(_cweb* x, const char* url) {
     outlet_sends_end(&sends);
 }
 
-void cweb_patcher_title(_cweb* x) {
-    void* const patcher = jbox_get_patcher(x);
-    void* const view = patcher ? jpatcher_get_firstview(patcher) : nullptr;
-    if (!x->patcher_title || !view)
-        return;
-    std::string title = x->title->name;
-    if (x->patcher_title_prefix && x->patcher_title_prefix != ps_)
-        title = std::string(x->patcher_title_prefix->name) + ": " + title;
-    jpatcher_set_title(patcher, gensym(title.c_str()));
-    object_attr_setsym(view, "title"_sym, gensym(title.c_str()));
-}
-
 void cweb_doontitlechange(_cweb* x, symbol* title, long, atom*) {
     x->title = title;
     jbox_redraw(&x->box);
     outlet_send sends;
     outlet_sends_begin(&sends, x->outlet);
     send_text(x, "title"_sym, title->name);
-    if (sends.from)
-        cweb_patcher_title(x);
+    if (sends.from && x->patcher_title)
+        name_patcher(x, x->title, x->patcher_title_prefix);
     outlet_sends_end(&sends);
 }
 

@@ -4,11 +4,12 @@
 // Main thread.
 #pragma once
 
-#include "web/chromium/cweb.h"
+#include "web/cweb.h"
 
 extern "C" {
 bool zub_cef_isavailable(); // looks for its program, once
 // Gets it ready: its process starts with the first page. 0, or -1 when it isn't available.
 long zub_cef_startup();
+void cweb_initclass(const char* name); // of the box
 void zubcefbrowser_initclass();
 }

@@ -81,6 +81,7 @@ void through_box(benchmark::State& state) {
     for (s_last = 0; s_last != -1;)
         loop.runDispatchLoopUntil(10);
     for (auto _ : state) {
+        s_last = 0;
         atom count;
         atom_setlong(&count, messages);
         object_method_typed(box, "start"_sym, 1, &count, nullptr);
@@ -150,6 +151,7 @@ void through_pipe(benchmark::State& state) {
     while (last != -1)
         std::this_thread::yield();
     for (auto _ : state) {
+        last = 0;
         call("Runtime.evaluate", "{\"expression\":\"start(" + std::to_string(messages) + ")\"}");
         while (last != messages)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));

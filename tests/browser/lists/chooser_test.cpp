@@ -3,6 +3,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/saving/patcherfile.h"
+#include "tests/browser/support/fileindex.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
@@ -272,6 +273,31 @@ TEST_F(Chooser, ListsFolders) {
     object_attr_setlong(box, "multiselect"_sym, 1);
     set("prefix_mode", "1");
     EXPECT_EQ(posted(), "cannot use prefix mode 1 with multiple selection");
+}
+
+TEST_F(Chooser, ListsWhatTheFileIndexKnows) {
+    FileIndex index;
+    const auto add = [&index](const char* name, const char* type) {
+        index.add("audiofile", name, {{"_path", "~/sounds"}, {"_type", type}});
+    };
+    add("drum.wav", "WAVE");
+    add("bass.aif", "AIFF");
+    add(".hidden.wav", "WAVE");
+    add("drums.wav", "WAVE");
+    open(R"(, "autopopulate": 1)");
+    object_attr_setsym(box, "filekind"_sym, "audiofile"_sym);
+    EXPECT_EQ(told(), "dump: populate 3");
+    object_attr_setsym(box, "types"_sym, "WAVE"_sym);
+    EXPECT_EQ(listed(), "drum.wav|drums.wav");
+    EXPECT_EQ(value_of(box, "types"_sym), "sWAVE");
+    object_attr_setsym(box, "filtertext"_sym, "ums"_sym);
+    EXPECT_EQ(listed(), "drums.wav");
+    index.asked.clear();
+    object_attr_setlong(box, "factorycontent"_sym, 1);
+    EXPECT_EQ(index.asked.size(), 1u);
+    object_attr_setsym(box, "collection"_sym, "no such"_sym);
+    EXPECT_EQ(value_of(box, "filekind"_sym), "s");
+    EXPECT_EQ(listed(), "");
 }
 
 // --- Players

@@ -105,3 +105,35 @@ TEST_F(PlayCircle, HasARingThatFills) {
     c.setSize(5, 5); // no room for the button
     grey(c, 2, 2);
 }
+
+// In a list, beside the field where its user searches.
+TEST_F(PlayCircle, LeavesTheKeysWhereTheyAre) {
+    Offscreen<juce::Component> window;
+    juce::TextEditor field;
+    juce::Component list;
+    PlayCircleComponent inlist(box);
+    list.setWantsKeyboardFocus(true);
+    list.addAndMakeVisible(inlist);
+    for (juce::Component* each : {(juce::Component*)&field, &list})
+        window.addAndMakeVisible(each);
+    window.setSize(100, 60);
+    list.setBounds(0, 30, 100, 30);
+    inlist.setBounds(0, 0, 30, 30);
+    window.addToDesktop(0);
+    window.setVisible(true);
+    window.peer().grabFocus();
+    field.grabKeyboardFocus();
+    ASSERT_TRUE(field.hasKeyboardFocus(true));
+    const auto press = [&](float x, int buttons) {
+        window.peer().handleMouseEvent(juce::MouseInputSource::InputSourceType::mouse, {x, 45},
+                                       juce::ModifierKeys(buttons), 0, 0,
+                                       juce::Time::currentTimeMillis());
+    };
+    press(15, juce::ModifierKeys::leftButtonModifier);
+    press(15, 0);
+    EXPECT_EQ(inlist.getState(), 1);
+    EXPECT_TRUE(field.hasKeyboardFocus(true));
+    press(60, juce::ModifierKeys::leftButtonModifier); // the list itself takes them
+    press(60, 0);
+    EXPECT_FALSE(field.hasKeyboardFocus(true));
+}

@@ -8,6 +8,7 @@
 #include "zub/timerthread.h"
 
 #include <functional>
+#include <vector>
 
 class Editing : public EditingTest {
 protected:
@@ -43,6 +44,14 @@ TEST_F(Editing, KeepsTheFirstPlaceForUndoAndTheLastForRedo) {
     EXPECT_EQ(a->patching_rect.x, 500);
     EXPECT_EQ(steps(), "drag|");
     EXPECT_EQ(jpatchercontroller_redo(x), -1);
+}
+
+TEST_F(Editing, TakesMoreBoxesThanAMessageHolds) {
+    std::vector<atom> boxes(40000, atom_of(a));
+    tell_editor(x, "hide"_sym, (long)boxes.size(), boxes.data());
+    EXPECT_EQ(a->hidden, 1);
+    EXPECT_EQ(jpatchercontroller_undo(x), 0);
+    EXPECT_EQ(a->hidden, 0);
 }
 
 TEST_F(Editing, JoinsStepsOfOneNameThatFollowAtOnce) {

@@ -123,7 +123,8 @@ void PatcherGenerator::add_looks(json_value& box) {
     maybe("fontname", "Courier New");
     maybe("bgcolor", {part(), part(), part(), 0.5});
     maybe("textcolor", {part(), part(), part(), 1.0});
-    maybe("color", {part(), part(), part(), 0.25});
+    if (box["zubclass"] != "rslider") // where it is another name of "fgcolor"
+        maybe("color", {part(), part(), part(), 0.25});
     maybe("hint", "h" + text());
     maybe("annotation", "a" + text());
     maybe("varname", "name" + std::to_string(++names));

@@ -203,16 +203,13 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
     std::string names;
     for (const std::string& each : waiting)
         names += each + " ";
-    EXPECT_EQ(names, "addexistingfile addnewfile browsecollections browsefexodsp "
-                     "browsefexoop_dsp browsefexoop_vbl browsefexovbl browsejorp browser_audio "
-                     "browser_images browser_objects browser_plugin browser_snippet browser_video "
-                     "browsewibn consolidate deconsolidate docintro docnew docrondo "
+    EXPECT_EQ(names, "addexistingfile addnewfile consolidate deconsolidate "
                      "dupeproject exportkdev "
-                     "keycommands kwtindex lockbackground "
-                     "projectsearchpaths reference "
-                     "reloadproject resolveconflicts shortcuts "
+                     "lockbackground "
+                     "projectsearchpaths "
+                     "reloadproject resolveconflicts "
                      "showopenactions showprojectfolder "
-                     "showprojectinspector showunibrowser snapshot vblindex zubindex ");
+                     "showprojectinspector snapshot ");
 }
 
 TEST_F(OfferedMenus, WaitOnlyForCommandsThatAreThere) {

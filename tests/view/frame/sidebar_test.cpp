@@ -157,24 +157,17 @@ TEST_F(Sidebar, GivesItsPageToolbarsWhoseCommandsItGets) {
 TEST_F(Sidebar, ForgetsPagesThatAreGone) {
     if (!runs_on_display())
         return;
-    static zubclass* const c = class_new(
-        "refbarwindow", (method) + []() -> void* { return object_alloc(c); }, nullptr,
-        sizeof(object), nullptr, ATYPE_CANT, 0);
-    class_addmethod(
-        c, (method) + [](void*, long) { return s_page; }, "makepatcherview", ATYPE_CANT, 0);
-    class_register("nobox"_sym, c);
     _patcherview* const view = open();
-    s_page = show(new_patcher());
     drawercontroller_reference(view->drawer);
-    EXPECT_EQ(view->frame->getSidebarPage(), s_page);
+    _patcherview* const page = view->frame->getSidebarPage();
+    ASSERT_NE(page, nullptr);
     object_attr_setobj(view->drawer, "activeview"_sym, show(new_patcher()));
-    object_free(std::exchange(s_page, nullptr));
+    object_free(page);
     settle();
-    drawercontroller_reference(view->drawer);
     EXPECT_EQ(view->frame->getSidebarPage(), nullptr);
-    s_page = show(new_patcher());
     drawercontroller_reference(view->drawer);
-    EXPECT_EQ(view->frame->getSidebarPage(), s_page);
+    ASSERT_NE(view->frame->getSidebarPage(), nullptr);
+    EXPECT_EQ(object_classname(view->frame->getSidebarPage()->owner), "refbarwindow"_sym);
 }
 
 TEST_F(Sidebar, GrowsWindowsThatAreTooNarrow) {

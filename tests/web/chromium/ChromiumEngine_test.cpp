@@ -1,9 +1,12 @@
 // Pages in Chromium itself, with and without windows. No display is needed.
 #include "tests/support/folder.h"
+#include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "web/chromium/ChromiumEngine.h"
 #include "web/chromium/startup.h"
+#include "zub/object.h"
+#include "zub/outlet.h"
 
 #include <gtest/gtest.h>
 
@@ -241,4 +244,37 @@ TEST_F(Chromium, TellsOfAPageThatHangs) {
     write("next.html", "<title>Two</title>");
     page->page->LoadURL(address("next.html"));
     EXPECT_TRUE(eventually([&] { return page->title == "Two"; }));
+}
+
+// A patch may delete the box that it hears.
+TEST_F(Chromium, LosesItsBoxAtAnyTime) {
+    write("page.html", R"(<title>Page</title><iframe src="zubmessage:from/frame"></iframe>
+<script>zub.outlet(7)</script>)");
+    set_engine(start(true));
+    _jpatcher* const p = new_patcher();
+    for (const std::string moment :
+         {"onloadstart", "url", "title", "int 7", "zubmessage", "onloadend", "loading"}) {
+        SCOPED_TRACE(moment);
+        _jbox* box = new_box(p, "jweb",
+                             (R"({"id": "page", "url": ")" + address("page.html") + "\"}").c_str());
+        ASSERT_NE(box, nullptr);
+        receiver* const listener = receiver_new("out");
+        outlet_add(outlet_nth(box, 0), listener);
+        receiver_react(listener, [&] {
+            if (::heard().find(moment) != std::string::npos)
+                object_free(std::exchange(box, nullptr));
+        });
+        _patcherview* const first = show(p);
+        _patcherview* const second = show(p);
+        if (moment == "loading") {
+            handle_messages(30);
+            object_free(std::exchange(box, nullptr));
+        }
+        EXPECT_TRUE(eventually([&] { return !box; }));
+        object_free(first);
+        object_free(second);
+    }
+    handle_messages(100);
+    set_engine(nullptr);
+    EXPECT_EQ(posted(), "");
 }

@@ -1,8 +1,7 @@
-// The web view's engine.
+// What the rest of the program asks of the engine of web pages. There may be none.
 #pragma once
 
 extern "C" {
-void cweb_initclass(const char* name); // of its box
 long cweb_getremotedebuggingport();
 void cweb_setremotedebuggingport(long port);
 long cweb_getproxyurlfromfile(char* url, long size); // 0 when there is one

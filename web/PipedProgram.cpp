@@ -1,4 +1,4 @@
-#include "web/chromium/PipedProgram.h"
+#include "web/PipedProgram.h"
 
 #include <cerrno>
 #include <chrono>

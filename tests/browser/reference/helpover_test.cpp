@@ -1,0 +1,142 @@
+// The bubble that explains an operator, and the boxes that list objects by category.
+#include "browser/reference/objectcategories.h"
+#include "files/searchpath/searchpath.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/completion.h"
+#include "tests/externals/support/externals.h"
+#include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
+#include "tests/view/support/view.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/hashtab.h"
+#include "zub/object.h"
+#include "zub/path.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+namespace {
+
+class ObjectLists : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        load_theme("default.zubtheme");
+        before = path_getsupportpath();
+        path_setsupportpath(id("support"));
+        write("support/interfaces/obj-qlookup.json", R"({
+            "metro": {"category": ["Time"], "digest": "Bangs again"},
+            "delay": {"category": ["Time"]}, "+": {"category": ["Math"]}})");
+        ASSERT_EQ(objdata_load(), 0);
+    }
+    void TearDown() override {
+        path_setsupportpath(before);
+        ViewTest::TearDown();
+    }
+    static std::string categories(_jbox* box) {
+        long count = 0;
+        symbol** names = nullptr;
+        object_method(box, "getcategories"_sym, &count, &names);
+        std::string all;
+        for (long i = 0; i < count; ++i)
+            all += std::string(names[i]->name) + " ";
+        if (names)
+            sysmem_freeptr(names);
+        return all;
+    }
+    static long passes(const char* wanted, symbol*, const char* digest, long, symbol*) {
+        return !*wanted || (digest && strstr(digest, wanted));
+    }
+    static void filter(_jbox* box, const char* wanted) {
+        object_method(box, "performfilter"_sym, passes, wanted, 0L, 0L, nullptr);
+    }
+    t_pathid before = 0;
+};
+
+} // namespace
+
+// Who doesn't know the name types what it should do.
+TEST_F(ObjectLists, CompleteWordsOfDescriptions) {
+    static zubclass* const c = class_new("metro", nullptr, nullptr, sizeof(object), nullptr, 0);
+    class_register("box"_sym, c);
+    _jbox* const box = new_box(new_patcher(), "newobj", "{}");
+    const auto finds = [box](const char* typed) {
+        long count = 0;
+        symbol **names = nullptr, **kinds = nullptr;
+        _hashtab* history = nullptr;
+        object_method(box, "autocompletion_query"_sym, typed, (long)COMPLETE_DESCRIPTION, &count,
+                      &names, &kinds, &history);
+        const bool found = std::find(names, names + count, "metro"_sym) != names + count;
+        for (symbol** const each : {names, kinds})
+            if (each)
+                sysmem_freeptr(each);
+        if (history)
+            object_free(history);
+        return found;
+    };
+    EXPECT_TRUE(finds("BANG"));
+    EXPECT_TRUE(finds("again"));
+    EXPECT_FALSE(finds("gain")); // within a word
+    EXPECT_FALSE(finds("silence"));
+}
+
+TEST_F(ObjectLists, FilterObjectsByCategory) {
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = new_box(p, "obc", R"({"patching_rect": [0, 0, 200, 300]})");
+    ASSERT_NE(box, nullptr);
+    EXPECT_EQ(categories(box), "");
+    _patcherview* const view = show(p);
+    filter(box, "");
+    EXPECT_EQ(categories(box), "Math Time ");
+    const auto count = [](_jbox* each) { return (long)object_method(each, "count"_sym); };
+    EXPECT_EQ(count(box), 3);
+    object_method(box, "disclosecategory"_sym, "Math"_sym);
+    EXPECT_EQ(count(box), 1);
+    object_method(box, "disclosecategory"_sym, "Nobody"_sym);
+    EXPECT_EQ(count(box), 1);
+    filter(box, ""); // what is closed stays so, also in another box
+    EXPECT_EQ(count(box), 1);
+    _jbox* const other = new_box(p, "obc", R"({"patching_rect": [200, 0, 200, 300]})");
+    filter(other, "");
+    EXPECT_EQ(count(other), 1);
+    object_method(box, "disclosecategory"_sym, ps_);
+    EXPECT_EQ(count(box), 3);
+    save(paint(view), "objects.png");
+    filter(box, "again");
+    EXPECT_EQ(categories(box), "Time ");
+    filter(box, "silence");
+    EXPECT_EQ(categories(box), "");
+    paint(view);
+}
+
+TEST_F(ObjectLists, ExplainAnOperatorInABubble) {
+    if (!runs_on_display())
+        return;
+    load_external("rondo.button");
+    load_external("comment");
+    path_setdefault(id(), 0);
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = new_box(p, "viewbox", R"({"patching_rect": [50, 50, 50, 20]})");
+    _patcherview* const view = show(p);
+    const auto explain = [&](const char* name) {
+        return object_new("nobox"_sym, "helpover"_sym, view, "dsp.fexo"_sym, box, gensym(name),
+                          "1 when <b>not</b> equal");
+    };
+    void* const bubble = explain("!=");
+    ASSERT_NE(bubble, nullptr);
+    EXPECT_EQ(object_classname(bubble), "helpover"_sym);
+    EXPECT_EQ((long)object_method(bubble, "isvisible"_sym), 0);
+    object_method(bubble, "vis"_sym);
+    EXPECT_EQ((long)object_method(bubble, "isvisible"_sym), 1);
+    save(paint((_patcherview*)jpatcher_get_firstview(((object**)((object*)bubble + 1))[0])),
+         "bubble.png");
+    object_free(bubble);
+
+    write("dsp.fexo-noteq.zubhelp", R"({"patcher": {"fileversion": 1, "boxes": [], "lines": []}})");
+    void* const help = explain("!=");
+    ASSERT_NE(help, nullptr);
+    EXPECT_EQ(object_classname(help), "jpatcher"_sym);
+    object_free(help);
+}

@@ -1,0 +1,251 @@
+// The reference: the list of what is written about a class, the page around it, and the names under
+// which objects are documented. Texts about classes stand in an index of the test's own.
+#include "app/menustate.h"
+#include "browser/reference/refpages.h"
+#include "kernel/object/symbol_literal.h"
+#include "tests/browser/support/fileindex.h"
+#include "tests/externals/support/externals.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
+#include "tests/view/support/view.h"
+#include "ui/lists/HierarchicalListBox.h"
+#include "ui/menus/jmenu.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/nametab.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/qelem.h"
+#include "zub/refpage.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+namespace {
+
+// What a reference box lists, as text: "Inlets: int - A number; See Also: ...".
+std::string listed(void* box) {
+    long count = 0;
+    symbol** keys = nullptr;
+    object_method(box, "getcategories"_sym, &count, &keys);
+    std::string all;
+    for (long i = 0; i < count; ++i)
+        all += std::string(i ? " " : "") + keys[i]->name;
+    if (keys)
+        sysmem_freeptr(keys);
+    return all;
+}
+
+class Reference : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        load_theme("default.zubtheme");
+        for (const char* name : {"comment", "panel"})
+            load_external(name);
+    }
+    void TearDown() override {
+        "dsp.fexo"_sym->thing = nullptr;
+        ViewTest::TearDown();
+    }
+    static void let_run() {
+        handle_messages(5);
+        for (int i = 0; i < 3; ++i)
+            sched_dequeue();
+    }
+    static std::string text_of(void* window, const char* boxclass) {
+        void* const patcher = patcher_of(window);
+        for (void* box = jpatcher_get_firstobject(patcher); box; box = jbox_get_nextobject(box))
+            if (object_classname(box) == gensym(boxclass)) {
+                long size = 0;
+                char* text = nullptr;
+                object_method(box, "getattrtext"_sym, "text"_sym, nullptr, &size, &text);
+                return text ? text : "";
+            }
+        return "(no box)";
+    }
+    static void* patcher_of(void* window) {
+        return patcherview_get_patcher(object_attr_getobj(window, "view"_sym));
+    }
+    static void* refbar_of(void* window) {
+        void* const patcher = patcher_of(window);
+        for (void* box = jpatcher_get_firstobject(patcher); box; box = jbox_get_nextobject(box))
+            if (object_classname(box) == "refbar"_sym)
+                return box;
+        return nullptr;
+    }
+};
+
+constexpr const char* metro = R"({"digest": "Bangs again", "description": "One after the other.",
+    "inlets": {"0": {"digest": "Starts"}},
+    "attributes": {"interval": {"digest": "Time between two", "description": "In ms."}},
+    "seealsos": {"object": {"delay": {"digest": "One bang"}}}})";
+
+} // namespace
+
+TEST_F(Reference, ListsWhatIsWrittenAboutAClass) {
+    FileIndex index;
+    index.describe("box", "metro", metro);
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = new_box(p, "refbar", R"({"objectname": "metro"})");
+    ASSERT_NE(box, nullptr);
+    EXPECT_EQ(listed(box),
+              "inlets outlets objargs methods attributes examples seealsos tags constructors");
+    EXPECT_EQ(listed(new_box(p, "refbar", "{}")), "");
+}
+
+TEST_F(Reference, NarrowsItsEntriesByATypedText) {
+    _dictionary* const all = parse(
+        R"({"Math": {"+": {"digest": "Adds"}, "OBJARG_NAME": {}, "minus": {"digest": "TEXT HERE"}},
+                  "Empty": {}, "None": 5})");
+    _jbox* const box = new_box(new_patcher(), "refbar", R"({"patching_rect": [0, 0, 200, 200]})");
+    show((_jpatcher*)box->patcher);
+    object_method(box, "dictionary_categories"_sym, all);
+    object_free(all);
+    EXPECT_EQ(listed(box), "Math Empty None");
+    juce::Component* component = nullptr;
+    object_method(jpatcher_get_firstview(box->patcher), "getcontainedcomponent"_sym, box,
+                  &component);
+    ASSERT_NE(component, nullptr);
+    auto* const list = dynamic_cast<HierarchicalListBox*>(component->getChildComponent(0));
+    ASSERT_NE(list, nullptr);
+    const std::string longest(100, 'm');
+    const struct {
+        const char *filter, *text;
+        int rows; // with the headers that are seen
+    } cases[] = {
+        {"perform_filter_contains", "", 3},
+        {"perform_filter_contains", "Add", 2},
+        {"perform_filter_startswith", "Add", 0},
+        {"perform_filter_startswith", "min", 2},
+        {"perform_filter_contains", "TEXT", 0}, // nobody has written it yet
+        {"perform_filter_contains", longest.c_str(), 0},
+    };
+    for (const auto& c : cases) {
+        object_method(box, gensym(c.filter), gensym(c.text));
+        EXPECT_EQ(list->getNumRows(), c.rows) << c.filter << " " << c.text;
+    }
+}
+
+// Nobody meets an empty page.
+TEST_F(Reference, IsOfferedOnceSomebodyHasWrittenIt) {
+    read_interface();
+    const auto offered = [](const char* name) {
+        const _jcommand* const command = jcommand_lookup(gensym(name));
+        return command && interface_isanswered(command);
+    };
+    for (const char* name : {"sidebarreference", "reference", "docintro", "showunibrowser"})
+        EXPECT_FALSE(offered(name)) << name;
+    EXPECT_EQ(object_refpage_isavailable("dsp.fexo"_sym), 0);
+    _dictionary* const operators = parse("{}");
+    "dsp.fexo"_sym->thing = operators;
+    EXPECT_TRUE(offered("sidebarreference"));
+    EXPECT_EQ(object_refpage_isavailable("dsp.fexo"_sym), 1);
+    EXPECT_EQ(object_refpage_isavailable("box"_sym), 0); // its objects aren't among them
+    "dsp.fexo"_sym->thing = nullptr;
+    object_free(operators);
+    FileIndex index;
+    index.describe("box", "metro", metro);
+    for (const char* name : {"sidebarreference", "reference", "docintro"})
+        EXPECT_TRUE(offered(name)) << name;
+}
+
+TEST_F(Reference, ShowsTheSelectedObjectAndGoesBack) {
+    if (!runs_on_display())
+        return;
+    FileIndex index;
+    index.describe("box", "metro", metro);
+    index.describe("box", "delay", R"({"digest": "A bang that comes later"})");
+    _jpatcher* const p = new_patcher();
+    _patcherview* const owner = show(p);
+    void* const page = object_new("nobox"_sym, "refbarwindow"_sym, "metro"_sym, nullptr, 0L, owner);
+    ASSERT_NE(page, nullptr);
+    const auto can = [&](const char* command) {
+        return object_commandenabled(page, gensym(command));
+    };
+    const auto run = [&](const char* command) {
+        atom result;
+        object_method_typed(page, gensym(command), 0, nullptr, &result);
+    };
+    const auto title = [&] {
+        return std::string(object_attr_getsym(patcher_of(page), "title"_sym)->name);
+    };
+    EXPECT_EQ(title(), "metro reference");
+    EXPECT_NE(text_of(page, "markup").find("One after the other."), std::string::npos);
+    EXPECT_FALSE(can("refbar_back"));
+
+    atom link[2];
+    atom_setsym(link, "object"_sym);
+    atom_setsym(link + 1, "delay"_sym);
+    object_method_typed(page, "linkaction"_sym, 2, link, nullptr);
+    EXPECT_EQ(title(), "delay reference");
+    EXPECT_TRUE(can("refbar_back"));
+    run("refbar_back");
+    EXPECT_EQ(title(), "metro reference");
+    EXPECT_TRUE(can("refbar_fwd"));
+    run("refbar_fwd");
+    EXPECT_EQ(title(), "delay reference");
+    EXPECT_FALSE(can("refbar_fwd"));
+
+    run("refbar_back");
+    atom entry[2];
+    atom_setsym(entry, "attributes"_sym);
+    atom_setsym(entry + 1, "interval"_sym);
+    object_attr_setvalueof(refbar_of(page), "selecteditem"_sym, 2, entry);
+    EXPECT_NE(text_of(page, "markup").find("<b>interval</b><br /> In ms."), std::string::npos)
+        << text_of(page, "markup");
+    save(paint((_patcherview*)object_attr_getobj(page, "view"_sym)), "reference.png");
+    atom_setsym(entry, "seealsos"_sym);
+    atom_setsym(entry + 1, "delay"_sym);
+    object_attr_setvalueof(refbar_of(page), "selecteditem"_sym, 2, entry);
+    EXPECT_NE(text_of(page, "markup").find("A bang that comes later"), std::string::npos);
+    object_method_typed(page, "linkaction"_sym, 2, link, nullptr); // a new page: no way forward
+    EXPECT_FALSE(can("refbar_fwd"));
+    object_free(page);
+}
+
+TEST_F(Reference, ListsTheOperatorsOfACodeGenerator) {
+    if (!runs_on_display())
+        return;
+    _dictionary* const operators = parse(
+        R"({"Math": {"+": {"digest": "Adds"}, "OBJARG_NAME": {}, "-": {"digest": "TEXT HERE"}},
+                  "Empty": {}})");
+    "dsp.fexo"_sym->thing = operators;
+    _patcherview* const owner = show(new_patcher(R"({"classnamespace": "dsp.fexo"})"));
+    void* const page = object_new("nobox"_sym, "refbarwindow"_sym, ""_sym, nullptr, 0L, owner);
+    ASSERT_NE(page, nullptr);
+    ASSERT_NE(refbar_of(page), nullptr);
+    EXPECT_EQ(listed(refbar_of(page)), "Math Empty");
+    object_method(page, "performsearch"_sym, "Adds");
+    let_run();
+    object_free(page);
+    object_free(operators);
+}
+
+TEST_F(Reference, KnowsUnderWhichNamesObjectsAreDocumented) {
+    nametab_add("quick"_sym, "quick"_sym, "slow"_sym, nullptr);
+    nametab_add("vbl.qt.grab"_sym, "vbl.grab"_sym, "vbl.grab"_sym, nullptr);
+    nametab_add("rz.ramp~"_sym, "rz.wrapper~"_sym, "ramp~"_sym, nullptr);
+    const struct {
+        const char *name, *documented;
+    } cases[] = {
+        {"quick", "slow"},        {"vbl.qt.grab", "vbl.qt.grab"},
+        {"jpatcher", "patcher"},  {"unheardof", "unheardof"},
+        {"rz.ramp~", "rz.ramp~"}, {"rz.unheardof", "rz.unheardof"},
+    };
+    for (const auto& c : cases)
+        EXPECT_STREQ(object_refpage_objname2objname(gensym(c.name))->name, c.documented);
+}
+
+TEST_F(Reference, LeavesOutMessagesThatNobodyDocuments) {
+    void* const method = method_object_new((::method)gensym, "ping", 0);
+    EXPECT_EQ(object_refpage_method_is_undocumented(nullptr, method, 0), 0);
+    object_addattr_parse(method, "rzwrappermethod", "long"_sym, 0, "1");
+    EXPECT_EQ(object_refpage_method_is_undocumented(nullptr, method, 0), 1);
+    EXPECT_EQ(object_refpage_method_is_undocumented(nullptr, method, REFPAGE_WITH_WRAPPERS), 0);
+    object_addattr_parse(method, "obsolete", "long"_sym, 0, "1");
+    EXPECT_EQ(object_refpage_method_is_undocumented(nullptr, method, REFPAGE_WITH_WRAPPERS), 1);
+    method_object_free(method);
+}

@@ -1,0 +1,149 @@
+#include "kernel/object/symbol_literal.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
+#include "tests/view/support/view.h"
+#include "view/besidepanel.h"
+#include "view/dropring.h"
+#include "view/frame/PatcherFrameComponent.h"
+#include "zub/class.h"
+#include "zub/object.h"
+#include "zub/registry.h"
+#include "zub/typedmess.h"
+
+#include <functional>
+
+namespace {
+
+// Something that floats beside a window.
+struct floating {
+    object header;
+    std::function<void()>* react;
+};
+
+int s_clicks, s_shrunk, s_freed;
+
+void clickinscreen(floating* x) {
+    ++s_clicks;
+    if (x->react)
+        (*x->react)();
+}
+void shrink(floating*) {
+    ++s_shrunk;
+}
+void floating_free(floating*) {
+    ++s_freed;
+}
+
+class ClickScreens : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        read_interface();
+        s_clicks = s_shrunk = s_freed = 0;
+        static zubclass* const c = [] {
+            zubclass* const made =
+                class_new("floating", nullptr, (method)floating_free, sizeof(floating), nullptr, 0);
+            class_addmethod(made, (method)clickinscreen, "clickinscreen", ATYPE_CANT, 0);
+            class_addmethod(made, (method)shrink, "shrink", ATYPE_CANT, 0);
+            return made;
+        }();
+        x = (floating*)object_alloc(c);
+    }
+
+    _patcherview* open() {
+        _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 500, 300], "boxes": [
+            {"box": {"id": "b", "zubclass": "viewbox", "patching_rect": [10, 10, 400, 200]}}]})");
+        object_method(p, "vis"_sym);
+        handle_messages(50);
+        return (_patcherview*)jpatcher_get_firstview(p);
+    }
+
+    static void click(const juce::Component& at) {
+        juce::ComponentPeer* const peer = at.getPeer();
+        const juce::Point<int> place =
+            at.getScreenBounds().getCentre() - peer->getComponent().getScreenPosition();
+        click_window(peer->getNativeHandle(), place.x, place.y);
+        handle_messages(100);
+    }
+
+    floating* x = nullptr;
+};
+
+} // namespace
+
+TEST_F(ClickScreens, SwallowTheClickBesideWhatFloats) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open();
+    object_method(view, "addclickscreen"_sym, x);
+    heard();
+    click(*view->canvas);
+    EXPECT_EQ(s_clicks, 1);
+    EXPECT_EQ(heard(), "");
+    object_method(view, "removeclickscreen"_sym, x);
+    click(*view->canvas);
+    EXPECT_EQ(s_clicks, 1);
+    EXPECT_NE(heard().find("b mousedown"), std::string::npos);
+    object_free(x);
+}
+
+TEST_F(ClickScreens, LeaveToolbarsAndOtherWindowsTheirClicks) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open();
+    _patcherview* const other = open();
+    ASSERT_TRUE(wait_until([&] { return other->canvas->isShowing(); }));
+    object_method(view, "addclickscreen"_sym, x);
+    heard();
+    click(*other->canvas);
+    EXPECT_EQ(s_clicks, 1);
+    EXPECT_NE(heard().find("b mousedown"), std::string::npos);
+    PatcherToolbarItemComponent* const lock = view->frame->getToolbarItemForCommand("lock"_sym);
+    ASSERT_NE(lock, nullptr);
+    const bool locked = view->locked;
+    object_method(view->holder, "bringtofront"_sym);
+    click(*lock);
+    EXPECT_EQ(s_clicks, 2);
+    EXPECT_NE(view->locked, locked);
+    object_method(view, "removeclickscreen"_sym, x);
+    object_free(x);
+}
+
+TEST_F(ClickScreens, BearThatAllGoesAtTheClick) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open();
+    std::function<void()> close = [&] {
+        object_method(view, "removeclickscreen"_sym, x);
+        object_free(x);
+        object_method(view, "wclose"_sym);
+    };
+    x->react = &close;
+    object_method(view, "addclickscreen"_sym, x);
+    click(*view->canvas);
+    EXPECT_EQ(s_clicks, 1);
+    EXPECT_EQ(s_freed, 1);
+}
+
+TEST_F(ClickScreens, LeaveThePanelRoomForWhatIsDraggedOutOfIt) {
+    if (!runs_on_display())
+        return;
+    static floating* s_panel;
+    static void* s_view;
+    s_panel = x;
+    s_view = open();
+    const auto before = panel_beside;
+    panel_beside = [](void* view) {
+        return view == s_view && !s_freed ? (object*)s_panel : nullptr;
+    };
+    auto* const view = (_patcherview*)s_view;
+    object_method(view, "dragactive"_sym, 1L);
+    EXPECT_TRUE(has_dropring(*view->canvas));
+    EXPECT_EQ(s_shrunk, 1);
+    object_method(view, "dragactive"_sym, 0L);
+    EXPECT_FALSE(has_dropring(*view->canvas));
+    EXPECT_EQ(s_freed, 0);
+    patcherview_hideslideouts(view);
+    EXPECT_EQ(s_freed, 1);
+    panel_beside = before;
+}

@@ -1,0 +1,16 @@
+// What views have to do with panels that float beside their windows. Whoever shows those that find
+// things for a view, says which there are.
+#pragma once
+
+#include "zub/base.h"
+
+extern "C" {
+// The panel of a view, or null. It closes when it is freed; "shrink" only makes room for what is
+// dragged out of it.
+extern object* (*panel_beside)(void* view);
+
+void patcherview_dragactive(void* view, long active); // over the view
+// The object hears "clickinscreen" when somebody clicks outside what it shows.
+void patcherview_addclickscreen(void* view, object* receiver);
+void patcherview_removeclickscreen(void* view, object* receiver);
+}

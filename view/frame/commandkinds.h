@@ -1,0 +1,8 @@
+// Some commands are for patchers of one kind only, as the interface file groups them.
+#pragma once
+
+#include "zub/base.h"
+
+typedef struct _jpatcher _jpatcher;
+
+bool is_for_patcher(_jpatcher* patcher, symbol* command);

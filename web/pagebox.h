@@ -1,0 +1,16 @@
+// What boxes do that show pages, whatever the engine.
+//
+// Main thread.
+#pragma once
+
+struct symbol;
+
+// In place of a page that isn't shown.
+void paint_placeholder(void* box, void* view, symbol* url, symbol* title);
+
+// The box's patcher and its first view get the title of the page. The prefix may be empty.
+void name_patcher(void* box, symbol* title, symbol* prefix);
+
+// The address of a file, which the user chooses when there is no name. Null when there is none, or
+// when the box went meanwhile.
+symbol* address_of_file(void* box, symbol* name);

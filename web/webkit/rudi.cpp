@@ -1,0 +1,558 @@
+// The box "rudi", also called "jweb", with WebKit: shows a web page, which reaches the patcher by
+// links.
+//
+// Each view has a page of its own. Any message of a page may free the box, so nothing is touched
+// after one.
+#include "web/webkit/rudi.h"
+
+#include "kernel/attributes/attributetable.h"
+#include "kernel/object/messagerow.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/startupclasses.h"
+#include "view/givetoview.h"
+#include "web/addresses.h"
+#include "web/pagebox.h"
+#include "web/pagelinks.h"
+#include "web/webkit/MyWebComponent.h"
+#include "web/webkit/rudi_history.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/jbox.h"
+#include "zub/jdrag.h"
+#include "zub/jpatcher.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/outlet.h"
+#include "zub/post.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+#include "zub/sysmem.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <cstddef>
+
+namespace {
+
+struct shownpages {
+    std::vector<juce::Component::SafePointer<MyWebComponent>> components; // one for each view
+    rudi_history history;
+    std::string findtext;
+    bool refusalWasTold = false;
+};
+
+} // namespace
+
+struct _rudi {
+    _jbox box;
+    struct outlet* outlet;
+    symbol* url;
+    symbol* title;
+    shownpages* shown;
+    symbol* previousurl; // while an address is read: what was there before. Null: none is
+    symbol* previoustitle;
+    symbol* pendingurl; // read before there was a view
+    object* findview;   // whose find bar searches the page
+    symbol* patcher_title_prefix;
+    _pt margins; // to the right and below, while the size follows the view
+    int8_t patcher_title;
+    int8_t enablefind;
+    int8_t scrollbars;
+    int8_t res_report;
+    int8_t autosize;
+};
+
+namespace {
+
+zubclass* s_class;
+
+MyWebComponent* component_in(_rudi* x, void* view) {
+    juce::Component* component = nullptr;
+    object_method(view, "getcontainedcomponent"_sym, x, &component);
+    return dynamic_cast<MyWebComponent*>(component);
+}
+
+template <class Function> void for_each_component(_rudi* x, const Function& act) {
+    for (const auto& each : std::vector(x->shown->components))
+        if (each)
+            act(*each);
+}
+
+ZubWeb* first_page(_rudi* x) {
+    const auto& components = x->shown->components;
+    return components.empty() || !components.front() ? nullptr : components.front()->getWeb();
+}
+
+// --- Addresses
+
+void navigate(_rudi* x, MyWebComponent& component) {
+    component.navigate(complete_fileurl(x, x->url->name));
+}
+
+void read_address(_rudi* x, symbol* url, bool record) {
+    if (url && url != ps_) {
+        x->shown->history.record = record;
+        if (!x->previousurl) {
+            x->previousurl = x->url;
+            x->previoustitle = x->title;
+        }
+    }
+    x->url = url ? url : ps_;
+    x->title = ps_;
+    x->pendingurl = x->shown->components.empty() ? url : nullptr;
+    if (url)
+        for_each_component(x, [x](MyWebComponent& c) { navigate(x, c); });
+    jbox_redraw(&x->box);
+}
+
+void rudi_doread(_rudi* x, symbol* url) {
+    read_address(x, url, true);
+}
+
+void rudi_read(_rudi* x, symbol* url) {
+    defer(x, (method)rudi_doread, url, 0, nullptr);
+}
+
+// --- Where the page is seen
+
+// Pages hide while the patcher is edited. Shown for the first time, they load.
+void adjust_visibility(_rudi* x, void* view) {
+    MyWebComponent* const component = component_in(x, view);
+    if (!component)
+        return;
+    const bool visible = patcherview_get_locked(patcherview_get_topview(view)) &&
+                         !object_attr_getchar(x, "hidden"_sym);
+    component->setVisible(visible);
+    if (visible && !component->hasAddress() && !x->pendingurl && x->url != ps_)
+        navigate(x, *component);
+}
+
+void rudi_autosize(_rudi* x, void* view) {
+    _rect visible{}, rect;
+    if (!x->autosize || jbox_get_rect_for_view(x, view, &rect))
+        return;
+    object_method(view, "getvisiblecanvasrect"_sym, &visible);
+    if (visible.width <= 0 || visible.height <= 0)
+        return; // it isn't on the screen yet
+    const double width = visible.width - (rect.x - visible.x) - x->margins.x;
+    const double height = visible.height - (rect.y - visible.y) - x->margins.y;
+    const _rect fitting = {rect.x, rect.y, std::max(80.0, width), std::max(60.0, height)};
+    if (fitting.width != rect.width || fitting.height != rect.height)
+        jbox_set_rect_for_view(x, view, &fitting);
+}
+
+template <class Function> void for_each_view(_rudi* x, const Function& act) {
+    void* const patcher = jbox_get_patcher(x);
+    for (void* view = patcher ? jpatcher_get_firstview(patcher) : nullptr; view;
+         view = patcherview_get_nextview(view))
+        if (component_in(x, view))
+            act(view);
+}
+
+void read_pending(_rudi* x) {
+    if (x->pendingurl)
+        rudi_read(x, x->pendingurl);
+}
+
+void rudi_patcherview_vis(_rudi* x, void* view) {
+    adjust_visibility(x, view);
+    if (x->pendingurl)
+        schedule_defer(x, (method)read_pending, 500, nullptr, 0, nullptr);
+    if (!x->enablefind)
+        return;
+    object_attr_setobj(view, "findmaster"_sym, x);
+    x->findview = (object*)view;
+}
+
+void rudi_patcherview_invis(_rudi* x, void* view) {
+    if (MyWebComponent* const component = component_in(x, view))
+        component->setVisible(false);
+}
+
+void rudi_newpatcherview(_rudi* x, void* view) {
+    MyWebComponent* const component = give_to_view(view, x, std::make_unique<MyWebComponent>(x));
+    if (!component)
+        return;
+    x->shown->components.emplace_back(component);
+    object_attach_byptr_register(x, view, "nobox"_sym);
+    rudi_autosize(x, view);
+    rudi_patcherview_vis(x, view);
+}
+
+void rudi_freepatcherview(_rudi* x, void* view) {
+    MyWebComponent* const component = component_in(x, view);
+    if (!component)
+        return;
+    std::erase_if(x->shown->components,
+                  [=](const auto& each) { return !each || each == component; });
+    if (x->findview == view)
+        x->findview = nullptr;
+    object_detach_byptr(x, view);
+}
+
+void* rudi_notify(_rudi* x, symbol* name, symbol* message, void* sender, void* data) {
+    if (message == "attr_modified"_sym && data) {
+        const auto* const changed = (symbol*)object_method(data, "getname"_sym);
+        if (changed == "hidden"_sym && sender == x) {
+            for_each_view(x, [=](void* view) { adjust_visibility(x, view); });
+        } else if (changed == "locked"_sym && sender != x) {
+            for_each_view(x, [=](void* view) {
+                adjust_visibility(x, view);
+                rudi_autosize(x, view);
+            });
+            jbox_redraw(&x->box);
+        } else if (changed == "visiblecanvasrect"_sym && patcherview_get_locked(sender)) {
+            for_each_view(x, [=](void* view) { rudi_autosize(x, view); });
+        }
+    }
+    return jbox_notify(&x->box, name, message, sender, data);
+}
+
+void rudi_paint(_rudi* x, void* view) {
+    const MyWebComponent* const component = component_in(x, view);
+    if (!component || !component->isVisible())
+        paint_placeholder(x, view, x->url, x->title);
+}
+
+long rudi_attr_autosize(_rudi* x, void*, long count, atom* atoms) {
+    x->autosize = count > 0 && atom_getlong(atoms);
+    if (x->autosize)
+        for_each_view(x, [=](void* view) {
+            _rect visible{}, rect;
+            object_method(view, "getvisiblecanvasrect"_sym, &visible);
+            if (!jbox_get_rect_for_view(x, view, &rect))
+                x->margins = {visible.x + visible.width - rect.x - rect.width,
+                              visible.y + visible.height - rect.y - rect.height};
+        });
+    return KERR_NONE;
+}
+
+// --- Files and addresses
+
+long rudi_attr_seturl(_rudi* x, void*, long count, atom* atoms) {
+    symbol* const url = count > 0 && atoms->type == ATYPE_SYM ? atom_getsym(atoms) : ps_;
+    if (url != ps_)
+        rudi_read(x, url);
+    return KERR_NONE;
+}
+
+void rudi_doreadfile(_rudi* x, symbol* name) {
+    if (symbol* const url = address_of_file(x, name))
+        rudi_read(x, url);
+}
+
+void rudi_readfile(_rudi* x, symbol* name) {
+    defer(x, (method)rudi_doreadfile, name, 0, nullptr);
+}
+
+// --- Commands
+
+template <symbol* (*step)(rudi_history*)> void do_step(_rudi* x) {
+    if (symbol* const url = step(&x->shown->history))
+        read_address(x, url, false);
+}
+
+template <symbol* (*step)(rudi_history*)> void rudi_step(_rudi* x) {
+    defer(x, (method)do_step<step>, nullptr, 0, nullptr);
+}
+
+void rudi_doreload(_rudi* x) {
+    for_each_component(x, [](MyWebComponent& c) { c.refresh(); });
+}
+
+void rudi_reload(_rudi* x) {
+    defer(x, (method)rudi_doreload, nullptr, 0, nullptr);
+}
+
+template <bool (*ask)(const rudi_history*)> void can_step(_rudi* x, char* answer) {
+    *answer = ask(&x->shown->history);
+}
+
+template <bool (ZubWeb::*ask)() const> void question(_rudi* x, char* answer) {
+    const ZubWeb* const page = first_page(x);
+    *answer = page && (page->*ask)();
+}
+
+template <void (ZubWeb::*act)()> void command(_rudi* x) {
+    if (ZubWeb* const page = first_page(x))
+        (page->*act)();
+}
+
+void rudi_dogethistory(_rudi* x) {
+    rudi_history_get(&x->shown->history, x->outlet);
+}
+
+void rudi_gethistory(_rudi* x) {
+    defer(x, (method)rudi_dogethistory, nullptr, 0, nullptr);
+}
+
+void rudi_dowritehistory(_rudi* x, symbol*, long count, atom* atoms) {
+    rudi_history_write(&x->shown->history, x,
+                       count > 0 && atoms->type == ATYPE_SYM ? atom_getsym(atoms) : nullptr);
+}
+
+void rudi_writehistory(_rudi* x, symbol* selector, long count, atom* atoms) {
+    defer(x, (method)rudi_dowritehistory, selector, count, atoms);
+}
+
+// --- The find bar
+
+void rudi_showfind(_rudi* x, long* shows) {
+    *shows = x->enablefind;
+    x->shown->findtext.clear();
+}
+
+void rudi_findtextchanged(_rudi* x) {
+    char* text = nullptr;
+    if (x->findview)
+        object_method(x->findview, "getfindtext"_sym, &text);
+    if (!text)
+        return;
+    x->shown->findtext = text;
+    sysmem_freeptr(text);
+}
+
+template <void (MyWebComponent::*search)(const std::string&)> void rudi_find(_rudi* x) {
+    const std::string& text = x->shown->findtext;
+    if (!text.empty())
+        for_each_component(x, [&](MyWebComponent& c) { (c.*search)(text); });
+}
+
+void rudi_finddoneclicked(_rudi* x) {
+    if (x->findview)
+        object_method(x->findview, "finddoneclicked"_sym);
+}
+
+// --- Drops
+
+long rudi_acceptsdrag(_rudi* x, _jdrag* drag, void*) {
+    for (const char* role : {"patcher", "helpfile", "object", "prototype", "clipping"})
+        if (jdrag_matchdragrole(drag, gensym(role), 0))
+            return 0;
+    std::string label = str_tr("Load %s in web browser");
+    if (const size_t name = label.find("%s"); name != std::string::npos)
+        label.replace(name, 2, jdrag_getitemstring(drag, 0, 0, 0));
+    jdrag_add_iterated(drag, x, "drag_drag"_sym, label.c_str(), nullptr);
+    return 1;
+}
+
+void rudi_drag_drag(_rudi* x, _jdrag* drag, long item) {
+    std::string name = jdrag_getitemstring(drag, item, 0, 0);
+    if (jdrag_matchdragrole(drag, "tutorial"_sym, 0))
+        name += ".zubtut.xml";
+    else if (jdrag_matchdragrole(drag, "vignette"_sym, 0))
+        name += ".zubvig.xml";
+    rudi_readfile(x, gensym(name.c_str()));
+}
+
+long rudi_dropfiles(_rudi* x, void*, _pt, long count, atom* atoms) {
+    if (count != 1 || atoms->type != ATYPE_SYM)
+        return 0;
+    rudi_readfile(x, atom_getsym(atoms));
+    return 1;
+}
+
+// --- Life
+
+void rudi_free(_rudi* x) {
+    object_detach_byptr(x, x);
+    if (x->findview)
+        object_attr_setobj(x->findview, "findmaster"_sym, nullptr);
+    jbox_free(&x->box); // the views let their components go
+    delete x->shown;
+}
+
+void* rudi_new(symbol*, long count, atom* atoms) {
+    _dictionary* const d = object_dictionaryarg(count, atoms);
+    auto* const x = d ? (_rudi*)object_alloc(s_class) : nullptr;
+    if (!x)
+        return nullptr;
+    x->shown = new shownpages;
+    x->url = x->title = x->patcher_title_prefix = ps_;
+    constexpr long flags =
+        boxflag_drawfirstin | boxflag_noborder | boxflag_growboth | boxflag_highlight;
+    if (jbox_new(&x->box, flags, count, atoms)) {
+        object_free(x);
+        return nullptr;
+    }
+    x->box.firstin = &x->box.header;
+    x->outlet = outlet_new(x, nullptr);
+    object_attach_byptr_register(x, x, "nobox"_sym);
+    attr_dictionary_process(x, d);
+    jbox_ready(&x->box);
+    return x;
+}
+
+void add_attributes(zubclass* c) {
+#define FIELD(name) offsetof(_rudi, name)
+    const attributerow rows[] = {
+        {.name = "autosize",
+         .type = "char",
+         .offset = FIELD(autosize),
+         .set = rudi_attr_autosize,
+         .category = "Appearance",
+         .label = "Autosize to Containing View",
+         .style = "onoff",
+         .marks = "save basic",
+         .standard = "0"},
+        {.name = "scrollbars",
+         .type = "char",
+         .offset = FIELD(scrollbars),
+         .category = "Appearance",
+         .label = "Enable Scrollbars",
+         .style = "onoff",
+         .marks = "save basic",
+         .standard = "0"},
+        {.name = "patcher_title",
+         .type = "char",
+         .offset = FIELD(patcher_title),
+         .category = "Appearance",
+         .marks = "invisible"},
+        {.name = "patcher_title_prefix",
+         .type = "symbol",
+         .offset = FIELD(patcher_title_prefix),
+         .category = "Appearance",
+         .marks = "invisible"},
+        {.name = "res_report",
+         .type = "char",
+         .offset = FIELD(res_report),
+         .label = "Report Resource Loading",
+         .style = "onoff",
+         .marks = "save",
+         .standard = "0"},
+        {.name = "enablefind", .type = "char", .offset = FIELD(enablefind), .marks = "invisible"},
+        {.name = "url",
+         .type = "symbol",
+         .offset = FIELD(url),
+         .set = rudi_attr_seturl,
+         .label = "Current URL",
+         .marks = "save basic"},
+    };
+#undef FIELD
+    for (const attributerow& row : rows)
+        class_addrow(c, row);
+    class_attr_addattr_parse(c, "ignoreclick", "invisible", "long"_sym, 0, "1");
+    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 320. 240.");
+}
+
+void send_text(_rudi* x, symbol* selector, const char* text) {
+    atom value;
+    atom_setsym(&value, gensym(text));
+    outlet_anything(x->outlet, selector, 1, &value);
+}
+
+} // namespace
+
+// --- What the page tells
+
+void rudi_titlecallback(_rudi* x, const char* title) {
+    x->title = gensym(title);
+    jbox_redraw(&x->box);
+    outlet_send sends;
+    outlet_sends_begin(&sends, x->outlet);
+    send_text(x, "title"_sym, title);
+    if (sends.from && x->patcher_title)
+        name_patcher(x, x->title, x->patcher_title_prefix);
+    outlet_sends_end(&sends);
+}
+
+void rudi_historycallback(_rudi* x, const char* url) {
+    constexpr size_t longest = 2046; // and room for a slash
+    if (strlen(url) > longest)
+        return;
+    const symbol* const address = rudi_history_add(&x->shown->history, url, x->title);
+    x->previousurl = nullptr;
+    // As the patcher holds it: page and patcher can move together.
+    x->url = cweb_fileurl_removepath_insearchpath(x, (symbol*)address);
+    jbox_redraw(&x->box);
+    send_text(x, "url"_sym, address->name);
+}
+
+void rudi_resourcecallback(_rudi* x, long started, long finished, long failed) {
+    if (!x->res_report)
+        return;
+    atom counts[3];
+    atom_setlong(counts, started);
+    atom_setlong(counts + 1, finished);
+    atom_setlong(counts + 2, failed);
+    outlet_anything(x->outlet, "resource"_sym, 3, counts);
+}
+
+void rudi_errorcallback(_rudi* x, const char* text) {
+    if (symbol* const url = std::exchange(x->previousurl, nullptr)) { // else a link went nowhere
+        x->url = url;
+        x->title = x->previoustitle;
+        jbox_redraw(&x->box);
+    }
+    send_text(x, "error"_sym, text);
+}
+
+void rudi_failurecallback(_rudi* x, const char* what) {
+    object_error(x, "%s", what);
+}
+
+void rudi_zuburlcallback(_rudi* x, const char* scheme, const char* path, bool isForeign) {
+    if (isForeign && strcmp(scheme, "zubmessage") != 0) {
+        if (!std::exchange(x->shown->refusalWasTold, true))
+            object_error(x, "a page of another site may not command the program: %s:%s", scheme,
+                         path);
+        return;
+    }
+    follow_page_link(x, x->outlet, complete_fileurl(x, x->url->name).c_str(), scheme, path);
+}
+
+void rudi_keycallback(_rudi* x, long key, long modifiers) {
+    for (const auto& each : x->shown->components)
+        if (each && each->hasKeyboardFocus(true))
+            return each->pressKey(key, modifiers);
+}
+
+void rudi_initclass() {
+    zubclass* const c = class_new("rudi", (method)rudi_new, (method)rudi_free, sizeof(_rudi),
+                                  nullptr, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, boxflag_textfield | boxflag_colorattr);
+    add_attributes(c);
+    const messagerow messages[] = {
+        {"notify", (method)rudi_notify},
+        {"paint", (method)rudi_paint},
+        {"patcherview_vis", (method)rudi_patcherview_vis},
+        {"patcherview_invis", (method)rudi_patcherview_invis},
+        {"newpatcherview", (method)rudi_newpatcherview},
+        {"freepatcherview", (method)rudi_freepatcherview},
+        {"read", (method)rudi_read, {ATYPE_DEFSYM}},
+        {"readfile", (method)rudi_readfile, {ATYPE_DEFSYM}},
+        {"candropfiles", method_true},
+        {"dropfiles", (method)rudi_dropfiles},
+        {"acceptsdrag_locked", (method)rudi_acceptsdrag},
+        {"acceptsdrag_unlocked", (method)rudi_acceptsdrag},
+        {"drag_drag", (method)rudi_drag_drag},
+        {"back", (method)rudi_step<rudi_history_back>, {0}},
+        {"forward", (method)rudi_step<rudi_history_forward>, {0}},
+        {"reload", (method)rudi_reload, {0}},
+        {"gethistory", (method)rudi_gethistory, {0}},
+        {"writehistory", (method)rudi_writehistory, {ATYPE_GIMME}},
+        {"canback", (method)can_step<rudi_history_canback>},
+        {"canforward", (method)can_step<rudi_history_canforward>},
+        {"cancut", (method)question<&ZubWeb::CanCut>},
+        {"cancopy", (method)question<&ZubWeb::CanCopy>},
+        {"canpaste", (method)question<&ZubWeb::CanPaste>},
+        {"canselectall", (method)question<&ZubWeb::CanSelectAll>},
+        {"bcut", (method)command<&ZubWeb::CutSelected>},
+        {"bcopy", (method)command<&ZubWeb::CopySelected>},
+        {"bpaste", (method)command<&ZubWeb::PasteSelected>},
+        {"selectall", (method)command<&ZubWeb::SelectAll>},
+        {"showfind", (method)rudi_showfind},
+        {"findnextclicked", (method)rudi_find<&MyWebComponent::searchNext>},
+        {"findreturnkeypressed", (method)rudi_find<&MyWebComponent::searchNext>},
+        {"findprevclicked", (method)rudi_find<&MyWebComponent::searchPrev>},
+        {"findtextchanged", (method)rudi_findtextchanged},
+        {"finddoneclicked", (method)rudi_finddoneclicked},
+        {"find_enableselectall", method_false},
+    };
+    class_addmessages(c, messages);
+    class_register("box"_sym, c);
+    class_alias(c, "jweb"_sym);
+    s_class = c;
+}

@@ -1,0 +1,527 @@
+// webkitviewer: shows web pages in windows of another program, which drives it through two pipes:
+// it reads commands from descriptor 3 and writes events to 4, each ended by a zero byte. It ends
+// when the pipe closes.
+//
+// A command is "VIEW NAME TEXT". VIEW is a number that the other program chooses; "open" makes the
+// view, and the event "window" tells which X window is to be embedded. Events have the same form.
+// Web/webkit/ZubWeb.cpp is the other end.
+#include "web/schemes.h"
+
+#include <X11/extensions/shape.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <glib-unix.h>
+#include <gtk/gtk.h>
+#include <gtk/gtkx.h>
+#include <map>
+#include <memory>
+#include <string>
+#include <unistd.h>
+#include <utility>
+#include <webkit2/webkit2.h>
+
+namespace {
+
+constexpr int commands = 3, events = 4;
+
+constexpr char world[] = "zub"; // of scripts that pages don't see
+
+struct View {
+    int id = 0;
+    GtkWidget* window = nullptr;
+    WebKitWebView* page = nullptr;
+    std::string awaited;    // the page that was called for, until it begins to come
+    bool isLoading = false; // until it begins to show; the address is its own already
+    bool hasFailed = false; // what is loaded
+    unsigned loads = 0;
+    guint moved = 0; // waits to be sure that the address changed without a load
+    int resources = 0, finished = 0, failed = 0;
+    // Some part of the page comes from another machine. Whether what is loaded is a part or the
+    // next page turns out after the question.
+    bool isForeign = false, wasForeign = false;
+    std::string foreign; // what was loaded last from there
+};
+
+std::map<int, View> views;
+
+void tell(const View& view, const char* event, const std::string& text = {}) {
+    const std::string line = std::to_string(view.id) + " " + event + " " + text;
+    const char* rest = line.c_str();
+    for (size_t left = line.size() + 1; left;) {
+        const ssize_t written = write(events, rest, left);
+        if (written < 0 && errno != EINTR)
+            _exit(0); // nobody listens any more
+        if (written > 0) {
+            rest += written;
+            left -= written;
+        }
+    }
+}
+
+const char* text_or_none(const char* text) {
+    return text ? text : "";
+}
+
+// --- Loads
+
+void tell_page(const View& view, const char* title, const std::string& address) {
+    tell(view, "title", *title ? title : address.c_str());
+    tell(view, "address", address);
+}
+
+struct Load {
+    int view;
+    unsigned number;
+    std::string address;
+};
+
+// The title may come after the page's end, so this asks the page itself.
+void tell_untitled(GObject* page, GAsyncResult* result, void* data) {
+    const std::unique_ptr<Load> load((Load*)data);
+    JSCValue* const title =
+        webkit_web_view_evaluate_javascript_finish(WEBKIT_WEB_VIEW(page), result, nullptr);
+    if (!title)
+        return;
+    const auto found = views.find(load->view);
+    if (!jsc_value_to_boolean(title) && found != views.end() && found->second.loads == load->number)
+        tell_page(found->second, "", load->address);
+    g_object_unref(title);
+}
+
+void load_changed(WebKitWebView* page, WebKitLoadEvent event, View* view) {
+    const char* const address = text_or_none(webkit_web_view_get_uri(page));
+    switch (event) {
+    case WEBKIT_LOAD_STARTED:
+        view->isLoading = true;
+        view->hasFailed = !*address; // an empty page has nothing to tell
+        view->awaited.clear();
+        ++view->loads;
+        view->resources = view->finished = view->failed = 0;
+        [[fallthrough]];
+    case WEBKIT_LOAD_REDIRECTED:
+        if (view->foreign == address)
+            view->isForeign = view->wasForeign;
+        return;
+    case WEBKIT_LOAD_COMMITTED:
+        view->isLoading = false;
+        view->isForeign = !is_local_address(address);
+        return tell(*view, "selection", "0");
+    case WEBKIT_LOAD_FINISHED:
+        view->isLoading = false;
+        if (!view->hasFailed)
+            webkit_web_view_evaluate_javascript(page, "document.title != ''", -1, world, nullptr,
+                                                nullptr, tell_untitled,
+                                                new Load{view->id, view->loads, address});
+    }
+}
+
+gboolean load_failed(WebKitWebView*, WebKitLoadEvent, char* address, GError* error, View* view) {
+    view->isLoading = false;
+    view->hasFailed = true;
+    if (error->domain == WEBKIT_PLUGIN_ERROR && error->code == WEBKIT_PLUGIN_ERROR_WILL_HANDLE_LOAD)
+        tell_page(*view, "", address);
+    else if (!g_error_matches(error, WEBKIT_NETWORK_ERROR, WEBKIT_NETWORK_ERROR_CANCELLED))
+        tell(*view, "error", error->message);
+    return TRUE; // or a page about the error takes the page's place
+}
+
+void title_changed(WebKitWebView* page, GParamSpec*, View* view) {
+    const char* const title = webkit_web_view_get_title(page);
+    if (title && *title) // it is emptied with each load
+        tell_page(*view, title, text_or_none(webkit_web_view_get_uri(page)));
+}
+
+// A load changes the address just before it is reported as started.
+gboolean tell_moved(void* data) {
+    auto* const view = (View*)data;
+    view->moved = 0;
+    const char* const address = text_or_none(webkit_web_view_get_uri(view->page));
+    if (!view->isLoading && *address) // a crashed page has none
+        tell_page(*view, text_or_none(webkit_web_view_get_title(view->page)), address);
+    return G_SOURCE_REMOVE;
+}
+
+void address_changed(WebKitWebView*, GParamSpec*, View* view) {
+    if (!view->isLoading && !view->moved)
+        view->moved = g_idle_add(tell_moved, view);
+}
+
+// --- Resources
+
+void tell_resources(const View& view) {
+    tell(view, "resources",
+         std::to_string(view.resources) + " " + std::to_string(view.finished) + " " +
+             std::to_string(view.failed));
+}
+
+// It may outlive its view.
+struct Resource {
+    int view;
+    bool failed = false;
+
+    void count(int View::*number) const {
+        const auto found = views.find(view);
+        if (found == views.end())
+            return;
+        if (number)
+            ++(found->second.*number);
+        tell_resources(found->second);
+    }
+};
+
+void resource_sent(WebKitWebResource*, WebKitURIRequest*, WebKitURIResponse* redirection,
+                   Resource* resource) {
+    if (redirection) // the first request was told with the resource
+        resource->count(nullptr);
+}
+
+void resource_failed(WebKitWebResource*, GError*, Resource* resource) {
+    resource->failed = true; // it will be reported as finished, too
+    resource->count(&View::failed);
+}
+
+void resource_finished(WebKitWebResource*, Resource* resource) {
+    if (!resource->failed)
+        resource->count(&View::finished);
+}
+
+void free_resource(void* resource, GClosure*) {
+    delete (Resource*)resource;
+}
+
+void resource_started(WebKitWebView*, WebKitWebResource* started, WebKitURIRequest*, View* view) {
+    auto* const resource = new Resource{view->id};
+    g_signal_connect(started, "sent-request", G_CALLBACK(resource_sent), resource);
+    g_signal_connect(started, "failed", G_CALLBACK(resource_failed), resource);
+    g_signal_connect_data(started, "finished", G_CALLBACK(resource_finished), resource,
+                          free_resource, GConnectFlags(0));
+    ++view->resources;
+    tell_resources(*view);
+}
+
+// --- Where pages want to go
+
+void tell_link(const View& view, const char* address) {
+    tell(view, view.isForeign ? "foreignlink" : "link", address);
+}
+
+gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type,
+                View* view) {
+    if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE)
+        return FALSE;
+    WebKitNavigationAction* const action = webkit_navigation_policy_decision_get_navigation_action(
+        WEBKIT_NAVIGATION_POLICY_DECISION(decision));
+    const char* const address =
+        webkit_uri_request_get_uri(webkit_navigation_action_get_request(action));
+    if (is_page_link(address)) {
+        webkit_policy_decision_ignore(decision);
+        view->isLoading = false;
+        tell_link(*view, address);
+        return TRUE;
+    }
+    if (type == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION && !is_local_address(address)) {
+        view->wasForeign = std::exchange(view->isForeign, true);
+        view->foreign = address;
+    }
+    return FALSE;
+}
+
+void load(View& view, std::string address) {
+    if (address == "about:blank/") // as histories write it
+        address.pop_back();
+    if (!webkit_web_view_get_is_web_process_responsive(view.page))
+        webkit_web_view_terminate_web_process(view.page);
+    // Another place in the same page needs no load.
+    const std::string shown = text_or_none(webkit_web_view_get_uri(view.page));
+    const size_t place = address.find('#');
+    view.isLoading =
+        place == std::string::npos || address.substr(0, place) != shown.substr(0, shown.find('#'));
+    view.awaited = view.isLoading ? address : "";
+    webkit_web_view_load_uri(view.page, address.c_str());
+}
+
+// What asks for a window gets its own.
+GtkWidget* new_window(WebKitWebView*, WebKitNavigationAction* action, View* view) {
+    WebKitURIRequest* const request = webkit_navigation_action_get_request(action);
+    if (is_page_link(webkit_uri_request_get_uri(request))) {
+        tell_link(*view, webkit_uri_request_get_uri(request));
+    } else {
+        view->isLoading = true;
+        webkit_web_view_load_request(view->page, request);
+    }
+    return nullptr;
+}
+
+void cancel_download(WebKitWebContext*, WebKitDownload* download, void*) {
+    webkit_download_cancel(download);
+}
+
+// --- The menu of the right button
+
+bool has_place(WebKitContextMenuAction action) {
+    switch (action) {
+    case WEBKIT_CONTEXT_MENU_ACTION_OPEN_LINK:
+    case WEBKIT_CONTEXT_MENU_ACTION_OPEN_LINK_IN_NEW_WINDOW:
+    case WEBKIT_CONTEXT_MENU_ACTION_DOWNLOAD_LINK_TO_DISK:
+    case WEBKIT_CONTEXT_MENU_ACTION_OPEN_IMAGE_IN_NEW_WINDOW:
+    case WEBKIT_CONTEXT_MENU_ACTION_DOWNLOAD_IMAGE_TO_DISK:
+    case WEBKIT_CONTEXT_MENU_ACTION_OPEN_FRAME_IN_NEW_WINDOW:
+    case WEBKIT_CONTEXT_MENU_ACTION_OPEN_VIDEO_IN_NEW_WINDOW:
+    case WEBKIT_CONTEXT_MENU_ACTION_OPEN_AUDIO_IN_NEW_WINDOW:
+    case WEBKIT_CONTEXT_MENU_ACTION_DOWNLOAD_VIDEO_TO_DISK:
+    case WEBKIT_CONTEXT_MENU_ACTION_DOWNLOAD_AUDIO_TO_DISK:
+    case WEBKIT_CONTEXT_MENU_ACTION_GO_BACK:
+    case WEBKIT_CONTEXT_MENU_ACTION_GO_FORWARD:
+        return false;
+    default:
+        return true;
+    }
+}
+
+gboolean context_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult*,
+                      void*) {
+    GList* const items = g_list_copy(webkit_context_menu_get_items(menu));
+    WebKitContextMenuItem* last = nullptr; // that stays
+    const auto remove = [menu](WebKitContextMenuItem* item) {
+        webkit_context_menu_remove(menu, item);
+    };
+    for (const GList* each = items; each; each = each->next) {
+        auto* const item = WEBKIT_CONTEXT_MENU_ITEM(each->data);
+        const bool leads = !last || webkit_context_menu_item_is_separator(last);
+        if (webkit_context_menu_item_is_separator(item)
+                ? leads
+                : !has_place(webkit_context_menu_item_get_stock_action(item)))
+            remove(item);
+        else
+            last = item;
+    }
+    if (last && webkit_context_menu_item_is_separator(last))
+        remove(last);
+    g_list_free(items);
+    return !webkit_context_menu_get_n_items(menu);
+}
+
+// --- How it does
+
+void process_answers(WebKitWebView* page, GParamSpec*, View* view) {
+    if (webkit_web_view_get_is_web_process_responsive(page))
+        return;
+    tell(*view, "failure", "the page doesn't answer");
+    if (!view->awaited.empty()) // the next page needn't wait for this one
+        load(*view, std::string(view->awaited));
+}
+
+void process_ended(WebKitWebView*, WebKitWebProcessTerminationReason reason, View* view) {
+    if (reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API)
+        return;
+    view->isLoading = false;
+    tell(*view, "failure",
+         reason == WEBKIT_WEB_PROCESS_EXCEEDED_MEMORY_LIMIT ? "the page ran out of memory"
+                                                            : "the page crashed");
+}
+
+// --- What pages find, and what they say
+
+constexpr char s_object[] = R"(window.ZubScript = { exec() { return "A String\n"; } };)";
+
+// What can be copied (1), cut (2) and pasted (4).
+constexpr char s_selection[] = R"(
+const editable = node => {
+    const element = node.nodeType == 3 ? node.parentElement : node;
+    return element && element.nodeType == 1 && element.isContentEditable;
+};
+const state = () => {
+    const field = document.activeElement;
+    if (field && field.matches('input, textarea') && 'selectionStart' in field &&
+        (field.localName == 'textarea' || field.selectionStart !== null)) {
+        const writable = !field.readOnly && !field.disabled;
+        const chosen = field.selectionStart != field.selectionEnd && field.type != 'password';
+        return (chosen ? 1 : 0) | (chosen && writable ? 2 : 0) | (writable ? 4 : 0);
+    }
+    const selection = getSelection();
+    if (!selection || !selection.rangeCount)
+        return 0;
+    const chosen = String(selection) != '', writes = editable(selection.getRangeAt(0).startContainer);
+    return (chosen ? 1 : 0) | (chosen && writes ? 2 : 0) | (writes ? 4 : 0);
+};
+const tell = () => webkit.messageHandlers.selection.postMessage(state());
+for (const event of ['selectionchange', 'select', 'focusin', 'focusout'])
+    document.addEventListener(event, tell, true);
+)";
+
+void selection_changed(WebKitUserContentManager*, WebKitJavascriptResult* result, View* view) {
+    tell(*view, "selection",
+         std::to_string(jsc_value_to_int32(webkit_javascript_result_get_js_value(result))));
+}
+
+WebKitUserContentManager* new_content(View& view) {
+    WebKitUserContentManager* const made = webkit_user_content_manager_new();
+    const auto add = [made](WebKitUserScript* script) {
+        webkit_user_content_manager_add_script(made, script);
+        webkit_user_script_unref(script);
+    };
+    add(webkit_user_script_new(s_object, WEBKIT_USER_CONTENT_INJECT_ALL_FRAMES,
+                               WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr));
+    g_signal_connect(made, "script-message-received::selection", G_CALLBACK(selection_changed),
+                     &view);
+    webkit_user_content_manager_register_script_message_handler_in_world(made, "selection", world);
+    add(webkit_user_script_new_for_world(s_selection, WEBKIT_USER_CONTENT_INJECT_ALL_FRAMES,
+                                         WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, world,
+                                         nullptr, nullptr));
+    return made;
+}
+
+// --- The window
+
+// What the page has no use for, and menus may have.
+gboolean key_pressed(GtkWidget*, GdkEventKey* key, View* view) {
+    constexpr guint held = GDK_CONTROL_MASK | GDK_MOD1_MASK;
+    if ((key->state & held) || (key->keyval >= GDK_KEY_F1 && key->keyval <= GDK_KEY_F12))
+        tell(*view, "key", std::to_string(key->keyval) + " " + std::to_string(key->state));
+    return TRUE;
+}
+
+// The part that is seen of the window around the page, which is the other program's: "X Y WIDTH
+// HEIGHT".
+void clip(const View& view, const char* place) {
+    int x = 0, y = 0, width = 0, height = 0;
+    sscanf(place, "%d %d %d %d", &x, &y, &width, &height);
+    XRectangle visible = {(short)x, (short)y, (unsigned short)width, (unsigned short)height};
+    GdkDisplay* const display = gdk_display_get_default();
+    Display* const server = GDK_DISPLAY_XDISPLAY(display);
+    gdk_x11_display_error_trap_push(display); // it may be gone
+    Window root = 0, around = 0, *children = nullptr;
+    unsigned count = 0;
+    if (XQueryTree(server, gtk_plug_get_id(GTK_PLUG(view.window)), &root, &around, &children,
+                   &count) &&
+        around != root)
+        XShapeCombineRectangles(server, around, ShapeBounding, 0, 0, &visible, 1, ShapeSet,
+                                Unsorted);
+    if (children)
+        XFree(children);
+    gdk_x11_display_error_trap_pop_ignored(display);
+}
+
+// --- Commands
+
+void close_view(View& view) {
+    if (view.moved)
+        g_source_remove(view.moved);
+    g_signal_handlers_disconnect_by_data(view.page, &view);
+    g_signal_handlers_disconnect_by_data(webkit_web_view_get_user_content_manager(view.page),
+                                         &view);
+    gtk_widget_destroy(view.window);
+    g_object_unref(view.page);
+    g_object_unref(view.window);
+    views.erase(view.id);
+}
+
+void open_view(int id) {
+    View& view = views[id];
+    view.id = id;
+    WebKitUserContentManager* const content = new_content(view);
+    WebKitSettings* const settings = webkit_settings_new_with_settings(
+        "allow-file-access-from-file-urls", TRUE, "enable-page-cache", FALSE, nullptr);
+    view.page = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "user-content-manager", content,
+                                             "settings", settings, nullptr));
+    g_object_unref(content);
+    g_object_unref(settings);
+    const struct {
+        const char* signal;
+        GCallback handler;
+    } handlers[] = {
+        {"load-changed", G_CALLBACK(load_changed)},
+        {"load-failed", G_CALLBACK(load_failed)},
+        {"notify::title", G_CALLBACK(title_changed)},
+        {"notify::uri", G_CALLBACK(address_changed)},
+        {"resource-load-started", G_CALLBACK(resource_started)},
+        {"decide-policy", G_CALLBACK(decide)},
+        {"create", G_CALLBACK(new_window)},
+        {"context-menu", G_CALLBACK(context_menu)},
+        {"notify::is-web-process-responsive", G_CALLBACK(process_answers)},
+        {"web-process-terminated", G_CALLBACK(process_ended)},
+    };
+    for (const auto& each : handlers)
+        g_signal_connect(view.page, each.signal, each.handler, &view);
+    view.window = gtk_plug_new(0);
+    // The window closes by itself when the one around it goes.
+    g_object_ref(view.window);
+    g_object_ref_sink(view.page);
+    g_signal_connect_after(view.window, "key-press-event", G_CALLBACK(key_pressed), &view);
+    gtk_container_add(GTK_CONTAINER(view.window), GTK_WIDGET(view.page));
+    gtk_widget_show_all(view.window);
+    tell(view, "window", std::to_string(gtk_plug_get_id(GTK_PLUG(view.window))));
+}
+
+void find(View& view, const char* text, bool backwards) {
+    // From the top: a search begins at what is selected.
+    webkit_web_view_evaluate_javascript(view.page, "getSelection().removeAllRanges()", -1, world,
+                                        nullptr, nullptr, nullptr, nullptr);
+    webkit_find_controller_search(webkit_web_view_get_find_controller(view.page), text,
+                                  WEBKIT_FIND_OPTIONS_CASE_INSENSITIVE |
+                                      WEBKIT_FIND_OPTIONS_WRAP_AROUND |
+                                      (backwards ? WEBKIT_FIND_OPTIONS_BACKWARDS : 0),
+                                  G_MAXUINT);
+}
+
+void obey(const std::string& line) {
+    const size_t space = line.find(' '), end = line.find(' ', space + 1);
+    if (end == std::string::npos)
+        return;
+    const int id = atoi(line.c_str());
+    const std::string command = line.substr(space + 1, end - space - 1);
+    const char* const text = line.c_str() + end + 1;
+    if (command == "open")
+        return open_view(id);
+    const auto found = views.find(id);
+    if (found == views.end())
+        return;
+    View& view = found->second;
+    WebKitFindController* const finder = webkit_web_view_get_find_controller(view.page);
+    if (command == "close")
+        close_view(view);
+    else if (command == "load")
+        load(view, text);
+    else if (command == "reload")
+        webkit_web_view_reload(view.page);
+    else if (command == "find" || command == "findlast")
+        find(view, text, command == "findlast");
+    else if (command == "findnext")
+        webkit_find_controller_search_next(finder);
+    else if (command == "findprevious")
+        webkit_find_controller_search_previous(finder);
+    else if (command == "clip")
+        clip(view, text);
+    else if (command == "edit")
+        webkit_web_view_execute_editing_command(view.page, text);
+}
+
+gboolean read_commands(int, GIOCondition, void*) {
+    static std::string arrived;
+    char piece[1 << 16];
+    const ssize_t count = read(commands, piece, sizeof piece);
+    if (count == 0 || (count < 0 && errno != EINTR && errno != EAGAIN))
+        _exit(0); // the processes of pages end with it
+    if (count > 0)
+        arrived.append(piece, count);
+    for (size_t end; (end = arrived.find('\0')) != std::string::npos;) {
+        const std::string line = arrived.substr(0, end);
+        arrived.erase(0, end + 1);
+        obey(line);
+    }
+    return G_SOURCE_CONTINUE;
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    gdk_set_allowed_backends("x11"); // as the windows in which pages stand
+    g_set_prgname("zub-webkit");
+    if (!gtk_init_check(&argc, &argv))
+        return 1;
+    g_signal_connect(webkit_web_context_get_default(), "download-started",
+                     G_CALLBACK(cancel_download), nullptr);
+    g_unix_fd_add(commands, GIOCondition(G_IO_IN | G_IO_HUP), read_commands, nullptr);
+    gtk_main();
+}
