@@ -407,7 +407,8 @@ void lay_out(lessonwindow* x) {
     double high = (double)size[1] * width / (double)size[0], wide = width;
     constexpr double top = 39; // two lines
     place_box(x->title, 0, 0, width, top);
-    constexpr double below = 114; // the buttons, and two lines of the comment
+    const double buttons = x->play ? 50 : 36;
+    const double below = 24 + buttons + 38; // the comment has two lines
     if (height - (top + high) < below) {
         high = std::max(height - (top + below), 1.);
         if (x->lesson && x->lesson->ismovie)
@@ -423,7 +424,7 @@ void lay_out(lessonwindow* x) {
     place_box(x->next, width - 85.5, y2 + 11, 21, 21);
     place_box(x->replay, width - 35.5, y2 + 11, 21, 21);
     place_box(x->play, 50, y2, 42, 42);
-    place_box(x->comment, 0, y2 + 50, width, std::max(height - (y2 + 50), 1.));
+    place_box(x->comment, 0, y2 + buttons, width, std::max(height - (y2 + buttons), 1.));
 }
 
 // --- Its own patcher

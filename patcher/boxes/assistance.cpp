@@ -96,11 +96,6 @@ void assist_getstring(_jbox* x, long kind, long index, char* text, char* cold) {
     *cold = 0;
 }
 
-// A patcher has no texts of its own: its inlet and outlet boxes do.
-extern "C" {
-void jpatcher_assist() {
-}
-
-void jpatcher_inletinfo() {
-}
+// A patcher marks no inlet as cold.
+extern "C" void jpatcher_inletinfo() {
 }

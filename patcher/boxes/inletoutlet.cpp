@@ -162,6 +162,21 @@ static void port_assist(portbox* x, void*, long, long, char* text) {
     memcpy(text, line.c_str(), std::min<size_t>(line.size() + 1, 512));
 }
 
+// Around the patcher, its ports say what their boxes inside have as a comment.
+extern "C" void jpatcher_assist(_jpatcher* x, void*, long kind, long index, char* text) {
+    const symbol* const name = kind == ASSIST_INLET ? "inlet"_sym : "outlet"_sym;
+    for (_jbox* box = jpatcher_get_firstobject(x); box; box = jbox_get_nextobject(box)) {
+        auto* const port = (portbox*)box;
+        if (object_classname(box) != name || port_getindex(port) != index + 1)
+            continue;
+        const std::string line = text_of(port);
+        const long length = whole_characters(line.c_str(), std::min<long>((long)line.size(), 511));
+        memcpy(text, line.data(), (size_t)length);
+        text[length] = 0;
+        return;
+    }
+}
+
 static void port_mousedoubleclick(portbox* x) {
     void* holder = holder_of(x);
     if (holder)

@@ -89,7 +89,10 @@ TEST_F(Loading, TellsWhatPortsAreFor) {
     _jpatcher* const p = new_patcher(R"({"boxes": [
         {"box": {"zubclass": "inlet", "id": "obj-1", "comment": "pitch"}},
         {"box": {"zubclass": "outlet", "id": "obj-2"}},
-        {"box": {"zubclass": "warp", "id": "obj-3", "varname": "w"}}]})");
+        {"box": {"zubclass": "warp", "id": "obj-3", "varname": "w"}},
+        {"box": {"zubclass": "newobj", "id": "obj-4", "text": "p", "patcher": {"boxes": [
+            {"box": {"zubclass": "inlet", "id": "obj-1", "comment": "speed"}},
+            {"box": {"zubclass": "outlet", "id": "obj-2", "comment": "beats"}}]}}}]})");
     const struct {
         const char* id;
         long kind, index;
@@ -99,6 +102,8 @@ TEST_F(Loading, TellsWhatPortsAreFor) {
         {"obj-2", ASSIST_INLET, 0, "Sends Messages Out Patcher's Outlet"},
         {"obj-3", ASSIST_INLET, 0, "(w) inlet 1 (message,help,reference,openquery...)"},
         {"obj-3", ASSIST_INLET, 2, "(w) inlet 3 "},
+        {"obj-4", ASSIST_INLET, 0, "speed"},
+        {"obj-4", ASSIST_OUTLET, 0, "beats"},
     };
     for (const auto& c : cases) {
         char text[512], cold = 7;
