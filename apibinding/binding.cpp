@@ -13,7 +13,9 @@ static bundle* s_machoglue_bundle; // also when its code can't be loaded
 
 // Only addresses are handed over, so the functions are declared by what the linker calls them. Weak
 // names link before all of them are written.
-#define error zub_error // the C library has a function of this name
+#define error zub_error // the C library has a function of this name, and plug-ins of these two
+#define setup zub_setup
+#define alias zub_alias
 #define LINK_NAME(name) #name
 #define SLOT(name) extern "C" void api_##name() __asm__(LINK_NAME(name)) __attribute__((weak));
 #define REPEATED_SLOT(name)

@@ -1,4 +1,5 @@
-// Everything that plug-ins and outside tests see of the system.
+// Everything that plug-ins and outside tests see of the system, but for "zub/classic.h", whose
+// short names ("setup", "alias") are those of their own functions, too.
 #pragma once
 
 #include "zub/asyncfile.h"
@@ -19,7 +20,6 @@
 #include "zub/bus.h"
 #include "zub/charset.h"
 #include "zub/class.h"
-#include "zub/classic.h"
 #include "zub/clock.h"
 #include "zub/coll.h"
 #include "zub/commonsyms.h"
@@ -69,6 +69,7 @@
 #include "zub/midiport.h"
 #include "zub/multigraph.h"
 #include "zub/nametab.h"
+#include "zub/notice.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -90,9 +91,10 @@
 #include "zub/random.h"
 #include "zub/refpage.h"
 #include "zub/registry.h"
-#include "zub/retired.h"
 #include "zub/remote.h"
+#include "zub/retired.h"
 #include "zub/retiredimages.h"
+#include "zub/reveal.h"
 #include "zub/saving.h"
 #include "zub/semver.h"
 #include "zub/setclock.h"

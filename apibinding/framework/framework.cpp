@@ -16,7 +16,9 @@
 
 __asm__(".text\n.type unfilled, @function\nunfilled:\n" ANSWER_ZERO);
 
-#define error zub_error // the C library has a function of this name
+#define error zub_error // the C library has a function of this name, and plug-ins of these two
+#define setup zub_setup
+#define alias zub_alias
 #define LINK_NAME(name) #name
 #define FUNCTION(link_name, slot)                                                                  \
     __asm__(".data\n.balign 8\n" slot ": .quad unfilled\n"                                         \

@@ -2,6 +2,7 @@
 
 #include "files/paths/pathobject.h"
 #include "files/types/filetags.h"
+#include "kernel/messaging/post.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
@@ -11,12 +12,12 @@
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/path.h"
-#include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 
 #include <cstring>
+#include <set>
 #include <string>
 #include <unordered_set>
 
@@ -73,9 +74,13 @@ long external_fragload(const char* name, short path) {
     return KERR_NONE;
 }
 
-// Registers what the bundle's code defines, under the installation record of old classes.
+// Registers what the bundle's code defines, under the installation record of old classes. Once for
+// each class that is looked for: it may not be among them.
 static void call_entry(method entry, bundle* code, const char* name, const char* classname,
                        short path) {
+    static std::set<std::pair<bundle*, symbol*>> called;
+    if (!called.insert({code, gensym(classname)}).second)
+        return;
     void*& loading = "#I"_sym->thing;
     void* before = loading;
     loading = gensym(classname);
@@ -131,7 +136,13 @@ long external_bundleload(void* memory, const char* name, const char* classname, 
 // ---- Objects of loaded classes
 
 static void* instance_of(zubclass* c, long argc, atom* argv) {
-    return c ? object_new_typed("box"_sym, class_nameget(c), argc, argv) : nullptr;
+    if (!c)
+        return nullptr;
+    const long before = g_postcount;
+    void* x = object_new_typed("box"_sym, class_nameget(c), argc, argv);
+    if (!x && g_postcount == before)
+        object_error("#B"_sym->thing, "%s: The class made no object", class_nameget(c)->name);
+    return x;
 }
 
 void* auxtable_search(long* found, symbol* classname, long argc, atom* argv) {

@@ -12,8 +12,9 @@ extern "C" {
 
 // `table` is the class's own variable; it receives the message table. The argument types of the
 // constructor, ATYPE_ codes, end with 0. Classes with a menu function are refused.
+// Plug-ins have functions of these names too, so "setup" and "alias" have link names of their own.
 void setup(messlist** table, method constructor, method free_function, long size,
-           method menu_function, int type, ...);
+           method menu_function, int type, ...) __asm__("zub_setup");
 
 // Argument types end with 0.
 void addmess(method function, const char* selector, int type, ...);
@@ -23,7 +24,7 @@ void addfloat(method function);
 void addinx(method function, short inlet); // "in1" to "in9"
 void addftx(method function, short inlet); // "ft1" to "ft9"
 
-void alias(const char* name);
+void alias(const char* name) __asm__("zub_alias");
 symbol* class_setname(const char* name, const char* filename); // returns the file name
 void class_noinlet(messlist* table);
 messlist* qnew_getclass(void);

@@ -1,9 +1,9 @@
 // How MIDI drivers bring ports and messages into the program.
 //
-// A driver is a plug-in in the folder "mididrivers". It registers a class of its own name among the
-// "box" classes, whose instances begin with a _sysmididriver. The program makes one when it starts,
-// while "#SM_DI" is bound to the MIDI system, and sends it these messages (declare them ATYPE_CANT;
-// all on the main thread):
+// A driver is a plug-in in the folder "mididrivers" beside the program's bundle, "Zub 8.app". It
+// registers a class of its own name among the "box" classes, whose instances begin with a
+// _sysmididriver. The program makes one when it starts, while "#SM_DI" is bound to the MIDI system,
+// and sends it these messages (declare them ATYPE_CANT; all on the main thread):
 //
 //   mididriverinfo    (): fill in the record. Leave `valid` at 0 to be freed again
 //   setup             (void* system): make the ports that are there

@@ -51,11 +51,14 @@ thread_local bool dispatching = false;
 
 } // namespace
 
+thread_local constinit long g_postcount = 0;
+
 #define POST_LINE(x, kind)                                                                         \
     va_list arguments;                                                                             \
     va_start(arguments, format);                                                                   \
     line formatted(format, arguments);                                                             \
     va_end(arguments);                                                                             \
+    ++g_postcount;                                                                                 \
     g_upcalls.poststring(x, kind, row_flags, formatted.text)
 
 void post(const char* format, ...) {

@@ -6,6 +6,8 @@
 // Kinds of console lines.
 enum { POST_KIND_POST = 0, POST_KIND_ERROR = 1, POST_KIND_WARNING = 2, POST_KIND_BUG = 3 };
 
+extern thread_local constinit long g_postcount; // lines that this thread has posted
+
 extern "C" {
 symbol* postrow_refname(void* x); // how the console calls an object; the empty symbol for nobody
 long cpost_isenabled();           // whether cpost writes

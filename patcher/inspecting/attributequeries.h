@@ -1,7 +1,7 @@
 // What the inspector and the edits ask about an object's attribute: 1 or 0.
 #pragma once
 
-#include "zub/base.h"
+#include "zub/transforms.h"
 
 extern "C" {
 long object_attr_jboxattr(void* x, symbol* name);    // of all boxes, not of the object inside
@@ -10,9 +10,4 @@ long object_attr_unique(void* x, symbol* name);      // never the same for sever
 long object_attr_hasdefault(void* x, symbol* name);
 long object_attr_appearancedefault(void* x, symbol* name);
 long object_attr_frozen(void* x, symbol* name); // the value is kept in the box
-
-// Whether the value differs from the one that "transform-defaults.json" names for the class. An
-// attribute that it doesn't list always does; only those marked ATTR_FLAG_TRANSFORM ever do.
-long object_attr_getdirty(void* x, symbol* name);
-enum { ATTR_FLAG_TRANSFORM = 0x20000000 };
 }

@@ -2,7 +2,7 @@
 // at a time, until somebody dismisses them. Main thread.
 #pragma once
 
-#include "zub/base.h"
+#include "zub/notice.h"
 
 extern "C" {
 // Shows the text once in the window of the patcher, else of the nearest one around it. Without any
@@ -12,8 +12,6 @@ void jpatcher_error_obtrusive_owner(void* patcher, void* object, const char* tex
                                     symbol* dontshowid); // all after the text may be null
 void jpatcher_error_obtrusive(void* patcher, void* object, const char* text, const char* linktext,
                               const char* hyperlink, symbol* dontshowid);
-// Of the patcher that holds the object, as a box or in one.
-void object_error_obtrusive(void* x, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 // The bar shows the first entry. Results may be null; what is missing, or has gone since, is null.
 // -1 without such an entry.

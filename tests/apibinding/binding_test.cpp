@@ -157,7 +157,8 @@ TEST_F(Binding, ForwardsEachFunction) {
         passed = text;
         return a + b;
     };
-    const std::map<std::string, std::string> linked{{"error", "zub_error"}};
+    const std::map<std::string, std::string> linked{
+        {"error", "zub_error"}, {"setup", "zub_setup"}, {"alias", "zub_alias"}};
     std::set<std::string> seen;
     for (const auto& [group, names] : groups())
         for (const std::string& name : names) {

@@ -1,5 +1,6 @@
 // Plug-ins may be written in C: the whole interface must compile as C11.
 #include "zub.h"
+#include "zub/classic.h"
 
 // The macros that fill up and widen arguments differ between C and C++.
 void* send_from_c(void* target, symbol* selector) {

@@ -17,6 +17,8 @@ TEST(Interface, HoldsEveryHeader) {
     ASSERT_NE(all, "") << "tests run from the folder of the sources";
     for (const auto& header : std::filesystem::directory_iterator("include/zub")) {
         const std::string name = header.path().filename().string();
-        EXPECT_TRUE(is_list(name) || all.find("\"zub/" + name + "\"") != all.npos) << name;
+        EXPECT_TRUE(is_list(name) || name == "classic.h" ||
+                    all.find("\"zub/" + name + "\"") != all.npos)
+            << name;
     }
 }

@@ -5,13 +5,9 @@
 // end, with or without a window.
 #pragma once
 
-#include "zub/base.h"
+#include "zub/notice.h"
 
 extern "C" {
-// Any thread. `kind` is one of POST_KIND_ and `flags` of POSTFLAG_; `x` may be null. The text stays
-// as it is.
-void object_poststring(void* x, long kind, long flags, char* text);
-
 void zubwindow_initclass();
 void zubwindow_shutdown();
 void zubwindow_attach(void* view); // which hears "zubwindow_updated" with each news

@@ -42,9 +42,21 @@ public:
 private:
     void reposition() {
         const juce::Rectangle<int> around = host.getContentBounds();
+        corrections = 0;
         if (!around.isEmpty())
-            setBounds(rect + around.getPosition());
+            setBounds(wanted = rect + around.getPosition());
         setVisible(!around.isEmpty());
+    }
+
+    // The display may tell of an earlier place after the last one was asked for.
+    void moved() override {
+        if (getPosition() == wanted.getPosition() || corrections >= 5)
+            return;
+        ++corrections;
+        juce::MessageManager::callAsync([there = SafePointer<RondoDeviceCompHolder>(this)] {
+            if (there && there->isVisible())
+                there->setBounds(there->wanted);
+        });
     }
 
     void componentMovedOrResized(juce::Component&, bool, bool) override {
@@ -57,7 +69,8 @@ private:
     }
 
     juce::Component& device;
-    juce::Rectangle<int> rect;
+    juce::Rectangle<int> rect, wanted;
+    int corrections = 0;
     bool moving = false;
     const HostWindow host;
 

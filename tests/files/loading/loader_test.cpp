@@ -216,16 +216,20 @@ TEST_F(NewLoad, RunsPlugInsByAnyLetterCase) {
     write("source.c", R"(
 #include "zub/class.h"
 #include "zub/object.h"
+#include "zub/post.h"
 #include "zub/symbol.h"
 typedef struct { object ob; long factor; } times;
 static zubclass* c;
 static void* times_new(symbol* name, long argc, atom* argv) {
+    if (argc > 1)
+        return 0;
     times* x = (times*)object_alloc(c);
     x->factor = argc ? argv[0].value.as_long : 1;
     return x;
 }
 static long times_apply(times* x, long n) { return n * x->factor; }
 void ext_main(void* bundle) {
+    post("%s is set up", NAME);
     c = class_new(NAME, (method)times_new, 0, sizeof(times), 0, ATYPE_GIMME, 0);
     class_addmethod(c, (method)times_apply, "apply", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
@@ -259,15 +263,17 @@ void ext_main(void* bundle) {
     EXPECT_EQ((long)object_method(x, gensym("apply"), 7L), 21);
     drop(x);
     EXPECT_EQ(gensym("#I")->thing, nullptr);
-    EXPECT_EQ(posted(), "");
+    EXPECT_EQ(posted(), "testtimes is set up\ntestmany is set up");
+    EXPECT_EQ(make("testtimes", {long_atom(6), long_atom(7)}), nullptr);
+    EXPECT_EQ(posted(), "testtimes: The class made no object");
 
     EXPECT_EQ(make("testother"), nullptr);
-    EXPECT_EQ(posted(), "testother: No such object");
+    EXPECT_EQ(posted(), "nobodys is set up\ntestother: No such object");
     loader_setpath(type_code("iLaX"), id("b")); // which isn't searched
     x = make("testgiven", {long_atom(2)});
     ASSERT_NE(x, nullptr) << posted();
     drop(x);
-    EXPECT_EQ(posted(), "");
+    EXPECT_EQ(posted(), "testgiven is set up");
 
     // A patcher of the same name hides it from others, not from itself.
     write_patcher("b/testwithin.zubpat");
