@@ -18,6 +18,7 @@
 #include "zub/dictionary_files.h"
 #include "zub/legacy.h"
 #include "zub/loader.h"
+#include "zub/menu.h"
 #include "zub/obex.h"
 #include "zub/path.h"
 #include "zub/post.h"
@@ -116,6 +117,8 @@ static void expose(_tourguide* x, symbol* command) {
 
 // Closing the window always works.
 static long tourguide_updatecommand(_tourguide* x, symbol* command, long* handled) {
+    if (command == "lock"_sym && x->view) // its button shows the state, also out of reach
+        jmenu_command_setstate(command, object_attr_getchar(x->view, "locked"_sym));
     if (handled)
         *handled = command != "close"_sym && !x->parts->commands.contains(command);
     return 0;
