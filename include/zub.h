@@ -29,6 +29,7 @@
 #include "zub/debughooks.h"
 #include "zub/desktop.h"
 #include "zub/desktopui.h"
+#include "zub/devicefile.h"
 #include "zub/dictionary.h"
 #include "zub/dictionary_files.h"
 #include "zub/dictobj.h"
