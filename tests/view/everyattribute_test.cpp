@@ -59,6 +59,7 @@ protected:
             if (const zubclass* const c = class_getifloaded("box"_sym, name);
                 !(c->flags & CLASS_FLAG_ALIAS) && c->constructor && c->constructor->function &&
                 name != "inspector"_sym && // it is nothing without objects to inspect
+                name != "calendarstream"_sym && // it is nothing without the calendar around it
                 name != "coremidi"_sym)    // a driver, which the MIDI system makes
                 all.push_back(name);
         return all;

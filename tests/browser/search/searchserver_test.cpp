@@ -267,8 +267,10 @@ TEST_F(SidebarSearch, TakesAnotherPortWhenItsOwnIsTaken) {
     setsockopt(other, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
     bool taken = false;
     wait_for([&] { return taken = taken || !::bind(other, (sockaddr*)&address, sizeof address); });
-    ASSERT_TRUE(taken);
-    listen(other, 1);
+    if (taken)
+        listen(other, 1);
+    else // another program's search is there, which does as well
+        ASSERT_EQ(connect(other, (sockaddr*)&address, sizeof address), 0);
     start();
     EXPECT_NE(server->port, 8080);
     EXPECT_TRUE(wait_for([&] { return search("a") != "(no answer)"; })); // it knows the token

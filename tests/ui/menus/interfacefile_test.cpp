@@ -207,7 +207,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
                      "dupeproject exportkdev "
                      "lockbackground "
                      "projectsearchpaths "
-                     "reloadproject resolveconflicts "
+                     "reloadproject "
                      "showopenactions showprojectfolder "
                      "showprojectinspector snapshot ");
 }

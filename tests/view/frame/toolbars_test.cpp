@@ -110,7 +110,7 @@ TEST_F(Toolbars, StandWhereTheInterfaceFileSays) {
     } bars[] = {
         {PatcherToolbarComponent::bottom, frame.withTop(frame.getBottom() - 32),
          "lock presentation grid snaptogrid zoommenu audiomute audiobutton"},
-        {PatcherToolbarComponent::top, frame.withHeight(32), "transport windowsubmenu searchbar"},
+        {PatcherToolbarComponent::top, frame.withHeight(32), "transport calendar windowsubmenu searchbar"},
         {PatcherToolbarComponent::left, frame.reduced(0, 32).withWidth(32),
          "objectpalette browser_objects browser_audio browser_images browser_video browser_plugin "
          "browsecollections browser_snippet savesnippet"},
