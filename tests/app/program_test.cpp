@@ -345,6 +345,19 @@ TEST_F(ProgramTest, KeepsWhatIsTypedInAnEditor) {
     fs::remove(file);
 }
 
+// Each of these patchers tries something else that the program mustn't do or end by.
+TEST_F(ProgramTest, StandsWhatStrangersSend) {
+    for (const auto& each : fs::directory_iterator(fs::current_path() / "tests/app/strangers")) {
+        SCOPED_TRACE(each.path().stem());
+        Program zub({each.path()});
+        EXPECT_TRUE(zub.logs("alive: bang\n")) << zub.log;
+        EXPECT_EQ(zub.end(SIGTERM), 0) << zub.log;
+        for (const auto& kept : fs::recursive_directory_iterator(zub.folder / ".config"))
+            if (kept.path().extension() == ".zubpref")
+                EXPECT_EQ(contents_of(kept.path()).find("\"stranger\""), std::string::npos);
+    }
+}
+
 TEST_F(ProgramTest, OpensAPatcherOnceThatOpensItself) {
     const fs::path folder = fs::temp_directory_path() / ("zub_itself" + std::to_string(getpid()));
     fs::create_directory(folder);
