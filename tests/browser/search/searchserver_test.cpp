@@ -270,7 +270,7 @@ TEST_F(SidebarSearch, TakesAnotherPortWhenItsOwnIsTaken) {
     if (taken)
         listen(other, 1);
     else // another program's search is there, which does as well
-        ASSERT_EQ(connect(other, (sockaddr*)&address, sizeof address), 0);
+        ASSERT_EQ(::connect(other, (sockaddr*)&address, sizeof address), 0);
     start();
     EXPECT_NE(server->port, 8080);
     EXPECT_TRUE(wait_for([&] { return search("a") != "(no answer)"; })); // it knows the token
