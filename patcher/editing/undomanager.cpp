@@ -2,6 +2,7 @@
 #include "kernel/containers/atomlist.h"
 #include "kernel/containers/linklist.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/typedmess.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "zub/class.h"
@@ -76,8 +77,8 @@ void tell_editor(void* x, symbol* message, long count, atom* atoms) {
     constexpr long most_in_a_message = 32767;
     if (count <= most_in_a_message || object_classname(x) != "jpatchercontroller"_sym)
         object_method_typed(x, message, count, atoms, nullptr);
-    else if (const method edit = zgetfn(x, message))
-        edit(x, message, count, atoms); // all of an editor's messages take any number
+    else if (const messlist* const edit = getml(x, message); edit && edit->types[0] == ATYPE_GIMME)
+        edit->function(x, message, count, atoms);
 }
 
 // Commands.
