@@ -251,13 +251,23 @@ static void chooser_set(_chooser* x, long index) {
     choose(x, index, false);
 }
 
+// Of several selected rows only the main thread knows.
+static bool has_to_wait(const _chooser* x) {
+    return x->multiselect && !systhread_ismainthread();
+}
+
 static void chooser_bang(_chooser* x) {
-    if (x->selected < chooser_count(x))
+    if (has_to_wait(x))
+        defer(x, (method)chooser_bang, nullptr, 0, nullptr);
+    else if (x->selected < chooser_count(x))
         send(x, x->selected, false);
 }
 
 template <int step, bool sends> static void chooser_step(_chooser* x) {
-    choose(x, x->selected + step, sends);
+    if (has_to_wait(x))
+        defer(x, (method)chooser_step<step, sends>, nullptr, 0, nullptr);
+    else
+        choose(x, x->selected + step, sends);
 }
 
 static void chooser_anything(_chooser* x, symbol* selector, long count, atom* atoms) {

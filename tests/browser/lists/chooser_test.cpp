@@ -194,6 +194,15 @@ TEST_F(Chooser, SendsWhatIsClicked) {
 
     object_attr_setlong(box, "multiselect"_sym, 1);
     EXPECT_EQ(answer("1"), "item: selecteditems two,index: selectedindices 1");
+    elsewhere([this] {
+        for (const char* message : {"next", "next", "bang"})
+            send_text(box, 0, message);
+    });
+    EXPECT_EQ(told(), ""); // only the main thread knows what is selected
+    settle();
+    EXPECT_EQ(told(), "item: selecteditems three,index: selectedindices 2,"
+                      "item: selecteditems four,index: selectedindices 3,"
+                      "item: selecteditems four,index: selectedindices 3");
 }
 
 TEST_F(Chooser, ShowsManyChangesAtOnce) {
