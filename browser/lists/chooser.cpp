@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "patcher/boxes/box_attributes.h"
+#include "patcher/dragging/jdrag.h"
 #include "patcher/startupclasses.h"
 #include "ui/tables/tabletexts.h"
 #include "zub/atom.h"
@@ -781,8 +782,10 @@ static void chooser_free(_chooser* x) {
         object_free(x->table);
     if (x->items)
         for (object* drag : x->items->drags)
-            if (drag)
+            if (drag) {
+                jdrag_forget(drag);
                 object_free(drag);
+            }
     delete x->items;
 }
 

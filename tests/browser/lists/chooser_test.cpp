@@ -15,6 +15,7 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/dictobj.h"
+#include "zub/jdrag.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/sysmem.h"
@@ -203,6 +204,16 @@ TEST_F(Chooser, SendsWhatIsClicked) {
     EXPECT_EQ(told(), "item: selecteditems three,index: selectedindices 2,"
                       "item: selecteditems four,index: selectedindices 3,"
                       "item: selecteditems four,index: selectedindices 3");
+}
+
+TEST_F(Chooser, MayGoWhileARowIsDragged) {
+    open(R"(, "items": ["drum.wav"])");
+    _jdrag* const drag = jdrag_new();
+    jdrag_addsource(drag, jdataview_getrowobject(box->table, (void*)1), nullptr);
+    EXPECT_STREQ(jdrag_getitemstring(drag, 0, 0, 0), "drum.wav");
+    object_free(box);
+    EXPECT_EQ(jdrag_getobject(drag, 0), nullptr);
+    EXPECT_EQ(jdrag_matchdragrole(drag, "file"_sym, 1), 0);
 }
 
 TEST_F(Chooser, ShowsManyChangesAtOnce) {
