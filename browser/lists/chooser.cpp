@@ -371,6 +371,10 @@ static void chooser_dictionary(_chooser* x, symbol* name) {
 
 // --- As an attribute: atoms, with a comma between items
 
+static bool is_comma(const atom& a) {
+    return a.type == ATYPE_COMMA || (a.type == ATYPE_SYM && !strcmp(a.value.as_sym->name, ","));
+}
+
 static long get_items(_chooser* x, void*, long* count, atom** atoms) {
     std::vector<atom> all;
     {
@@ -380,20 +384,19 @@ static long get_items(_chooser* x, void*, long* count, atom** atoms) {
                 all.emplace_back().type = ATYPE_COMMA;
             long n = 0;
             atom* parsed = nullptr;
-            if (!atom_setparse(&n, &parsed, text.c_str()) && parsed) {
+            atom_setparse(&n, &parsed, text.c_str());
+            if (std::none_of(parsed, parsed + n, is_comma) && text_of(n, parsed) == text)
                 all.insert(all.end(), parsed, parsed + n);
+            else // "Verse, Chorus" would come back as two
+                atom_setsym(&all.emplace_back(), gensym(text.c_str()));
+            if (parsed)
                 sysmem_freeptr(parsed);
-            }
         }
     }
     if (all.empty())
         atom_setsym(&all.emplace_back(), "<empty>"_sym);
     return give_atoms((long)all.size(), count, atoms,
                       [&all](atom* a) { std::copy(all.begin(), all.end(), a); });
-}
-
-static bool is_comma(const atom& a) {
-    return a.type == ATYPE_COMMA || (a.type == ATYPE_SYM && !strcmp(a.value.as_sym->name, ","));
 }
 
 static long set_items(_chooser* x, void*, long count, atom* atoms) {
@@ -834,7 +837,8 @@ static void* chooser_new(symbol*, long count, atom* atoms) {
     x->making = 0;
     measure_rows(x);
     jbox_ready(&x->box);
-    chooser_populate(x);
+    if (x->folder || *x->collection->name || *x->filekind->name) // else the items are the user's
+        chooser_populate(x);
     return x;
 }
 

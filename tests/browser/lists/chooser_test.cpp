@@ -2,6 +2,8 @@
 #include "browser/lists/chooser.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/collections.h"
+#include "packages/files.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/browser/support/fileindex.h"
 #include "tests/support/atoms.h"
@@ -158,6 +160,22 @@ TEST_F(Chooser, KeepsItsItemsInFilesAndDictionaries) {
     atom_setsym(&a, "<empty>"_sym);
     object_attr_setvalueof(box, "items"_sym, 1, &a);
     EXPECT_EQ(listed(), "");
+
+    // Each comes back as it was, also when the text could be read as something else.
+    const std::vector<std::string> texts = {"Verse, Chorus", "two  blanks", "01.50", "\"so\" 3"};
+    chooser_settexts(box, texts);
+    long count = 0;
+    atom* atoms = nullptr;
+    object_attr_getvalueof(box, "items"_sym, &count, &atoms);
+    chooser_settexts(box, {});
+    object_attr_setvalueof(box, "items"_sym, count, atoms);
+    sysmem_freeptr(atoms);
+    EXPECT_EQ(listed(), "Verse, Chorus|two  blanks|01.50|\"so\" 3");
+}
+
+TEST_F(Chooser, KeepsItsItemsWithoutAFolder) {
+    open(R"(, "items": ["one", ",", "two"], "autopopulate": 1, "prefix": "/not/mounted")");
+    EXPECT_EQ(listed(), "one|two");
 }
 
 TEST_F(Chooser, CanBeTyped) {
@@ -318,6 +336,19 @@ TEST_F(Chooser, ListsWhatTheFileIndexKnows) {
     object_attr_setsym(box, "collection"_sym, "no such"_sym);
     EXPECT_EQ(value_of(box, "filekind"_sym), "s");
     EXPECT_EQ(listed(), "");
+
+    object_attr_setsym(box, "filtertext"_sym, ps_);
+    collection_initclass();
+    ASSERT_TRUE(product_subfolder("collections"));
+    _dictionary* const d = parse(R"({"collections": [
+        {"name": "my drums", "type": "filelist", "contents": ["drum.wav", "bass.aif"]}]})");
+    EXPECT_EQ(collection_updatefromdictionary(d), 0);
+    object_free(d);
+    told();
+    object_attr_setsym(box, "collection"_sym, "my drums"_sym);
+    EXPECT_EQ(told(), "dump: populate 1");
+    EXPECT_EQ(listed(), "drum.wav"); // the other one has another type
+    path_deletefolder(product_folder(), "collections");
 }
 
 // --- Players
