@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "patcher/boxes/box_attributes.h"
+#include "patcher/dragging/jdrag.h"
 #include "patcher/startupclasses.h"
 #include "ui/tables/tabletexts.h"
 #include "zub/atom.h"
@@ -251,13 +252,23 @@ static void chooser_set(_chooser* x, long index) {
     choose(x, index, false);
 }
 
+// Of several selected rows only the main thread knows.
+static bool has_to_wait(const _chooser* x) {
+    return x->multiselect && !systhread_ismainthread();
+}
+
 static void chooser_bang(_chooser* x) {
-    if (x->selected < chooser_count(x))
+    if (has_to_wait(x))
+        defer(x, (method)chooser_bang, nullptr, 0, nullptr);
+    else if (x->selected < chooser_count(x))
         send(x, x->selected, false);
 }
 
 template <int step, bool sends> static void chooser_step(_chooser* x) {
-    choose(x, x->selected + step, sends);
+    if (has_to_wait(x))
+        defer(x, (method)chooser_step<step, sends>, nullptr, 0, nullptr);
+    else
+        choose(x, x->selected + step, sends);
 }
 
 static void chooser_anything(_chooser* x, symbol* selector, long count, atom* atoms) {
@@ -360,6 +371,10 @@ static void chooser_dictionary(_chooser* x, symbol* name) {
 
 // --- As an attribute: atoms, with a comma between items
 
+static bool is_comma(const atom& a) {
+    return a.type == ATYPE_COMMA || (a.type == ATYPE_SYM && !strcmp(a.value.as_sym->name, ","));
+}
+
 static long get_items(_chooser* x, void*, long* count, atom** atoms) {
     std::vector<atom> all;
     {
@@ -369,20 +384,19 @@ static long get_items(_chooser* x, void*, long* count, atom** atoms) {
                 all.emplace_back().type = ATYPE_COMMA;
             long n = 0;
             atom* parsed = nullptr;
-            if (!atom_setparse(&n, &parsed, text.c_str()) && parsed) {
+            atom_setparse(&n, &parsed, text.c_str());
+            if (std::none_of(parsed, parsed + n, is_comma) && text_of(n, parsed) == text)
                 all.insert(all.end(), parsed, parsed + n);
+            else // "Verse, Chorus" would come back as two
+                atom_setsym(&all.emplace_back(), gensym(text.c_str()));
+            if (parsed)
                 sysmem_freeptr(parsed);
-            }
         }
     }
     if (all.empty())
         atom_setsym(&all.emplace_back(), "<empty>"_sym);
     return give_atoms((long)all.size(), count, atoms,
                       [&all](atom* a) { std::copy(all.begin(), all.end(), a); });
-}
-
-static bool is_comma(const atom& a) {
-    return a.type == ATYPE_COMMA || (a.type == ATYPE_SYM && !strcmp(a.value.as_sym->name, ","));
 }
 
 static long set_items(_chooser* x, void*, long count, atom* atoms) {
@@ -771,8 +785,10 @@ static void chooser_free(_chooser* x) {
         object_free(x->table);
     if (x->items)
         for (object* drag : x->items->drags)
-            if (drag)
+            if (drag) {
+                jdrag_forget(drag);
                 object_free(drag);
+            }
     delete x->items;
 }
 
@@ -821,7 +837,8 @@ static void* chooser_new(symbol*, long count, atom* atoms) {
     x->making = 0;
     measure_rows(x);
     jbox_ready(&x->box);
-    chooser_populate(x);
+    if (x->folder || *x->collection->name || *x->filekind->name) // else the items are the user's
+        chooser_populate(x);
     return x;
 }
 

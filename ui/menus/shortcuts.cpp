@@ -53,7 +53,7 @@ public:
     }
 
 private:
-    // The zoom keys, wherever a keyboard has them.
+    // The zoom keys, wherever a keyboard has them, and Ctrl+8, which X takes for a character.
     static juce::KeyPress usual(const juce::KeyPress& key) {
         const int code = key.getKeyCode();
         const juce::ModifierKeys held = key.getModifiers();
@@ -66,6 +66,8 @@ private:
             return {'-', held, 0};
         if (code == juce::KeyPress::numberPad0)
             return {'0', held, 0};
+        if (constexpr int erase = 0x7f; code == erase)
+            return {'8', held, 0};
         return key;
     }
 };

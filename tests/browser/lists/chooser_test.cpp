@@ -2,6 +2,8 @@
 #include "browser/lists/chooser.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/collections.h"
+#include "packages/files.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/browser/support/fileindex.h"
 #include "tests/support/atoms.h"
@@ -15,6 +17,7 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/dictobj.h"
+#include "zub/jdrag.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/sysmem.h"
@@ -157,6 +160,22 @@ TEST_F(Chooser, KeepsItsItemsInFilesAndDictionaries) {
     atom_setsym(&a, "<empty>"_sym);
     object_attr_setvalueof(box, "items"_sym, 1, &a);
     EXPECT_EQ(listed(), "");
+
+    // Each comes back as it was, also when the text could be read as something else.
+    const std::vector<std::string> texts = {"Verse, Chorus", "two  blanks", "01.50", "\"so\" 3"};
+    chooser_settexts(box, texts);
+    long count = 0;
+    atom* atoms = nullptr;
+    object_attr_getvalueof(box, "items"_sym, &count, &atoms);
+    chooser_settexts(box, {});
+    object_attr_setvalueof(box, "items"_sym, count, atoms);
+    sysmem_freeptr(atoms);
+    EXPECT_EQ(listed(), "Verse, Chorus|two  blanks|01.50|\"so\" 3");
+}
+
+TEST_F(Chooser, KeepsItsItemsWithoutAFolder) {
+    open(R"(, "items": ["one", ",", "two"], "autopopulate": 1, "prefix": "/not/mounted")");
+    EXPECT_EQ(listed(), "one|two");
 }
 
 TEST_F(Chooser, CanBeTyped) {
@@ -194,6 +213,25 @@ TEST_F(Chooser, SendsWhatIsClicked) {
 
     object_attr_setlong(box, "multiselect"_sym, 1);
     EXPECT_EQ(answer("1"), "item: selecteditems two,index: selectedindices 1");
+    elsewhere([this] {
+        for (const char* message : {"next", "next", "bang"})
+            send_text(box, 0, message);
+    });
+    EXPECT_EQ(told(), ""); // only the main thread knows what is selected
+    settle();
+    EXPECT_EQ(told(), "item: selecteditems three,index: selectedindices 2,"
+                      "item: selecteditems four,index: selectedindices 3,"
+                      "item: selecteditems four,index: selectedindices 3");
+}
+
+TEST_F(Chooser, MayGoWhileARowIsDragged) {
+    open(R"(, "items": ["drum.wav"])");
+    _jdrag* const drag = jdrag_new();
+    jdrag_addsource(drag, jdataview_getrowobject(box->table, (void*)1), nullptr);
+    EXPECT_STREQ(jdrag_getitemstring(drag, 0, 0, 0), "drum.wav");
+    object_free(box);
+    EXPECT_EQ(jdrag_getobject(drag, 0), nullptr);
+    EXPECT_EQ(jdrag_matchdragrole(drag, "file"_sym, 1), 0);
 }
 
 TEST_F(Chooser, ShowsManyChangesAtOnce) {
@@ -298,6 +336,19 @@ TEST_F(Chooser, ListsWhatTheFileIndexKnows) {
     object_attr_setsym(box, "collection"_sym, "no such"_sym);
     EXPECT_EQ(value_of(box, "filekind"_sym), "s");
     EXPECT_EQ(listed(), "");
+
+    object_attr_setsym(box, "filtertext"_sym, ps_);
+    collection_initclass();
+    ASSERT_TRUE(product_subfolder("collections"));
+    _dictionary* const d = parse(R"({"collections": [
+        {"name": "my drums", "type": "filelist", "contents": ["drum.wav", "bass.aif"]}]})");
+    EXPECT_EQ(collection_updatefromdictionary(d), 0);
+    object_free(d);
+    told();
+    object_attr_setsym(box, "collection"_sym, "my drums"_sym);
+    EXPECT_EQ(told(), "dump: populate 1");
+    EXPECT_EQ(listed(), "drum.wav"); // the other one has another type
+    path_deletefolder(product_folder(), "collections");
 }
 
 // --- Players

@@ -110,8 +110,11 @@ TEST_F(OwnMenus, ComeAndGo) {
     // Keys work as long as the menus are there.
     const juce::KeyPress next('8', juce::ModifierKeys::ctrlModifier, 0);
     juce::Component window;
-    EXPECT_TRUE(jm_shortcuts().keyPressed(next, &window));
-    EXPECT_EQ(::heard(), "bar 4: int 1");
+    const juce::KeyPress typed(0x7f, juce::ModifierKeys::ctrlModifier, 0x7f); // as it arrives
+    for (const juce::KeyPress& key : {next, typed}) {
+        EXPECT_TRUE(jm_shortcuts().keyPressed(key, &window));
+        EXPECT_EQ(::heard(), "bar 4: int 1");
+    }
     choose("Help", "Back to Zub's Menus");
     sched_dequeue();
     EXPECT_EQ(menus(), usual);
