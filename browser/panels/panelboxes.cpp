@@ -179,8 +179,12 @@ void panel_layout(_patcherbrowser* x) {
 
 // --- The grid or the list
 
+static panelview chosen_view(const _patcherbrowser* x) {
+    return strcmp(owner_classname(x), "results") ? VIEW_GRID : VIEW_LIST;
+}
+
 void panel_showchoice(_patcherbrowser* x) {
-    const panelview chosen = strcmp(owner_classname(x), "results") ? VIEW_GRID : VIEW_LIST;
+    const panelview chosen = chosen_view(x);
     for (int i = 0; i < VIEW_COUNT; ++i) {
         if (x->choices[i].icon)
             object_method(x->choices[i].icon, "int"_sym, (long)(i == chosen));
@@ -192,7 +196,7 @@ void panel_showchoice(_patcherbrowser* x) {
 }
 
 void panel_chooseview(_patcherbrowser* x, panelview which) {
-    if (!x->owner || !x->choosesview)
+    if (!x->owner || !x->choosesview || which == chosen_view(x)) // a film may play in the grid
         return;
     object_attr_setsym(x->owner, "results_classname"_sym,
                        which == VIEW_LIST ? "results"_sym : "photogrid"_sym);

@@ -110,9 +110,11 @@ static t_jsurface* live_frame(video_categoryowner* x) {
     return surface;
 }
 
+// As one types on, other films come to the place of the one that plays.
 static void video_supplyimage(video_categoryowner* x, long index, const char* name, long folder,
                               t_jsurface** surface) {
-    *surface = index == x->preview ? live_frame(x) : poster(x, name, (t_pathid)folder);
+    const bool previewed = index == x->preview && gensym(name) == x->previewed;
+    *surface = previewed ? live_frame(x) : poster(x, name, (t_pathid)folder);
 }
 
 static void video_imagedimensions(video_categoryowner* x, long, long) {

@@ -178,6 +178,27 @@ static void radiogroup_jsave(radiogroup* x, _dictionary* d) {
         dictionary_appendatoms(d, common_sym(value), count, value);
 }
 
+// Items stay as high as they are: the box grows with their number.
+static void radiogroup_grow(radiogroup* x, double factor) {
+    _size patching, presentation;
+    jbox_get_patching_size(x, &patching);
+    jbox_get_presentation_size(x, &presentation);
+    patching.height *= factor;
+    presentation.height *= factor;
+    jbox_set_patching_size(x, &patching);
+    if (x->box.presentation)
+        jbox_set_presentation_size(x, &presentation);
+}
+
+static long radiogroup_setsize(radiogroup* x, void* attribute, long count, atom* atoms) {
+    long before = x->size;
+    if (count > 0)
+        x->size = atom_getlong(atoms);
+    if (x->size != before && x->box.state & jboxstate_ready)
+        radiogroup_grow(x, (double)x->size / (double)before);
+    return KERR_NONE;
+}
+
 static void* radiogroup_new(symbol* name, long argc, atom* argv) {
     radiogroup* x = box_create(radiogroup_class, boxflag_growboth, argc, argv);
     if (!x)
@@ -196,8 +217,8 @@ static void* radiogroup_new(symbol* name, long argc, atom* argv) {
 
 static void radiogroup_addsetting(zubclass* c, const char* name, const char* label,
                                   const char* style, const char* standard, double min, double max,
-                                  long offset) {
-    void* attribute = attr_offset_new(name, gensym("long"), 0, NULL, NULL, offset);
+                                  method set, long offset) {
+    void* attribute = attr_offset_new(name, gensym("long"), 0, NULL, set, offset);
     attr_addfilterset_clip(attribute, min, max, 1, 1);
     class_addattr(c, attribute);
     class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "z", label);
@@ -215,12 +236,12 @@ void ext_main(void* bundle) {
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, boxflag_fixwidth);
     class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 18. 36.");
-    radiogroup_addsetting(c, "itemtype", "Item Type", "enumindex", "0", 0, 1,
+    radiogroup_addsetting(c, "itemtype", "Item Type", "enumindex", "0", 0, 1, NULL,
                           offsetof(radiogroup, itemtype));
     class_attr_addattr_parse(c, "itemtype", "enumvals", gensym("atom"), 0,
                              "\"Radio Buttons\" \"Check Boxes\"");
     radiogroup_addsetting(c, "size", "Number of Items", NULL, "2", 1, RADIOGROUP_MOST,
-                          offsetof(radiogroup, size));
+                          (method)radiogroup_setsize, offsetof(radiogroup, size));
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(radiogroup, bgcolor));
     class_addstyleattr(c, "activecolor", "Active Color", "color",
                        offsetof(radiogroup, activecolor));

@@ -107,6 +107,17 @@ TEST_F(Boxes, AnswerMessages) {
     }
 }
 
+TEST_F(Boxes, GrowWithTheNumberOfTheirButtons) {
+    const auto height = [](_jbox* box) { return box->patching_rect.height; };
+    _jbox* const box = new_box("radiogroup", R"({"patching_rect": [0, 0, 18, 36]})");
+    for (const long size : {5, 1, 2}) {
+        object_attr_setlong(box, "size"_sym, size);
+        EXPECT_EQ(height(box), 18. * (double)size);
+    }
+    // From a file it comes as it was.
+    EXPECT_EQ(height(new_box("radiogroup", R"({"size": 4, "patching_rect": [0, 0, 18, 50]})")), 50);
+}
+
 TEST_F(Boxes, KeepTheirStateInFiles) {
     const struct {
         const char* name;

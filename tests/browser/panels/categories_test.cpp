@@ -4,6 +4,7 @@
 #include "browser/panels/clipview.h"
 #include "browser/panels/owner.h"
 #include "browser/panels/owners.h"
+#include "kernel/attributes/attributetable.h"
 #include "packages/collections.h"
 #include "packages/files.h"
 #include "patcher/startupclasses.h"
@@ -14,6 +15,8 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
+#include "zub/hashtab.h"
+#include "zub/jgraphics.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
@@ -355,4 +358,121 @@ TEST_F(Categories, BearThatNothingPlaysFilms) {
     EXPECT_EQ(surface, nullptr);
     EXPECT_FALSE(clipview_isplaying(clip));
     clipview_free(clip);
+}
+
+// --- A player that notes what it was told
+
+namespace {
+
+struct player {
+    object header;
+    void* obex;
+    symbol* out_name;
+    int64_t duration, movie_isplaying, adapt;
+    int64_t movie_dim[2], dim[2];
+};
+struct matrix {
+    object header;
+};
+player* s_player;
+matrix* s_matrix;
+std::string s_told;
+
+void player_anything(player* x, symbol* message, long count, atom* atoms) {
+    s_told += std::string(message->name) + " " + describe(count, atoms) + ", ";
+    if (message == "start"_sym || message == "stop"_sym)
+        x->movie_isplaying = message == "start"_sym;
+}
+long player_setname(player* x, void*, long, atom* atoms) {
+    x->out_name = atom_getsym(atoms);
+    s_matrix = (matrix*)object_register("vurble"_sym, x->out_name, s_matrix);
+    return 0;
+}
+void matrix_picture(matrix*, t_jsurface** surface) {
+    *surface = jgraphics_image_surface_create(SURFACE_ARGB, 4, 4);
+}
+void* player_new(symbol*, long, atom*) {
+    return s_player;
+}
+
+// There for as long as it lives.
+struct Player {
+    Player() {
+        static zubclass* const c = [] {
+            zubclass* const made = class_new("vbl.movie", (method)player_new, nullptr,
+                                             sizeof(player), nullptr, ATYPE_GIMME, 0);
+            class_obexoffset_set(made, offsetof(player, obex));
+#define FIELD(field) .name = #field, .type = "long", .offset = offsetof(player, field)
+            const attributerow rows[] = {{FIELD(duration)},
+                                         {FIELD(movie_isplaying)},
+                                         {FIELD(adapt)},
+                                         {FIELD(movie_dim), .size = 2},
+                                         {FIELD(dim), .size = 2},
+                                         {.name = "out_name",
+                                          .type = "symbol",
+                                          .offset = offsetof(player, out_name),
+                                          .set = player_setname}};
+#undef FIELD
+            for (const attributerow& row : rows)
+                class_addrow(made, row);
+            class_addmethod(made, (method)player_anything, "anything", ATYPE_GIMME, 0);
+            return made;
+        }();
+        static zubclass* const pictures = [] {
+            zubclass* const made =
+                class_new("filmmatrix", nullptr, nullptr, sizeof(matrix), nullptr, 0);
+            class_addmethod(made, (method)matrix_picture, "get_image_surface", ATYPE_CANT, 0);
+            return made;
+        }();
+        before = class_findbyname("box"_sym, "vbl.movie"_sym);
+        class_register("box"_sym, c);
+        s_player = (player*)object_alloc(c);
+        s_player->duration = 1000;
+        s_player->movie_dim[0] = 640;
+        s_player->movie_dim[1] = 360;
+        s_matrix = (matrix*)object_alloc(pictures);
+    }
+    ~Player() {
+        hashtab_chuckkey(class_namespace_fromsym("box"_sym), "vbl.movie"_sym);
+        if (before)
+            class_register("box"_sym, before);
+        object_free(s_matrix);
+    }
+    zubclass* before;
+};
+
+} // namespace
+
+TEST_F(Categories, PlayOneFilmInItsTile) {
+    const Player player;
+    photogrid2_initclass();
+    object* const x = owner("browser_video", new_variant());
+    _jbox* const grid = new_box(new_patcher(), "photogrid", "{}");
+    object_method(x, "results_customize"_sym, grid);
+    const auto play = [&](const char* file, long on) {
+        s_told.clear();
+        object_method(x, "playpreview"_sym, grid, 2L, file, 0L, on);
+        return s_told;
+    };
+    const auto shows = [&](long tile, const char* file) {
+        t_jsurface* surface = nullptr;
+        object_method(x, "supplyimage"_sym, tile, file, 0L, &surface);
+        if (surface)
+            jgraphics_surface_destroy(surface);
+        return surface != nullptr;
+    };
+    EXPECT_EQ(play("sea.mov", 1), "dispose , read ssea.mov, start , ");
+    EXPECT_EQ(s_player->dim[0], 213);
+    EXPECT_EQ(s_player->dim[1], 120);
+    EXPECT_TRUE(shows(2, "sea.mov"));
+    EXPECT_FALSE(shows(2, "sky.mov")); // the search has changed: another film lies there
+    EXPECT_EQ(play("sea.mov", 0), "stop , ");
+    EXPECT_EQ(play("sea.mov", 1), "start , "); // goes on
+    s_player->movie_isplaying = 0;             // at its end
+    EXPECT_EQ(play("sea.mov", 1), "time l0, start , ");
+    s_told.clear();
+    object_method(x, "close"_sym);
+    EXPECT_EQ(s_told, "stop , dispose , ");
+    EXPECT_FALSE(shows(2, "sea.mov"));
+    object_free(x); // nobody else knows this one
 }

@@ -12,6 +12,7 @@
 #include "tests/view/support/view.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jdrag.h"
@@ -178,6 +179,26 @@ TEST_F(Panels, RememberTheirTab) {
     x = panel_of(view);
     ASSERT_NE(x, nullptr);
     EXPECT_EQ(names(x), "blur");
+}
+
+// What plays in a grid plays on when somebody chooses the grid again.
+TEST_F(Panels, MakeResultsAnewOnlyForAnotherView) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open_window();
+    run(view, "browser_images");
+    _patcherbrowser* const x = panel_of(view);
+    ASSERT_NE(x, nullptr);
+    const auto choose = [&](panelview which) {
+        object_method(x, "clickscreen_mousedown"_sym, x->choices[which].area);
+        settle();
+        return object_classname(x->results)->name;
+    };
+    EXPECT_STREQ(choose(VIEW_LIST), "results");
+    EXPECT_STREQ(choose(VIEW_GRID), "photogrid");
+    object_attr_setlong(x->results, "itemsize"_sym, 77);
+    EXPECT_STREQ(choose(VIEW_GRID), "photogrid");
+    EXPECT_EQ(object_attr_getlong(x->results, "itemsize"_sym), 77);
 }
 
 TEST_F(Panels, CloseWithWhatTheyServe) {
