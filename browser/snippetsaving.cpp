@@ -55,6 +55,8 @@ long patcherview_savesnippetwithname(void* x, const char* name, long, long* id) 
     std::string file = name;
     std::replace_if(
         file.begin(), file.end(), [](char c) { return strchr("/\\:", c) && c; }, '-');
+    if (file.starts_with('.'))
+        file[0] = '-'; // menus leave out hidden files
     const t_pathid folder = file.empty() ? (t_pathid)0 : product_subfolder("snippets");
     std::vector<atom> boxes = selected_boxes(view);
     _dictionary* contents = nullptr;

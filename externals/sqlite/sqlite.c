@@ -188,21 +188,30 @@ static long sqlite_getlastinsertid(sqlite* x) {
     return sqlite3_last_insert_rowid(x->handle);
 }
 
-// Transactions in each other are one.
+// Transactions in each other are one. While another program reads, a COMMIT fails and the
+// transaction stays open: the next one goes on with it, and its end writes both.
 static long sqlite_starttransaction(sqlite* x) {
-    long code = x->transactions ? 0 : sqlite_execstring(x, "BEGIN", NULL);
+    long code = sqlite3_get_autocommit(x->handle) ? sqlite_execstring(x, "BEGIN", NULL) : 0;
     x->transactions += !code;
     return code;
 }
 
+static bool has_unwritten(sqlite* x) {
+    return !x->transactions && !sqlite3_get_autocommit(x->handle);
+}
+
 static long sqlite_endtransaction(sqlite* x) {
-    if (!x->transactions)
+    if (!x->transactions && !has_unwritten(x))
         return -1;
-    return --x->transactions ? 0 : sqlite_execstring(x, "COMMIT", NULL);
+    if (x->transactions && --x->transactions)
+        return 0;
+    return sqlite_execstring(x, "COMMIT", NULL);
 }
 
 // What was done so far is written, and the transaction goes on.
 static long sqlite_flush(sqlite* x) {
+    if (has_unwritten(x))
+        return sqlite_execstring(x, "COMMIT", NULL);
     return x->transactions ? sqlite_execstring(x, "COMMIT; BEGIN", NULL) : 0;
 }
 

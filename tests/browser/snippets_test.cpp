@@ -138,7 +138,7 @@ TEST_F(Snippets, AreSavedByName) {
     EXPECT_TRUE(snippet_pathisreadonly(this->id()));
 
     _dictionary* file = nullptr;
-    ASSERT_EQ(dictionary_read("..-a-b 2.zubsnip", own, &file), 0);
+    ASSERT_EQ(dictionary_read("-.-a-b 2.zubsnip", own, &file), 0);
     void *contents = nullptr, *info = nullptr;
     long count = 0;
     atom* saved = nullptr;
@@ -153,7 +153,7 @@ TEST_F(Snippets, AreSavedByName) {
 
     // It comes back by a drag.
     char pathname[PATH_NAME_SIZE];
-    path_topathname(own, "..-a-b.zubsnip", pathname);
+    path_topathname(own, "-.-a-b.zubsnip", pathname);
     _jdrag* const drag = jdrag_new();
     jdrag_additem(drag, filedrag_new(ps_, gensym(pathname), "snippetfile"_sym));
     EXPECT_TRUE(object_method(patcher, "acceptsdrag"_sym, drag, view));

@@ -58,6 +58,29 @@ TEST_F(Database, UndoesNothingOfATransactionThatEnded) {
     EXPECT_EQ(rows_of(database, "SELECT * FROM notes"), "1");
 }
 
+TEST_F(Database, WritesLaterWhatSomebodyElseHeldUp) {
+    const std::string file = folder / "songs.db";
+    void* reader = nullptr;
+    ASSERT_EQ(db_open("songs"_sym, file.c_str(), &database), 0);
+    ASSERT_EQ(db_open("songs"_sym, file.c_str(), &reader), 0);
+    db_query_table_new(database, "notes");
+    db_query(database, nullptr, "PRAGMA busy_timeout = 0");
+    const auto add_note = [this] {
+        EXPECT_EQ(db_transaction_start(database), 0);
+        EXPECT_EQ(db_query(database, nullptr, "INSERT INTO notes DEFAULT VALUES"), 0);
+        return db_transaction_end(database);
+    };
+    db_transaction_start(reader);
+    EXPECT_EQ(rows_of(reader, "SELECT * FROM notes"), "");
+    EXPECT_NE(add_note(), 0);
+    EXPECT_NE(db_transaction_flush(database), 0);
+    db_transaction_end(reader);
+    EXPECT_EQ(add_note(), 0);
+    EXPECT_NE(db_transaction_end(database), 0); // there is none
+    EXPECT_EQ(rows_of(reader, "SELECT * FROM notes"), "1, 2");
+    db_close(&reader);
+}
+
 TEST_F(Database, ReadsValuesOfAnyForm) {
     const DecimalComma comma;
     ASSERT_EQ(db_open("values"_sym, nullptr, &database), 0);
