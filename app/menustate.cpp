@@ -4,6 +4,7 @@
 #include "app/ignoredcommand.h"
 #include "app/pastefrom.h"
 #include "app/waitingcommands.h"
+#include "browser/lessons/tour.h"
 #include "browser/panels/categoryowner.h"
 #include "browser/reference/refpages.h"
 #include "browser/search/filedatabase.h"
@@ -34,10 +35,13 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <set>
 #include <utility>
 #include <vector>
 
 static bool s_editoverride;
+static void* s_menuowner;                               // while its menus are refreshed
+static auto& s_withheld = *new std::set<const symbol*>; // once, by a tour
 
 void interface_editmenuoverride_enable(long on) {
     s_editoverride = on != 0;
@@ -99,6 +103,8 @@ static bool is_enabled(_jcommand* command, void* window) {
         return false;
     if (command->name == "close"_sym)
         return answers(window, "canclose"_sym);
+    if (tour_withholds(jwind_owner(window), command->name))
+        return false;
     const long answer = jcommand_getenable(command, jwind_owner(window));
     if (answer != -1)
         return answer != 0;
@@ -221,8 +227,10 @@ void interface_setmenus_forwindow(void* window, _jm* native) {
         jmenu_command_enable("selectwindow"_sym, window != jwind_gettopwindow());
     }
     if (menu) {
+        s_menuowner = owner;
         if (const method update = zgetfn(menu, "update"_sym))
             update(menu, owner);
+        s_menuowner = nullptr;
         if (menu->id == "windowmenu"_sym || menu->id == "windowsubmenu"_sym)
             jmenu_command_invalidate("window"_sym, nullptr, nullptr);
     }
@@ -260,6 +268,10 @@ static void check_by_attribute(void* x, symbol* command) {
 static long zub_updatecommand(void* x, symbol* command) {
     if (sleeps(command))
         return 0;
+    if (tour_withholds(s_menuowner, command)) {
+        s_withheld.insert(command);
+        return 0;
+    }
     if (command == "openrecent"_sym || command == "openrecentproject"_sym ||
         command == "subwindow"_sym || command == "subwindow2"_sym) {
         jmenu_command_invalidate(command, nullptr, nullptr);
@@ -288,7 +300,7 @@ static long zub_updatecommand(void* x, symbol* command) {
         return 0;
     }
     check_by_attribute(x, command);
-    return -1;
+    return s_withheld.contains(command) ? 1 : -1; // the tour left its items disabled
 }
 
 // --- The list of windows

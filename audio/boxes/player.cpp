@@ -112,8 +112,10 @@ void Player::resume() {
     if (!playback || playback->ended)
         return;
     begun = true;
-    if (!playback->plays.exchange(true))
-        changed();
+    if (playback->plays.exchange(true))
+        return;
+    reader_wake();
+    changed();
 }
 
 void Player::toggle() {
@@ -127,8 +129,8 @@ void Player::toggle() {
 
 void Player::loop(bool on) {
     loops = on;
-    if (playback)
-        playback->loops = on;
+    if (playback && playback->loops.exchange(on) != on)
+        reader_wake();
 }
 
 void Player::rateChanged(long rate) {
@@ -139,6 +141,7 @@ void Player::rateChanged(long rate) {
                         playback->getPosition()));
     if (playback)
         playback->plays = plays;
+    reader_wake();
     if (ended)
         clock_fdelay(clock, 0); // it may not be told yet
 }

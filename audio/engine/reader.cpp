@@ -17,19 +17,28 @@ static auto& s_finished = *new std::vector<Playback*>; // the reader was the las
 static qelem* s_free;
 static systhread* s_thread;
 static std::atomic<bool> s_stops;
+static std::atomic<int> s_wakes; // changes whenever there may be something to read
 
 constexpr long chunk = 1024; // frames read at once
 
 static void* run(void*) {
     systhread_set_name("zub reader");
     while (!s_stops) {
-        reader_fill();
-        systhread_sleep(10);
+        const int before = s_wakes;
+        if (reader_fill())
+            systhread_sleep(10);
+        else
+            s_wakes.wait(before);
     }
     return nullptr;
 }
 
-void reader_fill() {
+void reader_wake() {
+    ++s_wakes;
+    s_wakes.notify_one();
+}
+
+bool reader_fill() {
     std::vector<std::shared_ptr<Playback>> all;
     {
         const std::lock_guard hold(s_lock);
@@ -38,8 +47,10 @@ void reader_fill() {
             if (std::shared_ptr<Playback> playback = each.lock())
                 all.push_back(std::move(playback));
     }
+    bool more = false;
     for (const auto& each : all)
-        each->fill();
+        more |= each->fill();
+    return more;
 }
 
 // Files are closed on the main thread.
@@ -67,6 +78,7 @@ void reader_stop() {
     if (!s_thread)
         return;
     s_stops = true;
+    reader_wake();
     systhread_join(s_thread, nullptr);
     s_thread = nullptr;
     Playback::freeFinished();
@@ -117,6 +129,7 @@ std::shared_ptr<Playback> Playback::open(void* x, symbol* file, int channels, do
         s_stops = false;
         systhread_create((method)run, nullptr, 0, 0, 0, &s_thread);
     }
+    reader_wake();
     return made;
 }
 
@@ -149,7 +162,7 @@ void Playback::endThisPass() {
         end.store(passend, std::memory_order_release);
 }
 
-void Playback::fill() {
+bool Playback::fill() {
     const std::lock_guard hold(lock);
     if (looping != loops) {
         looping = loops;
@@ -165,7 +178,7 @@ void Playback::fill() {
     for (int i = 0; i < 256 && skipped < begin; ++i, skipped += chunk) // others wait for theirs
         read();
     if (skipped < begin)
-        return;
+        return true;
     while (writable() >= chunk && !end) {
         read();
         const int64_t at = written.load(std::memory_order_relaxed);
@@ -182,6 +195,7 @@ void Playback::fill() {
         if (last)
             end.store(at + frames, std::memory_order_release);
     }
+    return plays && !end;
 }
 
 void Playback::play(double* const* out, int count, double* position, long frames) {

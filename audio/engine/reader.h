@@ -21,11 +21,11 @@ public:
 
     // Audio thread. What isn't there yet is silence.
     void play(double* const* out, int channels, double* position, long frames);
-    void fill();                // reader
+    bool fill();                // reader; false: nothing to read until a switch changes
     static void freeFinished(); // main thread
 
-    std::atomic<bool> plays{false}, loops{false};
-    std::atomic<bool> ended{false}; // the last sample was played
+    std::atomic<bool> plays{false}, loops{false}; // after a change: reader_wake
+    std::atomic<bool> ended{false};               // the last sample was played
 
     bool isFresh() const { return taken == begin; }
     double getPosition() const; // 0 to 1
@@ -58,5 +58,6 @@ private:
     long rampframes = 0;
 };
 
-void reader_fill(); // all, on the calling thread
+bool reader_fill(); // all, on the calling thread; false: nothing plays that needs more
+void reader_wake(); // it sleeps while nothing plays
 void reader_stop();

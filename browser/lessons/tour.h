@@ -55,6 +55,9 @@ struct _tourguide {
 
 extern "C" void zub_showtour(void* zub, symbol* name);
 
+// Whether a view belongs to a tour whose stop doesn't expose a command.
+bool tour_withholds(void* view, symbol* command);
+
 // The guide of the tour to which a patcher, or the one that is being loaded, belongs; or null.
 _tourguide* tourguide_of(void* patcher);
 void tourlistener_hear(tourlistener* x, symbol* what, _jbox* from, _jbox* to);

@@ -115,6 +115,16 @@ static void expose(_tourguide* x, symbol* command) {
         x->parts->commands.insert(menu->defaultcommand);
 }
 
+bool tour_withholds(void* view, symbol* command) {
+    if (!view || object_classname(view) != "patcherview"_sym || command == "quit"_sym)
+        return false;
+    auto* const owner = (object*)object_attr_getobj(view, "owner"_sym);
+    long withheld = 0;
+    if (owner && object_class(owner) == s_class)
+        object_method(owner, "updatecommand"_sym, command, &withheld);
+    return withheld != 0;
+}
+
 // Closing the window always works.
 static long tourguide_updatecommand(_tourguide* x, symbol* command, long* handled) {
     if (command == "lock"_sym && x->view) // its button shows the state, also out of reach

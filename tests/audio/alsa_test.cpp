@@ -1,4 +1,5 @@
 // The engine with the drivers of real sound cards, of which ALSA's library has one made for tests.
+#include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/audio/engine.h"
 #include "tests/support/folder.h"
@@ -8,6 +9,7 @@
 #include "zub/registry.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -87,6 +89,31 @@ protected:
 constexpr double smooth = 0.006;
 
 } // namespace
+
+// The reader sleeps while nothing plays.
+TEST_F(SoundCards, PlayFilesThatAreLongerThanWhatIsReadAhead) {
+    void* const file = object_new("nobox"_sym, "jsoundfile"_sym);
+    const std::vector<float> level(6 * 44100, 0.5f);
+    object_method(file, "open"_sym, (long)files.id(), "level.wav", 0L, 0L);
+    object_method(file, "format"_sym, (long)filetype("WAVE"));
+    ((void (*)(void*, double))zgetfn(file, "sr"_sym))(file, 44100);
+    object_method(file, "writefloats"_sym, level.data(), (long)level.size(), 1L, 32L, 1L);
+    object_free(file);
+    make("play: sfplay~ 1 120000 @audiofile " + (files.folder / "level.wav").string() +
+         "\n"
+         "out: dac~ 1\n"
+         "play 0 -> out 0");
+    send("out", "1");
+    for (const char* const message : {"1", "resume"}) {
+        hear("speakers", 5000);
+        send("play", message);
+        hear("speakers", 11025); // until it is heard
+        const std::vector<double> heard = hear("speakers", 44100);
+        ASSERT_FALSE(heard.empty());
+        EXPECT_GT(*std::min_element(heard.begin(), heard.end()), 0.49) << message;
+        send("play", "pause");
+    }
+}
 
 TEST_F(SoundCards, PlayAtEveryRateAndSizeThatTheyHave) {
     send("out", "1");

@@ -66,6 +66,10 @@ TEST_F(Tour, ExposesWhatItsStopsName) {
     ASSERT_NE(stop(), nullptr);
     EXPECT_FALSE(stop()->locked);
     EXPECT_FALSE(can("grid"));
+    // Nor what the program does itself.
+    EXPECT_TRUE(tour_withholds(stop(), "newjpatcher"_sym));
+    for (symbol* const each : {"undo"_sym, "close"_sym, "quit"_sym})
+        EXPECT_FALSE(tour_withholds(stop(), each)) << each->name;
     object_free(box("lit")); // its light goes with it
     press(stop(), 120, 110);
     release(stop(), 120, 110);
