@@ -58,6 +58,8 @@ _dictionary* jpatcher_monikerforobject(void* patcher, void* x) {
     if (!d)
         return nullptr;
     dictionary_appendsym(d, "id"_sym, id);
+    if (x == patcher) // its id is another one when the program runs again
+        dictionary_appendlong(d, "own"_sym, 1);
     if (inside)
         dictionary_appendlong(d, "isfirstin"_sym, 1);
     return d;
@@ -78,6 +80,8 @@ void* jpatcher_objectformoniker(void* patcher, void* moniker) {
         return moniker;
     auto* d = (_dictionary*)moniker;
     symbol* type = text_at(d, "type"_sym);
+    if (type == "jpatcher"_sym && dictionary_hasentry(d, "own"_sym))
+        return patcher;
     if (type == "jpatcher"_sym)
         return jpatcher_frompatcherid(text_at(d, "id"_sym));
     if (type == "jbox"_sym) {

@@ -42,6 +42,13 @@ TEST_F(Moniker, NamesWhatABoxHolds) {
     object_free(held);
 }
 
+// As a log does that is read when the program runs again, where patchers have other ids.
+TEST_F(Moniker, NamesThePatcherItselfForAnyRun) {
+    _jpatcher *const p = new_patcher(), *const later = new_patcher();
+    Names moniker(jpatcher_monikerforobject(p, p), object_free);
+    EXPECT_EQ(jpatcher_objectformoniker(later, moniker.get()), later);
+}
+
 TEST_F(Moniker, NamesPatchersEverywhere) {
     _jpatcher *p = new_patcher(), *other = new_patcher();
     Names a(jpatcher_monikerforobject(p, other), object_free);
