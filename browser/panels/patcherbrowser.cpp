@@ -84,8 +84,9 @@ static void open_in_browser(_patcherbrowser* x, symbol*, long, atom*) {
 
 // --- Closing
 
+// One that was typed into a box goes with that.
 static void patcherbrowser_clickinscreen(_patcherbrowser* x) {
-    if (!x->popupopen)
+    if (x->target && !x->popupopen)
         object_free(x);
 }
 
@@ -99,7 +100,7 @@ static void patcherbrowser_shrink(_patcherbrowser* x) {
 }
 
 static void patcherbrowser_mouseup(_patcherbrowser* x) {
-    if (x->shrunk)
+    if (x->target && x->shrunk)
         object_free(x);
 }
 

@@ -103,7 +103,7 @@ TEST_F(ClickScreens, LeaveToolbarsAndOtherWindowsTheirClicks) {
     const bool locked = view->locked;
     object_method(view->holder, "bringtofront"_sym);
     click(*lock);
-    EXPECT_EQ(s_clicks, 2);
+    EXPECT_TRUE(wait_until([] { return s_clicks == 2; }));
     EXPECT_NE(view->locked, locked);
     object_method(view, "removeclickscreen"_sym, x);
     object_free(x);
