@@ -34,6 +34,7 @@ struct View {
     std::string awaited;    // the page that was called for, until it begins to come
     bool isLoading = false; // until it begins to show; the address is its own already
     bool hasFailed = false; // what is loaded
+    bool hasBegun = false;  // the process of pages: until then it isn't hanging, but starting
     unsigned loads = 0;
     guint moved = 0; // waits to be sure that the address changed without a load
     int resources = 0, finished = 0, failed = 0;
@@ -105,6 +106,7 @@ void load_changed(WebKitWebView* page, WebKitLoadEvent event, View* view) {
         return;
     case WEBKIT_LOAD_COMMITTED:
         view->isLoading = false;
+        view->hasBegun = true;
         view->isForeign = !is_local_address(address);
         return tell(*view, "selection", "0");
     case WEBKIT_LOAD_FINISHED:
@@ -230,7 +232,8 @@ gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDeci
 void load(View& view, std::string address) {
     if (address == "about:blank/") // as histories write it
         address.pop_back();
-    if (!webkit_web_view_get_is_web_process_responsive(view.page))
+    if (!webkit_web_view_get_is_web_process_responsive(view.page) &&
+        std::exchange(view.hasBegun, false))
         webkit_web_view_terminate_web_process(view.page);
     // Another place in the same page needs no load.
     const std::string shown = text_or_none(webkit_web_view_get_uri(view.page));
@@ -305,7 +308,7 @@ gboolean context_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKit
 // --- How it does
 
 void process_answers(WebKitWebView* page, GParamSpec*, View* view) {
-    if (webkit_web_view_get_is_web_process_responsive(page))
+    if (webkit_web_view_get_is_web_process_responsive(page) || !view->hasBegun)
         return;
     tell(*view, "failure", "the page doesn't answer");
     if (!view->awaited.empty()) // the next page needn't wait for this one
@@ -313,6 +316,7 @@ void process_answers(WebKitWebView* page, GParamSpec*, View* view) {
 }
 
 void process_ended(WebKitWebView*, WebKitWebProcessTerminationReason reason, View* view) {
+    view->hasBegun = false;
     if (reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API)
         return;
     view->isLoading = false;
