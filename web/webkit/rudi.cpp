@@ -324,6 +324,7 @@ template <void (MyWebComponent::*search)(const std::string&)> void rudi_find(_ru
 }
 
 void rudi_finddoneclicked(_rudi* x) {
+    for_each_component(x, [](MyWebComponent& c) { c.endSearch(); });
     if (x->findview)
         object_method(x->findview, "finddoneclicked"_sym);
 }

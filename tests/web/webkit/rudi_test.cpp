@@ -209,6 +209,13 @@ TEST_F(WebKit, FindsOneMatchAfterTheOther) {
         const std::string line = std::string("title ") + c.found;
         EXPECT_NE(until({line}).find(line), std::string::npos) << line;
     }
+    // The next search after the bar has closed begins anew.
+    for (const char* found : {"title Match1", "title match2", "title Match1"}) {
+        page->searchNext("MATCH");
+        EXPECT_NE(until({found}).find(found), std::string::npos) << found;
+        if (found[6] == 'm')
+            object_method(box, "finddoneclicked"_sym);
+    }
 }
 
 // Also within another patcher, whose boxes couldn't be reached below the page.
