@@ -262,7 +262,12 @@ template <symbol* (*step)(rudi_history*)> void rudi_step(_rudi* x) {
 }
 
 void rudi_doreload(_rudi* x) {
-    for_each_component(x, [](MyWebComponent& c) { c.refresh(); });
+    for_each_component(x, [x](MyWebComponent& c) {
+        if (c.getWeb() && !c.getWeb()->isAlive()) // nothing is left to load again
+            navigate(x, c);
+        else
+            c.refresh();
+    });
 }
 
 void rudi_reload(_rudi* x) {
