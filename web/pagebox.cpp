@@ -37,6 +37,13 @@ void paint_placeholder(void* box, void* view, symbol* url, symbol* title) {
     jfont_destroy(font);
 }
 
+void* outermost_view(void* view) {
+    auto* outermost = (_patcherview*)view;
+    while (outermost->around)
+        outermost = outermost->around;
+    return outermost;
+}
+
 void name_patcher(void* box, symbol* title, symbol* prefix) {
     void* const patcher = jbox_get_patcher(box);
     void* const view = patcher ? jpatcher_get_firstview(patcher) : nullptr;

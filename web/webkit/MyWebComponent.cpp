@@ -106,3 +106,9 @@ void MyWebComponent::searchPrev(const std::string& text) {
     if (web)
         web->SearchBackward(text, isNewSearch(text));
 }
+
+void MyWebComponent::endSearch() {
+    searched.clear();
+    if (web)
+        web->EndSearch();
+}

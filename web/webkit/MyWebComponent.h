@@ -19,6 +19,7 @@ public:
     void refresh();
     void searchNext(const std::string& text);
     void searchPrev(const std::string& text);
+    void endSearch(); // what was found is no longer marked
     ZubWeb* getWeb() const { return web.get(); } // null before the first page
     void pressKey(long key, long modifiers);     // that the page has left to the program
 

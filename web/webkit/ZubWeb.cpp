@@ -138,6 +138,10 @@ void ZubWeb::SearchBackward(const std::string& text, bool isNew) {
     tell(isNew ? "findlast" : "findprevious", text);
 }
 
+void ZubWeb::EndSearch() {
+    tell("findend");
+}
+
 void ZubWeb::CopySelected() {
     tell("edit", "Copy");
 }

@@ -40,6 +40,7 @@ public:
     // A new text is searched from the top, or the end, of the page.
     void SearchForward(const std::string& text, bool isNew);
     void SearchBackward(const std::string& text, bool isNew);
+    void EndSearch();
 
     void CopySelected();
     void CutSelected();

@@ -121,7 +121,7 @@ void adjust_visibility(_rudi* x, void* view) {
     MyWebComponent* const component = component_in(x, view);
     if (!component)
         return;
-    const bool visible = patcherview_get_locked(patcherview_get_topview(view)) &&
+    const bool visible = patcherview_get_locked(outermost_view(view)) &&
                          !object_attr_getchar(x, "hidden"_sym);
     component->setVisible(visible);
     if (visible && !component->hasAddress() && !x->pendingurl && x->url != ps_)
@@ -176,6 +176,8 @@ void rudi_newpatcherview(_rudi* x, void* view) {
         return;
     x->shown->components.emplace_back(component);
     object_attach_byptr_register(x, view, "nobox"_sym);
+    if (void* const outermost = outermost_view(view); outermost != view)
+        object_attach_byptr_register(x, outermost, "nobox"_sym);
     rudi_autosize(x, view);
     rudi_patcherview_vis(x, view);
 }
@@ -189,6 +191,8 @@ void rudi_freepatcherview(_rudi* x, void* view) {
     if (x->findview == view)
         x->findview = nullptr;
     object_detach_byptr(x, view);
+    if (void* const outermost = outermost_view(view); outermost != view)
+        object_detach_byptr(x, outermost);
 }
 
 void* rudi_notify(_rudi* x, symbol* name, symbol* message, void* sender, void* data) {
@@ -258,7 +262,12 @@ template <symbol* (*step)(rudi_history*)> void rudi_step(_rudi* x) {
 }
 
 void rudi_doreload(_rudi* x) {
-    for_each_component(x, [](MyWebComponent& c) { c.refresh(); });
+    for_each_component(x, [x](MyWebComponent& c) {
+        if (c.getWeb() && !c.getWeb()->isAlive()) // nothing is left to load again
+            navigate(x, c);
+        else
+            c.refresh();
+    });
 }
 
 void rudi_reload(_rudi* x) {
@@ -320,6 +329,7 @@ template <void (MyWebComponent::*search)(const std::string&)> void rudi_find(_ru
 }
 
 void rudi_finddoneclicked(_rudi* x) {
+    for_each_component(x, [](MyWebComponent& c) { c.endSearch(); });
     if (x->findview)
         object_method(x->findview, "finddoneclicked"_sym);
 }

@@ -1,5 +1,6 @@
 // The box with pages in WebKit itself: from disk, and from a server of the test.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/jboxview.h"
 #include "tests/support/folder.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
@@ -207,6 +208,31 @@ TEST_F(WebKit, FindsOneMatchAfterTheOther) {
         c.next ? page->searchNext(c.text) : page->searchPrev(c.text);
         const std::string line = std::string("title ") + c.found;
         EXPECT_NE(until({line}).find(line), std::string::npos) << line;
+    }
+    // The next search after the bar has closed begins anew.
+    for (const char* found : {"title Match1", "title match2", "title Match1"}) {
+        page->searchNext("MATCH");
+        EXPECT_NE(until({found}).find(found), std::string::npos) << found;
+        if (found[6] == 'm')
+            object_method(box, "finddoneclicked"_sym);
+    }
+}
+
+// Also within another patcher, whose boxes couldn't be reached below the page.
+TEST_F(WebKit, HidesWhileItsWindowIsEdited) {
+    _jbox* const holder = new_box(p, "bpatcher", R"({"id": "holder", "embed": 1,
+"patching_rect": [10, 10, 300, 200], "patcher": {"boxes": [{"box": {"zubclass": "rudi",
+"id": "page", "patching_rect": [0, 0, 200, 100]}}]}})");
+    view = show(p);
+    auto* const inner = (_patcherview*)jboxview_find_containedview(holder, view);
+    ASSERT_NE(inner, nullptr);
+    MyWebComponent* page = nullptr;
+    object_method(inner, "getcontainedcomponent"_sym,
+                  jpatcher_getboxfromid(inner->patcher, "page"_sym), &page);
+    ASSERT_NE(page, nullptr);
+    for (const bool locked : {false, true, false}) {
+        object_attr_setchar(view, "locked"_sym, locked);
+        EXPECT_EQ(page->isVisible(), locked);
     }
 }
 

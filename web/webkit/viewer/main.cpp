@@ -495,6 +495,8 @@ void obey(const std::string& line) {
         webkit_find_controller_search_next(finder);
     else if (command == "findprevious")
         webkit_find_controller_search_previous(finder);
+    else if (command == "findend")
+        webkit_find_controller_search_finish(finder);
     else if (command == "clip")
         clip(view, text);
     else if (command == "edit")
