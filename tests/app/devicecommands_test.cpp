@@ -1,0 +1,74 @@
+// Device files that are made and tried by messages to the application.
+#include "kernel/object/symbol_literal.h"
+#include "platform/desktop.h"
+#include "tests/app/support/application.h"
+#include "zub/atom.h"
+#include "zub/format.h"
+#include "zub/path.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+using namespace std::string_literals;
+
+namespace {
+
+class DeviceCommands : public ApplicationTest {
+protected:
+    void SetUp() override {
+        ApplicationTest::SetUp();
+        getfile = g_desktop.getfile;
+        g_desktop.getfile = [](char*, short*, uint32_t*, const uint32_t*, long, short, const char*,
+                               const char*) {
+            ++s_asked;
+            return -1L;
+        };
+        s_asked = 0;
+        write("synth.zubpat", "{}");
+        path_setdefault(id(), 0);
+    }
+    void TearDown() override {
+        g_desktop.getfile = getfile;
+        path_restoredefault(path_getapppath());
+        ApplicationTest::TearDown();
+    }
+    static void send(const std::string& message) {
+        long count = 0;
+        atom* atoms = nullptr;
+        atom_setparse(&count, &atoms, message.c_str());
+        object_method_typed("zub"_sym->thing, nullptr, count, atoms, nullptr);
+        sysmem_freeptr(atoms);
+    }
+
+    static int s_asked;
+    decltype(g_desktop.getfile) getfile;
+};
+
+int DeviceCommands::s_asked;
+
+} // namespace
+
+TEST_F(DeviceCommands, MakeADeviceBesideThePatcher) {
+    const std::string folder = std::to_string(id());
+    const struct {
+        std::string message, head;
+    } cases[] = {
+        {"makekdev m synth.zubpat", "mmmm"},
+        {"makekdev synth.zubpat", "aaaa"},
+        {"makekdev instrument synth.zubpat", "iiii"},
+        {"makekdev 5 synth.zubpat", "aaaa"},
+        {"makekdev i synth.zubpat " + folder + " x", "iiiianno\2\0\0\0x\0"s},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.message);
+        send(each.message);
+        EXPECT_EQ(read("synth.kdev"), "ampf\4\0\0\0"s + each.head + "ptch\2\0\0\0{}"s);
+    }
+    // A device isn't wrapped again.
+    send("makekdev a synth.kdev " + folder);
+    EXPECT_EQ(read("synth.kdev"), "ampf\4\0\0\0aaaaptch\2\0\0\0{}"s);
+    EXPECT_EQ(s_asked, 0);
+    for (const char* message : {"makekdev", "makekdev m", "makekdev gone.zubpat", "openkdev"})
+        send(message);
+    EXPECT_EQ(s_asked, 4);
+    EXPECT_EQ(listing(), "synth.kdev synth.zubpat");
+}
