@@ -83,9 +83,12 @@ static void zub_openkdev(void*, symbol*, long count, atom* atoms) {
         strncpy_zero(name, atoms->value.as_sym->name, sizeof name);
     if (!find_file(name, &folder, types) || loader_loadkdev_tohandle(name, folder, &data))
         return;
+    constexpr char testdevice[] = "testdevice";
     if (void* const patcher = lowload_jpatcher_fromkdev_data(
-            "testdevice", *data, (long)sysmem_handlesize(data), nullptr))
+            testdevice, *data, (long)sysmem_handlesize(data), nullptr)) {
+        object_method(patcher, "setname"_sym, gensym(testdevice));
         object_method(patcher, "vis"_sym);
+    }
     sysmem_freehandle(data);
 }
 

@@ -55,6 +55,20 @@
 zubclass* s_jpatcher_class;
 
 static instancecount s_count("jpatcher_instances", "jpatcher_bytecount");
+static long s_inrondo;
+
+namespace {
+// A patcher in a host of devices has one. The device may be gone before it.
+struct CountedInRondo {
+    CountedInRondo() { ++s_inrondo; }
+    ~CountedInRondo() { --s_inrondo; }
+    CountedInRondo(const CountedInRondo&) = delete;
+};
+} // namespace
+
+long jpatcher_count_in_rondo() {
+    return s_inrondo;
+}
 
 // Patchers from old text files keep the bindings of "#P" and "#B" that they found. These are the
 // only ones whose saved bindings outlive the constructor.
@@ -576,6 +590,8 @@ _jpatcher* jpatcher_new(symbol*, long argc, atom* argv) {
     c.leave();
     x->constructing = 0;
     s_count.add(1, sizeof(_jpatcher));
+    if (jpatcher_is_in_rondo(x))
+        record_of<CountedInRondo>(x);
     restore_workspace(x, prototype);
     return x;
 }

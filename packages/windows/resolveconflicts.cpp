@@ -18,6 +18,7 @@
 #include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
 #include "zub/class.h"
+#include "zub/jgraphics.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
 #include "zub/nametab.h"
@@ -48,6 +49,11 @@ struct resolveconflicts {
     _jpatcher* owner; // the device; null once it is gone
     _rect rect;       // of the window, while there is one
     bool chosen;      // since it opened
+};
+
+struct rcviewer {
+    tablebox table;
+    _jrgba brgba, frgba, frgba2;
 };
 
 // Where the window of a device was when it closed.
@@ -406,6 +412,21 @@ void resolveconflicts_free(resolveconflicts* x) {
 void resolveconflicts_initclass() {
     if (s_class)
         return;
+    const auto color = [](const char* name, size_t offset, const char* standard) {
+        return attributerow{.name = name,
+                            .type = "float64",
+                            .offset = (long)offset,
+                            .set = jgraphics_attr_setrgba,
+                            .size = 4,
+                            .style = "rgba",
+                            .marks = "invisible paint",
+                            .standard = standard};
+    };
+    const attributerow colors[] = {
+        color("brgba", offsetof(rcviewer, brgba), "1. 1. 1. 1."),
+        color("frgba", offsetof(rcviewer, frgba), "0.96 0.96 0.96 1."),
+        color("frgba2", offsetof(rcviewer, frgba2), "0.65 0.67 0.75 1."),
+    };
     s_tableclass = tablebox_newclass("rcviewer", (method)rcviewer_new,
                                      {
                                          {"getcelltext", (method)getcelltext},
@@ -420,7 +441,8 @@ void resolveconflicts_initclass() {
                                          {"refreshconflicts", (method)refreshconflicts},
                                          {"selectedrow", (method)selection_changed},
                                          {"unselected", (method)selection_changed},
-                                     });
+                                     },
+                                     colors, sizeof(rcviewer));
     s_preferencesclass =
         class_new("rcpreferences", nullptr, nullptr, sizeof(rcpreferences), nullptr, ATYPE_CANT, 0);
     class_register("nobox"_sym, s_preferencesclass);

@@ -1,9 +1,18 @@
 // Device files that are made and tried by messages to the application.
+#include "app/zubobject.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "platform/desktop.h"
-#include "tests/app/support/application.h"
+#include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/fileformat.h"
 #include "zub/format.h"
+#include "zub/legacy.h"
+#include "zub/object.h"
 #include "zub/path.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -12,10 +21,12 @@ using namespace std::string_literals;
 
 namespace {
 
-class DeviceCommands : public ApplicationTest {
+class DeviceCommands : public ViewTest, public TestFolder {
 protected:
     void SetUp() override {
-        ApplicationTest::SetUp();
+        ViewTest::SetUp();
+        m_obj_init(); // which makes "zub"
+        fileformat_init();
         getfile = g_desktop.getfile;
         g_desktop.getfile = [](char*, short*, uint32_t*, const uint32_t*, long, short, const char*,
                                const char*) {
@@ -29,7 +40,7 @@ protected:
     void TearDown() override {
         g_desktop.getfile = getfile;
         path_restoredefault(path_getapppath());
-        ApplicationTest::TearDown();
+        ViewTest::TearDown();
     }
     static void send(const std::string& message) {
         long count = 0;
@@ -71,4 +82,24 @@ TEST_F(DeviceCommands, MakeADeviceBesideThePatcher) {
         send(message);
     EXPECT_EQ(s_asked, 4);
     EXPECT_EQ(listing(), "synth.kdev synth.zubpat");
+}
+
+TEST_F(DeviceCommands, TryADevice) {
+    if (!runs_on_display())
+        return;
+    write("synth.zubpat", R"({"patcher": {}})");
+    send("makekdev synth.zubpat");
+    send("openkdev synth.kdev");
+    void* opened = nullptr;
+    patcher_eachdo((method) +
+                       [](void* patcher, void** found) {
+                           if (jpatcher_get_windowtitle((_jpatcher*)patcher, nullptr) ==
+                               "testdevice"_sym)
+                               *found = patcher;
+                       },
+                   &opened);
+    ASSERT_TRUE(opened) << posted();
+    EXPECT_TRUE(jpatcher_get_firstview(opened));
+    object_free(opened);
+    EXPECT_EQ(s_asked, 0);
 }

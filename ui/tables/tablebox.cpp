@@ -36,9 +36,10 @@ static void tablebox_free(tablebox* x) {
 }
 
 zubclass* tablebox_newclass(const char* name, method create,
-                            std::initializer_list<messagerow> messages) {
+                            std::initializer_list<messagerow> messages,
+                            std::span<const attributerow> attributes, long size) {
     zubclass* const c =
-        class_new(name, create, (method)tablebox_free, sizeof(tablebox), nullptr, ATYPE_GIMME, 0);
+        class_new(name, create, (method)tablebox_free, size, nullptr, ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, boxflag_fontattr);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
@@ -60,6 +61,8 @@ zubclass* tablebox_newclass(const char* name, method create,
          .marks = "invisible"},
     };
     for (const attributerow& row : rows)
+        class_addrow(c, row);
+    for (const attributerow& row : attributes)
         class_addrow(c, row);
     class_addmessages(c, messages);
     const messagerow common[] = {

@@ -8,6 +8,7 @@
 #include "zub/jdataview.h"
 
 #include <initializer_list>
+#include <span>
 #include <string>
 
 struct tablebox {
@@ -18,9 +19,12 @@ struct tablebox {
     int8_t disabled; // nothing can be edited
 };
 
-// With the messages that all have, and more. Registered in "box".
+// With the messages and attributes that all have, and more. Registered in "box". Whoever has fields
+// for them puts these behind a tablebox, and says how large the whole is.
 zubclass* tablebox_newclass(const char* name, method create,
-                            std::initializer_list<messagerow> messages);
+                            std::initializer_list<messagerow> messages,
+                            std::span<const attributerow> attributes = {},
+                            long size = sizeof(tablebox));
 tablebox* tablebox_new(zubclass* c, long count, atom* atoms); // null when it can't be made
 
 struct tablecolumn {

@@ -101,6 +101,9 @@ TEST_F(Conflicts, HaveARowEach) {
     EXPECT_TRUE(cell("disk").ends_with(" - 7 bytes")) << cell("disk");
     EXPECT_EQ(cell("action"), "← Use Device Version");
     EXPECT_EQ(cell("name", 2), "");
+    _jrgba color{};
+    object_attr_getjrgba(table, "frgba2"_sym, &color);
+    EXPECT_EQ(color.blue, 0.75);
     choose(2);
     EXPECT_EQ(cell("action"), "Use Disk Version →");
     choose(0);

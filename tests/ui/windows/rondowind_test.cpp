@@ -1,6 +1,7 @@
 // What a device shows in its host, whose window belongs to another program.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "patcher/plugdevice.h"
 #include "patcher/startupclasses.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
@@ -10,6 +11,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
+#include "zub/hashtab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/registry.h"
@@ -137,6 +139,18 @@ TEST_F(DeviceWindow, ShowsTheVisiblePartOfTheDevice) {
     object_free(view);
     EXPECT_EQ(patcher->defrect.width, 300);
     EXPECT_EQ(patcher->zoomfactor, 1);
+}
+
+TEST_F(DeviceWindow, ShowsPatchersThatAreCounted) {
+    const long before = jpatcher_count_in_rondo();
+    _hashtab* const prototype = hashtab_new(0);
+    hashtab_storeflags(prototype, "##plugdevice##"_sym, host, KFLAG_REF);
+    _hashtab* const next = jpatcher_setnextobexprototype(prototype);
+    _jpatcher* const device = new_patcher();
+    jpatcher_setnextobexprototype(next);
+    EXPECT_EQ(jpatcher_count_in_rondo(), before + 1);
+    object_free(device);
+    EXPECT_EQ(jpatcher_count_in_rondo(), before);
 }
 
 TEST_F(DeviceWindow, FollowsTheWindowOfTheHost) {
