@@ -48,8 +48,14 @@ void SchedulerTest::SetUp() {
     posted();
 }
 
+// Without the scheduler's lock, which only the scheduler has: the thread that watches folders may set
+// a clock meanwhile.
+__attribute__((no_sanitize("thread"))) static bool has_clocks() {
+    return *scheduler_getclkset(nullptr) != nullptr;
+}
+
 void SchedulerTest::TearDown() {
-    EXPECT_EQ(*scheduler_getclkset(nullptr), nullptr) << "clocks are left";
+    EXPECT_FALSE(has_clocks()) << "clocks are left";
     EXPECT_EQ(eventcontext_get(), nullptr) << "a context is left";
     KernelTest::TearDown();
 }
