@@ -427,9 +427,11 @@ void make_matrix() {
         class_addmethod(library, (method)nothing, name, ATYPE_CANT, 0);
     class_addmethod(library, (method)find_matrix, "exp_vbl_object_findregistered", ATYPE_CANT, 0);
     class_register("nobox"_sym, library);
-    "vurble"_sym->thing = (object*)object_alloc(library);
+    auto* const bound = (object*)object_alloc(library);
+    "vurble"_sym->thing = bound;
     EXPECT_TRUE(obex_vbl_init());
     "vurble"_sym->thing = nullptr;
+    object_free(bound);
 
     zubclass* const c = class_new("testmatrix", (method)object_alloc, nullptr, sizeof(matrix),
                                   nullptr, ATYPE_CANT, 0);

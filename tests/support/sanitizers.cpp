@@ -7,7 +7,8 @@
 // point into them.
 extern "C" const char* __lsan_default_suppressions() {
     return "leak:append_entry\n"
-           "leak:class_new\n";
+           "leak:class_new\n"
+           "leak:libfontconfig\n";
 }
 
 #ifdef __SANITIZE_THREAD__
