@@ -781,8 +781,6 @@ void xmltree_init() {
     s_cdata =
         make_class("xmltree_cdata", xmltree_cdata_new, free_charnode, sizeof(xmltree_charnode));
 
-    class_addmethod(s_document, (method)xmltree_document_read, "read", ATYPE_GIMME, 0);
-    class_addmethod(s_document, (method)xmltree_document_write, "write", ATYPE_GIMME, 0);
     class_addmethod(s_document, (method)xmltree_document_print, "print", 0);
     class_addmessages(
         s_document,

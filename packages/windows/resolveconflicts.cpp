@@ -8,8 +8,8 @@
 #include "packages/dependencies.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
-#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/patcherproject.h"
 #include "patcher/views/openwindows.h"
 #include "ui/tables/jdataview.h"
 #include "ui/tables/tablebox.h"
@@ -66,7 +66,7 @@ zubclass *s_class, *s_tableclass, *s_preferencesclass;
 
 // An unfrozen device has none.
 xpcoll* collective_of(const resolveconflicts* x) {
-    return x && x->owner ? (xpcoll*)x->owner->collective : nullptr;
+    return x && x->owner ? (xpcoll*)patcher_collective(x->owner) : nullptr;
 }
 
 xpcentry* resolveconflicts_getnthconflict(const resolveconflicts* x, long index) {
@@ -279,8 +279,8 @@ void resolveconflicts_update(resolveconflicts* x) {
     if (!x->table)
         return;
     xpcoll* const collective = collective_of(x);
-    if (collective && x->owner->project) {
-        const InProject context((_project*)x->owner->project);
+    if (collective && patcher_project(x->owner)) {
+        const InProject context((_project*)patcher_project(x->owner));
         xpcoll_initmerge(collective, 0);
     }
     _jdataview* const table = x->table->table;

@@ -4,7 +4,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/banks.h"
 #include "parameters/windows/windows.h"
-#include "patcher/patcher.h"
 #include "ui/tables/jdataview.h"
 #include "ui/tables/tablebox.h"
 #include "ui/tables/tabletexts.h"

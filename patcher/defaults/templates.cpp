@@ -6,7 +6,7 @@
 #include "kernel/text/wholechars.h"
 #include "packages/files.h"
 #include "patcher/defaults/folders.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/savedsettings.h"
 #include "zub/atom.h"
@@ -232,7 +232,7 @@ void templates_savepatcher(void* patcher, symbol* name, long setdefault) {
     constexpr uint32_t json = 'J' << 24 | 'S' << 16 | 'O' << 8 | 'N';
     if (!object_method(patcher, "savetohandle"_sym, text) &&
         !replace_textfile(file, folder, json, text, 0, &created) && setdefault)
-        templates_setdefaultname(name, ((_jpatcher*)patcher)->classnamespace);
+        templates_setdefaultname(name, jpatcher_classnamespace((_jpatcher*)patcher));
     sysmem_freehandle(text);
     s_folders.clear();
     jmenu_command_invalidate("template"_sym, nullptr, nullptr);

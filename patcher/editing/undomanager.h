@@ -1,6 +1,7 @@
 // What undo and redo know: invocations (messages that were recorded), undoable commands (the steps:
 // invocations that do and undo the same) and the undo manager (the steps that were done, and those
-// that were undone). The patcher's controller records and replays them.
+// that were undone). The patcher's controller records and replays them; undosteps.cpp says which
+// edits become one step.
 //
 // Main thread.
 #pragma once

@@ -4,7 +4,6 @@
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
-#include "patcher/patcher.h"
 #include "patcher/presets/jpreset.h"
 #include "patcher/presets/preset.h"
 #include "patcher/saving/patcherfile.h"
@@ -191,8 +190,9 @@ static void* collector() {
 static bool lies_in_box(const void* x) {
     bool found = false;
     jpatcher_each([&](_jpatcher* patcher) {
-        for (const linklistelem* e = patcher->boxes ? patcher->boxes->head : nullptr; e;
-             e = e->next)
+        for (const linklistelem* e = jpatcher_boxlist(patcher) ? jpatcher_boxlist(patcher)->head
+                                                               : nullptr;
+             e; e = e->next)
             found |= jbox_get_object((_jbox*)e->thing) == x;
     });
     return found;

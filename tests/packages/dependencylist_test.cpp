@@ -1,6 +1,7 @@
 #include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
+#include "patcher/saving/dependencies.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/atoms.h"

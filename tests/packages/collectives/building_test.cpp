@@ -6,6 +6,7 @@
 #include "packages/dependencies.h"
 #include "packages/packages.h"
 #include "packages/projects/messages.h"
+#include "patcher/saving/dependencies.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/folder.h"

@@ -9,6 +9,7 @@
 #include "packages/projects/records.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/patcherproject.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
@@ -132,12 +133,12 @@ protected:
 TEST_F(FrozenDevice, ComesBackAsFiles) {
     _jpatcher* const x = open();
     ASSERT_TRUE(x) << posted();
-    ASSERT_TRUE(x->collective);
+    ASSERT_TRUE(patcher_collective(x));
     EXPECT_EQ(object_attr_getlong(x, "cansave"_sym), 0);
     long index = 0;
     EXPECT_TRUE(object_subpatcher(adder_in(x), &index, nullptr)); // out of the device
     turn();
-    EXPECT_EQ(x->collective, nullptr);
+    EXPECT_EQ(patcher_collective(x), nullptr);
     EXPECT_EQ(object_attr_getlong(x, "cansave"_sym), 1);
     EXPECT_EQ(listing(in_files()), "adder.zubpat hit.txt kit kit/beat.txt");
     EXPECT_EQ(read(in_files("hit.txt")), "boom");
@@ -165,7 +166,7 @@ TEST_F(FrozenDevice, LosesNothingOfWhatWasOnDisk) {
     change("kit/beat.txt", "my tick");
     change("kit/more.txt", "more");
     _jpatcher* const x = open_and_unfreeze();
-    EXPECT_EQ(x->collective, nullptr) << posted();
+    EXPECT_EQ(patcher_collective(x), nullptr) << posted();
     EXPECT_EQ(read(in_files("hit.txt")), "boom");
     EXPECT_EQ(read(in_files("kit/beat.txt")), "tick");
     const std::string discarded = listing(in_files("discarded"));
@@ -185,7 +186,7 @@ TEST_F(FrozenDevice, FindsItsOwnFilesFirstAndNothingElseInItself) {
     auto* const adder = (_jpatcher*)object_subpatcher(adder_in(x), &index, nullptr);
     ASSERT_TRUE(adder);
     EXPECT_FALSE(jpatcher_getboxfromid(adder, "other"_sym));
-    const InProject context((_project*)x->project);
+    const InProject context((_project*)patcher_project(x));
     char name[PATH_NAME_SIZE] = "slider";
     const uint32_t plugin = 0x694c6158;
     t_pathid found = 0;
@@ -200,9 +201,9 @@ TEST_F(FrozenDevice, WaitsForADecision) {
     change("hit.txt", "my boom");
     change("adder.zubpat", patcher(R"(, {"box": {"zubclass": "testbox", "id": "mine"}})"));
     _jpatcher* const x = open();
-    auto* const collective = (xpcoll*)x->collective;
+    auto* const collective = (xpcoll*)patcher_collective(x);
     {
-        const InProject context((_project*)x->project);
+        const InProject context((_project*)patcher_project(x));
         xpcoll_initmerge(collective, 0);
     }
     EXPECT_EQ(xpcoll_numconflicts(collective), 2);
@@ -215,13 +216,13 @@ TEST_F(FrozenDevice, WaitsForADecision) {
     turn();
     EXPECT_EQ(posted(), "unfreezing device...\n"
                         "swell has new unresolved conflicts and cannot be unfrozen");
-    EXPECT_EQ(x->collective, &collective->header);
+    EXPECT_EQ(patcher_collective(x), &collective->header);
     EXPECT_EQ(read(in_files("hit.txt")), "my boom");
     EXPECT_EQ(xpcoll_nummergeaction(collective, XPCENTRY_MERGE_USEDISK), 1);
 
     xpcentry_setmergeaction(hit, XPCENTRY_MERGE_USECOLLECTIVE);
     jpatcher_unfreeze(x);
-    EXPECT_EQ(x->collective, nullptr) << posted();
+    EXPECT_EQ(patcher_collective(x), nullptr) << posted();
     EXPECT_EQ(read(in_files("hit.txt")), "boom");
     long index = 0;
     auto* const inner = (_jpatcher*)object_subpatcher(adder_in(x), &index, nullptr);
@@ -240,7 +241,7 @@ TEST_F(FrozenDevice, LeavesTheFilesOfOthersAlone) {
     write("shared/hit.txt", "shared boom");
     path_build(&s_pathlist_search, id("home/Zub for Rondo Devices/swell Project 2"), 1);
     _jpatcher* const x = open_and_unfreeze();
-    EXPECT_EQ(x->collective, nullptr) << posted();
+    EXPECT_EQ(patcher_collective(x), nullptr) << posted();
     EXPECT_EQ(read("home/Zub for Rondo Devices/swell Project 2/hit.txt"), "neighbour");
     EXPECT_EQ(read(in_files("hit.txt")), "boom");
     path_remove(&s_pathlist_search, id("home/Zub for Rondo Devices/swell Project 2"), 1);
@@ -258,7 +259,7 @@ TEST_F(FrozenDevice, StaysFrozenWhenTheDiskIsFull) {
         _jpatcher* const x = open();
         ASSERT_TRUE(x);
         jpatcher_unfreeze(x);
-        done = !x->collective;
+        done = !patcher_collective(x);
         EXPECT_EQ(posted().find("unfreeze complete") != std::string::npos, done);
         EXPECT_TRUE(done || full.happened());
         // Either in its place or put aside.
@@ -277,9 +278,9 @@ TEST_F(FrozenDevice, StaysFrozenWhenTheDiskIsFull) {
 
 TEST_F(FrozenDevice, FreezesWhatItHasBecome) {
     _jpatcher* x = open_and_unfreeze();
-    ASSERT_EQ(x->collective, nullptr) << posted();
+    ASSERT_EQ(patcher_collective(x), nullptr) << posted();
     change("deep.zubpat", patcher(""));
-    project_pathcache_rebuild((_project*)x->project);
+    project_pathcache_rebuild((_project*)patcher_project(x));
     change("adder.zubpat", patcher(object("deep")));
     object_method(x, "classupdate"_sym, "adder.zubpat"_sym);
     long index = 0;

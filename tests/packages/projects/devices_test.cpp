@@ -7,6 +7,7 @@
 #include "packages/packages.h"
 #include "packages/projects/records.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherproject.h"
 #include "platform/desktop.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/folder.h"
@@ -103,7 +104,7 @@ TEST_F(DeviceProjects, ComeOutOfTheFileOfTheDevice) {
               0);
     auto* const patcher = (_jpatcher*)fileload("swell.kdev", id("devices"));
     ASSERT_TRUE(patcher) << posted();
-    auto* const x = (_project*)patcher->project;
+    auto* const x = (_project*)patcher_project(patcher);
     ASSERT_TRUE(x);
     EXPECT_STREQ(x->browsertext->name, "Long waves");
     EXPECT_STREQ(x->name->name, "swell.kdev");
@@ -134,14 +135,14 @@ TEST_F(DeviceProjects, BecomeADeviceWithAllTheyHold) {
 
     auto* const patcher = (_jpatcher*)fileload("song.kdev", id("devices"));
     ASSERT_TRUE(patcher) << posted();
-    EXPECT_TRUE(patcher->collective);
+    EXPECT_TRUE(patcher_collective(patcher));
     for (int i = 0; i < 20; ++i)
         sched_dequeue();
-    EXPECT_FALSE(patcher->collective) << posted();
+    EXPECT_FALSE(patcher_collective(patcher)) << posted();
     EXPECT_EQ(listing("home/Zub for Rondo Devices/song Project"), "adder.zubpat words.txt");
 
     // A snapshot of it, as it is now.
-    EXPECT_EQ(project_freezedevice_and_ziptofile((_project*)patcher->project, "then.kdev",
+    EXPECT_EQ(project_freezedevice_and_ziptofile((_project*)patcher_project(patcher), "then.kdev",
                                                  id("devices"), "then.zip"),
               0)
         << posted();
