@@ -8,7 +8,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "patcher/markedboxes.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"

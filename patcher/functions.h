@@ -28,13 +28,9 @@ struct appendcontext {
 };
 
 extern "C" {
-// Fields of the record, for all who need no others. The lists may be null.
-_linklist* jpatcher_boxlist(const _jpatcher* x); // from the bottom of the stack to the top
-_linklist* jpatcher_linelist(const _jpatcher* x);
+// For headers, which don't see the record.
 _linklist* jpatcher_viewlist(const _jpatcher* x);
 symbol* jpatcher_patcherid(const _jpatcher* x);
-symbol* jpatcher_classnamespace(const _jpatcher* x);
-long jpatcher_folder(const _jpatcher* x); // of its file: a path identifier; 0 without a file
 long jpatcher_isfreeing(const _jpatcher* x);
 
 // From now on the patcher has no unsaved edits, nor have those inside it that its file holds.

@@ -5,7 +5,7 @@
 #include "parameters/mapping/sources.h"
 #include "parameters/parameters.h"
 #include "patcher/boxes/jboxview.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "ui/ZubLookAndFeel.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"

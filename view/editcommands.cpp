@@ -6,7 +6,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/undomanager.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "ui/inspector/inspectorcontroller.h"
 #include "ui/viewers/wiretap.h"
 #include "view/BoxComponent.h"

@@ -3,7 +3,7 @@
 #include "bench/view/benchcanvas.h"
 #include "graphics/context.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "zub/jbox.h"

@@ -5,7 +5,7 @@
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "view/PatcherComponent.h"
 #include "zub/atom.h"
 #include "zub/jbox.h"

@@ -2,7 +2,7 @@
 #include "bench/support/yardstick.h"
 #include "bench/view/benchcanvas.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/viewcommands.h"

@@ -9,7 +9,7 @@
 #include "parameters/valueof.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "ui/console/reveal.h"
 #include "ui/tables/jdataview.h"
 #include "ui/tables/tabletexts.h"

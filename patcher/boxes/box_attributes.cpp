@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/fields.h"
 #include "patcher/functions.h"
 #include "zub/binbuf.h"
 #include "zub/class.h"

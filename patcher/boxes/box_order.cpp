@@ -1,7 +1,7 @@
 // What lies before what, and the background that lies behind everything.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "zub/linklist.h"
 #include "zub/qelem.h"
 

@@ -2,6 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
+#include "patcher/fields.h"
 #include "patcher/functions.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"

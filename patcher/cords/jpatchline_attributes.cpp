@@ -5,7 +5,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/cords/probes.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "ui/viewers/wiretap.h"
 #include "zub/jgraphics.h"
 #include "zub/linklist.h"

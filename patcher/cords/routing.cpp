@@ -2,7 +2,7 @@
 
 #include "patcher/cords/astar.h"
 #include "patcher/cords/celltable.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "zub/atom.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"

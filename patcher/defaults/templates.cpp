@@ -6,7 +6,7 @@
 #include "kernel/text/wholechars.h"
 #include "packages/files.h"
 #include "patcher/defaults/folders.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/savedsettings.h"
 #include "zub/atom.h"

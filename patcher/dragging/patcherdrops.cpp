@@ -7,7 +7,7 @@
 #include "kernel/upcalls.h"
 #include "patcher/defaults/prototypes.h"
 #include "patcher/dragging/jdrag.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/eachview.h"
 #include "zub/atom.h"

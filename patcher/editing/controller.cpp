@@ -8,6 +8,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/undosteps.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/class.h"

@@ -166,8 +166,6 @@ long jpatchercontroller_dosaveboxrects(jpatchercontroller* x, undoable_command* 
                                        const atom* boxes);
 }
 
-void free_transaction(jpatchercontroller* x); // that is open when the controller goes
-
 // The transaction of one edit, which ends with it. None while undo or redo runs.
 class Transaction {
 public:

@@ -1,7 +1,6 @@
 // What undo and redo know: invocations (messages that were recorded), undoable commands (the steps:
 // invocations that do and undo the same) and the undo manager (the steps that were done, and those
-// that were undone). The patcher's controller records and replays them; undosteps.cpp says which
-// edits become one step.
+// that were undone). The patcher's controller records and replays them.
 //
 // Main thread.
 #pragma once

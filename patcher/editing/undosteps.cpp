@@ -1,5 +1,6 @@
 // What becomes one step of undo: all that is recorded while a transaction is open. Small edits of
 // one kind that follow each other soon, such as nudges, become one step, too.
+#include "patcher/editing/undosteps.h"
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"

@@ -7,7 +7,7 @@
 #include "kernel/object/watch.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/editorlog.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "patcher/presets/collecting.h"
 #include "patcher/startupclasses.h"
 #include "zub/atom.h"

@@ -3,6 +3,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/fields.h"
 #include "patcher/functions.h"
 #include "patcher/presets/jpreset.h"
 #include "patcher/presets/preset.h"

@@ -3,7 +3,7 @@
 #include "app/displayanswers.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/clipboard.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "platform/desktop.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"

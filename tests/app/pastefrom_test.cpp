@@ -2,7 +2,7 @@
 #include "app/pastefrom.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "tests/support/folder.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/enumeration.h"

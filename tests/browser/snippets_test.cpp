@@ -2,7 +2,7 @@
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "tests/view/support/view.h"

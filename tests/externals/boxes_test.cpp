@@ -1,7 +1,7 @@
 // The boxes that come as plug-ins, in patchers, views and files.
 #include "files/paths/pathobject.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "tests/externals/support/boxes.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"

@@ -2,7 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/check.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "tests/patcher/support/patcher.h"
 #include "zub/linklist.h"
 #include "zub/outlet.h"

@@ -4,7 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/editing/controller.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "tests/support/folder.h"
 #include "tests/view/support/view.h"
 #include "ui/DragRecipient.h"

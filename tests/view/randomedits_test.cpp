@@ -16,7 +16,7 @@
 #include "patcher/check.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/controller.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/externals.h"
 #include "tests/ui/inspector/support/inspected.h"

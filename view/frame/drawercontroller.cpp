@@ -5,7 +5,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "patcher/views/helpandlessons.h"
 #include "ui/console/zubwindow.h"
 #include "ui/inspector/inspectorcontroller.h"

@@ -4,7 +4,7 @@
 
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "ui/FindComponent.h"
 #include "ui/menus/popupmenu.h"
 #include "view/BoxComponent.h"

@@ -3,7 +3,7 @@
 #include "graphics/context.h"
 #include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "view/BoxComponent.h"
 #include "view/PatchlineComponent.h"
 #include "view/patcherview.h"

@@ -4,7 +4,7 @@
 #include "patcher/cords/cordanimation.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "view/BoxComponent.h"
 #include "view/PatchlineComponent.h"
 #include "view/PostCircularMenu.h"

@@ -4,7 +4,7 @@
 #include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "view/BoxComponent.h"
 #include "view/patcherview.h"
 #include "zub/boxlists.h"

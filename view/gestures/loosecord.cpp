@@ -3,7 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "zub/atom.h"
 #include "zub/jbox.h"
 #include "zub/jpatchercontroller.h"

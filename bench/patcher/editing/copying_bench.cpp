@@ -3,7 +3,7 @@
 #include "bench/support/yardstick.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/controller.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/jpatchline.h"
 #include "zub/json.h"

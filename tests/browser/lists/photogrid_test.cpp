@@ -5,7 +5,7 @@
 #include "graphics/context.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"

@@ -1,7 +1,7 @@
 // Mappings and settings of parameters stay with them, whatever an edit does with their boxes, and
 // whether it is undone or done again.
 #include "parameters/mapping/parameter_map.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "tests/parameters/mapping/support/maps.h"
 #include "tests/patcher/support/records.h"
 #include "zub/boxlists.h"

@@ -1,6 +1,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "tests/patcher/support/patcher.h"
 #include "zub/linklist.h"
 #include "zub/qelem.h"

@@ -1,6 +1,5 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
-#include "patcher/functions.h"
 #include "tests/patcher/support/patcher.h"
 #include "zub/connection.h"
 #include "zub/inlet.h"

@@ -2,7 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/cordanimation.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "tests/patcher/support/patcher.h"
 #include "zub/atom.h"
 #include "zub/linklist.h"

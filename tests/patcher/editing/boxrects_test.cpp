@@ -1,5 +1,4 @@
 #include "kernel/object/symbol_literal.h"
-#include "patcher/functions.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"

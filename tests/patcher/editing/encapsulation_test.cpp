@@ -1,7 +1,7 @@
 // Packing boxes into a subpatcher and unpacking it.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "tests/patcher/support/edits.h"
 #include "zub/class.h"
 #include "zub/jbox.h"

@@ -8,6 +8,7 @@
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/check.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/fields.h"
 #include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/edits.h"

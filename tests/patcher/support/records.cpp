@@ -1,7 +1,7 @@
 #include "tests/patcher/support/records.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "zub/atom.h"
 #include "zub/jbox.h"
 #include "zub/json.h"

@@ -6,7 +6,7 @@
 #include "patcher/patcher.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/cords/probes.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "tests/ui/console/support/console.h"
 #include "ui/viewers/tapwindow.h"
 #include "ui/viewers/wiretap.h"
