@@ -6,11 +6,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/collectives/merging.h"
 #include "packages/dependencies.h"
-#include "packages/files.h"
 #include "packages/projects/records.h"
-#include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/views/openwindows.h"
+#include "ui/following.h"
 #include "ui/tables/jdataview.h"
 #include "ui/tables/tablebox.h"
 #include "ui/tables/tabletexts.h"
@@ -24,7 +23,6 @@
 #include "zub/nametab.h"
 #include "zub/obex.h"
 #include "zub/object.h"
-#include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/post.h"
 #include "zub/registry.h"
@@ -403,10 +401,7 @@ void resolveconflicts_free(resolveconflicts* x) {
           (object*)std::exchange(x->table, nullptr)})
         if (heard)
             object_detach_byptr(x, heard);
-    if (object* const patcher = std::exchange(x->patcher, nullptr)) {
-        object_detach_byptr(x, patcher);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
 }
 
 void resolveconflicts_initclass() {

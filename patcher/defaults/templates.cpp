@@ -1,6 +1,7 @@
 #include "patcher/defaults/templates.h"
 
 #include "files/paths/replacetext.h"
+#include "files/types/filetags.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
@@ -229,7 +230,7 @@ void templates_savepatcher(void* patcher, symbol* name, long setdefault) {
     file_name(name->name, file);
     const sysmem_handle text = sysmem_newhandle(0);
     bool created = false;
-    constexpr uint32_t json = 'J' << 24 | 'S' << 16 | 'O' << 8 | 'N';
+    constexpr uint32_t json = filetype("JSON");
     if (!object_method(patcher, "savetohandle"_sym, text) &&
         !replace_textfile(file, folder, json, text, 0, &created) && setdefault)
         templates_setdefaultname(name, jpatcher_classnamespace((_jpatcher*)patcher));

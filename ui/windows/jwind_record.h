@@ -3,6 +3,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "ui/windows/ZubTopLevelWindow.h"
+#include "ui/windows/jwind.h"
 #include "zub/attr.h"
 #include "zub/base.h"
 #include "zub/qelem.h"

@@ -1,7 +1,5 @@
 // A frozen device: made, opened where nothing of it is, and back in files.
-#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
-#include "kernel/upcalls.h"
 #include "packages/collectives/merging.h"
 #include "packages/collectives/record.h"
 #include "packages/files.h"
@@ -10,10 +8,8 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
-#include "tests/patcher/support/patcher.h"
+#include "tests/packages/reportingpatchers.h"
 #include "tests/support/failing.h"
-#include "tests/support/folder.h"
-#include "tests/support/objects.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -29,19 +25,11 @@
 
 namespace fs = std::filesystem;
 
-static std::function<void(void*)> s_report; // of all testboxes
-
-class FrozenDevice : public PatcherTest, public TestFolder {
+class FrozenDevice : public ReportingPatchers {
 protected:
     void SetUp() override {
-        PatcherTest::SetUp();
-        start_objects();
-        project_init(); // fills its own once
-        before = g_upcalls;
-        packages_fillupcalls();
-        xpcoll_init();
-        if (!path_getcache())
-            path_buildcache();
+        ReportingPatchers::SetUp();
+        start_packages();
         project_setdefaultpath(id("home"), 1);
         write("source/swell.zubpat", patcher(object("adder")));
         write("source/adder.zubpat", patcher(""));
@@ -50,41 +38,22 @@ protected:
         freeze();
     }
     void TearDown() override {
-        s_report = nullptr;
-        class_replacemethod(testbox, nullptr, "fileusage", ATYPE_CANT, 0);
         project_clean_defaultpath(1);
-        path_restoredefault(path_getapppath());
-        g_upcalls = before;
-        pass_time(2000); // folders that were watched
-        PatcherTest::TearDown();
-    }
-    static std::string object(const std::string& text) {
-        return R"(, {"box": {"zubclass": "newobj", "id": "o", "text": ")" + text + "\"}}";
-    }
-    static std::string patcher(const std::string& boxes) {
-        return R"({"patcher": {"fileversion": 1, "boxes": [
-            {"box": {"zubclass": "testbox", "id": "t"}})" +
-               boxes + "]}}";
+        ReportingPatchers::TearDown();
     }
 
-    void needs_files_of(const std::string& place) const {
-        s_report = [this, place](void* collector) {
+    void needs_files_of(_jpatcher* x, const std::string& place) {
+        let_report(x, [this, place](void* collector) {
             fileusage_addfile(collector, 0, "hit.txt", id(place));
             fileusage_addfolder(collector, id(place + "/kit"), 0);
-        };
+        });
     }
 
     // Made of what lies in source/, which is away then.
     void freeze() {
         path_build(&s_pathlist_search, id("source"), 1);
         auto* const x = (_jpatcher*)fileload("swell.zubpat", id("source"));
-        testbox = object_class(jpatcher_getboxfromid(x, "t"_sym));
-        const auto report = [](void*, void* collector) {
-            if (s_report)
-                s_report(collector);
-        };
-        class_replacemethod(testbox, (method) + report, "fileusage", ATYPE_CANT, 0);
-        needs_files_of("source");
+        needs_files_of(x, "source");
         object_obex_storelong(x, "##kdev##"_sym, 1);
         ASSERT_TRUE(project_newfromdevicepatcher("swell.kdev", x));
         object_obex_storelong(x, "frozen"_sym, 1);
@@ -125,9 +94,6 @@ protected:
     static void* adder_in(_jpatcher* x) {
         return jbox_getobject(jpatcher_getboxfromid(x, "o"_sym));
     }
-
-    kernel_upcalls before;
-    zubclass* testbox = nullptr;
 };
 
 TEST_F(FrozenDevice, ComesBackAsFiles) {

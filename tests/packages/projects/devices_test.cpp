@@ -1,7 +1,5 @@
 // Projects that live in devices, and projects that become one.
-#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
-#include "kernel/upcalls.h"
 #include "packages/archive.h"
 #include "packages/collective.h"
 #include "packages/packages.h"
@@ -9,9 +7,7 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherproject.h"
 #include "platform/desktop.h"
-#include "tests/patcher/support/patcher.h"
-#include "tests/support/folder.h"
-#include "tests/support/objects.h"
+#include "tests/packages/reportingpatchers.h"
 #include "zub/attr.h"
 #include "zub/devicefile.h"
 #include "zub/loader.h"
@@ -23,17 +19,11 @@
 
 static t_pathid s_target; // where the user saves; 0 to cancel
 
-class DeviceProjects : public PatcherTest, public TestFolder {
+class DeviceProjects : public ReportingPatchers {
 protected:
     void SetUp() override {
-        PatcherTest::SetUp();
-        start_objects();
-        project_init(); // fills its own once
-        before = g_upcalls;
-        packages_fillupcalls();
-        xpcoll_init();
-        if (!path_getcache())
-            path_buildcache();
+        ReportingPatchers::SetUp();
+        start_packages();
         project_setdefaultpath(id("home"), 1);
         desktop = g_desktop;
         g_desktop.savefile = [](char* name, short* path, uint32_t* type, const uint32_t*, long,
@@ -49,10 +39,8 @@ protected:
     void TearDown() override {
         g_desktop = desktop;
         project_free_open();
-        g_upcalls = before;
         project_clean_defaultpath(1);
-        pass_time(2000); // folders that were watched
-        PatcherTest::TearDown();
+        ReportingPatchers::TearDown();
     }
 
     // With a patcher that opens with it for each name.
@@ -73,7 +61,6 @@ protected:
                                      (long)PROJECT_NOAUTOOPEN);
     }
 
-    kernel_upcalls before;
     desktop_calls desktop;
 };
 
