@@ -144,6 +144,7 @@ long jpatchercontroller_endtransaction(void* controller) {
     forget_kept(x);
     undoable_command* const command = std::exchange(x->command, nullptr);
     undoable_command_endmerging(command);
+    combine_rects(x, command);
     undomanager_pushundoablecommand(x->undo, command);
     x->endtime = systimer_gettime();
     jpatcher_updatedirty(x->patcher);
