@@ -194,6 +194,7 @@ TEST_F(Panels, MakeResultsAnewOnlyForAnotherView) {
         settle();
         return object_classname(x->results)->name;
     };
+    save(paint(x->view, 2), "panel.png");
     EXPECT_STREQ(choose(VIEW_LIST), "results");
     EXPECT_STREQ(choose(VIEW_GRID), "photogrid");
     object_attr_setlong(x->results, "itemsize"_sym, 77);
