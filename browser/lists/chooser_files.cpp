@@ -21,6 +21,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 constexpr uint32_t type_folder = 0x666f6c64; // 'fold'
 constexpr size_t most_types = 64;

@@ -27,7 +27,7 @@ protected:
     void SetUp() override {
         PatcherTest::SetUp();
         chooser_initclass();
-        surface = jgraphics_image_surface_create(JGRAPHICS_FORMAT_ARGB32, 200, 20);
+        surface = jgraphics_image_surface_create(SURFACE_ARGB, 200, 20);
         g_viewcanvas = jgraphics_create(surface);
     }
     void TearDown() override {
