@@ -212,8 +212,7 @@ static void* radiogroup_new(symbol* name, long argc, atom* argv) {
     if (!dictionary_getatoms(d, common_sym(value), &count, &value))
         radiogroup_set(x, NULL, count, value);
     // One that was typed or placed by a script has no size of its own yet, but that of two items.
-    if (dictionary_hasentry(d, gensym("patching_position")) &&
-        !dictionary_hasentry(d, gensym("patching_size")))
+    if (dictionary_hasentry(d, gensym("patching_position")))
         radiogroup_grow(x, (double)x->size / 2);
     jbox_ready(&x->box);
     return x;

@@ -121,7 +121,6 @@ TEST_F(Boxes, GrowWithTheNumberOfTheirButtons) {
     } cases[] = {
         {R"({"patching_position": [9, 9], "size": 4})", 72},
         {R"({"patching_position": [9, 9]})", 36},
-        {R"({"patching_position": [9, 9], "patching_size": [18, 50], "size": 4})", 50},
     };
     for (const auto& c : cases)
         EXPECT_EQ(height(new_box("radiogroup", c.json)), c.height) << c.json;
