@@ -30,6 +30,7 @@
 #include "zub/quit.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"
+#include "zub/window.h"
 
 #include <algorithm>
 #include <atomic>
@@ -255,11 +256,18 @@ Session lost_logs(const fs::path& folder, const std::vector<Session>& known) {
             std::find(named.begin(), named.end(), each->path().filename()) == named.end())
             logs.push_back(each->path());
     std::vector<atom> records;
-    for (const fs::path& each : logs)
-        if (_dictionary* const record = editorlog_record(each.filename().c_str()))
-            atom_setobj(&records.emplace_back(), record);
-        else
+    for (const fs::path& each : logs) {
+        _dictionary* const record = editorlog_record(each.filename().c_str());
+        if (!record) {
             fs::remove(each, code);
+            continue;
+        }
+        atom_setobj(&records.emplace_back(), record);
+        if (!has_text(record, "filepath"_sym))
+            dictionary_appendsym(
+                record, "name"_sym,
+                gensym((jwind_getuntitledprefix() + std::to_string(records.size())).c_str()));
+    }
     Session lost{folder / ("session-" + std::to_string(getpid()) + "-lost")};
     lost.list = records.empty() ? nullptr : new_record();
     if (!lost.list)
