@@ -1,5 +1,5 @@
-// What runs until this goes was started at a box: files that are looked up meanwhile are those of its
-// patcher's project.
+// What runs until this goes was started at a box: files that are looked up meanwhile are those of
+// its patcher's project.
 #pragma once
 
 #include "zub/eventcontext.h"

@@ -209,8 +209,8 @@ void project_unwatch_dataspec(_project* x, dataspec* item);
 // Somebody saved an item's document as another file. That becomes an item, too, or else (-1) the
 // document leaves the project.
 long project_document_saved(_project* x, void* document, const char* name, long folder);
-// Closes its document, if one is open. False when it stays, as the user wants, or when the item went
-// while the user was asked.
+// Closes its document, if one is open. False when it stays, as the user wants, or when the item
+// went while the user was asked.
 bool project_close_dataspec(_project* x, dataspec* item);
 void project_moveitem_last(_dictionary* items, symbol* name);
 void project_itfn_updatepathids(_project* x); // all items, and patchers that are open

@@ -102,7 +102,8 @@ static long can_restore(param_hub_window* x, symbol* command) {
 // The document that holds them, which what is typed here changes.
 static void* document_window(const param_hub_window* x) {
     void* holder = nullptr;
-    void* const view = x->owner ? jpatcher_get_firstview(jpatcher_get_toppatcher(x->owner)) : nullptr;
+    void* const view =
+        x->owner ? jpatcher_get_firstview(jpatcher_get_toppatcher(x->owner)) : nullptr;
     if (const method ask = view ? zgetfn(view, "getholder"_sym) : nullptr)
         ask(view, &holder);
     return holder;

@@ -81,7 +81,7 @@ struct Session {
 
 Session s_own;
 qelem* s_queue;
-std::string s_written; // the list as it is on the disk
+std::string s_written;         // the list as it is on the disk
 std::atomic<bool> s_unwritten; // ... or would be, had it not been full
 bool s_changed, s_kept;
 
@@ -155,8 +155,8 @@ void write_list() {
             bool created = false;
             if (copy)
                 std::copy(now.begin(), now.end(), *copy);
-            if (!copy || replace_textfile(name.c_str(), folder, filetype("JSON"), copy, TEXT_LF,
-                                          &created))
+            if (!copy ||
+                replace_textfile(name.c_str(), folder, filetype("JSON"), copy, TEXT_LF, &created))
                 s_unwritten = true;
             if (copy)
                 sysmem_freehandle(copy);

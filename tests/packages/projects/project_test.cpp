@@ -100,7 +100,8 @@ TEST_F(Projects, KeepAnItemWhoseDocumentStaysOpen) {
     static zubclass* const stubborn = [] {
         zubclass* const c =
             class_new("stubborndocument", nullptr, nullptr, sizeof(Document), nullptr, 0);
-        class_addmethod(c, (method) + [](void*) {}, "wclose", ATYPE_CANT, 0);
+        class_addmethod(
+            c, (method) + [](void*) {}, "wclose", ATYPE_CANT, 0);
         class_register("nobox"_sym, c);
         return c;
     }();
@@ -108,8 +109,7 @@ TEST_F(Projects, KeepAnItemWhoseDocumentStaysOpen) {
     _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {
         "code": {"beat.js": {"kind": "javascript", "local": 1}}}})");
     ASSERT_TRUE(x && item(x, "beat.js"));
-    void* const document =
-        object_register("nobox"_sym, "beat"_sym, object_alloc(stubborn));
+    void* const document = object_register("nobox"_sym, "beat"_sym, object_alloc(stubborn));
     object_attach_byptr_register(x, document, "nobox"_sym);
     item(x, "beat.js")->document = (object*)document;
     ++x->openitemcount;
