@@ -93,6 +93,18 @@ t_pathid rescue_folder() {
                : folder;
 }
 
+// Processes of the same number may have left files, or live in another container.
+bool begin_session(const fs::path& folder) {
+    std::error_code ignored;
+    for (int i = 1; i <= 100; ++i) {
+        s_own.stem = folder / ("session-" + std::to_string(getpid()) +
+                               (i > 1 ? "-" + std::to_string(i) : std::string()));
+        if (!fs::exists(s_own.file(".lock"), ignored) && s_own.take())
+            return true;
+    }
+    return false;
+}
+
 // --- The list
 
 // Zub says that it quits while it still asks about edits, and until somebody cancels that. The
@@ -286,7 +298,7 @@ std::vector<Session> ended_sessions(const fs::path& folder) {
     for (fs::directory_iterator each(folder, code), end; !code && each != end;
          each.increment(code)) {
         Session session{fs::path(each->path()).replace_extension()};
-        if (each->path().extension() != ".lock")
+        if (each->path().extension() != ".lock" || session.stem == s_own.stem)
             continue;
         if (!session.take()) {
             others = true;
@@ -414,16 +426,12 @@ void rescue_begin() {
         s_changed = true;
         rescue_soon();
     };
+    // First: another program that starts at the same time must see that it isn't alone.
+    if (!begin_session(place))
+        return;
     std::vector<Session> sessions;
     if (!g_zubapp_disablecrashrecovery)
         sessions = ended_sessions(place);
-    s_own.stem = fs::path(place) / ("session-" + std::to_string(getpid()));
-    for (int i = 2; !s_own.take(); ++i) // held by a process of the same number elsewhere
-        if (i > 100)
-            return;
-        else
-            s_own.stem =
-                fs::path(place) / ("session-" + std::to_string(getpid()) + "-" + std::to_string(i));
     if (!sessions.empty())
         bring_back(sessions);
     for (const Session& each : sessions)
