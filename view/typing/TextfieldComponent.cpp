@@ -237,6 +237,10 @@ void TextfieldComponent::beginEdit(const juce::KeyPress* key) {
         editor->selectAll();
     updateMouseInterception();
     changed = false;
+    textBefore = editor->getText();
+    madeBy = 0;
+    isNew = textBefore.isEmpty() && jpatchercontroller_insidetransaction(
+                                        jpatcher_get_controller(canvas.getPatcher()));
     object_method(getTextfield(), "seteditview"_sym, canvas.getView());
     box.repaint(); // it may look different around the editor
     canvas.setCurrentEditBox(&box);
@@ -271,6 +275,7 @@ void TextfieldComponent::textEditorTextChangedSync() {
         return;
     if (editor->isShowing())
         MouseHider::getInstance().hideUntilMouseMoves();
+    noteStep();
     object* const x = box.getObject();
     if (!changed && flag(getTextfield(), "editwhenunlocked"_sym))
         jpatchercontroller_beginentertext(jpatcher_get_controller(canvas.getPatcher()), x);
@@ -348,7 +353,42 @@ bool TextfieldComponent::handleTabKey(const juce::KeyPress& key) {
     return handleUpOrDownArrowKey(key);
 }
 
+bool TextfieldComponent::handleEscapeKey() {
+    if (canvas.getLocked() || (completion && completion->listBoxVisible()))
+        return false; // the list closes first
+    cancelEdit();
+    return true;
+}
+
 // --- It ends
+
+void TextfieldComponent::noteStep() {
+    if (std::exchange(isNew, false))
+        madeBy = jpatchercontroller_topserialnumber(jpatcher_get_controller(canvas.getPatcher()));
+}
+
+void TextfieldComponent::cancelEdit() {
+    if (!editor)
+        return;
+    noteStep();
+    const long made = madeBy;
+    const SafePointer<TextfieldComponent> alive(this);
+    const SafePointer<PatcherComponent> shown(&canvas);
+    completion = nullptr;
+    if (textBefore != editor->getText())
+        editor->setText(textBefore, true);
+    if (!alive || !editor)
+        return;
+    changed = false;
+    endEdit();
+    if (!shown)
+        return;
+    void* const controller = jpatcher_get_controller(shown->getPatcher());
+    if (made && jpatchercontroller_topserialnumber(controller) == made)
+        jpatchercontroller_undo(controller);
+    if (shown)
+        shown->grabKeyboardFocus();
+}
 
 void TextfieldComponent::endEdit() {
     if (!editor)

@@ -22,6 +22,7 @@ public:
 
     void beginEdit(const juce::KeyPress* key); // which began it, and belongs to the text; or null
     void endEdit();
+    void cancelEdit(); // the text is what it was, and a box that was made to type into goes
     bool isEditing() const { return editor != nullptr; }
     TextfieldTextEditor* getEditor() const { return editor.get(); }
     AutoCompletionComponent* getCompletion() const { return completion.get(); }
@@ -38,6 +39,7 @@ public:
     bool handleSpaceBar();
     bool handleUpOrDownArrowKey(const juce::KeyPress& key);
     bool handleTabKey(const juce::KeyPress& key);
+    bool handleEscapeKey();
     void showAutocompletion();
 
     using ZoomableComponent::paint;
@@ -60,6 +62,7 @@ private:
     void initTextEditorColors();
     void updateTextEditorText(void* view);
     void enterText();
+    void noteStep();
     void showCaret();
 
     BoxComponent& box;
@@ -69,6 +72,9 @@ private:
     bool initialising = false;
     bool changed = false; // by the user, since the edit began
     bool begunByClick = false;
+    juce::String textBefore;
+    bool isNew = false; // the box, empty and not yet typed into
+    long madeBy = 0;    // the step of undo, known from the first key on; 0: none
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(TextfieldComponent)
 };
