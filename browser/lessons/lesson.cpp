@@ -326,7 +326,7 @@ static void lesson_notify(lesson* x, symbol*, symbol* message, void* sender, voi
 
 long lesson_status(lesson* x, datetime* date, long* state) {
     *state = LESSON_INPROGRESS;
-    if (lesson_inprogress(x))
+    if (const lesson* const open = lesson_inprogress(x); open && !open->completed)
         return 0;
     symbol* const completed = "completed_lesson"_sym;
     symbol* kind = completed;
@@ -339,6 +339,7 @@ long lesson_status(lesson* x, datetime* date, long* state) {
 void lesson_addevent(lesson* x, long completed) {
     char pathname[PATH_NAME_SIZE] = "";
     path_topathname(x->folder, x->filename->name, pathname);
+    x->completed = completed != 0;
     calendar_addevent(pathname, x->title->name, "lesson"_sym,
                       completed ? "completed_lesson"_sym : "lesson"_sym);
     lesson_statuschanged(x);
