@@ -326,13 +326,16 @@ static void lesson_notify(lesson* x, symbol*, symbol* message, void* sender, voi
 
 long lesson_status(lesson* x, datetime* date, long* state) {
     *state = LESSON_INPROGRESS;
-    if (const lesson* const open = lesson_inprogress(x); open && !open->completed)
+    const lesson* const open = lesson_inprogress(x);
+    if (open && !open->completed)
         return 0;
     symbol* const completed = "completed_lesson"_sym;
     symbol* kind = completed;
     const long known =
         calendar_search(x->filename->name, "lesson"_sym, CALENDAR_PREFER_KIND, date, &kind);
-    *state = !known ? LESSON_TODO : kind == completed ? LESSON_COMPLETED : LESSON_STARTED;
+    *state = open || kind == completed && known ? LESSON_COMPLETED
+             : known                            ? LESSON_STARTED
+                                                : LESSON_TODO;
     return known;
 }
 

@@ -237,10 +237,9 @@ void TextfieldComponent::beginEdit(const juce::KeyPress* key) {
         editor->selectAll();
     updateMouseInterception();
     changed = false;
-    textBefore = editor->getText();
     madeBy = 0;
-    isNew = textBefore.isEmpty() && jpatchercontroller_insidetransaction(
-                                        jpatcher_get_controller(canvas.getPatcher()));
+    isNew = editor->isEmpty() &&
+            jpatchercontroller_insidetransaction(jpatcher_get_controller(canvas.getPatcher()));
     object_method(getTextfield(), "seteditview"_sym, canvas.getView());
     box.repaint(); // it may look different around the editor
     canvas.setCurrentEditBox(&box);
@@ -353,42 +352,33 @@ bool TextfieldComponent::handleTabKey(const juce::KeyPress& key) {
     return handleUpOrDownArrowKey(key);
 }
 
+// Once the list is closed, a box that was made to type into goes. In others Escape does nothing:
+// what was typed stays.
 bool TextfieldComponent::handleEscapeKey() {
-    if (canvas.getLocked() || (completion && completion->listBoxVisible()))
-        return false; // the list closes first
-    cancelEdit();
+    noteStep();
+    if (!madeBy || (completion && completion->listBoxVisible()))
+        return false;
+    const long made = madeBy;
+    const SafePointer<PatcherComponent> shown(&canvas);
+    completion = nullptr;
+    changed = false;
+    endEdit();
+    if (!shown)
+        return true;
+    void* const controller = jpatcher_get_controller(shown->getPatcher());
+    if (jpatchercontroller_topserialnumber(controller) == made)
+        jpatchercontroller_undo(controller);
+    if (shown)
+        shown->grabKeyboardFocus();
     return true;
 }
-
-// --- It ends
 
 void TextfieldComponent::noteStep() {
     if (std::exchange(isNew, false))
         madeBy = jpatchercontroller_topserialnumber(jpatcher_get_controller(canvas.getPatcher()));
 }
 
-void TextfieldComponent::cancelEdit() {
-    if (!editor)
-        return;
-    noteStep();
-    const long made = madeBy;
-    const SafePointer<TextfieldComponent> alive(this);
-    const SafePointer<PatcherComponent> shown(&canvas);
-    completion = nullptr;
-    if (textBefore != editor->getText())
-        editor->setText(textBefore, true);
-    if (!alive || !editor)
-        return;
-    changed = false;
-    endEdit();
-    if (!shown)
-        return;
-    void* const controller = jpatcher_get_controller(shown->getPatcher());
-    if (made && jpatchercontroller_topserialnumber(controller) == made)
-        jpatchercontroller_undo(controller);
-    if (shown)
-        shown->grabKeyboardFocus();
-}
+// --- It ends
 
 void TextfieldComponent::endEdit() {
     if (!editor)

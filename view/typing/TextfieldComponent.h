@@ -22,7 +22,6 @@ public:
 
     void beginEdit(const juce::KeyPress* key); // which began it, and belongs to the text; or null
     void endEdit();
-    void cancelEdit(); // the text is what it was, and a box that was made to type into goes
     bool isEditing() const { return editor != nullptr; }
     TextfieldTextEditor* getEditor() const { return editor.get(); }
     AutoCompletionComponent* getCompletion() const { return completion.get(); }
@@ -72,7 +71,6 @@ private:
     bool initialising = false;
     bool changed = false; // by the user, since the edit began
     bool begunByClick = false;
-    juce::String textBefore;
     bool isNew = false; // the box, empty and not yet typed into
     long madeBy = 0;    // the step of undo, known from the first key on; 0: none
 
