@@ -3,6 +3,7 @@
 #include "app/ZubApplication.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "system/qelem.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/tooltips.h"
 #include "zub/class.h"
@@ -10,7 +11,6 @@
 #include "zub/jcolor.h"
 #include "zub/menu.h"
 #include "zub/object.h"
-#include "zub/qelem.h"
 #include "zub/registry.h"
 
 #include <utility>
@@ -34,8 +34,10 @@ public:
         };
         eventcontext_begin(EVENTCONTEXT_UI, variants[type], nullptr, context);
         ++open;
-        if (type == keyEvent) // may stop the scheduler, which the queue's next pass looks at
+        if (type == keyEvent) { // may stop the clocks, which the queue's next pass does
+            sched_notestop();
             sched_triggerscheddequeue();
+        }
     }
 
     void eventContextEnd(int) override {
