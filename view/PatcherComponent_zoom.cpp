@@ -3,6 +3,7 @@
 #include "view/PatcherComponent.h"
 #include "view/modifiers.h"
 #include "view/patcherview.h"
+#include "view/workof.h"
 #include "zub/attr.h"
 #include "zub/jbox.h"
 #include "zub/preferences.h"
@@ -39,6 +40,7 @@ void PatcherComponent::wheel(const juce::MouseEvent& e, const juce::MouseWheelDe
         }
         return;
     }
+    const WorkOf work(box);
     if (direct)
         direct(box, view, &e, &details);
     else

@@ -216,12 +216,18 @@ void PatchlineComponent::hiliteConnectedInletAndOutlet(bool on) {
 static juce::RectangleList<int> piecesToPaint(const juce::Graphics& target, const juce::Path& path,
                                               const juce::AffineTransform& transform, float reach,
                                               bool& all) {
-    constexpr float longest = 32;
+    constexpr float longest = 32, farthest = 6400; // as far as boxes may be, nobody sees more
     juce::RectangleList<int> pieces;
     all = true;
+    float way = 0;
     for (juce::PathFlatteningIterator i(path, transform, 1); i.next();) {
         const juce::Point<float> from(i.x1, i.y1), to(i.x2, i.y2);
-        const int count = 1 + (int)(from.getDistanceFrom(to) / longest);
+        const float distance = from.getDistanceFrom(to);
+        if (way += distance; !(way <= farthest)) {
+            all = true;
+            return {};
+        }
+        const int count = 1 + (int)(distance / longest);
         for (int n = 0; n < count; ++n) {
             const auto piece =
                 juce::Rectangle<float>(from + (to - from) * (float)n / (float)count,
@@ -229,12 +235,17 @@ static juce::RectangleList<int> piecesToPaint(const juce::Graphics& target, cons
                     .expanded(reach)
                     .getSmallestIntegerContainer();
             if (target.clipRegionIntersects(piece))
-                pieces.add(piece);
+                pieces.addWithoutMerging(piece);
             else
                 all = false;
         }
     }
-    return pieces;
+    if (all)
+        return {};
+    juce::RectangleList<int> apart; // they lie over each other where they meet
+    for (const juce::Rectangle<int>& piece : pieces)
+        apart.add(piece);
+    return apart;
 }
 
 void PatchlineComponent::paint(juce::Graphics& target, const juce::AffineTransform& transform) {
