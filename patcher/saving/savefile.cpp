@@ -246,13 +246,14 @@ t_pathid jpatcher_getsavefolder() {
 
 // The project it belongs to takes the new file in, unless another one there has that name.
 static void tell_project(_jpatcher* x) {
-    if (!x->project || x->ownsproject || x->box ||
-        !object_method(x->project, "documentsaved"_sym, x, x->filename->name, x->path))
+    const auto& [project, owned] = peek_record<patcherproject>(x);
+    if (!project || owned || x->box ||
+        !object_method(project, "documentsaved"_sym, x, x->filename->name, x->path))
         return;
     char text[1024];
     snprintf(text, sizeof text,
              format_tr("Saved outside of the project \"%s\", which keeps the old file."),
-             object_attr_getsym(x->project, "name"_sym)->name);
+             object_attr_getsym(patcher_project(x), "name"_sym)->name);
     jpatcher_error_obtrusive(x, x, text, nullptr, nullptr, nullptr);
 }
 
