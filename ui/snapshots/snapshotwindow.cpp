@@ -10,6 +10,7 @@
 #include "kernel/object/valueatoms.h"
 #include "patcher/editing/stateedits.h"
 #include "patcher/snapshots/snapshotlist.h"
+#include "patcher/startupclasses.h"
 #include "ui/following.h"
 #include "ui/snapshots/snapshotlistview.h"
 #include "ui/windows/ownercommands.h"
