@@ -22,6 +22,7 @@
 #include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/sysmem.h"
+#include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
 class ParameterWindows : public ViewTest {
@@ -96,6 +97,7 @@ protected:
         return object_commandenabled(window, gensym(command));
     }
     static void run(void* window, const char* command) {
+        systimer_settime(systimer_gettime() + 1000); // quick changes of one name are one step
         atom result;
         object_method_typed(window, gensym(command), 0, nullptr, &result);
         settle();
