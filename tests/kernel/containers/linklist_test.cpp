@@ -144,6 +144,10 @@ TEST_F(LinkedList, FindsPositionsAfterEveryChange) {
         const size_t changed = random() % 3;
         _linklist* const list = lists[changed];
         std::vector<long>& expected = contents[changed];
+        if (const std::vector<long>& other = contents[(changed + 1) % 3]; !other.empty()) {
+            void* const elsewhere = (void*)other[random() % other.size()];
+            ASSERT_NE(linklist_chuckobject(list, elsewhere), 0);
+        }
         const long size = expected.size();
         const long place = random() % (size + 1);
         switch (random() % (size > 60 ? 12 : 6)) {
