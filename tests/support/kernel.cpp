@@ -4,6 +4,7 @@
 #include "files/searchpath/pathcache.h"
 #include "files/userfolders/filedialog.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/text/atomtext.h"
 #include "kernel/text/oldbinary.h"
 #include "kernel/upcalls.h"
 #include "zub/loader.h"
@@ -30,7 +31,10 @@ static void collect(void* x, long kind, long flags, char* text) {
 
 // Of the whole process: what leaves one changed reads, finds or makes everything else otherwise.
 static std::map<std::string, long> switches() {
-    return {{"boxes are read by the rules of old files", "#PO"_sym->thing != nullptr},
+    const long oldrules = cmdlex_setoldreadatom(0);
+    cmdlex_setoldreadatom(oldrules);
+    return {{"text is read by the rules of old files", oldrules},
+            {"a patcher waits for old text", "#PO"_sym->thing != nullptr},
             {"a file is loaded", g_loader_inlowload},
             {"files that are read", g_loader_depth},
             {"what is made stays locked", g_zub_no_unlock},
