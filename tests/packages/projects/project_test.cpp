@@ -37,37 +37,37 @@ TEST_F(Projects, SortFilesByKind) {
 }
 
 TEST_F(Projects, BringFilesIntoTheFoldersOfTheirCategories) {
-    write("song/thump.wav", "thump");
+    write("song/kick.wav", "kick");
     write("song/takes/verse.wav", "verse");
     write("song/takes/notes.txt", "notes");
     write("song/takes/kept/.zubignore", "");
     write("song/takes/kept/left.wav", "left");
     _project* const x = open();
     ASSERT_TRUE(x);
-    EXPECT_EQ(listing("song"), "data data/notes.txt media media/thump.wav media/verse.wav "
+    EXPECT_EQ(listing("song"), "data data/notes.txt media media/kick.wav media/verse.wav "
                                "song.zubproj takes takes/kept takes/kept/.zubignore "
                                "takes/kept/left.wav");
     // A second one of that name goes aside, an identical one goes.
-    write("song/thump.wav", "another kick");
+    write("song/kick.wav", "another kick");
     write("song/verse.wav", "verse");
     posted();
     project_organize(x, 1);
-    EXPECT_EQ(read("song/media/thump.wav"), "thump");
+    EXPECT_EQ(read("song/media/kick.wav"), "kick");
     EXPECT_FALSE(fs::exists(folder / "song/verse.wav"));
     const std::string all = listing("song/duplicates");
-    EXPECT_NE(all.find("/thump.wav"), std::string::npos) << all;
+    EXPECT_NE(all.find("/kick.wav"), std::string::npos) << all;
     EXPECT_NE(posted().find("Merged to media."), std::string::npos);
 }
 
 TEST_F(Projects, KeepWhatTheyHoldOverTime) {
     write("loops/beat.wav", "beat");
     write("song/patchers/a.zubpat", R"({"patcher": {}})");
-    write("song/media/thump.wav", "thump");
+    write("song/media/kick.wav", "kick");
     _project* x = open();
     ASSERT_TRUE(x);
-    EXPECT_EQ(project_add_file(x, "thump.wav", id("song/media"), nullptr, nullptr), 1);
-    EXPECT_EQ(project_add_file(x, "thump.wav", id("song/media"), nullptr, nullptr), 0);
-    EXPECT_EQ(project_add_file(x, "beat.wav", id("loops"), "thump.wav"_sym, nullptr), 1);
+    EXPECT_EQ(project_add_file(x, "kick.wav", id("song/media"), nullptr, nullptr), 1);
+    EXPECT_EQ(project_add_file(x, "kick.wav", id("song/media"), nullptr, nullptr), 0);
+    EXPECT_EQ(project_add_file(x, "beat.wav", id("loops"), "kick.wav"_sym, nullptr), 1);
     EXPECT_EQ(project_add_file(x, "a.zubpat", id("song/patchers"), nullptr, nullptr), 1);
     EXPECT_TRUE(item(x, "a.zubpat")->toplevel);
     item(x, "a.zubpat")->toplevel = false;
@@ -78,7 +78,7 @@ TEST_F(Projects, KeepWhatTheyHoldOverTime) {
 
     x = open("");
     ASSERT_TRUE(x);
-    EXPECT_EQ(names_in(x, 1), "beat.wav thump.wav ");
+    EXPECT_EQ(names_in(x, 1), "beat.wav kick.wav ");
     EXPECT_EQ(located(x, "beat.wav"), "loops/beat.wav");
     EXPECT_EQ(x->sortmode, 2);
     EXPECT_EQ(x->browsertext, "Blue"_sym);
@@ -162,9 +162,9 @@ TEST_F(Projects, NeverWriteOverAFileThatTheyCouldNotRead) {
 }
 
 TEST_F(Projects, ReadOnAfterEachWarning) {
-    write("song/media/thump.wav", "thump");
+    write("song/media/kick.wav", "kick");
     _project* const x = open(R"({"name": "old", "version": 2, "readonly": 0, "contents": {
-        "nonsense": {"thump.wav": {"kind": "audiofile", "local": 1}},
+        "nonsense": {"kick.wav": {"kind": "audiofile", "local": 1}},
         "media": {"../../evil.wav": {"kind": "audiofile"}, "gone.wav": {"kind": "audiofile"}}}})");
     ASSERT_TRUE(x);
     const std::string lines = posted();
@@ -172,23 +172,23 @@ TEST_F(Projects, ReadOnAfterEachWarning) {
          {"project 'old' has been renamed to 'song'", "created with a newer version of Zub",
           "invalid category nonsense in project song", "can't be the name of a file"})
         EXPECT_NE(lines.find(each), std::string::npos) << each << " in\n" << lines;
-    EXPECT_EQ(names_in(x, 1), "thump.wav gone.wav ");
+    EXPECT_EQ(names_in(x, 1), "kick.wav gone.wav ");
     EXPECT_TRUE(item(x, "gone.wav")->missing);
     EXPECT_FALSE(item(x, "KICK.wav")->missing);
 }
 
 TEST_F(Projects, FindFilesInsideFirstUnlessTheyAreWantedFromOutside) {
-    write("song/media/thump.wav", "inside");
+    write("song/media/kick.wav", "inside");
     write("song/media/own.wav", "inside");
     write("song/patchers/synth.zubpat", "{}");
-    write("search/thump.wav", "outside");
+    write("search/kick.wav", "outside");
     write("search/only.wav", "outside");
     pathcache_fast_addfolder(path_getcache(), id("search"));
     _project* const x = open();
     ASSERT_TRUE(x);
-    EXPECT_EQ(located(x, "thump.wav"), "song/media/thump.wav");
-    EXPECT_EQ(located(x, "thump.wav", 1), "song/media/thump.wav inside");
-    EXPECT_EQ(located(x, "thump.wav", 0), "search/thump.wav outside");
+    EXPECT_EQ(located(x, "kick.wav"), "song/media/kick.wav");
+    EXPECT_EQ(located(x, "kick.wav", 1), "song/media/kick.wav inside");
+    EXPECT_EQ(located(x, "kick.wav", 0), "search/kick.wav outside");
     EXPECT_EQ(located(x, "own.wav", 0), "song/media/own.wav inside");
     EXPECT_EQ(located(x, "only.wav", 1), "search/only.wav outside");
     EXPECT_EQ(located(x, "sounds/own.wav"), "song/media/own.wav");
@@ -197,10 +197,10 @@ TEST_F(Projects, FindFilesInsideFirstUnlessTheyAreWantedFromOutside) {
               "song/patchers/synth.zubpat inside");
     EXPECT_EQ(located(x, "nothing.wav"), "-");
     // An item that wants the other one gets it.
-    project_add_file(x, "thump.wav", id("song/media"), nullptr, nullptr);
-    item(x, "thump.wav")->local = false;
-    project_unwatch_dataspec(x, item(x, "thump.wav"));
-    EXPECT_EQ(located(x, "thump.wav"), "search/thump.wav");
+    project_add_file(x, "kick.wav", id("song/media"), nullptr, nullptr);
+    item(x, "kick.wav")->local = false;
+    project_unwatch_dataspec(x, item(x, "kick.wav"));
+    EXPECT_EQ(located(x, "kick.wav"), "search/kick.wav");
     pathcache_fast_removefolder(path_getcache(), id("search"));
 }
 
@@ -291,7 +291,7 @@ TEST_F(Projects, LetTheirSearchFoldersBeEdited) {
 }
 
 TEST_F(Projects, AreCopiedUnderFreeNamesOnly) {
-    write("song/media/thump.wav", "thump");
+    write("song/media/kick.wav", "kick");
     write("taken/precious.txt", "precious");
     _project* const x = open();
     ASSERT_TRUE(x);
@@ -301,18 +301,18 @@ TEST_F(Projects, AreCopiedUnderFreeNamesOnly) {
     _project* const copy = project_clone(x, "second", id());
     ASSERT_TRUE(copy);
     EXPECT_STREQ(copy->name->name, "second");
-    EXPECT_EQ(read("second/media/thump.wav"), "thump");
+    EXPECT_EQ(read("second/media/kick.wav"), "kick");
     EXPECT_FALSE(fs::exists(folder / "second/song.zubproj"));
     object_free(copy);
 }
 
 TEST_F(Projects, ShowWhatTheirPatchersNeed) {
     write("song/patchers/main.zubpat", R"({"patcher": {"boxes": [
-        {"box": {"text": "sfplay~ \"my thump.wav\" 1.5"}}, {"box": {"text": "voice 3"}}],
+        {"box": {"text": "sfplay~ \"my kick.wav\" 1.5"}}, {"box": {"text": "voice 3"}}],
         "dependency_cache": [{"name": "lost.js", "type": "TEXT"}]}})");
     write("song/patchers/voice.zubpat",
           R"({"patcher": {"boxes": [{"box": {"pic": "face.png"}}]}})");
-    write("song/media/my thump.wav", "thump");
+    write("song/media/my kick.wav", "kick");
     write("song/media/face.png", "face");
     write("song/media/unused.wav", "unused");
     _project* const x = open(R"({"name": "song", "readonly": 0,
@@ -338,12 +338,12 @@ TEST_F(Projects, ShowWhatTheirPatchersNeed) {
             text += each + ",";
         return text;
     };
-    EXPECT_EQ(needs("main.zubpat"), "lost.js,my thump.wav,voice.zubpat,");
+    EXPECT_EQ(needs("main.zubpat"), "lost.js,my kick.wav,voice.zubpat,");
     EXPECT_EQ(needs("voice.zubpat"), "face.png,");
     EXPECT_TRUE(item(x, "lost.js")->missing);
     // What is needed stays when it is removed, and goes with who needs it.
-    project_delete_dataspec(x, item(x, "my thump.wav"), 0);
-    EXPECT_TRUE(item(x, "my thump.wav"));
+    project_delete_dataspec(x, item(x, "my kick.wav"), 0);
+    EXPECT_TRUE(item(x, "my kick.wav"));
     project_delete_dataspec(x, item(x, "main.zubpat"), 0);
     project_view_update(x);
     EXPECT_EQ(x->parts->byname.size(), 0u);
@@ -352,8 +352,8 @@ TEST_F(Projects, ShowWhatTheirPatchersNeed) {
 TEST_F(Projects, CollectWhatTheyUse) {
     write("search/loop.wav", "loop");
     write("song/patchers/main.zubpat",
-          R"({"patcher": {"boxes": [{"box": {"text": "sfplay~ thump.wav"}}]}})");
-    write("song/media/thump.wav", "thump");
+          R"({"patcher": {"boxes": [{"box": {"text": "sfplay~ kick.wav"}}]}})");
+    write("song/media/kick.wav", "kick");
     write("song/media/unused.wav", "unused");
     pathcache_fast_addfolder(path_getcache(), id("search"));
     _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {
@@ -362,14 +362,14 @@ TEST_F(Projects, CollectWhatTheyUse) {
     ASSERT_TRUE(x);
     project_consolidate(x, 1, 0);
     EXPECT_EQ(listing("song"), "_DeletedItems _DeletedItems/media _DeletedItems/media/unused.wav "
-                               "media media/thump.wav media/loop.wav patchers "
+                               "media media/kick.wav media/loop.wav patchers "
                                "patchers/main.zubpat song.zubproj");
     EXPECT_TRUE(item(x, "loop.wav")->local);
     EXPECT_EQ(located(x, "loop.wav"), "song/media/loop.wav");
     project_consolidate(x, 0, 0);
     EXPECT_FALSE(item(x, "loop.wav")->local);
     EXPECT_EQ(located(x, "loop.wav"), "search/loop.wav");
-    EXPECT_EQ(read("song/media/thump.wav"), "thump");
+    EXPECT_EQ(read("song/media/kick.wav"), "kick");
     pathcache_fast_removefolder(path_getcache(), id("search"));
 }
 
