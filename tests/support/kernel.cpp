@@ -39,7 +39,6 @@ static std::map<std::string, long> switches() {
             {"files that are read", g_loader_depth},
             {"what is made stays locked", g_zub_no_unlock},
             {"only collectives are searched", g_collective_exclusive},
-            {"searches are slow but complete", g_zub_use_slow_but_complete_searching},
             {"found files are remembered", g_zub_enablepathcache},
             {"new files get no type", g_zub_notypeinfo},
             {"dialogs are suppressed", g_zub_testing_dialogsuppress}};
