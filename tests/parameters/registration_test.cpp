@@ -135,8 +135,8 @@ TEST_F(Registration, KeepsWhatNobodyClaimedWhenBoxesArePasted) {
     _jpatcher* const patcher = load(file);
     ASSERT_TRUE(patcher);
     for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(jpatchercontroller_pastefromdictionary(patcher->controller, (_dictionary*)boxes,
-                                                         0),
+        EXPECT_EQ(jpatchercontroller_pastefromdictionary(jpatcher_get_controller(patcher),
+                                                         (_dictionary*)boxes, 0),
                   0);
     _dictionary* const saved = dictionary_new();
     jpatcher_appendtodictionary(patcher, saved);
