@@ -5,8 +5,8 @@
 #include "tests/parameters/support/dial.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/fromjson.h"
-#include "zub/json.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/json.h"
 #include "zub/loader.h"
 
 using Registration = DialTest;
