@@ -109,8 +109,10 @@ void enable(_jbox* button, bool on) {
     if (!button)
         return;
     object_attr_setchar(button, "ignoreclick"_sym, !on);
-    remap(button, on ? "patcherbrowser_results_textcolor"_sym : "toolbar_disabled_active"_sym,
-          true);
+    symbol* const color =
+        on ? "patcherbrowser_results_textcolor"_sym : "toolbar_disabled_active"_sym;
+    remap(button, color, true);
+    jcolor_linkcolor(button, color, "off_remap"_sym); // also in another theme
 }
 
 void update_playcolor(lessonwindow* x) {

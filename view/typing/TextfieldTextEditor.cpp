@@ -109,7 +109,8 @@ bool TextfieldTextEditor::keyPressed(const juce::KeyPress& received) {
         received.isKeyCode(juce::KeyPress::upKey) || received.isKeyCode(juce::KeyPress::downKey);
     if ((space && received.getTextCharacter() == ' ' && field->handleSpaceBar()) ||
         (arrow && field->handleUpOrDownArrowKey(received)) ||
-        (is_key(received, juce::KeyPress::tabKey) && field->handleTabKey(received)))
+        (is_key(received, juce::KeyPress::tabKey) && field->handleTabKey(received)) ||
+        (is_key(received, juce::KeyPress::escapeKey) && field->handleEscapeKey()))
         return true;
     if (!there())
         return true;

@@ -198,6 +198,8 @@ TEST_F(Lessons, PlayTheirFilmStepByStep) {
     settle(500);
     click(x, "rewind.svg"_sym);
     EXPECT_EQ(s_film.position, 0);
+    lesson_status(x, nullptr, &state);
+    EXPECT_EQ(state, LESSON_COMPLETED); // its last step was reached, whatever comes then
     object_free(x->workpatcher); // the player and the lesson go with it
     settle();
 }
