@@ -1,7 +1,5 @@
 #include "tests/ui/support/display.h"
 
-#include <X11/Xlib.h> // last: its macros have common names
-#include <X11/extensions/shape.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -19,6 +17,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 #include <utility>
+
+#include <X11/Xlib.h> // last: its macros have common names
+#include <X11/extensions/shape.h>
 
 // Without a display of its own, the framework would take any that other tests have started, and the
 // process would end with it.
