@@ -2,6 +2,7 @@
 #include "bench/support/yardstick.h"
 #include "bench/view/benchcanvas.h"
 #include "kernel/object/symbol_literal.h"
+#include "view/PatcherComponent.h"
 #include "web/chromium/ChromiumEngine.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -11,14 +12,14 @@
 #include "zub/outlet.h"
 #include "zub/typedmess.h"
 
-#include <X11/Xlib.h> // last: its macros have common names
-#include <X11/Xutil.h>
-
 #include <atomic>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <thread>
+
+#include <X11/Xlib.h> // last: its macros have common names
+#include <X11/Xutil.h>
 
 using namespace chromium;
 
@@ -211,6 +212,8 @@ void click_to_pixel(benchmark::State& state) {
     Display* const server = XOpenDisplay(nullptr);
     if (!server)
         return state.SkipWithError("there is no display");
+    // As in the program: without a window manager, the framework's windows cause some.
+    XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
     static _patcherview* const view = new_canvas(0, 0);
     set_engine(std::make_unique<ChromiumEngine>(
         EngineSettings{"/usr/lib/chromium/chromium", "", [] { return profile("c"); }, "", 0}));
