@@ -579,6 +579,11 @@ void caption(lessonwindow*, symbol* command, long on, symbol** text) {
         *text = on ? gensym_tr("Hide Lesson") : gensym_tr("Show Lesson");
 }
 
+// Pages don't stop by themselves.
+void* toolbarcommandvisible(lessonwindow* x, symbol* name) {
+    return (void*)(long)(name != "autostop"_sym || (x->lesson && x->lesson->ismovie));
+}
+
 // --- Life
 
 // A film says how long it is, and where its last step ends.
@@ -762,6 +767,7 @@ void lessonwindow_initclass() {
         {"updatecommand", (method)owner_updatecommand},
         {"makepatcherview", (method)makepatcherview},
         {"caption", (method)caption},
+        {"toolbarcommandvisible", (method)toolbarcommandvisible},
     };
     class_addmessages(c, messages);
     class_register("nobox"_sym, c);

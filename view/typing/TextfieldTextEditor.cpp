@@ -127,7 +127,8 @@ bool TextfieldTextEditor::keyPressed(const juce::KeyPress& received) {
         if (is_key(key, juce::KeyPress::returnKey)) // shift makes no difference any more
             key = juce::KeyPress(juce::KeyPress::returnKey, {}, '\r');
         // Ctrl+I comes with the character of Tab.
-        const bool shortcut = key.getTextCharacter() == '\t' && !key.isKeyCode(juce::KeyPress::tabKey);
+        const bool shortcut =
+            key.getTextCharacter() == '\t' && !key.isKeyCode(juce::KeyPress::tabKey);
         used = !shortcut && juce::TextEditor::keyPressed(key);
         // The canvas would take it for one of its own keys, so it goes to the menus from here.
         if (!used && there())

@@ -200,7 +200,7 @@ TEST_F(Lessons, PlayTheirFilmStepByStep) {
     EXPECT_EQ(s_film.position, 0);
     lesson_status(x, nullptr, &state);
     EXPECT_EQ(state, LESSON_COMPLETED); // its last step was reached, whatever comes then
-    object_free(x->workpatcher); // the player and the lesson go with it
+    object_free(x->workpatcher);        // the player and the lesson go with it
     settle();
 }
 
