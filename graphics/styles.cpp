@@ -21,6 +21,7 @@
 #include "zub/sysmem.h"
 
 #include <algorithm>
+#include <array>
 #include <cstddef>
 #include <iterator>
 #include <unordered_map>
@@ -99,10 +100,14 @@ static const Entry s_colors[] = {
 };
 
 static long entry_of(const symbol* name) {
-    for (size_t i = 0; name && i < std::size(s_colors); ++i)
-        if (name == gensym(s_colors[i].name))
-            return (long)i;
-    return -1;
+    static const auto names = [] {
+        std::array<const symbol*, std::size(s_colors)> all;
+        for (size_t i = 0; i < all.size(); ++i)
+            all[i] = gensym(s_colors[i].name);
+        return all;
+    }();
+    const auto found = std::find(names.begin(), names.end(), name);
+    return found == names.end() ? -1 : found - names.begin();
 }
 
 static _jrgba* color_at(_jpatcher* x, long entry) {
@@ -135,6 +140,12 @@ static follower* follower_of(const zubclass* c, symbol* name) {
 }
 
 static void follow(_jbox* box, _jpatcher* x, const follower& f) {
+    if (const long entry = entry_of(f.entry); entry >= 0) { // thousands of boxes ask
+        atom color[4];
+        jrgba_to_atoms(color_at(x, entry), color);
+        object_attr_setvalueof(box, f.name, 4, color);
+        return;
+    }
     const AttributeValue value(x, f.entry);
     if (value.count < 1)
         return;
