@@ -5,6 +5,7 @@
 #include "patcher/dragging/jdrag.h"
 #include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
+#include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
@@ -159,6 +160,7 @@ TEST_F(CanvasDrops, OpenFilesWhereTheyFall) {
 TEST_F(CanvasDrops, ArriveAfterOneThatNobodyTook) {
     if (!runs_on_display())
         return;
+    load_external("message");
     write("a.txt", "a");
     _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 400, 300]})");
     object_method(p, "vis"_sym);
