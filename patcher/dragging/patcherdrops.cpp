@@ -213,7 +213,7 @@ void* jpatcher_drag_attr_attrui(_jpatcher* x, _jdrag* drag, long index, void* vi
     symbol* const name = ask_name(jdrag_getobject(drag, index), "getname"_sym);
     if (!name)
         return nullptr;
-    jpatchercontroller_begintransaction_localized(x->controller, "insertobject"_sym);
+    jpatchercontroller_begintransaction_localized(jpatcher_get_controller(x), "insertobject"_sym);
     void* const box = create(drag, view, "newobj"_sym, "attrui", index);
     if (box) {
         atom object, value;
@@ -222,7 +222,7 @@ void* jpatcher_drag_attr_attrui(_jpatcher* x, _jdrag* drag, long index, void* vi
         jpatchercontroller_setattr(controller_of(x, nullptr), 1, &object, "attr"_sym, -1, 1,
                                    &value);
     }
-    jpatchercontroller_endtransaction(x->controller);
+    jpatchercontroller_endtransaction(jpatcher_get_controller(x));
     return box;
 }
 
