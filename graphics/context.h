@@ -72,7 +72,6 @@ struct t_jgraphics {
     state now;
     std::vector<state> saved;
     std::vector<group> groups;
-    std::vector<std::shared_ptr<void>> pens; // that old plug-ins draw with here
 
     t_jgraphics();
     ~t_jgraphics();

@@ -2,10 +2,14 @@
 #include "zub/quickdraw.h"
 
 #include "graphics/context.h"
+#include "graphics/quickdraw.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <limits>
+#include <memory>
+#include <mutex>
 #include <new>
 #include <vector>
 
@@ -24,13 +28,18 @@ struct Pen {
 
 static Pen s_idle{nullptr}; // while there is no context
 static Pen* s_pen = &s_idle;
-static std::vector<Pen*> s_pens; // the newest last
 
-static void forget(Pen* pen) {
-    std::erase(s_pens, pen);
-    if (s_pen == pen)
-        s_pen = s_pens.empty() ? &s_idle : s_pens.back();
-    delete pen;
+static std::mutex s_lock; // guards the next: contexts of other threads end, too
+static auto& s_pens = *new std::vector<std::unique_ptr<Pen>>; // the newest last
+static std::atomic<bool> s_used;
+
+void quickdraw_forget(const t_jgraphics* g) {
+    if (!s_used)
+        return;
+    std::lock_guard hold(s_lock);
+    const auto gone = [g](const auto& pen) { return pen->g == g; };
+    if (std::erase_if(s_pens, gone) && s_pen != &s_idle)
+        s_pen = s_pens.empty() ? &s_idle : s_pens.back().get();
 }
 
 static void copy_state(const Pen& from, Pen& to) {
@@ -45,12 +54,11 @@ void qd_initialize() {
 
 void* qd_new(t_jgraphics* g) {
     s_pen = &s_idle;
-    Pen* const pen = g ? new (std::nothrow) Pen(g) : nullptr;
-    if (!pen)
+    if (!g)
         return nullptr;
-    g->pens.emplace_back(pen, forget);
-    s_pens.push_back(pen);
-    return s_pen = pen;
+    std::lock_guard hold(s_lock);
+    s_used = true;
+    return s_pen = s_pens.emplace_back(std::make_unique<Pen>(g)).get();
 }
 
 void qd_copystate(void* from, void* to) {

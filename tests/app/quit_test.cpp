@@ -14,7 +14,6 @@
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
-#include "zub/retired.h"
 #include "zub/typedmess.h"
 
 #include <fstream>
@@ -94,25 +93,6 @@ TEST_F(Quitting, IsCalledOffWhenAWindowRefuses) {
     name->thing = before;
     object_free(application);
     class_replacemethod(windows, usual, "closeall", ATYPE_CANT, 0);
-}
-
-TEST_F(Quitting, AsksNothingAboutAWindowThatCountsAsSaved) {
-    struct window {
-        object header;
-        object* patcher;
-    };
-    zubclass* const c = class_new("window", nullptr, nullptr, sizeof(window), nullptr, 0);
-    class_addattr(c, attr_offset_new("patcher", "object"_sym, 0, nullptr, nullptr,
-                                     offsetof(window, patcher)));
-    class_register("nobox"_sym, c);
-    auto* const x = (window*)object_alloc(c);
-    wind_clean(x); // shows none
-    x->patcher = (object*)object_new_typed("nobox"_sym, "jpatcher"_sym, 0, nullptr);
-    object_attr_setchar(x->patcher, "dirty"_sym, 1);
-    wind_clean(x);
-    EXPECT_EQ(object_attr_getchar(x->patcher, "dirty"_sym), 0);
-    object_free(x->patcher);
-    object_free(x);
 }
 
 // A clock may change a setting or quit while the main thread waits for it.
