@@ -236,12 +236,12 @@ long style_mergetopatcher(void* patcher, _dictionary* record, long* conflict) {
     symbol* name = ps_;
     if (!patcher || !record || dictionary_getsym(record, "name"_sym, &name) || name == ps_)
         return KERR_GENERIC;
-    if (const style* const known = find((_jpatcher*)patcher, name)) {
+    _linklist* list = held_by((_jpatcher*)patcher);
+    if (const style* const known = find_in(list, name)) {
         if (conflict)
             *conflict = !same(known->record, record);
         return KERR_NONE;
     }
-    _linklist* list = held_by((_jpatcher*)patcher);
     if (!list && (list = linklist_new()))
         object_obex_store(patcher, "styles"_sym, list);
     style* const made = list ? make(name, record) : nullptr;

@@ -180,21 +180,33 @@ void qd_BoxcolorIndexForeColor(long index) {
 
 using Area = juce::Rectangle<float>;
 
-// What the context's owner draws with stays as it is.
-static void fill(juce::Path path, _jrgba color) {
-    t_jgraphics* const g = s_pen->g;
-    if (!g || !g->target)
-        return;
-    path.applyTransform(g->now.transform);
-    if (path.isEmpty() || !is_within_reach(path))
-        return;
+// Null when nothing can be drawn. What the context's owner draws with stays as it is.
+static juce::Graphics* target_for(_jrgba color) {
+    juce::Graphics* const target = s_pen->g ? s_pen->g->target : nullptr;
+    if (!target)
+        return nullptr;
     const _jrgba& share = s_pen->share;
     color.alpha *= std::clamp((share.red + share.green + share.blue) / 3, 0.0, 1.0);
-    g->target->setFillType(juce_color_from_jrgba(color));
-    g->target->fillPath(path);
+    target->setFillType(juce_color_from_jrgba(color));
+    return target;
+}
+
+static void fill(juce::Path path, const _jrgba& color) {
+    juce::Graphics* const target = target_for(color);
+    if (!target)
+        return;
+    path.applyTransform(s_pen->g->now.transform);
+    if (!path.isEmpty() && is_within_reach(path))
+        target->fillPath(path);
 }
 
 static void fill(const Area& area, const _jrgba& color) {
+    const juce::AffineTransform* const t = s_pen->g ? &s_pen->g->now.transform : nullptr;
+    if (t && t->mat01 == 0 && t->mat10 == 0) {
+        if (juce::Graphics* const target = target_for(color))
+            target->fillRect(area.transformedBy(*t)); // with even edges
+        return;
+    }
     juce::Path path;
     path.addRectangle(area);
     fill(path, color);

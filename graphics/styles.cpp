@@ -633,7 +633,12 @@ void object_attr_style_process(void* x, _dictionary* d) {
     symbol* style = ps_;
     if (d && !dictionary_getsym(d, "style"_sym, &style) && !followers_of(x).empty())
         store_stylename(x, style);
+    auto* const box = (_jbox*)x;
+    const _rect patching = box->patching_rect, presentation = box->presentation_rect;
     for (const follower& f : followers_of(x))
         if (!d || !dictionary_hasentry(d, f.name))
-            follow((_jbox*)x, (_jpatcher*)((_jbox*)x)->patcher, f);
+            follow(box, (_jpatcher*)box->patcher, f);
+    // A font of the style is no change: the box has its size for it already.
+    box->patching_rect = patching;
+    box->presentation_rect = presentation;
 }
