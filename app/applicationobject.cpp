@@ -1,6 +1,7 @@
 #include "app/applicationobject.h"
 
 #include "app/MainThreadEventHandler.h"
+#include "system/qelem.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/object.h"
@@ -99,6 +100,7 @@ void zubapplication_init() {
     s_the_app = static_cast<zubapplication*>(zubapplication_new());
     gensym("zubapplication")->thing = s_the_app;
     read_interval(s_the_app);
+    sched_setlongestturn(20); // then keys, clicks and redraws have theirs
     use_pump(s_the_app->pump);
     // Start-up has left work in the queues.
     zubapplication_triggersysqelemdequeue();

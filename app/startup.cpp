@@ -71,6 +71,7 @@
 #include "zub/typedmess.h"
 #include "zub/window.h"
 
+#include <unistd.h>
 #include <chrono>
 #include <clocale>
 #include <csignal>
@@ -168,7 +169,10 @@ void show_clue() {
         object_method("zub"_sym->thing, "showclue"_sym);
 }
 
+// For the desktop's log. Who starts the program in a terminal wants to read what patchers print.
 void log_language() {
+    if (isatty(STDERR_FILENO))
+        return;
     char *code = nullptr, *name = nullptr;
     translation_getpreferredlanguage(&code, &name);
     cpost("code: %s, name %s\n", code ? code : "", name ? name : "");

@@ -1,9 +1,10 @@
 # What `cmake --install` puts where: the program with its plug-ins in a folder of their own, and beside
-# them what a desktop needs to list it and to open its files.
+# them what a desktop needs to list it and to open its files. The target "uninstall" removes it all.
 include(GNUInstallDirs)
 set(home "${CMAKE_INSTALL_LIBDIR}/zub")
 set(installed_bundle "${home}/Zub 8.app/Contents")
 
+install(CODE "set(CMAKE_INSTALL_DO_STRIP TRUE)") # for the rules below
 set_target_properties(zub pluginscanner PROPERTIES INSTALL_RPATH "$ORIGIN/../Frameworks")
 install(TARGETS zub RUNTIME DESTINATION "${installed_bundle}/Linux")
 install(TARGETS libzub-chromium LIBRARY DESTINATION "${installed_bundle}/Frameworks")
@@ -15,10 +16,14 @@ install(TARGETS apiframework LIBRARY
 install(FILES "${bundle}/Info.json" DESTINATION "${installed_bundle}")
 install(DIRECTORY resources DESTINATION "${installed_bundle}/Resources")
 install(DIRECTORY ${example_folders} DESTINATION "${installed_bundle}/Resources/Examples")
+set(only_here filldemo sw2 sw3 sw4 sw5) # they show what the drawing functions can do
 get_property(targets DIRECTORY PROPERTY BUILDSYSTEM_TARGETS)
 foreach(target ${targets})
     if(target MATCHES "^external_")
         string(REPLACE "external_" "" name ${target})
+        if(name IN_LIST only_here)
+            continue()
+        endif()
         get_target_property(place ${target} PLACE)
         set(contents "${place}/${name}.zbo/Contents")
         install(TARGETS ${target} LIBRARY DESTINATION "${home}/${contents}/Linux")
@@ -26,29 +31,21 @@ foreach(target ${targets})
                 DESTINATION "${home}/${contents}")
     endif()
 endforeach()
-install(CODE "
-    set(bin \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_BINDIR}\")
-    file(MAKE_DIRECTORY \"\${bin}\")
-    file(RELATIVE_PATH program \"\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_BINDIR}\"
-         \"\${CMAKE_INSTALL_PREFIX}/${installed_bundle}/Linux/zub\")
-    file(CREATE_LINK \"\${program}\" \"\${bin}/zub\" SYMBOLIC)")
 
-install(FILES cmake/desktop/zub.desktop DESTINATION ${CMAKE_INSTALL_DATADIR}/applications)
-install(FILES cmake/desktop/zub.xml DESTINATION ${CMAKE_INSTALL_DATADIR}/mime/packages)
-set(icons ${CMAKE_INSTALL_DATADIR}/icons/hicolor/scalable)
+# For people, and for the authors of plug-ins.
+install(FILES LICENSE NOTICES DESTINATION ${CMAKE_INSTALL_DATADIR}/doc/zub)
+install(FILES externals/README.md DESTINATION ${CMAKE_INSTALL_DATADIR}/doc/zub RENAME plug-ins.md)
+install(DIRECTORY examples DESTINATION ${CMAKE_INSTALL_DATADIR}/doc/zub)
+install(DIRECTORY include/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/zub-8)
+
+set(data ${CMAKE_INSTALL_DATADIR})
+install(FILES cmake/desktop/zub.xml DESTINATION ${data}/mime/packages)
+set(icons ${data}/icons/hicolor/scalable)
 install(FILES resources/interfaces/zub.svg DESTINATION ${icons}/apps)
 install(FILES resources/interfaces/zubpat.svg DESTINATION ${icons}/mimetypes
         RENAME application-x-zub-patcher.svg)
-# Desktops read these lists. A package's own scripts bring them up to date.
-install(CODE "
-    if(\"\$ENV{DESTDIR}\" STREQUAL \"\")
-        set(data \"\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_DATADIR}\")
-        foreach(update \"update-mime-database;\${data}/mime\"
-                       \"update-desktop-database;\${data}/applications\")
-            list(GET update 0 program)
-            find_program(found_\${program} \${program})
-            if(found_\${program})
-                execute_process(COMMAND \${update})
-            endif()
-        endforeach()
-    endif()")
+configure_file(cmake/desktop/finish.cmake.in "${CMAKE_BINARY_DIR}/finish.cmake" @ONLY)
+install(SCRIPT "${CMAKE_BINARY_DIR}/finish.cmake")
+
+add_custom_target(uninstall COMMAND ${CMAKE_COMMAND} "-DFILES=${CMAKE_BINARY_DIR}/install_manifest.txt"
+                                    -P ${CMAKE_SOURCE_DIR}/cmake/uninstall.cmake VERBATIM)

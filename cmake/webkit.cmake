@@ -9,7 +9,6 @@ set(webkit_bundle "${webkit_folder}/Zub 8.app/Contents")
 set_target_properties(zub-webkit PROPERTIES RUNTIME_OUTPUT_DIRECTORY "${webkit_bundle}/Linux")
 
 # Pages are windows of a program of their own.
-pkg_check_modules(webkit REQUIRED IMPORTED_TARGET webkit2gtk-4.1 gtk+-x11-3.0 x11 xext)
 add_executable(webkitviewer web/webkit/viewer/main.cpp web/schemes.cpp)
 target_include_directories(webkitviewer PRIVATE ${CMAKE_SOURCE_DIR})
 target_link_libraries(webkitviewer PRIVATE PkgConfig::webkit)

@@ -22,6 +22,7 @@
 #include "zub/sysmem.h"
 
 #include <algorithm>
+#include <array>
 #include <cstddef>
 #include <iterator>
 #include <optional>
@@ -101,10 +102,14 @@ static const Entry s_colors[] = {
 };
 
 static long entry_of(const symbol* name) {
-    for (size_t i = 0; name && i < std::size(s_colors); ++i)
-        if (name == gensym(s_colors[i].name))
-            return (long)i;
-    return -1;
+    static const auto names = [] {
+        std::array<const symbol*, std::size(s_colors)> all;
+        for (size_t i = 0; i < all.size(); ++i)
+            all[i] = gensym(s_colors[i].name);
+        return all;
+    }();
+    const auto found = std::find(names.begin(), names.end(), name);
+    return found == names.end() ? -1 : found - names.begin();
 }
 
 static _jrgba* color_at(_jpatcher* x, long entry) {
@@ -174,17 +179,24 @@ public:
                 make_color(styles);
             count = (long)styles.size();
             atoms = styles.data();
+        } else if (const long entry = entry_of(f.entry); entry >= 0) { // thousands of boxes ask
+            jrgba_to_atoms(color_at(x, entry), color);
+            count = 4;
+            atoms = color;
         } else {
             patchers.emplace(x, f.entry);
             count = patchers->count;
             atoms = patchers->atoms;
         }
     }
+    Followed(const Followed&) = delete;
+    Followed& operator=(const Followed&) = delete;
 
     long count;
     atom* atoms;
 
 private:
+    atom color[4];
     std::vector<atom> styles;
     std::optional<AttributeValue> patchers;
 };

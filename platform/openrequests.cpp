@@ -4,19 +4,30 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <fcntl.h>
 #include <filesystem>
+#include <sys/file.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 #include <unistd.h>
+#include <utility>
 
 namespace fs = std::filesystem;
 
 constexpr size_t most_bytes = 128 * 1024; // of one request
 
-// Nobody but the user can reach it. Empty when the session has none.
+// Nobody but the user can reach it. Empty when there can be none.
 static fs::path folder() {
     const char* const runtime = getenv("XDG_RUNTIME_DIR");
-    return runtime && *runtime == '/' ? fs::path(runtime) / "zub" : fs::path();
+    const fs::path place = runtime && *runtime == '/'
+                               ? fs::path(runtime) / "zub"
+                               : fs::path("/tmp") / ("zub-" + std::to_string(getuid()));
+    struct stat status;
+    const bool ours = (!mkdir(place.c_str(), 0700) || errno == EEXIST) &&
+                      !lstat(place.c_str(), &status) && S_ISDIR(status.st_mode) &&
+                      status.st_uid == getuid() && !(status.st_mode & (S_IWGRP | S_IWOTH));
+    return ours ? place : fs::path();
 }
 
 // Programs on another display are others.
@@ -50,7 +61,7 @@ bool openrequests_send(const std::vector<std::string>& files) {
         if (each.path().stem() == display())
             programs.emplace_back(each.last_write_time(failed), each.path());
     std::sort(programs.rbegin(), programs.rend()); // the last one that was launched
-    const int s = request.empty() || request.size() > most_bytes ? -1 : new_socket();
+    const int s = request.size() > most_bytes ? -1 : new_socket();
     bool taken = false;
     for (size_t i = 0; s >= 0 && i < programs.size() && !taken; ++i) {
         sockaddr_un address;
@@ -66,12 +77,26 @@ bool openrequests_send(const std::vector<std::string>& files) {
     return taken;
 }
 
-int openrequests_listen() {
+static int s_starting = -1; // locked until this program listens
+
+bool openrequests_handover(const std::vector<std::string>& files) {
     const fs::path place = folder();
-    std::error_code failed;
+    if (place.empty())
+        return false;
+    const fs::path file = place / ("starting-" + display());
+    s_starting = open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    constexpr int seconds = 20; // a start that takes longer hangs
+    for (int i = 0; i < seconds * 10 && flock(s_starting, LOCK_EX | LOCK_NB); ++i)
+        usleep(100'000);
+    if (!openrequests_send(files))
+        return false;
+    close(std::exchange(s_starting, -1));
+    return true;
+}
+
+static int listen_in(const fs::path& place) {
     if (place.empty())
         return -1;
-    fs::create_directories(place, failed);
     sockaddr_un address;
     const fs::path file = place / (display() + "." + std::to_string(getpid()));
     const int s = address_of(file, address) ? new_socket() : -1;
@@ -84,6 +109,13 @@ int openrequests_listen() {
         return s;
     close(s);
     return -1;
+}
+
+int openrequests_listen() {
+    const int s = listen_in(folder());
+    if (s_starting >= 0)
+        close(std::exchange(s_starting, -1));
+    return s;
 }
 
 std::vector<std::string> openrequests_take(int descriptor) {

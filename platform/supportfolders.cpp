@@ -30,6 +30,10 @@ std::string system_folder(systemfolder which) {
         location = place::userDocumentsDirectory;
         break;
     case systemfolder::application_support:
+        if (const char* const chosen = getenv("XDG_CONFIG_HOME"); chosen && *chosen == '/') {
+            juce::File(juce::String::fromUTF8(chosen)).createDirectory();
+            return chosen;
+        }
         location = place::userApplicationDataDirectory;
         break;
     }

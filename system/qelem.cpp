@@ -12,6 +12,7 @@
 #include "zub/systhread.h"
 
 #include <atomic>
+#include <ctime>
 #include <mutex>
 #include <vector>
 
@@ -24,8 +25,10 @@ qelem** s_last = &s_first; // where the next element goes
 std::atomic<void (*)()> s_wakeup{nullptr};
 std::atomic<long (*)()> s_shouldstop{nullptr};
 std::atomic<void*> s_disabled{nullptr};
+std::atomic<bool> s_stopasked{false};
 std::atomic<long> s_throttle{100};
-bool s_running; // read and written by the main thread only
+std::atomic<long> s_longestturn{0}; // milliseconds; 0 has no end
+bool s_running;                     // read and written by the main thread only
 
 smallclass& qelem_class() {
     static smallclass made("", nullptr, sizeof(qelem));
@@ -60,6 +63,13 @@ void unlink(qelem* q) {
     __atomic_exchange_n(&q->set, 0, __ATOMIC_SEQ_CST);
 }
 
+// A few milliseconds more or less don't matter, and this is asked after each element.
+long coarse_milliseconds() {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+    return now.tv_sec * 1000 + now.tv_nsec / 1'000'000;
+}
+
 // How many elements wait, counted up to `limit`.
 long count_elements(long limit) {
     needs_lock(s_lock);
@@ -70,6 +80,19 @@ long count_elements(long limit) {
 }
 
 } // namespace
+
+mainturn::mainturn() : end(s_longestturn) {
+    if (end != 0)
+        end += coarse_milliseconds();
+}
+
+bool mainturn::isover() const {
+    return end != 0 && coarse_milliseconds() >= end;
+}
+
+void sched_setlongestturn(long milliseconds) {
+    s_longestturn = milliseconds;
+}
 
 void qelem_init(qelem* q, void* owner, method fn) {
     qelem_class().fill_header(&q->ob);
@@ -163,12 +186,22 @@ void sched_triggerscheddequeue(void) {
         wakeup();
 }
 
+static bool should_stop() {
+    long (*const shouldstop)() = s_shouldstop;
+    return shouldstop != nullptr && shouldstop();
+}
+
+void sched_notestop() {
+    if (should_stop())
+        s_stopasked = true;
+}
+
 void sched_dequeue(void) {
     if (s_disabled != nullptr) {
         sched_triggerscheddequeue();
         return;
     }
-    if (long (*const shouldstop)() = s_shouldstop; shouldstop != nullptr && shouldstop())
+    if (s_stopasked.exchange(false) || should_stop())
         sched_stop();
     const bool outer = s_running; // an element's function may run an event loop
     s_running = true;
@@ -177,7 +210,7 @@ void sched_dequeue(void) {
         std::lock_guard hold(s_lock);
         count = count_elements(s_throttle);
     }
-    for (; count > 0; --count) {
+    for (const mainturn turn; count > 0 && !turn.isover(); --count) {
         void* owner;
         method function;
         {

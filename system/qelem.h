@@ -15,6 +15,15 @@ struct sysqitem {
 };
 
 extern "C" {
+// How long one pass of the main queue, or one poll of the clocks on the main thread, may go on
+// before whoever called has a turn: what is left waits for the next one. No limit until this is
+// called.
+void sched_setlongestturn(long milliseconds);
+
+// Notes whether the keys that stop the clocks are held now: a short press is over before a busy
+// queue's next pass. That pass stops them.
+void sched_notestop();
+
 // For an element inside another record.
 void qelem_init(qelem* q, void* owner, method fn);
 
@@ -28,3 +37,13 @@ bool defer_owns_sys(const sysqitem* item);
 void defer_free_sys(sysqitem* item);
 void spawn_purge(void* receiver);
 }
+
+// A turn of the main thread, from its construction on.
+class mainturn {
+public:
+    mainturn();
+    bool isover() const;
+
+private:
+    long end; // milliseconds of the monotonic clock; 0 without a limit
+};

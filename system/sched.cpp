@@ -1,6 +1,7 @@
 // The poll of the global scheduler, and the switches that decide who polls it.
 #include "kernel/upcalls.h"
 #include "system/clock.h"
+#include "system/qelem.h"
 #include "system/systhread.h"
 #include "system/timerthread.h"
 #include "zub/attr.h"
@@ -124,7 +125,8 @@ bool sched_trypoll(bool mainthread, double now) {
     const long poll = ++s_polls;
     // A function may open a dialog, whose event loop polls. The time has moved on then: that poll
     // has done the rest of this one's work.
-    for (long i = 0; i < throttle && poll == s_polls; ++i) {
+    const mainturn turn;
+    for (long i = 0; i < throttle && poll == s_polls && !(mainthread && turn.isover()); ++i) {
         set_time(now, audio);
         const bool packet = deliver_packet(now);
         if (packet)

@@ -3,13 +3,13 @@
 #include "app/ZubApplication.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "system/qelem.h"
 #include "ui/ZubLookAndFeel.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
 #include "zub/jcolor.h"
 #include "zub/menu.h"
 #include "zub/object.h"
-#include "zub/qelem.h"
 #include "zub/registry.h"
 
 #include <utility>
@@ -33,8 +33,10 @@ public:
         };
         eventcontext_begin(EVENTCONTEXT_UI, variants[type], nullptr, context);
         ++open;
-        if (type == keyEvent) // may stop the scheduler, which the queue's next pass looks at
+        if (type == keyEvent) { // may stop the clocks, which the queue's next pass does
+            sched_notestop();
             sched_triggerscheddequeue();
+        }
     }
 
     void eventContextEnd(int) override {

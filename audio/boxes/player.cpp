@@ -9,19 +9,96 @@
 #include "zub/qelem.h"
 
 #include <algorithm>
+#include <array>
+#include <utility>
+#include <vector>
 
-namespace {
-// What the audio thread plays. A replaced one fades out by itself.
+// What the audio thread plays. When another playback comes, the one before goes on until that
+// begins, and fades out.
 struct Playing {
-    std::shared_ptr<Playback> playback;
-    int channels;
-    bool position;
+    Playing(std::shared_ptr<Playback> first, int channels, bool position);
+    void replace(std::shared_ptr<Playback> next); // main thread
+    void release();                               // main thread: those that were left
+    void perform(const signal_block& b);
+
+    std::atomic<bool> leaves{false}; // there may be something to release
+
+private:
+    void leave(Playback*& x);
+
+    const int channels;
+    const bool position;
+    std::vector<std::shared_ptr<Playback>> held; // the main thread's
+    std::atomic<Playback*> next{nullptr};
+
+    // The audio thread's.
+    Playback* current;
+    Playback* coming = nullptr;        // begins later
+    std::array<Playback*, 4> fading{}; // the newest first
+    std::vector<Vector> sums;
 };
-} // namespace
+
+Playing::Playing(std::shared_ptr<Playback> first, int count, bool withposition)
+    : channels(count), position(withposition), held{first}, current(first.get()),
+      sums((size_t)count) {
+}
+
+void Playing::replace(std::shared_ptr<Playback> made) {
+    release();
+    held.push_back(made);
+    if (Playback* const untouched = next.exchange(made.get(), std::memory_order_acq_rel))
+        untouched->left = true;
+}
+
+void Playing::release() {
+    std::erase_if(held, [](const auto& each) { return each->left.load(); });
+}
+
+void Playing::leave(Playback*& x) {
+    if (!x)
+        return;
+    x->plays.store(false, std::memory_order_relaxed); // nothing is read any more
+    x->left.store(true, std::memory_order_release);
+    leaves.store(true, std::memory_order_release);
+    pulse_wake();
+    x = nullptr;
+}
+
+void Playing::perform(const signal_block& b) {
+    if (next.load(std::memory_order_relaxed)) {
+        leave(coming);
+        coming = next.exchange(nullptr, std::memory_order_acq_rel);
+    }
+    const bool waits = coming && coming->plays.load(std::memory_order_acquire);
+    const long change = !coming ? b.frames : waits ? coming->getBegin(b.frames) : 0;
+    current->play(b.out, channels, position ? b.out[channels] : nullptr, b.frames,
+                  current->getBegin(b.frames), change);
+
+    double* places[most_channels];
+    for (int c = 0; c < channels; ++c)
+        places[c] = sums[(size_t)c].samples;
+    const auto add = [&](Playback& x, long from, long until) {
+        x.play(places, channels, nullptr, b.frames, from, until);
+        for (int c = 0; c < channels; ++c)
+            for (long i = 0; i < b.frames; ++i)
+                b.out[c][i] += places[c][i];
+    };
+    for (Playback*& each : fading)
+        if (each) {
+            add(*each, b.frames, b.frames);
+            if (each->isSilent())
+                leave(each);
+        }
+    if (!coming || change == b.frames)
+        return;
+    leave(fading.back());
+    std::move_backward(fading.begin(), fading.end() - 1, fading.end());
+    fading.front() = std::exchange(current, std::exchange(coming, nullptr));
+    add(*current, waits ? change : b.frames, b.frames);
+}
 
 static void perform(void* state, const signal_block* b) {
-    const auto& x = *(const Playing*)state;
-    x.playback->play(b->out, x.channels, x.position ? b->out[x.channels] : nullptr, b->frames);
+    ((Playing*)state)->perform(*b);
 }
 
 Player::Player(playerobject* object, outlet* endoutlet, long count, bool withposition)
@@ -31,12 +108,18 @@ Player::Player(playerobject* object, outlet* endoutlet, long count, bool withpos
         x, (method) + [](playerobject* self) { self->player->finish(); });
     update = qelem_new(
         x, (method) + [](playerobject* self) { object_notify(self, gensym("update"), nullptr); });
+    release = qelem_new(
+        this, (method) + [](Player* self) {
+            if (self->playing)
+                self->playing->release();
+        });
 }
 
 Player::~Player() {
     pulse_remove(this);
     freeobject(clock);
     qelem_free(update);
+    qelem_free(release);
     graph_drop(signal);
 }
 
@@ -58,14 +141,22 @@ void Player::play(std::shared_ptr<Playback> next) {
     playback = std::move(next);
     told = false;
     if (!playback) {
+        playing = nullptr;
         graph_silence(signal);
         return;
     }
     playback->loops = loops;
-    graph_run(signal, perform, new Playing{playback, channels, position},
-              [](void* state) { delete (Playing*)state; });
+    if (playing && engine().isActive()) {
+        playing->replace(playback);
+    } else {
+        playing = new Playing(playback, channels, position);
+        graph_run(signal, ::perform, playing, [](void* state) { delete (Playing*)state; });
+    }
     pulse_add(this, [](void* object) {
         auto* const self = (Player*)object;
+        if (self->playing->leaves.load(std::memory_order_relaxed) &&
+            self->playing->leaves.exchange(false))
+            qelem_set(self->release);
         if (self->playback->ended && !self->told.exchange(true))
             clock_fdelay(self->clock, 0);
     });
@@ -81,13 +172,27 @@ bool Player::open(symbol* file) {
     return true;
 }
 
-void Player::start() {
+std::shared_ptr<Playback> Player::openAgain() const {
+    return Playback::open(x, playback->getFile(), channels, engine().getRate(), loops);
+}
+
+void Player::start(double when) {
     if (!playback)
         return;
     const bool untold = playback->ended && begun.exchange(false);
-    if (!playback->isFresh() || playback->ended)
-        play(Playback::open(x, playback->getFile(), channels, engine().getRate(), loops));
-    resume();
+    if (playback->isFresh() && !playback->ended) {
+        resume(when);
+    } else {
+        std::shared_ptr<Playback> next = openAgain();
+        if (next) {
+            next->asked = when;
+            next->plays = true; // the one before goes on until then
+            begun = true;
+        }
+        play(std::move(next));
+        reader_wake();
+        changed();
+    }
     if (untold)
         outlet_bang(end);
 }
@@ -96,10 +201,10 @@ void Player::stop() {
     if (!playback)
         return;
     begun = false;
-    if (playback->isFresh()) // it was to begin with the next block
+    if (playback->isFresh()) // it was to begin soon
         playback->plays = false;
     else
-        play(Playback::open(x, playback->getFile(), channels, engine().getRate(), loops));
+        play(openAgain());
     changed();
 }
 
@@ -108,23 +213,23 @@ void Player::pause() {
         changed();
 }
 
-void Player::resume() {
-    if (!playback || playback->ended)
+void Player::resume(double when) {
+    if (!playback || playback->ended || playback->plays)
         return;
     begun = true;
-    if (playback->plays.exchange(true))
-        return;
+    playback->asked = when;
+    playback->plays = true;
     reader_wake();
     changed();
 }
 
-void Player::toggle() {
+void Player::toggle(double when) {
     if (playback && playback->ended)
-        start();
+        start(when);
     else if (playback && playback->plays)
         pause();
     else
-        resume();
+        resume(when);
 }
 
 void Player::loop(bool on) {

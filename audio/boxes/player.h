@@ -9,6 +9,7 @@ struct clock;
 struct qelem;
 
 class Player;
+struct Playing;
 
 // How objects with a player begin.
 struct playerobject {
@@ -24,11 +25,11 @@ public:
     ~Player(); // first in the free function
 
     bool open(symbol* file); // null: none. Ends what played
-    void start();            // from the beginning
+    void start(double when); // from the beginning. Times are those of the scheduler
     void stop();
     void pause();
-    void resume();
-    void toggle();
+    void resume(double when);
+    void toggle(double when);
     void loop(bool on);
     void rateChanged(long rate);
     void getState(long* playing, double* position, long* looping) const;
@@ -36,6 +37,7 @@ public:
 
 private:
     void play(std::shared_ptr<Playback> next);
+    std::shared_ptr<Playback> openAgain() const;
     void changed(); // tells clients
     void finish();
 
@@ -45,9 +47,10 @@ private:
     const bool position;
     signalnode* signal;
     std::shared_ptr<Playback> playback;
+    Playing* playing = nullptr; // the signal's state
     bool loops = false;
     std::atomic<bool> begun{false}; // and its end wasn't told yet
     std::atomic<bool> told{false};  // the clock is set
     struct clock* clock;
-    qelem* update;
+    qelem *update, *release;
 };

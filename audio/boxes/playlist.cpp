@@ -5,6 +5,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/clock.h"
 #include "zub/fileusage.h"
 #include "zub/jbox.h"
 #include "zub/object.h"
@@ -23,8 +24,9 @@ struct playlist {
 
 zubclass* s_class;
 
-void playlist_play(playlist* x, symbol*, long, atom* number) {
-    const long n = atom_getlong(number);
+// The number, and the time at which it came.
+void playlist_play(playlist* x, symbol*, long, atom* atoms) {
+    const long n = atom_getlong(atoms);
     if (n < 0 || n > (long)x->sources->size()) {
         object_error(x, "there is no file %ld", n);
         return;
@@ -32,13 +34,16 @@ void playlist_play(playlist* x, symbol*, long, atom* number) {
     if (!n)
         x->ob.player->stop();
     else if (x->ob.player->open((*x->sources)[n - 1]))
-        x->ob.player->start();
+        x->ob.player->start(atom_getfloat(atoms + 1));
 }
 
 void playlist_int(playlist* x, long number) {
-    atom a{};
-    atom_setlong(&a, number);
-    defer(x, (method)playlist_play, nullptr, 1, &a);
+    atom atoms[2] = {};
+    double now = 0;
+    object_getftime(x, &now);
+    atom_setlong(atoms, number);
+    atom_setfloat(atoms + 1, now);
+    defer(x, (method)playlist_play, nullptr, 2, atoms);
 }
 
 void playlist_dsp64(playlist* x, long rate) {

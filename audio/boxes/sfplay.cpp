@@ -6,10 +6,15 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/clock.h"
+#include "zub/filedialog.h"
+#include "zub/filekind.h"
 #include "zub/fileusage.h"
 #include "zub/jbox.h"
 #include "zub/object.h"
+#include "zub/path.h"
 #include "zub/qelem.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <cstdio>
@@ -23,11 +28,24 @@ struct sfplay {
 
 zubclass* s_class;
 
-// All on the main thread, in the order in which it came: files are opened there.
+// All on the main thread, in the order in which it came: files are opened there. What begins keeps
+// the time at which it was asked for.
 template <void (Player::*act)()> void on_main(sfplay* x) {
     defer(
         x, (method) + [](sfplay* self, symbol*, long, atom*) { (self->ob.player->*act)(); },
         nullptr, 0, nullptr);
+}
+
+template <void (Player::*act)(double)> void on_main(sfplay* x) {
+    atom now{};
+    double time = 0;
+    object_getftime(x, &time);
+    atom_setfloat(&now, time);
+    defer(
+        x,
+        (method) + [](sfplay* self, symbol*, long,
+                      atom* when) { (self->ob.player->*act)(atom_getfloat(when)); },
+        nullptr, 1, &now);
 }
 
 void sfplay_int(sfplay* x, long on) {
@@ -37,15 +55,38 @@ void sfplay_int(sfplay* x, long on) {
         on_main<&Player::stop>(x);
 }
 
+// By its name alone where that leads to it.
+symbol* choose_file() {
+    char name[PATH_NAME_SIZE] = "", pathname[PATH_NAME_SIZE] = "";
+    t_pathid path = 0, found = 0;
+    uint32_t type = 0, *types = nullptr;
+    long count = 0;
+    char suffixes = 0;
+    filekind_getfiletypes(gensym("audiofile"), &count, &types, &suffixes);
+    const bool cancelled = open_dialog(name, &path, &type, types, (short)count);
+    sysmem_freeptr(types);
+    if (cancelled)
+        return nullptr;
+    snprintf(pathname, sizeof pathname, "%s", name);
+    if (locatefile_extended(pathname, &found, &type, nullptr, 0) || found != path)
+        path_topathname(path, name, pathname);
+    return gensym(pathname);
+}
+
 void sfplay_doopen(sfplay* x, symbol*, long count, atom* atoms) {
     symbol* const file = count ? atom_getsym(atoms) : gensym("");
     x->ob.player->open(*file->name ? file : nullptr);
 }
 
+void sfplay_ask(sfplay* x, symbol*, long, atom*) {
+    if (symbol* const file = choose_file())
+        x->ob.player->open(file);
+}
+
 void sfplay_open(sfplay* x, symbol* file) {
     atom a{};
     atom_setsym(&a, file);
-    defer(x, (method)sfplay_doopen, nullptr, 1, &a);
+    defer(x, (method)(*file->name ? sfplay_doopen : sfplay_ask), nullptr, 1, &a);
 }
 
 void sfplay_loop(sfplay* x, long on) {
@@ -120,7 +161,7 @@ void sfplay_initclass() {
     zubclass* const c = class_new("sfplay~", (method)sfplay_new, (method)sfplay_free,
                                   sizeof(sfplay), nullptr, ATYPE_GIMME, 0);
     class_addmethod(c, (method)sfplay_int, "int", ATYPE_LONG, 0);
-    class_addmethod(c, (method)sfplay_open, "open", ATYPE_SYM, 0);
+    class_addmethod(c, (method)sfplay_open, "open", ATYPE_DEFSYM, 0);
     class_addmethod(c, (method)on_main<&Player::pause>, "pause", 0);
     class_addmethod(c, (method)on_main<&Player::resume>, "resume", 0);
     class_addmethod(c, (method)on_main<&Player::toggle>, "toggleplay", 0);
@@ -133,6 +174,7 @@ void sfplay_initclass() {
     class_addattr(c, attribute_new("audiofile", gensym("symbol"), 0, (method)sfplay_getfile,
                                    (method)sfplay_setfile));
     class_attr_addattr_parse(c, "audiofile", "label", gensym("symbol"), 0, "\"Sound File\"");
+    class_attr_addattr_parse(c, "audiofile", "style", gensym("symbol"), 0, "audiofile");
     graph_addsignal(c);
     class_register(gensym("box"), c);
     s_class = c;

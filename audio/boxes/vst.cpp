@@ -180,7 +180,9 @@ void owner_parameterchanged(pluginowner* x, int32_t index, float value) {
     x->values[index].store(value, std::memory_order_relaxed);
     x->changes[index].store(true, std::memory_order_release);
     x->changed.store(true, std::memory_order_release);
-    if (systhread_ismainthread() && x->box) // the pulse sees to the others while there is sound
+    if (!systhread_ismainthread()) // the pulse sees to it while there is sound
+        pulse_wake();
+    else if (x->box)
         tell_soon((vst*)x->box);
 }
 
@@ -242,6 +244,8 @@ void run_plugin(void* state, const signal_block* b) {
         for (int c = 0; c < 2; ++c)
             std::copy_n(places[c], b->frames, b->out[c]);
     }
+    if (p.midiin.waits || p.midiout->written != p.midiout->read)
+        pulse_wake();
     if (p.outs == 1)
         std::copy_n(b->out[0], b->frames, b->out[1]);
     else if (!p.outs)

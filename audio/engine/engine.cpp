@@ -234,6 +234,13 @@ void Engine::status() {
 
 // --- Blocks
 
+// The main thread can make the next one.
+bool Engine::hasLeftPrograms() const {
+    return !next.load(std::memory_order_relaxed) && (swapped.load(std::memory_order_relaxed) ||
+                                                     (unfinished.load(std::memory_order_relaxed) &&
+                                                      settled.load(std::memory_order_relaxed)));
+}
+
 // The clock is read once a block, as that takes long on some machines.
 void Engine::beginBlock() {
     systhread_markasaudiothread_begin();
@@ -261,7 +268,19 @@ void Engine::endBlock(long frames) {
                        (milliseconds_now() - began) / length * 0.2,
                    std::memory_order_relaxed);
     computing.store(false, std::memory_order_relaxed);
+    if (!renders && (quiet.load(std::memory_order_relaxed) || hasLeftPrograms()))
+        pulse_wake();
     systhread_markasaudiothread_end();
+}
+
+long Engine::getDelay(double asked) const {
+    constexpr double way = 5; // over the main thread, at most, from where the device waits for it
+    const double late = length + (renders ? 0 : way);
+    const double wait = asked + late - getBlockTime();
+    // Other schedulers have times of their own.
+    return wait > 0 && wait <= late + 1
+               ? std::lround(wait * rate.load(std::memory_order_relaxed) / 1000)
+               : 0;
 }
 
 // At most SIGNAL_FRAMES, which are added.
@@ -288,6 +307,7 @@ void Engine::playBlock(float* const* channels, int count, int frames) {
             places[c] = sums[c].samples;
             std::fill_n(places[c], length, 0.0);
         }
+        part = done * 1000 / rate.load(std::memory_order_relaxed);
         compute(places, used, length);
         for (int c = 0; c < count; ++c)
             if (float* const out = channels[c])
@@ -295,6 +315,7 @@ void Engine::playBlock(float* const* channels, int count, int frames) {
                     out[done + i] = c < used ? (float)places[c][i] : 0;
         done += length;
     }
+    part = 0;
     endBlock(frames);
 }
 
@@ -354,10 +375,18 @@ void Engine::pulse() {
     if (renders)
         return;
     lookForBlocks(now);
-    if (substitute && ++pulses % 2000 == 0) {
+    if (substitute && now - lastlook > 2000) {
+        lastlook = now;
         looks = true;
         qelem_set(power);
     }
+}
+
+// Clocks that follow the device are run here, and plug-ins hear soon that the transport starts.
+long Engine::getPulseRest() {
+    if (hosttime_isRead())
+        lastread = milliseconds_now();
+    return taken || milliseconds_now() - lastread < 200 ? 1 : 100;
 }
 
 // --- The object

@@ -38,11 +38,15 @@ public:
     bool isHeard() const { return heard; }
 
     // The device's thread. Channels may be null.
-    double getBlockTime() const { return time; }
+    double getBlockTime() const { return time + part; }
+    // How many frames of this block pass before something begins that was asked for at a time of
+    // the scheduler. All are equally late, by a block of the device: so they keep their distance.
+    long getDelay(double asked) const;
     void playBlock(float* const* channels, int count, int frames);
 
-    // Each millisecond, on the thread of `pulse`; after each "render" on the main thread.
+    // On the thread of `pulse`; after each "render" on the main thread.
     void pulse();
+    long getPulseRest(); // until then, in ms, unless something is left earlier
 
 private:
     void compile();
@@ -54,6 +58,7 @@ private:
     void endBlock(long frames);
     void followDevice();
     void lookForBlocks(double now);
+    bool hasLeftPrograms() const;
     bool isBlockHanging();
     double rampTime() const;
 
@@ -82,6 +87,7 @@ private:
     std::atomic<bool> changed{false}; // the device's settings did
 
     double time = 0;              // of the block, in ms of the scheduler; the audio thread's
+    double part = 0;              // of the block that was played, in ms: long ones come in parts
     std::atomic<double> ahead{0}; // that time minus the monotonic clock's when the block began
     std::atomic<double> systemahead{0}; // the same of the system's time
     std::atomic<double> load{0};
@@ -89,10 +95,11 @@ private:
     std::atomic<bool> computing{false}; // a block is under way
     std::atomic<bool> hangs{false};     // and doesn't end
     std::atomic<bool> toldofhanging{false};
-    std::atomic<long> counted{0};     // blocks, when the pulse last looked,
-    std::atomic<double> lastblock{0}; // and when their number last changed
-    double began = 0, length = 0;     // of the last block, in ms
-    int pulses = 0;
+    std::atomic<long> counted{0};                // blocks, when the pulse last looked,
+    std::atomic<double> lastblock{0};            // and when their number last changed
+    double began = 0, length = 0;                // of the last block, in ms
+    double lastlook = 0;                         // for a better device
+    double lastread = 0;                         // when a plug-in last asked for the time
     std::atomic<bool> lost{false}, looks{false}; // for another device
 };
 

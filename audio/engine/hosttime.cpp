@@ -14,6 +14,12 @@ static struct {
     std::atomic<long> numerator{4}, denominator{4}, running{0};
 } s_host;
 
+static std::atomic<bool> s_read{false};
+
+bool hosttime_isRead() {
+    return s_read.exchange(false);
+}
+
 void hosttime_refresh() {
     const auto* const host = (const itm_syncrecord*)gensym("##plugsync_host##")->thing;
     if (!host)
@@ -36,6 +42,7 @@ void hosttime_refresh() {
 }
 
 bool hosttime_read(itm_syncrecord& record, double now) {
+    s_read.store(true, std::memory_order_relaxed);
     for (int tries = 0; tries < 4; ++tries) {
         const unsigned number = s_host.number;
         if (!number)

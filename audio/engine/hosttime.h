@@ -5,5 +5,6 @@
 #include "zub/itm.h"
 
 void hosttime_refresh(); // pulse
+bool hosttime_isRead();  // since this was last asked
 // False while there is no transport. Audio thread; `now` is the scheduler's time of the block.
 bool hosttime_read(itm_syncrecord& record, double now);

@@ -10,6 +10,7 @@
 #include <memory>
 #include <mutex>
 #include <sched.h>
+#include <semaphore.h>
 #include <thread>
 #include <vector>
 
@@ -27,6 +28,28 @@ struct Run {
     std::atomic<bool> stops{false}, ended{false};
 };
 static auto& s_runs = *new std::vector<std::unique_ptr<Run>>;
+
+static std::atomic<bool> s_woken{false}; // since the thread slept: once is enough
+static sem_t* const s_wakes = [] {
+    static sem_t made;
+    sem_init(&made, 0, 0);
+    return &made;
+}();
+
+void pulse_wake() {
+    if (!s_woken.exchange(true))
+        sem_post(s_wakes);
+}
+
+static void sleep_for(long milliseconds) {
+    timespec until;
+    clock_gettime(CLOCK_MONOTONIC, &until);
+    until.tv_nsec += milliseconds * 1'000'000;
+    until.tv_sec += until.tv_nsec / 1'000'000'000;
+    until.tv_nsec %= 1'000'000'000;
+    sem_clockwait(s_wakes, CLOCK_MONOTONIC, &until);
+    s_woken = false;
+}
 
 void pulse_add(void* x, void (*look)(void* x)) {
     const std::lock_guard hold(s_lock);
@@ -51,8 +74,7 @@ static void* run(Run* self) {
     sched_setscheduler(0, SCHED_FIFO | SCHED_RESET_ON_FORK, &param);
     while (!self->stops) {
         engine().pulse();
-        const timespec millisecond = {0, 1'000'000};
-        clock_nanosleep(CLOCK_MONOTONIC, 0, &millisecond, nullptr);
+        sleep_for(engine().getPulseRest());
     }
     self->ended = true;
     return nullptr;
@@ -82,6 +104,7 @@ void pulse_stop() {
         return;
     Run& last = *s_runs.back();
     last.stops = true;
+    pulse_wake();
     for (int i = 0; i < 20 && !last.ended; ++i)
         std::this_thread::sleep_for(std::chrono::microseconds(200));
     join(false);

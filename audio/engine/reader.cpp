@@ -1,5 +1,7 @@
 #include "reader.h"
 
+#include "engine.h"
+#include "pulse.h"
 #include "zub/fileformat.h"
 #include "zub/object.h"
 #include "zub/post.h"
@@ -198,11 +200,33 @@ bool Playback::fill() {
     return plays && !end;
 }
 
-void Playback::play(double* const* out, int count, double* position, long frames) {
-    level.aim(plays.load(std::memory_order_relaxed), rampframes);
+long Playback::getBegin(long frames) const {
+    if (!plays.load(std::memory_order_acquire))
+        return frames;
+    return running ? 0 : std::min(engine().getDelay(asked), frames);
+}
+
+void Playback::play(double* const* out, int count, double* position, long frames, long from,
+                    long until) {
+    running = from < frames;
+    if (from > 0)
+        playPart(false, out, count, position, 0, from);
+    if (from < until)
+        playPart(true, out, count, position, from, until);
+    if (const long rest = std::max(from, until); rest < frames)
+        playPart(false, out, count, position, rest, frames);
+}
+
+void Playback::playPart(bool on, double* const* out, int count, double* position, long from,
+                        long to) {
+    const long frames = to - from;
+    double* places[most_channels];
+    for (int c = 0; c < count; ++c)
+        places[c] = out[c] + from;
+    level.aim(on, rampframes);
     const int64_t at = taken.load(std::memory_order_relaxed);
     const int64_t last = end.load(std::memory_order_acquire);
-    const bool moves = level.moves() || level.now() > 0;
+    const bool moves = !isSilent();
     int64_t there = moves ? written.load(std::memory_order_acquire) - at : 0;
     if (last)
         there = std::min(there, last - at);
@@ -211,15 +235,17 @@ void Playback::play(double* const* out, int count, double* position, long frames
         const long ready = c < channels ? used : 0;
         const long first = std::min(ready, (long)(size - at % size)); // before the ring's end
         const double* const samples = ring.data() + std::min(c, channels - 1) * size;
-        std::copy_n(samples + at % size, first, out[c]);
-        std::copy_n(samples, ready - first, out[c] + first);
-        std::fill_n(out[c] + ready, frames - ready, 0.0);
+        std::copy_n(samples + at % size, first, places[c]);
+        std::copy_n(samples, ready - first, places[c] + first);
+        std::fill_n(places[c] + ready, frames - ready, 0.0);
     }
-    level.multiply(out, count, frames);
+    level.multiply(places, count, frames);
     if (position)
         for (long i = 0; i < frames; ++i)
-            position[i] = (double)((at + std::min(i, used)) % length) * 1000 / rate;
+            position[from + i] = (double)((at + std::min(i, used)) % length) * 1000 / rate;
     taken.store(at + used, std::memory_order_release);
-    if (moves && last && at + used >= last && !ended.load(std::memory_order_relaxed))
+    if (moves && last && at + used >= last && !ended.load(std::memory_order_relaxed)) {
         ended.store(true, std::memory_order_release);
+        pulse_wake();
+    }
 }

@@ -19,12 +19,18 @@ public:
     static std::shared_ptr<Playback> open(void* x, symbol* file, int channels, double rate,
                                           bool loops, double from = 0);
 
-    // Audio thread. What isn't there yet is silence.
-    void play(double* const* out, int channels, double* position, long frames);
+    // Audio thread. The frame of the coming block at which it begins: `frames` when not yet.
+    long getBegin(long frames) const;
+    // What isn't there yet is silence. Sounds from one frame on and until another.
+    void play(double* const* out, int channels, double* position, long frames, long from,
+              long until);
+    bool isSilent() const { return !level.moves() && level.now() == 0; }
     bool fill();                // reader; false: nothing to read until a switch changes
     static void freeFinished(); // main thread
 
+    std::atomic<double> asked{0};                 // when to play, by the scheduler; set it first
     std::atomic<bool> plays{false}, loops{false}; // after a change: reader_wake
+    std::atomic<bool> left{false};                // the audio thread won't touch it again
     std::atomic<bool> ended{false};               // the last sample was played
 
     bool isFresh() const { return taken == begin; }
@@ -36,6 +42,7 @@ private:
     Playback() = default;
     ~Playback();
     static void finish(Playback* x); // by the last who holds it, on any thread
+    void playPart(bool on, double* const* out, int channels, double* position, long from, long to);
     long writable() const;
     void read(); // the next frames into `block`
     void endThisPass();
@@ -54,6 +61,7 @@ private:
     std::vector<double> block; // in the same way
     std::atomic<int64_t> written{0}, taken{0};
     std::atomic<int64_t> end{0}; // in `written`; 0: not known yet
+    bool running = false;        // has begun, and wasn't told to pause
     Ramp level{0};
     long rampframes = 0;
 };

@@ -54,3 +54,13 @@ _patcherview* new_canvas(int boxes, int cords, bool near) {
     patcherview_set_visible(view, 1);
     return view;
 }
+
+juce::MouseEvent event_at(juce::Component& content, float x, float y) {
+    const juce::Time now = juce::Time::getCurrentTime();
+    return {juce::Desktop::getInstance().getMainMouseSource(),
+            {x, y},
+            juce::ModifierKeys(juce::ModifierKeys::leftButtonModifier),
+            1, 0, 0, 0, 0,
+            &content, &content,
+            now, {x, y}, now, 1, true};
+}

@@ -3,5 +3,10 @@
 
 #include "view/patcherview.h"
 
+#include <juce_gui_basics/juce_gui_basics.h>
+
 // The cords lead to boxes far away, or with `near` to the next row.
 _patcherview* new_canvas(int boxes, int cords, bool near = false);
+
+// The left button is down at that place of the component.
+juce::MouseEvent event_at(juce::Component& content, float x, float y);

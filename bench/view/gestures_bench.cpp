@@ -38,16 +38,6 @@ static void paint(juce::Component& component) {
     component.paintEntireComponent(g, true);
 }
 
-static juce::MouseEvent event_at(juce::Component& content, float x, float y) {
-    const juce::Time now = juce::Time::getCurrentTime();
-    return {juce::Desktop::getInstance().getMainMouseSource(),
-            {x, y},
-            juce::ModifierKeys(juce::ModifierKeys::leftButtonModifier),
-            1, 0, 0, 0, 0,
-            &content, &content,
-            now, {x, y}, now, 1, true};
-}
-
 static void select_all(_patcherview* view) {
     atom done;
     object_method_typed(view, "selectall"_sym, 0, nullptr, &done);

@@ -11,6 +11,7 @@
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/linklist.h"
+#include "zub/object.h"
 #include "zub/typedmess.h"
 
 #include <memory>
@@ -67,10 +68,37 @@ template <int boxes> static void paste(benchmark::State& state) {
     }
 }
 
+template <int boxes> static void open(benchmark::State& state) {
+    for (auto _ : state) {
+        _patcherview* const view = new_canvas(boxes, boxes, true);
+        state.PauseTiming();
+        object_free(view->patcher);
+        state.ResumeTiming();
+    }
+}
+
+YARDSTICK("opening 10,000 boxes", open<10000>, "1,000 boxes", open<1000>, 12);
 YARDSTICK("undo of moving 10,000 boxes", undo_move<10000>, "1,000 boxes", undo_move<1000>, 12);
 YARDSTICK("undo of deleting 10,000 boxes", undo_delete<10000>, "1,000 boxes", undo_delete<1000>,
           12);
 YARDSTICK("pasting 10,000 boxes", paste<10000>, "1,000 boxes", paste<1000>, 12);
+
+// Boxes that change all the time, as under a piece that plays, with long cords over them.
+template <int boxes> static void redraw_under_cords(benchmark::State& state) {
+    static _patcherview* const view = new_canvas(boxes, boxes, false);
+    juce::Image image(juce::Image::ARGB, 1900, 1130, true);
+    juce::RectangleList<int> changed;
+    for (const linklistelem* e = view->patcher->boxes->head; e; e = e->next)
+        changed.add(view->canvas->boxComponentFromBox((_jbox*)e->thing)->getBounds());
+    for (auto _ : state) {
+        juce::Graphics g(image);
+        g.reduceClipRegion(changed);
+        view->canvas->paintEntireComponent(g, true);
+    }
+}
+
+YARDSTICK("redraw 400 boxes under 400 cords", redraw_under_cords<400>, "40 under 40",
+          redraw_under_cords<40>, 12);
 
 // One box: no matter how many others there are.
 
@@ -89,6 +117,30 @@ template <int boxes> static void redraw_one(benchmark::State& state) {
         g.reduceClipRegion(view->canvas->boxComponentFromBox(box)->getBounds());
         view->canvas->paintEntireComponent(g, true);
     }
+}
+
+template <int boxes> static void scroll(benchmark::State& state) {
+    _patcherview* const view = crowd<boxes>();
+    int by = 3;
+    for (auto _ : state) {
+        view->canvas->scrollBy(0, by = -by);
+        juce::Graphics g(picture());
+        view->canvas->paintEntireComponent(g, true);
+    }
+}
+
+template <int boxes> static void drag_one(benchmark::State& state) {
+    _patcherview* const view = crowd<boxes>();
+    juce::Component& content = view->canvas->getContentComponent();
+    view->canvas->deselectAll();
+    content.mouseDown(event_at(content, 30, 18));
+    content.mouseDrag(event_at(content, 40, 18));
+    float x = 40;
+    for (auto _ : state) {
+        x = x > 60 ? 40 : x + 1;
+        content.mouseDrag(event_at(content, x, 18));
+    }
+    view->canvas->cancelGesture();
 }
 
 template <int boxes> static void nudge_one(benchmark::State& state) {
@@ -115,8 +167,9 @@ template <int boxes> static void make_one(benchmark::State& state) {
     }
 }
 
-YARDSTICK("redraw one of 10,000 boxes", redraw_one<10000>, "of 1,000 boxes", redraw_one<1000>,
-          1.5);
+YARDSTICK("redraw one of 10,000 boxes", redraw_one<10000>, "of 1,000 boxes", redraw_one<1000>, 1.5);
+YARDSTICK("scroll over 10,000 boxes", scroll<10000>, "over 1,000 boxes", scroll<1000>, 1.5);
+YARDSTICK("drag one of 10,000 boxes", drag_one<10000>, "of 1,000 boxes", drag_one<1000>, 1.5);
 YARDSTICK("nudge one of 10,000 boxes, and undo", nudge_one<10000>, "of 1,000 boxes",
           nudge_one<1000>, 1.5);
 YARDSTICK("N for a new box among 10,000, and undo", make_one<10000>, "among 1,000 boxes",

@@ -263,7 +263,16 @@ void* jpatcher_load_frombuffer_namespace(const char* name, short path, const cha
     // A file that the outermost load reads isn't read again: it would contain itself.
     if (d && name && s_parsed && (s_parsed->bulk || g_loader_depth > 1))
         s_parsed->files[parsed_key(name, path)].reset(dictionary_clone(d.get()));
-    return jpatcher_load_fromdictionary_namespace(name, path, d.get(), argc, argv, name_space);
+    // Nobody else has these records: the patcher may free them as it goes.
+    void* own = nullptr;
+    if (d)
+        dictionary_getdictionary(d.get(), "patcher"_sym, &own);
+    void*& disposable = "##disposable##"_sym->thing;
+    void* const before = std::exchange(disposable, own);
+    void* const patcher =
+        jpatcher_load_fromdictionary_namespace(name, path, d.get(), argc, argv, name_space);
+    disposable = before;
+    return patcher;
 }
 
 void* jpatcher_load_fromdictionary(const char* name, short path, _dictionary* d, long argc,

@@ -164,8 +164,10 @@ long path_docreatefolder(t_pathid id, const char* name, t_pathid* folder, long e
     pathobject record, made;
     if (folder)
         *folder = 0;
-    if (pathobject_frompath(&record, id) || pathobject_createfolder(&record, name, &made, empty))
+    if (pathobject_frompath(&record, id))
         return KERR_GENERIC;
+    if (const long code = pathobject_createfolder(&record, name, &made, empty))
+        return code;
     return folder ? register_to(&made, folder) : (long)KERR_NONE;
 }
 

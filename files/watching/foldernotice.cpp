@@ -9,10 +9,13 @@
 #include <sys/inotify.h>
 #include <unistd.h>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 struct foldernotice {
     int watch;
+    int written = -1; // the watch of the file itself
+    std::string folder;
     std::string name;
     void (*changed)(void* data);
     void* data;
@@ -28,14 +31,61 @@ static int s_inotify = -1;
 // notification thread lives until the process ends.
 static auto& s_notices = *new std::unordered_map<int, std::vector<foldernotice*>>;
 
-static void tell(const std::vector<foldernotice*>& notices, const inotify_event* event) {
+// Whether a file is being written, its own watch tells: that of its folder would wake us whenever
+// anything in there is.
+static void forget_file(foldernotice* notice) {
     needs_lock(s_lock);
-    for (foldernotice* each : notices) {
-        each->left |= (event->mask & (IN_DELETE_SELF | IN_MOVE_SELF | IN_IGNORED)) != 0;
-        const bool wanted = each->name.empty() ? !(event->mask & IN_MODIFY)
-                                               : !event->len || each->name == event->name;
-        if (wanted)
-            each->changed(each->data);
+    const auto found = s_notices.find(std::exchange(notice->written, -1));
+    if (found == s_notices.end())
+        return;
+    std::erase(found->second, notice);
+    if (found->second.empty()) {
+        inotify_rm_watch(s_inotify, found->first);
+        s_notices.erase(found);
+    }
+}
+
+static void watch_file(foldernotice* notice) {
+    needs_lock(s_lock);
+    if (notice->name.empty())
+        return;
+    const int watch = inotify_add_watch(s_inotify, (notice->folder + "/" + notice->name).c_str(),
+                                        IN_MODIFY | IN_DONT_FOLLOW | IN_MASK_ADD);
+    if (watch == notice->written)
+        return;
+    forget_file(notice);
+    if (watch < 0)
+        return; // there is none now
+    notice->written = watch;
+    s_notices[watch].push_back(notice);
+}
+
+static void tell(foldernotice* notice, const inotify_event* event) {
+    needs_lock(s_lock);
+    if (event->wd == notice->written) {
+        if (event->mask & IN_MODIFY) // the folder tells the rest
+            notice->changed(notice->data);
+        if (event->mask & IN_IGNORED)
+            notice->written = -1;
+        return;
+    }
+    const bool named = event->len && notice->name == event->name;
+    if (named && event->mask & (IN_CREATE | IN_MOVED_TO)) // another file than before
+        watch_file(notice);
+    notice->left |= (event->mask & (IN_DELETE_SELF | IN_MOVE_SELF | IN_IGNORED)) != 0;
+    if (named || notice->name.empty() || !event->len)
+        notice->changed(notice->data);
+}
+
+// Events were lost: any may have been among them.
+static void tell_all() {
+    needs_lock(s_lock);
+    for (const auto& [watch, notices] : s_notices) {
+        inotify_event event{};
+        event.wd = watch;
+        event.mask = IN_MODIFY | IN_MOVE_SELF;
+        for (foldernotice* each : notices)
+            tell(each, &event);
     }
 }
 
@@ -53,14 +103,13 @@ static void* read_events(void*) {
             const auto* event = (const inotify_event*)(bytes + at);
             at += (ssize_t)sizeof *event + event->len;
             if (event->mask & IN_Q_OVERFLOW) {
-                inotify_event all{};
-                all.mask = IN_MOVE_SELF; // which may be among the events that are lost
-                for (const auto& [watch, notices] : s_notices)
-                    tell(notices, &all);
+                tell_all();
             } else if (const auto found = s_notices.find(event->wd); found != s_notices.end()) {
-                tell(found->second, event);
-                if (event->mask & IN_IGNORED) // the folder is gone; its number may be used again
+                const std::vector<foldernotice*> told = found->second;
+                if (event->mask & IN_IGNORED) // it is gone; its number may be used again
                     s_notices.erase(found);
+                for (foldernotice* each : told)
+                    tell(each, event);
             }
         }
     }
@@ -87,15 +136,15 @@ static bool open_inotify() {
 foldernotice* foldernotice_start(const std::string& folder, const std::string& name,
                                  void (*changed)(void* data), void* data, int* code) {
     std::lock_guard hold(s_lock);
-    const uint32_t events =
-        FOLDER_EVENTS | (name.empty() ? 0 : IN_MODIFY) | IN_ONLYDIR | IN_MASK_ADD;
+    const uint32_t events = FOLDER_EVENTS | IN_ONLYDIR | IN_MASK_ADD;
     const int watch = open_inotify() ? inotify_add_watch(s_inotify, folder.c_str(), events) : -1;
     if (watch < 0) {
         *code = errno;
         return nullptr;
     }
-    auto* notice = new foldernotice{watch, name, changed, data};
+    auto* notice = new foldernotice{watch, -1, folder, name, changed, data};
     s_notices[watch].push_back(notice);
+    watch_file(notice);
     return notice;
 }
 
@@ -108,6 +157,7 @@ void foldernotice_stop(foldernotice* notice) {
     if (!notice)
         return;
     std::lock_guard hold(s_lock);
+    forget_file(notice);
     if (const auto found = s_notices.find(notice->watch); found != s_notices.end()) {
         auto& notices = found->second;
         notices.erase(std::remove(notices.begin(), notices.end(), notice), notices.end());

@@ -2,11 +2,14 @@
 
 #include "kernel/attributes/attributes.h"
 #include "kernel/containers/dictionary.h"
+#include "kernel/object/class.h"
+#include "kernel/object/object_attr.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary.h"
+#include "zub/hashtab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/post.h"
@@ -66,8 +69,8 @@ static long attr_flags(void* attribute) {
     return plain ? plain->flags : (long)object_method(attribute, getflags);
 }
 
-// Whether the attribute would keep an object that the dictionary owns, and frees before long. Only a
-// setter of its own can know how to copy one.
+// Whether the attribute would keep an object that the dictionary owns, and frees before long. Only
+// a setter of its own can know how to copy one.
 static bool keeps_owned_object(const _dictionary_entry* entry, void* attribute, long count,
                                const atom* atoms) {
     static symbol* set_default = gensym("set_default");
@@ -111,17 +114,29 @@ void object_attr_parameter_process(void* x, _dictionary* d) {
         dictionary_getattribute(d, name, name, x);
 }
 
-void object_attr_cleanall(void* x) {
+static void clean(void* attribute) {
     static symbol* setflags = gensym("setflags");
+    const long flags = attribute ? attr_flags(attribute) : 0;
+    if (flags & ATTR_FLAG_TOUCHED)
+        object_method(attribute, setflags, flags & ~(long)ATTR_FLAG_TOUCHED);
+}
+
+void object_attr_cleanall(void* x) {
+    zubclass* const c = class_of(x);
+    if (!c || c->flags & CLASS_FLAG_NOATTRIBUTES)
+        return;
+    if (!attribute_hook(c, c->attr_getnames_hook, common_sym(attr_getnames))) {
+        const auto each = (method) + [](_hashtab_entry* entry, void*) { clean(entry->value); };
+        for (_hashtab* const attributes : {c->attributes, object_attributes(x)})
+            if (attributes)
+                hashtab_funall(attributes, each, nullptr);
+        return;
+    }
     long count = 0;
     symbol** names = nullptr;
     object_attr_getnames(x, &count, &names);
-    for (long i = 0; i < count; ++i) {
-        void* attribute = object_attr_get(x, names[i]);
-        long flags = attribute ? attr_flags(attribute) : 0;
-        if (flags & ATTR_FLAG_TOUCHED)
-            object_method(attribute, setflags, flags & ~(long)ATTR_FLAG_TOUCHED);
-    }
+    for (long i = 0; i < count; ++i)
+        clean(object_attr_get(x, names[i]));
     if (names)
         sysmem_freeptr(names);
 }

@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/jboxview.h"
+#include "patcher/editing/beforechange.h"
 #include "patcher/patcher.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
@@ -112,9 +113,10 @@ void jbox_putrect(_jbox* x, symbol* name, const _rect& rect) {
     if (rect.x == own->x && rect.y == own->y && rect.width == own->width &&
         rect.height == own->height)
         return;
-    const bool sideways = rect.x != own->x;
+    const bool sideways = rect.x != own->x, patching = own == &x->patching_rect;
+    if (patching)
+        edits_keepsendorders(x);
     *own = rect;
-    const bool patching = own == &x->patching_rect;
     if (patching)
         jbox_io(x);
     jpatcher_boxnotify(x->patcher, x, name);

@@ -33,6 +33,14 @@ struct textsize {
     double minwidth, minheight;
 };
 
+// What a font is made of.
+struct fontkey {
+    symbol* name;
+    double size;
+    int8_t face, underline;
+    bool operator==(const fontkey&) const = default;
+};
+
 enum { LEFT, TOP, RIGHT, BOTTOM };
 
 struct _textfield {
@@ -49,6 +57,7 @@ struct _textfield {
 
     // The last measurement, which holds while `font` is there.
     t_jfont* font;
+    fontkey madeof; // that font is
     long whitespace;
     double wrapwidth;
     textsize measured;
@@ -317,33 +326,46 @@ static double round_up(double value) {
 // `width` and `height` come in as the size of the box.
 static void textfield_getlayoutinfo(_textfield* x, long whitespace, double* width, double* height,
                                     long* lines, double* minwidth, double* minheight) {
-    t_jfont* font = textfield_createfont(x);
-    if (!font)
-        return;
+    // The font is made again only when it is another one: boxes ask for their size many times.
+    const _jbox* const box = owner_of(x);
+    const fontkey key{box->fontname, box->fontsize, box->fontface, x->underline};
+    t_jfont* font = nullptr;
+    bool known = x->font && x->madeof == key;
+    if (!known) {
+        font = textfield_createfont(x);
+        if (!font)
+            return;
+        x->madeof = key;
+        known = x->font && jfont_isequalto(x->font, font);
+    }
     const double* margins = x->textmargins;
+    const double across = margins[LEFT] + margins[RIGHT], down = margins[TOP] + margins[BOTTOM];
     double wrap = 1e9;
-    if (!x->font || !jfont_isequalto(x->font, font)) {
+    if (!known) {
         jfont_get_em_dimensions(font, &x->emwidth, &x->emheight);
         x->emwidth = round_up(x->emwidth);
         x->emheight = round_up(x->emheight);
     }
     if (x->wordwrap)
-        wrap = std::max(width ? *width : 0, x->emwidth) - margins[LEFT] - margins[RIGHT];
+        wrap = std::max(width ? *width : 0, x->emwidth) - across;
 
-    if (!x->font || x->whitespace != whitespace || x->wrapwidth != wrap ||
-        !jfont_isequalto(x->font, font)) {
+    // One line stays one as long as there is room for it.
+    const bool fits =
+        x->wrapwidth == wrap || (x->measured.lines == 1 && wrap >= x->measured.width - across &&
+                                 x->wrapwidth >= x->measured.width - across);
+    if (!known || x->whitespace != whitespace || !fits) {
+        t_jfont* const used = font ? font : x->font;
         const char* text = x->text;
         if (const char* frozen = frozen_text(x); frozen && strlen(frozen) > strlen(text))
             text = frozen;
         textsize size{};
-        jfont_text_measuretext_wrapped(font, text, wrap, whitespace, &size.width, &size.height,
+        jfont_text_measuretext_wrapped(used, text, wrap, whitespace, &size.width, &size.height,
                                        &size.lines);
         jfont_extents_data extents;
-        jfont_extents(font, &extents);
+        jfont_extents(used, &extents);
         size.width = std::max(size.width, x->emwidth);
         size.height =
             std::max(size.height, x->emheight) + extents.height * (double)count_outer_breaks(text);
-        const double across = margins[LEFT] + margins[RIGHT], down = margins[TOP] + margins[BOTTOM];
         size.width = round_up(size.width) + across;
         size.height = round_up(size.height) + down;
         size.minwidth = x->emwidth + across;
@@ -351,7 +373,8 @@ static void textfield_getlayoutinfo(_textfield* x, long whitespace, double* widt
         x->measured = size;
         x->whitespace = whitespace;
         x->wrapwidth = wrap;
-        std::swap(x->font, font);
+        if (font)
+            std::swap(x->font, font);
     }
     jfont_destroy(font);
 

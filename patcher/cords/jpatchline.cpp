@@ -8,6 +8,7 @@
 #include "patcher/cords/cordanimation.h"
 #include "patcher/cords/probes.h"
 #include "patcher/cords/routing.h"
+#include "patcher/editing/beforechange.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -203,6 +204,7 @@ long jpatchline_plugin(_jpatchline* line) {
         to = jbogus_makeinlet(line->box2, line->inletnum);
     if (!from || !to)
         return KERR_GENERIC;
+    edits_keepsendorder(line->box1, line->outletnum);
     if (!line->disabled && outlet_add(from, to)) {
         object_error(shown_by(line->box1), format_tr("error connecting outlet %d to %s inlet %d"),
                      (int)line->outletnum + 1, object_classname(shown_by(line->box2))->name,
@@ -232,6 +234,7 @@ long jpatchline_unplug(_jpatchline* line) {
     if (line->wiretap)
         wiretap_connect(line->wiretap, nullptr, nullptr, nullptr, nullptr);
     if (line->outlet && line->inlet) {
+        edits_keepsendorder(line->box1, line->outletnum);
         line->connected = 0;
         jpatchline_patchlineupdate(line, LINEUPDATE_DISCONNECTED);
         if (!line->disabled)
@@ -264,6 +267,8 @@ long jpatchline_completeconnection_animated(_jpatchline* line, _jbox* box, long 
         jpatchline_setbox(line, line->box1, box);
         line->outletnum = index;
     }
+    if (movesend || movesstart)
+        edits_keepnewcord(line);
     if (!line->box1 || !line->box2) {
         error("jpatchline_completeeconnection: not enough information.");
         return KERR_GENERIC;
@@ -315,6 +320,8 @@ static void update_number(_jpatchline* line, _jbox* box, const void* port, int64
         error("%s", message);
         return;
     }
+    if (*number != n)
+        jbox_applytolines(box, (method)edits_keepcorners, nullptr);
     *number = n;
     if (notify)
         jpatchline_notifychanged(line);
@@ -338,6 +345,7 @@ long jpatchline_setdisabled(_jpatchline* line, void*, long count, atom* atoms) {
     if (on == (line->disabled != 0))
         return KERR_NONE;
     const bool plugged = line->outlet && line->inlet;
+    edits_keepsendorder(line->box1, line->outletnum);
     // Another cord may have taken the connection, which must not go with this one later.
     if (!on && plugged && outlet_add(line->outlet, line->inlet))
         return KERR_GENERIC;
@@ -485,6 +493,7 @@ static void* jpatchline_new(symbol*, long argc, atom* argv) {
     jpatchline_setbox(line, line->box2, end.box);
     line->outletnum = start.index;
     line->inletnum = end.index;
+    edits_keepnewcord(line);
     if (start.box)
         line->outlet = jbox_getoutlet(start.box, start.index);
     if (end.box)
@@ -522,6 +531,7 @@ static void jpatchline_free(_jpatchline* line) {
     if (!line->trail) // never began
         return;
     const KeptPatcher kept(line->patcher);
+    edits_keepcorners(line);
     jpatchline_cancelanimations(line);
     if (line->outlet)
         outlet_cache_clearprobe(line->outlet, line);

@@ -4,6 +4,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/cords/cordanimation.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/beforechange.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
@@ -89,6 +90,7 @@ static jpatchline_trail* new_trail(long capacity) {
 long jpatchline_alloctrail(_jpatchline* line, long count) {
     main_thread_only();
     count = std::max(count, 10L);
+    edits_keepcorners(line);
     if (line->trail && line->trail->capacity >= count)
         return KERR_NONE;
     jpatchline_trail* trail = new_trail(count);
@@ -101,6 +103,7 @@ long jpatchline_alloctrail(_jpatchline* line, long count) {
 
 long jpatchline_insertsegment(_jpatchline* line, long index, double x, double y) {
     main_thread_only();
+    edits_keepcorners(line);
     jpatchline_trail* trail = line->trail;
     if (trail->count == trail->capacity) {
         jpatchline_trail* larger = new_trail(trail->capacity + 20);
@@ -128,6 +131,7 @@ long jpatchline_removesegment(_jpatchline* line, long index) {
         return KERR_NONE;
     if (index < 0 || index >= trail->count)
         index = trail->count - 1;
+    edits_keepcorners(line);
     std::copy(trail->points + index + 1, trail->points + trail->count, trail->points + index);
     --trail->count;
     jpatchline_notifychanged(line);
@@ -141,6 +145,7 @@ static long jpatchline_dosetmidpoint(_jpatchline* line, long index, double x, do
         return KERR_GENERIC;
     if (index < 0 || index >= trail->count)
         index = trail->count - 1;
+    edits_keepcorners(line);
     if (line->straightthresh > 0) {
         const _pt from = index              ? trail->points[index - 1]
                          : line->box1       ? start_of(line)
@@ -179,6 +184,7 @@ long jpatchline_dostraighten(_jpatchline* line, long notify) {
     main_thread_only();
     if (line->trail->count < 2)
         return 0;
+    edits_keepcorners(line);
     const auto follow = [](_pt& point, double x) { return std::exchange(point.x, x) != x; };
     bool changed = line->straightstart && follow(first_point(line), start_of(line).x);
     if (line->straightend && follow(last_point(line), end_of(line).x))
@@ -193,6 +199,7 @@ long jpatchline_straightenends(_jpatchline* line) {
     const int64_t n = line->trail->count;
     if (n < 2)
         return 0;
+    edits_keepcorners(line);
     constexpr double near = 6;
     _pt* points = line->trail->points;
     const double start = start_of(line).x;
@@ -220,6 +227,7 @@ void jpatchline_offsetmidpoints(_jpatchline* line, double dx, double dy) {
     main_thread_only();
     if (!line->trail->count)
         return;
+    edits_keepcorners(line);
     for (int64_t i = 0; i < line->trail->count; ++i) {
         line->trail->points[i].x += dx;
         line->trail->points[i].y += dy;
@@ -235,6 +243,7 @@ long jpatchline_movesegment(_jpatchline* line, symbol*, long argc, atom* argv, a
     const long index = atom_getlong(argv);
     if (index < 1 || index >= line->trail->count)
         return KERR_GENERIC;
+    edits_keepcorners(line);
     double dx = atom_getfloat(argv + 1), dy = atom_getfloat(argv + 2);
     _pt &a = line->trail->points[index - 1], &b = line->trail->points[index];
     if (argc < 4 || !atom_getlong(argv + 3)) {

@@ -1,5 +1,6 @@
 // Edits of where boxes are and how large: by hand, and by fitting them to their text.
 
+#include "kernel/containers/linklist.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/editing/controller.h"
@@ -34,13 +35,17 @@ static const void* key_of(const symbol* name, const symbol* id) {
     return (const char*)id + (name == "presentation_rect"_sym);
 }
 
-static const void* rect_key(const invocation* x) {
-    if (!is_rect(x))
-        return nullptr;
-    const atom& box = x->atoms[RECT_BOX];
+static symbol* id_of(const atom& box) {
     symbol* id = box.type == ATYPE_SYM ? box.value.as_sym : nullptr;
     if (atomisdictionary(&box))
         dictionary_getsym((_dictionary*)box.value.as_obj, "id"_sym, &id);
+    return id;
+}
+
+static const void* rect_key(const invocation* x) {
+    if (!is_rect(x))
+        return nullptr;
+    symbol* const id = id_of(x->atoms[RECT_BOX]);
     return id ? key_of(x->atoms[RECT_NAME].value.as_sym, id) : nullptr;
 }
 
@@ -185,6 +190,65 @@ static long setboxrect(jpatchercontroller* x, symbol*, long count, atom* atoms) 
                      atom_getfloat(values + 3)};
     return jpatchercontroller_setboxrect(x, atom_getlong(atoms + RECT_BITS), atoms + RECT_BOX,
                                          atom_getsym(atoms + RECT_NAME), &rect);
+}
+
+// Steps that move thousands of boxes stay for as long as their patcher: records that follow each
+// other become one, "setboxrects" name, bits, and an id with four numbers for each box.
+static constexpr long most_together = 1000;
+static constexpr long atoms_each = RECT_ATOMS - RECT_BOX;
+
+static bool belong_together(const invocation* a, const invocation* b) {
+    return is_rect(b) && b->count == RECT_ATOMS && id_of(b->atoms[RECT_BOX]) &&
+           a->atoms[RECT_NAME].value.as_sym == b->atoms[RECT_NAME].value.as_sym &&
+           a->atoms[RECT_BITS].value.as_long == b->atoms[RECT_BITS].value.as_long;
+}
+
+static void combine(jpatchercontroller* x, _linklist* list) {
+    for (linklistelem *first = list->head, *next; first; first = next) {
+        auto* const record = (invocation*)first->thing;
+        next = first->next;
+        if (!next || !is_rect(record) || !belong_together(record, record) ||
+            !belong_together(record, (invocation*)next->thing))
+            continue;
+        std::vector<atom> all(record->atoms, record->atoms + RECT_BOX);
+        long count = 0;
+        for (const linklistelem* e = first; e && count < most_together; e = e->next, ++count) {
+            const auto* const each = (const invocation*)e->thing;
+            if (!belong_together(record, each))
+                break;
+            atom_setsym(&all.emplace_back(), id_of(each->atoms[RECT_BOX]));
+            all.insert(all.end(), each->atoms + RECT_X, each->atoms + RECT_ATOMS);
+        }
+        invocation* const together =
+            invocation_new(x, "setboxrects"_sym, long(all.size()), all.data());
+        if (!together)
+            return; // as they are, they do the same
+        std::swap(record->message, together->message);
+        std::swap(record->count, together->count);
+        std::swap(record->atoms, together->atoms);
+        object_free(together);
+        for (; count > 1; --count) {
+            linklistelem* const rest = next->next;
+            linklist_deleteptr(list, next);
+            next = rest;
+        }
+    }
+}
+
+void combine_rects(jpatchercontroller* x, undoable_command* command) {
+    combine(x, command->do_list);
+    combine(x, command->undo_list);
+}
+
+static long setboxrects(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    for (long i = RECT_BOX; i + atoms_each <= count; i += atoms_each) {
+        const atom* const values = atoms + i + 1;
+        const _rect rect{atom_getfloat(values), atom_getfloat(values + 1),
+                         atom_getfloat(values + 2), atom_getfloat(values + 3)};
+        jpatchercontroller_setboxrect(x, atom_getlong(atoms + RECT_BITS), atoms + i,
+                                      atom_getsym(atoms + RECT_NAME), &rect);
+    }
+    return KERR_NONE;
 }
 
 long jpatchercontroller_saveboxrect(void* controller, long count, const atom* atoms) {
@@ -338,6 +402,7 @@ const editmessage boxrect_edits[] = {
     {"moveboxes", moveboxes},
     {"sizeboxes", sizeboxes},
     {"setboxrect", setboxrect, match_rect, rect_key},
+    {"setboxrects", setboxrects},
     {"fixwidth", fixwidth},
     {},
 };

@@ -30,9 +30,10 @@
 #include <utility>
 
 static const editmessage* const s_edits[] = {
-    boxrect_edits,  alignment_edits, line_edits,          corner_edits, outercord_edits, port_edits,
-    box_edits,      typing_edits,    attribute_edits,     parameter_edits, hiding_edits,
-    presentation_edits, stacking_edits, copying_edits, encapsulation_edits, state_edits,
+    boxrect_edits,   alignment_edits, line_edits,          corner_edits,
+    outercord_edits, port_edits,      box_edits,           typing_edits,
+    attribute_edits, parameter_edits, hiding_edits,        presentation_edits,
+    stacking_edits,  copying_edits,   encapsulation_edits, state_edits,
 };
 
 static jpatchercontroller* self(const void* controller) {
@@ -279,6 +280,7 @@ long jpatchercontroller_endtransaction(void* controller) {
     forget_kept(x);
     undoable_command* const command = std::exchange(x->command, nullptr);
     undoable_command_endmerging(command);
+    combine_rects(x, command);
     undomanager_pushundoablecommand(x->undo, command);
     x->endtime = systimer_gettime();
     jpatcher_updatedirty(x->patcher);

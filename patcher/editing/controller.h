@@ -31,8 +31,8 @@ struct jpatchercontroller {
     void* obex;
     _jpatcher* patcher; // owns the controller
     undomanager* undo;
-    undoable_command* command;  // of the open transaction, or null
-    KeptCorners* corners;       // when it began, as the next one
+    undoable_command* command; // of the open transaction, or null
+    KeptCorners* corners;      // when it began, as the next one
     KeptPorts* ports;
     long continued;             // changes of the step that the transaction continues; or 0
     long recorded;              // what that step has for undo
@@ -165,6 +165,9 @@ long jpatchercontroller_dosaveboxrects(jpatchercontroller* x, undoable_command* 
                                        _linklist* list, symbol* name, long count,
                                        const atom* boxes);
 }
+
+// Once the command is complete.
+void combine_rects(jpatchercontroller* x, undoable_command* command);
 
 // The transaction of one edit, which ends with it. None while undo or redo runs.
 class Transaction {

@@ -2,6 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/beforechange.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
@@ -19,42 +20,69 @@ bool KeptCorners::corners::operator==(const corners& other) const {
                       [](const _pt& a, const _pt& b) { return a.x == b.x && a.y == b.y; });
 }
 
-// Of all cords, or of those at one box.
-static std::map<KeptCorners::cord, KeptCorners::corners>
-corners_of(const _jpatcher* patcher, bool straightones, const _jbox* only = nullptr) {
-    std::map<KeptCorners::cord, KeptCorners::corners> found;
-    for (const linklistelem* e = patcher->lines ? patcher->lines->head : nullptr; e; e = e->next) {
-        const auto* const line = (const _jpatchline*)e->thing;
-        if (!line || !line->box1 || !line->box2 || !line->trail ||
-            (only && line->box1 != only && line->box2 != only))
-            continue;
-        const KeptCorners::cord cord{line->box1->id, line->outletnum, line->box2->id,
-                                     line->inletnum};
-        if (line->trail->count)
-            found[cord] = {line->straightstart,
-                           line->straightend,
-                           {line->trail->points, line->trail->points + line->trail->count}};
-        else if (straightones)
-            found[cord] = {};
-    }
-    return found;
+static KeptCorners::cord name_of(const _jpatchline* line) {
+    return {line->box1->id, line->outletnum, line->box2->id, line->inletnum};
+}
+
+// The flags of a straight cord say nothing.
+static KeptCorners::corners corners_of(const _jpatchline* line) {
+    if (!line->trail->count)
+        return {};
+    return {line->straightstart,
+            line->straightend,
+            {line->trail->points, line->trail->points + line->trail->count}};
+}
+
+template <class Function> static void for_lines(_jbox* box, Function each) {
+    jbox_applytolines(
+        box,
+        (method) +
+            [](_jpatchline* line, Function* f) {
+                if (line->box1 && line->box2 && line->trail)
+                    (*f)(line);
+            },
+        &each);
 }
 
 static std::map<KeptCorners::cord, KeptCorners::corners> corners_around(const _jpatcher* patcher) {
-    const _jbox* const box = patcher->box;
-    if (!box || !box->patcher)
-        return {};
-    return corners_of((const _jpatcher*)box->patcher, false, box);
+    std::map<KeptCorners::cord, KeptCorners::corners> found;
+    if (patcher->box && patcher->box->patcher)
+        for_lines(patcher->box, [&found](const _jpatchline* line) {
+            if (line->trail->count)
+                found[name_of(line)] = corners_of(line);
+        });
+    return found;
 }
 
-KeptCorners::KeptCorners(const jpatchercontroller* x)
-    : before(corners_of(x->patcher, false)), outside(corners_around(x->patcher)) {
+KeptCorners::KeptCorners(const jpatchercontroller* x) : outside(corners_around(x->patcher)) {
 }
 
-void KeptCorners::want(const jpatchercontroller* x) {
-    if (!edited)
-        before.merge(corners_of(x->patcher, true)); // those that are known stay
-    edited = true;
+void KeptCorners::keep(_jpatchline* line) {
+    const auto [place, fresh] = kept.try_emplace(name_of(line));
+    before& it = place->second;
+    if (fresh)
+        it = {corners_of(line), line->number};
+    else if (!it.changed)
+        it.changed = it.was != corners_of(line);
+}
+
+void KeptCorners::keepNew(const _jpatchline* line) {
+    kept.try_emplace(name_of(line), before{{}, line->number});
+}
+
+static KeptCorners* kept_in(const _jpatchline* line) {
+    const auto* const x = (const jpatchercontroller*)line->patcher->controller;
+    return x && line->box1 && line->box2 && line->trail ? x->corners : nullptr;
+}
+
+void edits_keepcorners(_jpatchline* line) {
+    if (KeptCorners* const kept = kept_in(line))
+        kept->keep(line);
+}
+
+void edits_keepnewcord(_jpatchline* line) {
+    if (KeptCorners* const kept = kept_in(line))
+        kept->keepNew(line);
 }
 
 // "setcorners" cord, whether each end follows its box, x, y, x, y...
@@ -79,27 +107,35 @@ static invocation* put_back(jpatchercontroller* x, const KeptCorners::cord& cord
 }
 
 void KeptCorners::record(jpatchercontroller* x) {
+    std::map<cord, std::pair<corners, int64_t>> now;
+    symbol* last = nullptr; // the cords of one box follow each other
+    for (const auto& each : kept)
+        if (symbol* const id = std::get<0>(each.first); id != last) {
+            last = id;
+            _jbox* const box = jpatcher_getboxfromid(x->patcher, id);
+            if (!box)
+                continue;
+            for_lines(box, [&](const _jpatchline* line) {
+                const auto known = line->box1 == box ? kept.find(name_of(line)) : kept.end();
+                if (known == kept.end())
+                    return;
+                auto& found = now[known->first];
+                if (found.second != known->second.number)
+                    found = {corners_of(line), line->number};
+            });
+        }
     undoable_command* const command = x->command;
-    const auto now = corners_of(x->patcher, edited);
-    const corners straight{};
-    const auto at = [&straight](const auto& all, const cord& which) -> const corners& {
-        const auto found = all.find(which);
-        return found == all.end() ? straight : found->second;
-    };
-    const auto changed = [&](const cord& which) {
-        const corners &old = at(before, which), &current = at(now, which);
+    for (const auto& [which, before] : kept) {
+        const auto found = now.find(which);
+        const bool gone = found == now.end();
         // One that is gone may have got corners before it went.
-        if (old == current && now.contains(which))
-            return;
+        if (gone ? !before.changed && before.was.points.empty() : before.was == found->second.first)
+            continue;
         undoable_command_insert_undo_invocation(command, command->undo_list->count - x->recorded,
-                                                put_back(x, which, old));
-        undoable_command_add_do_invocation(command, put_back(x, which, current), nullptr, nullptr);
-    };
-    for (const auto& each : before)
-        changed(each.first);
-    for (const auto& each : now)
-        if (!before.contains(each.first))
-            changed(each.first);
+                                                put_back(x, which, before.was));
+        undoable_command_add_do_invocation(
+            command, put_back(x, which, gone ? corners{} : found->second.first), nullptr, nullptr);
+    }
 }
 
 void KeptCorners::recordOutside(jpatchercontroller* x) const {
@@ -114,8 +150,8 @@ void KeptCorners::recordOutside(jpatchercontroller* x) const {
 }
 
 static long setcorners(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
-    void* const patcher = message == "setoutercorners"_sym ? jpatcher_getparentpatcher(x->patcher)
-                                                           : x->patcher;
+    void* const patcher =
+        message == "setoutercorners"_sym ? jpatcher_getparentpatcher(x->patcher) : x->patcher;
     void* const object = count < 3 || !patcher || !atomisdictionary(atoms)
                              ? nullptr
                              : jpatcher_objectformoniker(patcher, atoms->value.as_obj);

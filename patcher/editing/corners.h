@@ -1,5 +1,6 @@
 // The corners of the patcher's cords when a transaction began. Boxes that move or grow take some of
 // them along, and where these end depends on the way there: undo and redo put them where they were.
+// Only cords that are about to change are looked at: see beforechange.h.
 #pragma once
 
 #include "patcher/editing/controller.h"
@@ -11,8 +12,10 @@ class KeptCorners {
 public:
     explicit KeptCorners(const jpatchercontroller* x);
     // Before corners are edited: then they are recorded even when nothing else is.
-    void want(const jpatchercontroller* x);
+    void want() { edited = true; }
     bool wanted() const { return edited; }
+    void keep(_jpatchline* line);
+    void keepNew(const _jpatchline* line);
     void record(jpatchercontroller* x); // what changed since, in the open transaction
     // Those of the cords at the box around the patcher, which follow its ports: once these are
     // recorded.
@@ -27,6 +30,12 @@ public:
     using cord = std::tuple<symbol*, long, symbol*, long>;
 
 private:
-    std::map<cord, corners> before, outside;
+    struct before {
+        corners was;
+        int64_t number;       // of the cord: a disabled one may lie between the same ports
+        bool changed = false; // when it was last about to change, or to go
+    };
+    std::map<cord, before> kept;
+    std::map<cord, corners> outside;
     bool edited = false;
 };

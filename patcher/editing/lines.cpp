@@ -192,7 +192,7 @@ long jpatchercontroller_savelinemidpoints(void* controller, long, long, const at
     jpatchercontroller* const x = self(controller);
     const Transaction step(x, jpatchercontroller_begintransaction_localized, "movelines"_sym);
     if (step && x->corners)
-        x->corners->want(x);
+        x->corners->want();
     return KERR_NONE;
 }
 

@@ -1,6 +1,8 @@
 #include "patcher/editing/portorder.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/cords/jpatchline.h"
+#include "patcher/editing/beforechange.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/linklist.h"
@@ -11,26 +13,49 @@ static std::vector<symbol*> order_in(const _jpatcher* patcher, bool outlets) {
     return patcher->box ? jbox_getportorder(patcher->box, outlets) : std::vector<symbol*>();
 }
 
-static std::map<KeptPorts::sender, sendorder> orders_in(const _jpatcher* patcher) {
-    std::map<KeptPorts::sender, sendorder> all;
-    for (const linklistelem* e = patcher->boxes->head; e; e = e->next) {
-        auto* const box = (_jbox*)e->thing;
-        for (long n = 0, count = box ? jbox_numoutlets(box) : 0; n < count; ++n)
-            if (sendorder order = jbox_getsendorder(box, jbox_getoutlet(box, n)); !order.empty())
-                all[{box->id, n}] = std::move(order);
-    }
-    return all;
+KeptPorts::KeptPorts(const jpatchercontroller* x)
+    : before{order_in(x->patcher, false), order_in(x->patcher, true)} {
 }
 
-KeptPorts::KeptPorts(const jpatchercontroller* x)
-    : before{order_in(x->patcher, false), order_in(x->patcher, true)},
-      sending(orders_in(x->patcher)) {
+static sendorder order_of(_jbox* box, long outlet) {
+    void* const from = jbox_getoutlet(box, outlet);
+    return from ? jbox_getsendorder(box, (::outlet*)from) : sendorder();
+}
+
+void KeptPorts::keep(_jbox* from, long outlet) {
+    const auto [place, fresh] = sending.try_emplace({from->id, outlet});
+    if (fresh)
+        place->second = order_of(from, outlet);
+}
+
+static KeptPorts* kept_in(const _jbox* box) {
+    const auto* const patcher = box ? (const _jpatcher*)box->patcher : nullptr;
+    const auto* const x = patcher ? (const jpatchercontroller*)patcher->controller : nullptr;
+    return x ? x->ports : nullptr;
+}
+
+void edits_keepsendorder(_jbox* from, long outlet) {
+    if (KeptPorts* const kept = kept_in(from))
+        kept->keep(from, outlet);
+}
+
+void edits_keepsendorders(_jbox* to) {
+    if (!kept_in(to))
+        return;
+    jbox_applytolines(
+        to,
+        (method) +
+            [](_jpatchline* line, _jbox* box) {
+                if (line->box2 == box && line->box1)
+                    edits_keepsendorder(line->box1, line->outletnum);
+            },
+        to);
 }
 
 static bool share_place(_jpatcher* patcher, const std::vector<symbol*>& ids) {
     return std::adjacent_find(ids.begin(), ids.end(), [=](symbol* a, symbol* b) {
                const _jbox *const one = jpatcher_getboxfromid(patcher, a),
-                           *const next = jpatcher_getboxfromid(patcher, b);
+                                  *const next = jpatcher_getboxfromid(patcher, b);
                return !one || !next || one->patching_rect.x == next->patching_rect.x;
            }) != ids.end();
 }
@@ -53,11 +78,14 @@ static Arguments describe(const KeptPorts::sender& from, const sendorder& order)
 
 void KeptPorts::record(jpatchercontroller* x) const {
     for (const auto& [from, order] : sending)
-        undoable_command_insert_undo_invocation(
-            x->command, x->command->undo_list->count - x->recorded,
-            describe(from, order).send_to(x, "setsendorder"_sym));
-    for (const auto& [from, order] : orders_in(x->patcher))
-        append_do(x, "setsendorder"_sym, describe(from, order));
+        if (!order.empty())
+            undoable_command_insert_undo_invocation(
+                x->command, x->command->undo_list->count - x->recorded,
+                describe(from, order).send_to(x, "setsendorder"_sym));
+    for (const auto& [from, before] : sending)
+        if (_jbox* const box = jpatcher_getboxfromid(x->patcher, from.first))
+            if (const sendorder order = order_of(box, from.second); !order.empty())
+                append_do(x, "setsendorder"_sym, describe(from, order));
     for (const bool outlets : {false, true}) {
         const std::vector<symbol*>& old = before[outlets];
         const std::vector<symbol*> now = order_in(x->patcher, outlets);

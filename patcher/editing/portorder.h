@@ -1,6 +1,7 @@
 // Two orders that follow the places of boxes, when a transaction began: that of the ports which the
 // patcher's inlet and outlet boxes make on the box around it, and that in which outlets send. Among
-// boxes at one place they depend on the way there.
+// boxes at one place they depend on the way there. Only outlets whose order may change are looked
+// at: see beforechange.h.
 #pragma once
 
 #include "patcher/boxes/box.h"
@@ -11,6 +12,7 @@
 class KeptPorts {
 public:
     explicit KeptPorts(const jpatchercontroller* x);
+    void keep(_jbox* from, long outlet);
     void record(jpatchercontroller* x) const; // in the open transaction
 
     using sender = std::pair<symbol*, long>; // the id of a box, and one of its outlets

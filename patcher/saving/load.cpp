@@ -307,13 +307,22 @@ static void load_parameters(_jpatcher* x, _dictionary* d) {
 }
 
 // Calls use(dictionary) for the dictionaries in a list. It may change meanwhile: a class may do
-// anything with the dictionary it is made from.
-template <class Use> static void each_dictionary(_dictionary* d, symbol* key, Use use) {
+// anything with the dictionary it is made from. With `goes`, each is freed then.
+template <class Use>
+static void each_dictionary(_dictionary* d, symbol* key, Use use, bool goes = false) {
     long count = 0;
     atom* atoms = nullptr;
-    for (long i = 0; !dictionary_getatoms_ext(d, key, 0, &count, &atoms) && i < count; ++i)
-        if (atomisdictionary(atoms + i))
-            use((_dictionary*)atoms[i].value.as_obj);
+    for (long i = 0; !dictionary_getatoms_ext(d, key, 0, &count, &atoms) && i < count; ++i) {
+        if (!atomisdictionary(atoms + i))
+            continue;
+        auto* const record = (_dictionary*)atoms[i].value.as_obj;
+        use(record);
+        if (goes && count > 1 && !dictionary_getatoms_ext(d, key, 0, &count, &atoms) && i < count &&
+            atoms[i].type == ATYPE_OBJ && atoms[i].value.as_obj == record) {
+            atom_setlong(atoms + i, 0);
+            object_free(record);
+        }
+    }
 }
 
 // Names for the boxes whose own are taken, before anything refers to them.
@@ -328,7 +337,14 @@ static void choose_ids(_jpatcher* x, _dictionary* d) {
     });
 }
 
+// The records of 10,000 boxes take more memory than the boxes. Whoever reads a file binds its
+// patcher to this name, and nobody else has it: then each record goes when its box is there.
+static bool may_go(const _dictionary* d) {
+    return "##disposable##"_sym->thing == d;
+}
+
 static void paste(_jpatcher* x, _dictionary* d, bool loads) {
+    const bool goes = loads && may_go(d);
     if (!dictionary_hasentry(d, "appversion"_sym))
         if (_dictionary* const version = jpatcher_fallback_version())
             add_record(d, "appversion"_sym, version);
@@ -342,22 +358,28 @@ static void paste(_jpatcher* x, _dictionary* d, bool loads) {
     }
     {
         const Making making(x); // once for all boxes
-        each_dictionary(d, "boxes"_sym, [=](_dictionary* record) {
-            atom argument, made;
-            atom_setobj(&argument, record);
-            jpatcher_newobject(x, "newobject"_sym, 1, &argument, &made);
-            if (conflicts && made.type == ATYPE_OBJ && made.value.as_obj)
-                jpatcher_checkstylename(x, (_jbox*)made.value.as_obj);
-        });
+        each_dictionary(
+            d, "boxes"_sym,
+            [=](_dictionary* record) {
+                atom argument, made;
+                atom_setobj(&argument, record);
+                jpatcher_newobject(x, "newobject"_sym, 1, &argument, &made);
+                if (conflicts && made.type == ATYPE_OBJ && made.value.as_obj)
+                    jpatcher_checkstylename(x, (_jbox*)made.value.as_obj);
+            },
+            goes);
     }
     if (s_styleconflicts)
         hashtab_chuck(std::exchange(s_styleconflicts, nullptr));
     jpatchline_beginsort();
-    each_dictionary(d, "lines"_sym, [=](_dictionary* record) {
-        atom argument, made;
-        atom_setobj(&argument, record);
-        jpatcher_newpatchline(x, "newpatchline"_sym, 1, &argument, &made);
-    });
+    each_dictionary(
+        d, "lines"_sym,
+        [=](_dictionary* record) {
+            atom argument, made;
+            atom_setobj(&argument, record);
+            jpatcher_newpatchline(x, "newpatchline"_sym, 1, &argument, &made);
+        },
+        goes);
     jpatchline_endsort();
     jboxgroup_restorefromdictionary(x, d);
 }

@@ -175,6 +175,33 @@ TEST_F(Pump, HoldsMessagesBackWhileTheDebuggerTraces) {
     loop_until([&] { return !queued.times.empty(); });
 }
 
+// Windows get their events through descriptors.
+TEST_F(Pump, HearsEventsWhileMessagesNeverEnd) {
+    int pipe[2];
+    ASSERT_EQ(::pipe(pipe), 0);
+    int heardafter = 0, messages = 0;
+    juce::LinuxEventLoop::registerFdCallback(pipe[0], [&](int from) {
+        char byte;
+        ASSERT_EQ(read(from, &byte, 1), 1);
+        heardafter = messages;
+    });
+    const std::function<void()> next = [&] {
+        if (++messages == 1)
+            ASSERT_EQ(write(pipe[1], "", 1), 1);
+        if (messages < 1000)
+            juce::MessageManager::callAsync(next);
+    };
+    next();
+    for (int i = 0; i < 200; ++i) // more than wake the loop
+        juce::MessageManager::callAsync([&] { ++messages; });
+    loop_until([&] { return messages >= 1000; });
+    EXPECT_GT(heardafter, 0);
+    EXPECT_LT(heardafter, 500);
+    juce::LinuxEventLoop::unregisterFdCallback(pipe[0]);
+    for (const int each : pipe)
+        close(each);
+}
+
 TEST_F(Pump, RunsInsideTheKernelsApplicationObject) {
     m_obj_init();
     zubapplication_init();

@@ -5,16 +5,20 @@
 #include "tests/audio/audiothreadrules.h"
 #include "tests/audio/engine.h"
 #include "tests/support/folder.h"
+#include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/clock.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/registry.h"
 #include "zub/systhread.h"
+#include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
+#include <cmath>
 #include <cstdlib>
 
 namespace {
@@ -79,6 +83,44 @@ TEST_F(PlayedFiles, PlayFromDiskAndTellTheirEndOnce) {
     send("play", "toggleplay"); // from the beginning
     render(1000);
     EXPECT_NEAR(peak(render(441)), 0.032, 0.002);
+}
+
+// The position counts from the frame in which the file began.
+TEST_F(PlayedFiles, KeepTheDistanceAtWhichTheyWereStarted) {
+    const std::string file = save("a.wav", 44100);
+    make("play: sfplay~ 1 0 1 @audiofile " + file +
+         "\n"
+         "out: dac~ 1 2\n"
+         "play 0 -> out 0\n"
+         "play 1 -> out 1");
+    start_system_time();
+    send("out", "1");
+    render(2000);
+
+    void* const player = (*this)["play"];
+    struct clock* const starts = clock_new(
+        player, (method) + [](void* x) { send_text(x, 0, "1"); });
+    double block = 0, first = 0;
+    long frame = 0, begun = 0;
+    for (int i = 0; i < 8; ++i) {
+        scheduler_getaudioschedulertime(scheduler_getglobal(), &block);
+        const double asked = block + 5.3 + i;
+        clock_fset(starts, asked);
+        std::vector<double> ms;
+        for (int n = 0; n < 40; ++n, frame += 64) {
+            scheduler_getaudioschedulertime(scheduler_getglobal(), &block);
+            block += 64 / 44.1; // of the next one
+            sched_takepoll(1, &block);
+            ms = render(64, 1);
+        }
+        const long began = frame - 64 - std::lround(ms[0] * 44.1);
+        if (!i) {
+            first = asked;
+            begun = began;
+        }
+        EXPECT_NEAR(began - begun, (asked - first) * 44.1, 1.01) << i;
+    }
+    freeobject(starts);
 }
 
 TEST_F(PlayedFiles, LoopAndFollowTheRate) {

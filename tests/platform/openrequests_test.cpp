@@ -2,8 +2,31 @@
 #include "tests/support/folder.h"
 
 #include <cstdlib>
+#include <sys/wait.h>
+#include <unistd.h>
 
 using OpenRequests = FolderTest;
+
+// Two quick double clicks start two programs: one of them opens both files.
+TEST_F(OpenRequests, WaitForAProgramThatIsStarting) {
+    setenv("XDG_RUNTIME_DIR", folder.c_str(), 1);
+    ASSERT_FALSE(openrequests_handover({"/first"})); // we are the one that starts
+    const pid_t second = fork();
+    if (second == 0) {
+        for (int i = 3; i < 100; ++i) // as a program of its own, it holds nothing of ours
+            close(i);
+        _exit(openrequests_handover({"/second"}) ? 0 : 1);
+    }
+    usleep(300'000);
+    int status = -1;
+    EXPECT_EQ(waitpid(second, &status, WNOHANG), 0);
+    const int program = openrequests_listen();
+    waitpid(second, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(openrequests_take(program), std::vector<std::string>{"/second"});
+    openrequests_close(program);
+    unsetenv("XDG_RUNTIME_DIR");
+}
 
 TEST_F(OpenRequests, GoToARunningProgramOfTheSameDisplay) {
     setenv("XDG_RUNTIME_DIR", folder.c_str(), 1);
@@ -17,7 +40,8 @@ TEST_F(OpenRequests, GoToARunningProgramOfTheSameDisplay) {
     EXPECT_TRUE(openrequests_take(program).empty());
     EXPECT_TRUE(openrequests_send(files));
     EXPECT_EQ(openrequests_take(program), files);
-    EXPECT_FALSE(openrequests_send({})); // the program starts as usual
+    EXPECT_TRUE(openrequests_send({})); // only comes to the front
+    EXPECT_TRUE(openrequests_take(program).empty());
 
     setenv("DISPLAY", ":72", 1);
     EXPECT_FALSE(openrequests_send(files));

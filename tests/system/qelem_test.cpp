@@ -1,10 +1,13 @@
+#include "system/qelem.h"
 #include "tests/support/scheduler.h"
+#include "zub/clock.h"
 #include "zub/object.h"
-#include "zub/qelem.h"
 #include "zub/symbol.h"
+#include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
 #include <atomic>
+#include <chrono>
 #include <string>
 #include <thread>
 #include <vector>
@@ -67,6 +70,52 @@ TEST_F(Queues, RunAFewElementsInEachPassAndAskForTheNext) {
         EXPECT_EQ(s_wakeups, pass.wakeups);
     }
     EXPECT_EQ(sched_setqueuethrottle(before, nullptr), 2);
+}
+
+TEST_F(Queues, LeaveRoomForEventsWhenElementsTakeLong) {
+    entry slow("s"), next("n");
+    slow.then = [] { std::this_thread::sleep_for(std::chrono::milliseconds(30)); };
+    qelem_set(slow.element);
+    qelem_set(next.element);
+    sched_setlongestturn(1);
+    sched_dequeue();
+    EXPECT_EQ(s_log, "s");
+    EXPECT_EQ(s_wakeups, 2);
+    sched_setlongestturn(0);
+    sched_dequeue();
+    EXPECT_EQ(s_log, "sn");
+
+    // So do clocks that the main thread runs.
+    entry first("1"), second("2");
+    first.then = slow.then;
+    struct clock* const clocks[] = {clock_new(&first, (method)entry::run),
+                                    clock_new(&second, (method)entry::run)};
+    for (struct clock* const each : clocks)
+        clock_fset(each, now() + 1);
+    sched_setlongestturn(1);
+    pass_time(2);
+    EXPECT_EQ(s_log, "sn1");
+    sched_setlongestturn(0);
+    pass_time(1);
+    EXPECT_EQ(s_log, "sn12");
+    for (struct clock* const each : clocks)
+        freeobject(each);
+}
+
+// The keys are up again when the queue comes to look.
+TEST_F(Queues, StopTheClocksAfterAShortPressToo) {
+    static long held;
+    sched_set_schedshouldstopmethod([] { return held; });
+    held = 1;
+    sched_notestop();
+    held = 0;
+    EXPECT_FALSE(sched_isstopped());
+    sched_dequeue();
+    EXPECT_TRUE(sched_isstopped());
+    sched_restart();
+    sched_dequeue();
+    EXPECT_FALSE(sched_isstopped());
+    sched_set_schedshouldstopmethod(nullptr);
 }
 
 TEST_F(Queues, RunAnElementOnceHoweverOftenItWasSet) {

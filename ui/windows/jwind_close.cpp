@@ -5,6 +5,7 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "system/diskfile.h"
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/editors/jed_record.h"
 #include "ui/windows/jwind.h"
@@ -126,6 +127,14 @@ static bool may_replace(_jwind* x, const char* name) {
            still_shows(x, owner);
 }
 
+static bool wants_other_place(_jwind* x, const char* name, long code) {
+    char message[2048];
+    snprintf(message, sizeof message, format_tr("%s can't be saved%s."), name,
+             str_tr(disk_reason(code)));
+    return wind_advise_explain(x, message, str_tr("Make room and try again, or take another place."),
+                               str_tr("Save As..."), str_tr("Cancel"), nullptr) == ADVISE_FIRST;
+}
+
 long jwind_save(void* window) {
     auto* const x = (_jwind*)window;
     object* const owner = x->assoc;
@@ -153,8 +162,12 @@ long jwind_save(void* window) {
     }
     if (*name && !copy && !may_replace(x, name))
         return -1;
-    if (*name && !object_method(owner, "saveto"_sym, name, (long)folder, (long)copy))
+    const long failed =
+        *name ? (long)object_method(owner, "saveto"_sym, name, (long)folder, (long)copy) : 0;
+    if (*name && !failed)
         return 0;
+    if (!jwind_isopen(x) || (failed && !wants_other_place(x, name, failed)))
+        return -1;
     return jwind_isopen(x) ? jwind_saveas(x) : -1;
 }
 

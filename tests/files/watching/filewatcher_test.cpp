@@ -6,7 +6,10 @@
 #include "zub/symbol.h"
 
 #include <chrono>
+#include <cstdio>
 #include <fstream>
+#include <sys/inotify.h>
+#include <sys/stat.h>
 #include <thread>
 
 namespace fs = std::filesystem;
@@ -52,6 +55,35 @@ protected:
 };
 
 } // namespace
+
+// The system tells which events wake us: of folders, not that something in them is written.
+TEST_F(FileWatcher, SleepsWhileOthersWriteBesideItsFile) {
+    change("a/x.txt", 1);
+    void* x = owner();
+    filewatcher* w = filewatcher_new(x, id("a"), "x.txt");
+    ASSERT_EQ(filewatcher_start(w), 0);
+    struct stat parent {};
+    ASSERT_EQ(stat((folder / "a").c_str(), &parent), 0);
+    int folders = 0;
+    for (const auto& each : fs::directory_iterator("/proc/self/fdinfo")) {
+        std::ifstream info(each.path());
+        for (std::string line; std::getline(info, line);) {
+            unsigned long watch, inode, device, mask;
+            if (sscanf(line.c_str(), "inotify wd:%lx ino:%lx sdev:%lx mask:%lx", &watch, &inode,
+                       &device, &mask) != 4 ||
+                inode != parent.st_ino)
+                continue;
+            ++folders;
+            EXPECT_FALSE(mask & IN_MODIFY);
+        }
+    }
+    EXPECT_EQ(folders, 1);
+    std::ofstream open(folder / "a/x.txt"); // stays open
+    open << "1" << std::flush;
+    expect_heard("[x.txt]");
+    object_free(w);
+    object_free(x);
+}
 
 TEST_F(FileWatcher, TellsOfSeveralChangesOnce) {
     write("a/x.txt", "0");

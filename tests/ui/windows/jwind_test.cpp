@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "platform/desktop.h"
+#include "system/diskfile.h"
 #include "tests/patcher/support/unsaved.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
@@ -109,7 +110,7 @@ void make_owner_class() {
 long advise(void*, const char* message, const char*, const char* button1, const char* button2,
             const char* button3, long, long, long) {
     tell(message);
-    return s_button == button1 ? 1 : s_button == button2 ? 3 : s_button == button3 ? 2 : 0;
+    return s_button == button1 ? 1 : s_button == button2 ? 3 : button3 && s_button == button3 ? 2 : 0;
 }
 
 class Windows : public ViewTest {
@@ -203,7 +204,8 @@ TEST_F(Windows, CloseAsTheirOwnersAnswer) {
         {0, "Cancel", 0, asked, -1, 1},
         {0, "Don't Save", 0, asked + "\nclose", 0, 0},
         {0, "Save", 0, asked + "\nsaveto verse.zubpat\nclose", 0, 1},
-        {0, "Save", 5, asked + "\nsaveto verse.zubpat", -1, 1}, // then the save dialog is cancelled
+        {0, "Save", DISK_FULL,
+         asked + "\nsaveto verse.zubpat\nverse.zubpat can't be saved: the disk is full.", -1, 1},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(std::to_string(c.okclose) + c.button + std::to_string(c.refusesave));
