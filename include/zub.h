@@ -82,6 +82,7 @@
 #include "zub/patcherview.h"
 #include "zub/path.h"
 #include "zub/popupmenu.h"
+#include "zub/popupoptions.h"
 #include "zub/post.h"
 #include "zub/preferences.h"
 #include "zub/preset.h"

@@ -42,10 +42,7 @@ void jpopupmenu_addheader(t_jpopupmenu* menu, const char* text);
 void jpopupmenu_addsubmenu(t_jpopupmenu* menu, const char* text, t_jpopupmenu* submenu,
                            int disabled);
 
-// An item that the object draws: it is asked at once, and isn't needed any more afterwards.
-//     "menuitemsize": void (x, long id, double* width, double* height)
-//     "paintmenuitem": void (x, t_jgraphics* g, long id, _rect area, long highlighted)
-// Without an answer to both there is no such item. The menu paints what lies behind it.
+// The object draws the item, and says how large it is.
 void jpopupmenu_addownerdrawitem(t_jpopupmenu* menu, int id, void* object);
 
 // --- Showing. Each answers the id of the chosen item; 0 when there is none. `preselected` is the
@@ -59,16 +56,11 @@ int jpopupmenu_popup_abovebox(t_jpopupmenu* menu, void* box, void* view, int pre
 int jpopupmenu_popup_nearbox(t_jpopupmenu* menu, void* box, void* view, int preselected);
 void jpopupmenu_closeall(void);
 
-typedef struct jpopupmenu_options {
-    long above;      // 1: above the box, if there is room
-    long minwidth;   // 0: as wide as the box
-    long itemheight; // 0: as the menu has it
-    long maxcolumns; // 0: as many as it takes
-} jpopupmenu_options;
-
-void jpopupmenu_default_options(jpopupmenu_options* options); // as without any
+struct jpopupmenu_options;
+void jpopupmenu_default_options(struct jpopupmenu_options* options);
 int jpopupmenu_popup_nearbox_with_options(t_jpopupmenu* menu, void* box, void* view,
-                                          int preselected, const jpopupmenu_options* options);
+                                          int preselected,
+                                          const struct jpopupmenu_options* options);
 
 // One function for all menus: called when an item is highlighted, with its text and its id, and
 // without a text when none is any more. The flags are 0. The component is the one under the mouse.

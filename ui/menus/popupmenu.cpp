@@ -8,6 +8,7 @@
 #include "zub/desktop.h"
 #include "zub/jbox.h"
 #include "zub/patcherview.h"
+#include "zub/popupoptions.h"
 #include "zub/preferences.h"
 #include "zub/typedmess.h"
 
@@ -269,12 +270,10 @@ void jpopupmenu_addsubmenu(t_jpopupmenu* m, const char* text, t_jpopupmenu* subm
 }
 
 void jpopupmenu_addownerdrawitem(t_jpopupmenu* m, int id, void* object) {
-    using measure = void (*)(void*, long, double*, double*);
-    using draw = void (*)(void*, t_jgraphics*, long, _rect, long);
     if (!m || id < 1 || !object)
         return;
-    const auto getsize = (measure)zgetfn(object, "menuitemsize"_sym);
-    const auto paint = (draw)zgetfn(object, "paintmenuitem"_sym);
+    const auto getsize = (menuitemsize_method)zgetfn(object, "menuitemsize"_sym);
+    const auto paint = (paintmenuitem_method)zgetfn(object, "paintmenuitem"_sym);
     if (!getsize || !paint)
         return;
     double width = 0, height = 0;

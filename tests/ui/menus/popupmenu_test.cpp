@@ -9,6 +9,7 @@
 #include "zub/class.h"
 #include "zub/desktop.h"
 #include "zub/object.h"
+#include "zub/popupoptions.h"
 
 #include <string>
 
@@ -124,10 +125,8 @@ TEST_F(PopupMenus, ShowItemsThatAnObjectHasDrawn) {
         jgraphics_set_source_rgb(g, highlighted, 1, 0);
         jgraphics_rectangle_fill_fast(g, 0, 0, area.width / 2, area.height);
     };
-    class_addmethod(c, (method)(void (*)(void*, long, double*, double*))measure, "menuitemsize",
-                    ATYPE_CANT, 0);
-    class_addmethod(c, (method)(void (*)(void*, t_jgraphics*, long, _rect, long))paint,
-                    "paintmenuitem", ATYPE_CANT, 0);
+    class_addmethod(c, (method)(menuitemsize_method)measure, "menuitemsize", ATYPE_CANT, 0);
+    class_addmethod(c, (method)(paintmenuitem_method)paint, "paintmenuitem", ATYPE_CANT, 0);
     class_register("nobox"_sym, c);
     void* const painter = object_alloc(c);
     t_jpopupmenu* const menu = jpopupmenu_create();
