@@ -35,8 +35,9 @@ template <symbol_text message> static void tell_window(_patcherview* x, const Vi
         object_method(x->holder, operator""_sym<message>());
 }
 
-static long has_window(_patcherview* x, const ViewCommand&) {
-    return x->holder != nullptr;
+// The program's own windows are no documents.
+static long can_save(_patcherview* x, const ViewCommand&) {
+    return x->holder && !(x->patcher->noedit && object_attr_getobj(x, "owner"_sym));
 }
 
 static void build_collective(_patcherview* x, const ViewCommand&, long) {
@@ -206,8 +207,8 @@ static long is_frozen_device(_patcherview* x, const ViewCommand&) {
 // --- The class
 
 static const ViewCommand s_commands[] = {
-    {"windsave", tell_window<"save">, has_window},
-    {"windsaveas", tell_window<"saveas">, has_window},
+    {"windsave", tell_window<"save">, can_save},
+    {"windsaveas", tell_window<"saveas">, can_save},
     {"savecoll", build_collective, has_canvas},
     {"saveastemplate", save_as_template, has_canvas},
     {"exportimage", export_image, has_boxes},

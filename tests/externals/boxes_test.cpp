@@ -114,6 +114,16 @@ TEST_F(Boxes, GrowWithTheNumberOfTheirButtons) {
         object_attr_setlong(box, "size"_sym, size);
         EXPECT_EQ(height(box), 18. * (double)size);
     }
+    // As typed, or made by a script.
+    const struct {
+        const char* json;
+        double height;
+    } cases[] = {
+        {R"({"patching_position": [9, 9], "size": 4})", 72},
+        {R"({"patching_position": [9, 9]})", 36},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(height(new_box("radiogroup", c.json)), c.height) << c.json;
     // From a file it comes as it was.
     EXPECT_EQ(height(new_box("radiogroup", R"({"size": 4, "patching_rect": [0, 0, 18, 50]})")), 50);
 }

@@ -194,6 +194,17 @@ TEST_F(Panels, MakeResultsAnewOnlyForAnotherView) {
         settle();
         return object_classname(x->results)->name;
     };
+    save(paint(x->view, 2), "panel.png");
+    for (const viewchoice& each : x->choices) { // an icon and a name
+        juce::Component* icon = nullptr;
+        object_method(x->view, "getcontainedcomponent"_sym, each.icon, &icon);
+        ASSERT_NE(icon, nullptr);
+        const juce::Image drawn = icon->createComponentSnapshot(icon->getLocalBounds());
+        int pixels = 0;
+        for (int i = 0; i < drawn.getWidth() * drawn.getHeight(); ++i)
+            pixels += drawn.getPixelAt(i % drawn.getWidth(), i / drawn.getWidth()).getAlpha() > 0;
+        EXPECT_GT(pixels, 10);
+    }
     EXPECT_STREQ(choose(VIEW_LIST), "results");
     EXPECT_STREQ(choose(VIEW_GRID), "photogrid");
     object_attr_setlong(x->results, "itemsize"_sym, 77);
