@@ -8,6 +8,7 @@
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/dialogs/jucefontpanel.h"
+#include "ui/windows/jclue.h"
 #include "view/PatcherComponent.h"
 #include "view/bubbles/PointerHints.h"
 #include "view/objectclue.h"
@@ -184,8 +185,11 @@ static long has_original(_patcherview* x, const ViewCommand&) {
 
 static void open_help(_patcherview* x, const ViewCommand&, long) {
     auto* const box = (_jbox*)x->canvas->getBoxSelection().getSelectedItem(0)->getObject();
-    const juce::String clue = object_clue(box).replace("\n", ". ");
-    if (object_digest(box).isEmpty())
+    char *title = nullptr, *text = nullptr;
+    const bool unknown =
+        box->bogus && !jclue_getmessage("jpatcher"_sym, "broken"_sym, &title, &text);
+    const juce::String clue = unknown ? readable_text(text) : object_clue(box).replace("\n", ". ");
+    if (!unknown && object_digest(box).isEmpty())
         object_openhelp(jbox_get_object(box));
     else
         PointerHints::getInstance().explain(*x->canvas->boxComponentFromBox(box), clue);

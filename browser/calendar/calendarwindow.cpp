@@ -95,6 +95,8 @@ _jbox* make_icon(calendarwindow* x, symbol* filename) {
     if (made) {
         remap(made, "remap_on"_sym, "toolbar_active_unique"_sym);
         remap(made, "remap_off"_sym, "zubwindow_posttext"_sym);
+        jcolor_linkcolor(made, "toolbar_active_unique"_sym, "on_remap"_sym);
+        jcolor_linkcolor(made, "zubwindow_posttext"_sym, "off_remap"_sym);
     }
     return made;
 }

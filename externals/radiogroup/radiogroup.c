@@ -9,6 +9,7 @@
 #include <string.h>
 
 enum { RADIOGROUP_MOST = 63 }; // items: each tick is a bit
+enum { RADIOGROUP_ITEM = 18 }; // the usual width and height of one
 
 typedef struct radiogroup {
     _jbox box;
@@ -190,6 +191,16 @@ static void radiogroup_grow(radiogroup* x, double factor) {
         jbox_set_presentation_size(x, &presentation);
 }
 
+// For "Fix Width", and for a group that has just been typed.
+static void radiogroup_bfixwidth(radiogroup* x, symbol* selector, long argc, atom* argv) {
+    void* view = NULL;
+    _size size = {RADIOGROUP_ITEM, RADIOGROUP_ITEM * (double)x->size};
+    if (jbox_whichviewrect(&x->box, argc, argv, &view) == gensym("patching_rect"))
+        jbox_set_patching_size(x, &size);
+    else
+        jbox_set_presentation_size(x, &size);
+}
+
 static long radiogroup_setsize(radiogroup* x, void* attribute, long count, atom* atoms) {
     long before = x->size;
     if (count > 0)
@@ -247,6 +258,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)radiogroup_setvalueof, "setvalueof", ATYPE_CANT, 0);
     class_addmethod(c, (method)radiogroup_ticks, "ticks", ATYPE_LONG, ATYPE_LONG, 0);
     class_addmethod(c, (method)radiogroup_preset, "preset", 0);
+    class_addmethod(c, (method)radiogroup_bfixwidth, "bfixwidth", ATYPE_GIMME, 0);
     class_addmethod(c, (method)radiogroup_jsave, "jsave", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     radiogroup_class = c;

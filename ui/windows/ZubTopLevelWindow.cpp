@@ -7,6 +7,7 @@
 #include "ui/DrawableRemapper.h"
 #include "ui/menus/WindowMenuBar.h"
 #include "ui/menus/ZubMenuModel.h"
+#include "ui/tooltips.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jwind.h"
 #include "view/frame/PatcherFrameComponent.h"
@@ -171,6 +172,7 @@ ZubTopLevelWindow::ZubTopLevelWindow(_jwind* windowObject, object* windowOwner)
     setResizable(true, false);
     savedTitleBarHeight = getTitleBarHeight();
     addKeyListener(&jm_shortcuts());
+    offer_tooltips(*this);
     updateMenuBar();
 
     double rect[4] = {};
