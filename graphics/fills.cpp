@@ -158,7 +158,10 @@ long object_style_setfillattribute(void* x, symbol* name, long count, atom* atom
     fill.gradient = 1; // whoever sets its parts wants to see them
     _dictionary* const d = dictionary_new();
     fillspec_setdictionary(&fill, d);
-    dictionary_appendatoms(d, gensym(key.c_str()), count, atoms);
+    if (count == 1)
+        dictionary_appendatom(d, gensym(key.c_str()), atoms);
+    else
+        dictionary_appendatoms(d, gensym(key.c_str()), count, atoms);
     atom value;
     atom_setobj(&value, d);
     const long result = object_attr_setvalueof(x, attribute, 1, &value);

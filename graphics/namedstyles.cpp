@@ -69,6 +69,7 @@ static bool take_value(_dictionary* record, symbol* entry, std::vector<atom>& va
     void* found = nullptr;
     long count = 0;
     atom* atoms = nullptr;
+    value.clear();
     if (dictionary_getdictionary(record, "default"_sym, &found))
         return false;
     auto* const values = (_dictionary*)found;
@@ -79,7 +80,7 @@ static bool take_value(_dictionary* record, symbol* entry, std::vector<atom>& va
     if (dictionary_getatoms(values, entry, &count, &atoms) || count < 1)
         return false;
     value.assign(atoms, atoms + count);
-    return true;
+    return style_checkvalue(entry, value);
 }
 
 static symbol* parent_of(_dictionary* record) {
@@ -199,12 +200,19 @@ static bool same_fill(_dictionary* a, _dictionary* b) {
     return !memcmp(&one, &other, sizeof one);
 }
 
+static bool is_number(const atom& a) { // 12 and 12. are the same size
+    return a.type == ATYPE_LONG || a.type == ATYPE_FLOAT;
+}
+
 bool style_samevalue(long count, const atom* atoms, long othercount, const atom* others) {
     return std::equal(
         atoms, atoms + count, others, others + othercount, [](const atom& a, const atom& b) {
             auto* const one = (_dictionary*)atom_getobjclass((atom*)&a, "dictionary"_sym);
             auto* const other = (_dictionary*)atom_getobjclass((atom*)&b, "dictionary"_sym);
-            return one && other ? same_fill(one, other) : atom_equal(&a, &b) != 0;
+            if (one && other)
+                return same_fill(one, other);
+            return is_number(a) && is_number(b) ? atom_getfloat(&a) == atom_getfloat(&b)
+                                                : atom_equal(&a, &b) != 0;
         });
 }
 

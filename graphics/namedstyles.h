@@ -19,6 +19,10 @@ bool style_find(_jpatcher* x, symbol* name, symbol* entry, std::vector<atom>& va
 bool style_findinrecord(_jpatcher* x, _dictionary* record, symbol* entry, std::vector<atom>& value);
 bool style_findinobject(void* style, symbol* entry, std::vector<atom>& value);
 
+// Makes four floats of a colour, as attributes have them; a gradient stays a dictionary. False when
+// the value is none for that entry.
+bool style_checkvalue(symbol* entry, std::vector<atom>& value);
+
 bool style_samevalue(long count, const atom* atoms, long othercount, const atom* others);
 
 // Those that something in the patcher may choose, by name.

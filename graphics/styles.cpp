@@ -169,6 +169,20 @@ static void make_color(std::vector<atom>& value) {
     jrgba_to_atoms(fill.gradient ? &fill.color1 : &fill.color, value.data());
 }
 
+bool style_checkvalue(symbol* entry, std::vector<atom>& value) {
+    if (entry_of(entry) < 0 || (value.size() == 1 && atomisdictionary(value.data())))
+        return true;
+    if (value.size() < 3 || std::any_of(value.begin(), value.end(), [](const atom& a) {
+            return a.type != ATYPE_LONG && a.type != ATYPE_FLOAT;
+        }))
+        return false;
+    _jrgba color;
+    atoms_to_jrgba((long)value.size(), value.data(), &color);
+    value.resize(4);
+    jrgba_to_atoms(&color, value.data());
+    return true;
+}
+
 namespace {
 class Followed {
 public:
@@ -481,7 +495,8 @@ void style_change(const std::function<void()>& change) {
             jpatcher_followstyle(x);
     });
     for (const auto& [box, f] : all)
-        follow(box, (_jpatcher*)box->patcher, *f);
+        if (!object_attr_getinherited(box, f->name)) // else it would only be measured anew
+            follow(box, (_jpatcher*)box->patcher, *f);
 }
 
 // The box keeps the look that it had where it comes from, although its style means something else

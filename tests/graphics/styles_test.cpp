@@ -15,6 +15,8 @@
 #include "zub/style.h"
 #include "zub/typedmess.h"
 
+#include <utility>
+
 namespace {
 
 struct lamp {
@@ -69,6 +71,14 @@ protected:
         s_class = c;
     }
 
+    // Boxes follow the patcher that they are made in.
+    static _jbox* new_lamp(_jpatcher* p, const char* json = "{}") {
+        void* const before = std::exchange("#P"_sym->thing, (void*)p);
+        _jbox* const x = new_box(p, json, "lamp");
+        "#P"_sym->thing = before;
+        return x;
+    }
+
     static std::string get(void* x, const char* name) {
         const AttributeValue value(x, gensym(name));
         return describe(value.count, value.atoms);
@@ -87,7 +97,7 @@ constexpr char s_warm[] = R"({"styles": [
 
 TEST_F(Styles, GiveBoxesWhatTheyGotNoValueFor) {
     _jpatcher* const p = new_patcher(s_warm);
-    _jbox* const x = new_box(p, "{}", "lamp");
+    _jbox* const x = new_lamp(p);
     const std::string before = get(x, "light");
     EXPECT_EQ(before, get(p, "color"));
 
@@ -119,13 +129,13 @@ TEST_F(Styles, GiveBoxesWhatTheyGotNoValueFor) {
 TEST_F(Styles, AreSavedWithThePatcherAndFoundFromWithin) {
     _jpatcher* const p = new_patcher(s_warm);
     _jpatcher* const inner = new_subpatcher(p);
-    _jbox* const x = new_box(inner, R"({"style": "warm", "socket": [0, 1, 0, 1]})", "lamp");
+    _jbox* const x = new_lamp(inner, R"({"style": "warm", "socket": [0, 1, 0, 1]})");
     EXPECT_EQ(get(x, "light"), red);
     EXPECT_EQ(get(x, "socket"), green);
     EXPECT_EQ(saved_box(x, "light") + saved_box(x, "style"), R"("warm")");
     for (void* const each : {(void*)p, (void*)inner}) { // the inner one may be saved on its own
         const std::string file = saved(each);
-        EXPECT_NE(file.find(R"("styles":[{"name":"warm","default":{"color":[1.0,0.0,0.0,1.0]},)"
+        EXPECT_NE(file.find(R"("styles":[{"name":"warm","default":{"color":[1,0,0,1]},)"
                             R"("parentstyle":"dim","multi":0},{"name":"dim")"),
                   std::string::npos)
             << file;
@@ -134,7 +144,7 @@ TEST_F(Styles, AreSavedWithThePatcherAndFoundFromWithin) {
 
 TEST_F(Styles, KeepTheLookOfWhatIsPasted) {
     _jpatcher* const p = new_patcher(s_warm);
-    new_box(p, R"({"style": "warm"})", "lamp");
+    new_lamp(p, R"({"style": "warm"})");
     for (const auto& [record, conflicts] :
          {std::pair(R"({"name": "warm", "default": {"color": [1, 0, 0, 1]}, "parentstyle": "dim"})",
                     0L),
@@ -159,7 +169,7 @@ TEST_F(Styles, GivePatchersTheirColours) {
     _jpatcher* const p = new_patcher(s_warm);
     set(p, "locked_bgcolor", "0 1 0 1");
     const std::string before = get(p, "color");
-    _jbox* const x = new_box(p, "{}", "lamp");
+    _jbox* const x = new_lamp(p);
     set(p, "style", "warm");
     EXPECT_EQ(get(p, "color"), red);
     EXPECT_EQ(get(x, "light"), red); // which follows its patcher
@@ -173,7 +183,7 @@ TEST_F(Styles, BearWhatIsWrong) {
     _jpatcher* const p = new_patcher(R"({"styles": [5, {"default": 7}, {"name": "a",
         "parentstyle": "b", "default": {"color": "odd"}}, {"name": "b", "parentstyle": "a"},
         {"name": "g", "default": {"color": {"type": "gradient", "color1": [0, 0, 1, 1]}}}]})");
-    _jbox* const x = new_box(p, R"({"style": "b"})", "lamp");
+    _jbox* const x = new_lamp(p, R"({"style": "b"})");
     EXPECT_EQ(get(x, "socket"), get(p, "bgcolor"));
     set(x, "style", "g");
     EXPECT_EQ(get(x, "light"), blue); // one colour in place of a gradient
@@ -191,7 +201,7 @@ TEST_F(Styles, HaveAGlobalOneWithTheValuesOfTheTheme) {
 // Old messages hold three numbers up to 255.
 TEST_F(Styles, StandBehindOldAttributes) {
     _jpatcher* const p = new_patcher();
-    _jbox* const x = new_box(p, "{}", "lamp");
+    _jbox* const x = new_lamp(p);
     EXPECT_EQ(jbox_isdefaultattribute(x, "rgb"_sym), 1); // as long as "light" follows
     set(x, "rgb", "255 0 0");
     EXPECT_EQ(get(x, "light"), red);
@@ -200,7 +210,7 @@ TEST_F(Styles, StandBehindOldAttributes) {
 
 TEST_F(Styles, SetPartsOfFills) {
     _jpatcher* const p = new_patcher();
-    auto* const x = (lamp*)new_box(p, "{}", "lamp");
+    auto* const x = (lamp*)new_lamp(p);
     x->paper = parse(R"({"type": "color", "color": [1, 0, 0, 1], "color2": [0, 0, 1, 1]})");
     atom angle;
     atom_setfloat(&angle, 90);
