@@ -88,7 +88,7 @@ title title_of(int64_t step) {
 }
 
 _jrgba color_named(symbol* name) {
-    _jrgba color;
+    _jrgba color{0, 0, 0, 1};
     jcolor_getcolor(name, &color, nullptr);
     return color;
 }
