@@ -1,7 +1,6 @@
 #include "ui/colour/coloreditor.h"
 
 #include "files/types/filetags.h"
-#include "ui/menus/enumeration.h"
 #include "zub/menu.h"
 
 static t_pathid interfaces_folder() {
@@ -17,14 +16,10 @@ t_pathid coloreditor_savefolder() {
 
 void coloreditor_listcolorfiles(t_jmenu* menu, _jcommand* command) {
     jmenu_clearenums(menu, command);
-    for (const t_pathid folder : {interfaces_folder(), coloreditor_savefolder()}) {
-        if (!folder)
-            continue;
-        jmenu_enumerate_path(
-            menu, command, folder, ENUMERATE_NOSUFFIX | ENUMERATE_APPEND,
-            [](uint32_t type, const char*, short) -> long { return type != filetype("zbCT"); }, 0,
-            nullptr, nullptr);
-        if (!jcommand_iswatchingpath(command, folder)) // for files that are saved meanwhile
-            jcommand_watchpath(command, folder, 0);
-    }
+    for (const t_pathid folder : {interfaces_folder(), coloreditor_savefolder()})
+        if (folder)
+            jmenu_enumerate_path(
+                menu, command, folder, ENUMERATE_NOSUFFIX | ENUMERATE_APPEND,
+                [](uint32_t type, const char*, short) -> long { return type != filetype("zbCT"); },
+                0, nullptr, nullptr);
 }
