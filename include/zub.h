@@ -128,5 +128,6 @@
 #include "zub/typedmess.h"
 #include "zub/window.h"
 #include "zub/words.h"
+#include "zub/xmlnodes.h"
 #include "zub/xmltree.h"
 #include "zub/zubstring.h"

@@ -67,21 +67,6 @@ long xmltree_charnode_new(xmltree_charnode* x, symbol* name);
 void xmltree_node_free(xmltree_node* x);
 void xmltree_charnode_free(xmltree_charnode* x);
 
-// The start and end of the system's own nodes. The arguments are passed over. Free a node with
-// object_free, which comes to these.
-void* xmltree_document_new(symbol* name, long argc, atom* argv);
-void* xmltree_element_new(symbol* name, long argc, atom* argv);
-void* xmltree_attribute_new(symbol* name, long argc, atom* argv);
-void* xmltree_text_new(symbol* name, long argc, atom* argv);
-void* xmltree_comment_new(symbol* name, long argc, atom* argv);
-void* xmltree_cdata_new(symbol* name, long argc, atom* argv);
-void xmltree_document_free(xmltree_document* x);
-void xmltree_element_free(xmltree_node* x);
-void xmltree_attribute_free(xmltree_attribute* x);
-void xmltree_text_free(xmltree_charnode* x);
-void xmltree_comment_free(xmltree_charnode* x);
-void xmltree_cdata_free(xmltree_charnode* x);
-
 // New nodes, in no tree yet.
 void* xmltree_document_createelement(xmltree_document* x, symbol* tag);
 void* xmltree_document_createattribute(xmltree_document* x, symbol* name);
@@ -143,13 +128,9 @@ long xmltree_charnode_insertdata(xmltree_charnode* x, long offset, const char* t
 long xmltree_charnode_deletedata(xmltree_charnode* x, long offset, long count);
 long xmltree_charnode_replacedata(xmltree_charnode* x, long offset, long count, const char* text);
 char* xmltree_charnode_substringdata(xmltree_charnode* x, long offset, long count);
-long xmltree_text_splittext(xmltree_charnode* x, long offset);  // does nothing
-long xmltree_cdata_splittext(xmltree_charnode* x, long offset); // does nothing
 
 struct sysfile;
 // Without a name they ask the user.
-long xmltree_document_filename(xmltree_document* x, void* attribute, long argc,
-                               atom* argv); // sets it
 long xmltree_document_read(xmltree_document* x, symbol* selector, long argc, atom* argv);
 long xmltree_document_write(xmltree_document* x, symbol* selector, long argc, atom* argv);
 // Adds to what is there. -1, and what stands before the error, for a text that is no XML.

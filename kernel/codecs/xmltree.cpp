@@ -20,6 +20,7 @@
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
+#include "zub/xmlnodes.h"
 
 #include <algorithm>
 #include <cstring>
