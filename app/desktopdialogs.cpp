@@ -21,8 +21,13 @@ juce::Component* component_of(const void* view) {
     return nullptr;
 }
 
+// Whether everything stays as it is.
 bool cancels(const char* button) {
-    return readable_text(button) == "Cancel" || readable_text(button) == String_tr("Cancel");
+    const juce::String title = readable_text(button);
+    for (const char* const each : {"Cancel", "Later", "Stop and Fix Problem"})
+        if (title == each || title == String_tr(each))
+            return true;
+    return false;
 }
 
 long advise_window(void* view, const char* message, const char* explanation, const char* button1,

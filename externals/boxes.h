@@ -45,6 +45,21 @@ static inline long box_widthargs(_dictionary* d, symbol* name, long argc, atom* 
     return 0;
 }
 
+// A number from `min` to `max` that people set, a "long" or "float64". The inspector shows it,
+// files keep it, and a change redraws the box. `set` may be null.
+static inline void box_addnumber(zubclass* c, const char* category, const char* name,
+                                 const char* type, const char* label, const char* standard,
+                                 double min, double max, method set, long offset) {
+    void* attribute = attr_offset_new(name, gensym(type), 0, NULL, set, offset);
+    attr_addfilterset_clip(attribute, min, max, 1, 1);
+    class_addattr(c, attribute);
+    class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "z", label);
+    class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0, category);
+    class_attr_addattr_parse(c, name, "default", gensym(type), 0, standard);
+    class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
+    class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");
+}
+
 // The font follows the patcher's.
 static inline void box_addfontstyle(zubclass* c) {
     class_attr_setstyle(c, "fontname");

@@ -162,19 +162,6 @@ static inline void colorcontrol_load(colorcontrol* x, long argc, atom* argv) {
         colorcontrol_take(x, &info);
 }
 
-static inline void colorcontrol_addnumber(zubclass* c, const char* name, const char* type,
-                                          const char* label, const char* standard, double min,
-                                          double max, long offset) {
-    void* attribute = attr_offset_new(name, gensym(type), 0, NULL, NULL, offset);
-    attr_addfilterset_clip(attribute, min, max, 1, 1);
-    class_addattr(c, attribute);
-    class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "z", label);
-    class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0, "Appearance");
-    class_attr_addattr_parse(c, name, "default", gensym(type), 0, standard);
-    class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
-    class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");
-}
-
 static inline void colorcontrol_initclass(zubclass* c, const char* rect) {
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, 0);

@@ -68,7 +68,10 @@ static inline bool contents_read(contents* c, symbol* name) {
     uint32_t type = CONTENTS_FILETYPE;
     if (name && *name->name) {
         strncpy_zero(filename, name->name, sizeof filename);
-        if (locatefile_extended(filename, &path, &type, NULL, 0)) {
+        eventcontext_watch(c->owner); // where its patcher finds files, whoever sent the message
+        const bool missing = locatefile_extended(filename, &path, &type, NULL, 0);
+        eventcontext_unwatch();
+        if (missing) {
             object_error(c->owner, "can't find the file %s", name->name);
             return false;
         }

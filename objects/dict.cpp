@@ -228,8 +228,10 @@ static void dictobj_okclose(dictobj* x, char*, short* answer) {
             dictobj_replace(x, parsed);
             object_free(parsed);
             void* box = nullptr;
-            if (x->embed && object_attr_getchar(x->editor, "dirty"_sym) &&
-                !object_obex_lookup(x, "#B"_sym, &box) && box)
+            const bool typed = object_attr_getchar(x->editor, "dirty"_sym);
+            if (typed && !x->filename && !x->embed) // nothing else would keep it
+                object_attr_setchar(x, "embed"_sym, 1);
+            if (x->embed && typed && !object_obex_lookup(x, "#B"_sym, &box) && box)
                 object_method(box, "contentschanged"_sym);
         } else if (wind_advise_explain(object_attr_getobj(x->editor, "wind"_sym),
                                        "Cannot Parse JSON: Please Fix The Errors", message,

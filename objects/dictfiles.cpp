@@ -1,4 +1,5 @@
 // The files that dict boxes read, write and watch.
+#include "files/searchpath/objectfiles.h"
 #include "kernel/codecs/yaml.h"
 #include "objects/dict.h"
 #include "objects/object_class.h"
@@ -69,7 +70,7 @@ static void import(dictobj* x, symbol* selector, long argc, atom* argv) {
         strncpy_zero(name, atom_getsym(argv)->name, sizeof name);
         if (selector != "readany"_sym)
             enforce_suffix(name, sizeof name, &type);
-        if (locatefile_extended(name, &folder, &type, nullptr, 0))
+        if (locatefile_forobject(x, name, &folder, &type, nullptr, 0))
             return object_error(x, "file not found: %s", name);
     } else {
         eventcontext_watch(x);

@@ -1,4 +1,5 @@
 // Reports files that the program was given and did not open as documents.
+#include "files/searchpath/objectfiles.h"
 #include "files/types/filetags.h"
 #include "kernel/checks.h"
 #include "kernel/object/classic.h"
@@ -104,7 +105,7 @@ static void open_file(opened* x) {
     snprintf(name, sizeof name, "%s", x->file->name);
     short path = 0;
     uint32_t type = 0;
-    if (locatefile_extended(name, &path, &type, document_types, 2)) {
+    if (locatefile_forobject(x, name, &path, &type, document_types, 2)) {
         object_error(x, "can't open %s", x->file->name);
         return;
     }

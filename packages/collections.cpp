@@ -547,17 +547,24 @@ _atomarray* collection_getatomarrayforvol(const char* file, t_pathid path) {
 
 // --- All sources
 
-long collection_getallnames(_atomarray** names, long flags) {
+std::vector<symbol*> collection_names(long flags) {
     main_thread_only();
-    *names = nullptr;
+    std::vector<symbol*> all;
     for (const Source& source : sources_of(flags))
-        for (symbol* const name : names_in(source)) {
-            atom a;
-            atom_setsym(&a, name);
-            if (!*names)
-                *names = atomarray_new(0, nullptr);
-            atomarray_appendatom(*names, &a);
-        }
+        for (symbol* const name : names_in(source))
+            all.push_back(name);
+    return all;
+}
+
+long collection_getallnames(_atomarray** names, long flags) {
+    *names = nullptr;
+    for (symbol* const name : collection_names(flags)) {
+        atom a;
+        atom_setsym(&a, name);
+        if (!*names)
+            *names = atomarray_new(0, nullptr);
+        atomarray_appendatom(*names, &a);
+    }
     return *names ? KERR_NONE : KERR_GENERIC;
 }
 

@@ -7,6 +7,8 @@
 
 #include "zub/path.h"
 
+#include <vector>
+
 typedef struct _dictionary _dictionary;
 
 enum { COLLECTION_CONTAINER = 1, COLLECTION_FILELIST = 2, COLLECTION_QUERY = 4 };
@@ -52,3 +54,5 @@ long collection_deletenamed(symbol* name);
 long collection_renamenamed(symbol* name, symbol* newname);
 long collection_updatefromdictionary(_dictionary* d);
 }
+
+std::vector<symbol*> collection_names(long flags); // in all sources that the flags name

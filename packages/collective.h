@@ -125,6 +125,8 @@ xpcentry* xpcoll_addfilehandle(xpcoll* x, const char* name, sysfile* file, uint3
                                uint32_t date, long flags);
 long xpcoll_endwrite(xpcoll* x);    // whether all was written
 void xpcoll_cancelwrite(xpcoll* x); // then xpcoll_endwrite fails, and the old file stays
+// Shows the user what ended it, unless that was the user. Null: it couldn't even begin.
+void xpcoll_tellfailure(const xpcoll* x);
 
 // --- Into folders
 

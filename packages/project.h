@@ -108,6 +108,8 @@ dataspec* project_create_dataspec_forfile(_project* x, const char* name, short p
                                           long fixedpath);
 dataspec* project_create_dataspec_forjpatcher(_project* x, void* patcher);
 long project_add_dataspec(_project* x, dataspec* item);
+// Unless forced, its open document closes first, and the item stays when the user cancels that
+// (-1).
 long project_delete_dataspec(_project* x, dataspec* item, long force);
 void project_free_dataspec(_project* x, dataspec* item);
 // fn(project, item, category, data): 1 removes and frees the item, 2 stops the walk. It may remove

@@ -230,7 +230,7 @@ void photogrid2_initclass() {
 }
 void draglist_initclass() {
 }
-void chooser_initclass() {
+[[gnu::weak]] void chooser_initclass() { // the tests have the real one
 }
 void querylist_initclass() {
 }

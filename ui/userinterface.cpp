@@ -5,6 +5,7 @@
 #include "kernel/upcalls.h"
 #include "system/qelem.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/tooltips.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
 #include "zub/jcolor.h"
@@ -99,17 +100,15 @@ private:
 
 // Texts at the mouse. The framework looks for one ten times a second, so its window is there only
 // while the mouse is in use.
-class Tooltips : private juce::MouseListener, private juce::Timer {
+class Tooltips : private juce::Timer {
 public:
-    Tooltips() { juce::Desktop::getInstance().addGlobalMouseListener(this); }
-    ~Tooltips() override { juce::Desktop::getInstance().removeGlobalMouseListener(this); }
-
-private:
-    void mouseMove(const juce::MouseEvent&) override {
+    void wake() {
         if (!window)
             window = std::make_unique<juce::TooltipWindow>(nullptr, 700);
         startTimer(20000);
     }
+
+private:
     void timerCallback() override {
         stopTimer();
         window = nullptr;
@@ -130,7 +129,20 @@ struct UserInterface {
 
 UserInterface* s_interface; // not freed behind the framework's back when the program just exits
 
+// As long as somebody listens to the whole desktop, the framework asks for the mouse all the time.
+struct MouseInWindows : juce::MouseListener {
+    void mouseMove(const juce::MouseEvent&) override {
+        if (s_interface)
+            s_interface->tooltips.wake();
+    }
+};
+
 } // namespace
+
+void offer_tooltips(juce::Component& window) {
+    static auto& mouse = *new MouseInWindows; // windows may go after everything else
+    window.addMouseListener(&mouse, true);
+}
 
 // The lower layers have no records of their own for menus.
 static void fill_upcalls() {

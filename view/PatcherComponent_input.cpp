@@ -25,6 +25,7 @@
 #include "view/objectclue.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
+#include "view/workof.h"
 #include "zub/attr.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"
@@ -243,6 +244,7 @@ bool PatcherComponent::sendMouse(_jbox* box, symbol* selector, const juce::Mouse
     const auto receive = (mousemethod)zgetfn(box, selector);
     if (!receive)
         return false;
+    const WorkOf work(box);
     receive(box, view, pointInBox(box, event, beyond),
             zub_modifiers_from_juce_modifier_keys(event.mods, 0));
     return true;
@@ -666,6 +668,7 @@ void PatcherComponent::wheel(const juce::MouseEvent& e, const juce::MouseWheelDe
         }
         return;
     }
+    const WorkOf work(box);
     if (direct)
         direct(box, view, &e, &details);
     else

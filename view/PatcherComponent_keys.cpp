@@ -12,6 +12,7 @@
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
 #include "view/viewcommands.h"
+#include "view/workof.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/attr.h"
@@ -79,6 +80,7 @@ bool PatcherComponent::giveKeyToBox(_jbox* box, typedkey key) {
     typedef void* (*keymethod)(void*, void*, long, long, long);
     const juce::WeakReference<juce::Component> alive(this);
     const auto listens = [&] { return alive && focused == box; };
+    const WorkOf work(box);
     if (const auto filter = (filtermethod)zgetfn(box, "keyfilter"_sym))
         if (!filter(box, view, &key.keycode, &key.modifiers, &key.character) || !listens())
             return false;

@@ -154,8 +154,7 @@ void PatcherComponent::deselectBox(BoxComponent* component) {
 }
 
 void PatcherComponent::selectCord(PatchlineComponent* component, bool more) {
-    if (more || !component->isSelected())
-        select(lineSelection, {component}, more);
+    select(lineSelection, {component}, more);
 }
 
 // --- Handles. They are made for boxes in sight, once for all changes that come together.

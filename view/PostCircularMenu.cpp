@@ -180,7 +180,8 @@ void BoxMenu::choose(int id) {
     _jcommand* const command = entry.command;
     void* const target = command->target == "zub"_sym ? "zub"_sym->thing : view;
     if (entry.index < 0) {
-        object_method_typed(target, command->name, 0, nullptr, nullptr);
+        atom result; // without it, commands do nothing
+        object_method_typed(target, command->name, 0, nullptr, &result);
         return;
     }
     const auto headers = allHeaders.find(command);

@@ -8,6 +8,7 @@
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/dialogs/jucefontpanel.h"
+#include "ui/windows/jclue.h"
 #include "view/PatcherComponent.h"
 #include "view/bubbles/PointerHints.h"
 #include "view/objectclue.h"
@@ -35,8 +36,9 @@ template <symbol_text message> static void tell_window(_patcherview* x, const Vi
         object_method(x->holder, operator""_sym<message>());
 }
 
-static long has_window(_patcherview* x, const ViewCommand&) {
-    return x->holder != nullptr;
+// The program's own windows are no documents.
+static long can_save(_patcherview* x, const ViewCommand&) {
+    return x->holder && !(x->patcher->noedit && object_attr_getobj(x, "owner"_sym));
 }
 
 static void build_collective(_patcherview* x, const ViewCommand&, long) {
@@ -183,8 +185,11 @@ static long has_original(_patcherview* x, const ViewCommand&) {
 
 static void open_help(_patcherview* x, const ViewCommand&, long) {
     auto* const box = (_jbox*)x->canvas->getBoxSelection().getSelectedItem(0)->getObject();
-    const juce::String clue = object_clue(box).replace("\n", ". ");
-    if (object_digest(box).isEmpty())
+    char *title = nullptr, *text = nullptr;
+    const bool unknown =
+        box->bogus && !jclue_getmessage("jpatcher"_sym, "broken"_sym, &title, &text);
+    const juce::String clue = unknown ? readable_text(text) : object_clue(box).replace("\n", ". ");
+    if (!unknown && object_digest(box).isEmpty())
         object_openhelp(jbox_get_object(box));
     else
         PointerHints::getInstance().explain(*x->canvas->boxComponentFromBox(box), clue);
@@ -206,8 +211,8 @@ static long is_frozen_device(_patcherview* x, const ViewCommand&) {
 // --- The class
 
 static const ViewCommand s_commands[] = {
-    {"windsave", tell_window<"save">, has_window},
-    {"windsaveas", tell_window<"saveas">, has_window},
+    {"windsave", tell_window<"save">, can_save},
+    {"windsaveas", tell_window<"saveas">, can_save},
     {"savecoll", build_collective, has_canvas},
     {"saveastemplate", save_as_template, has_canvas},
     {"exportimage", export_image, has_boxes},

@@ -74,8 +74,10 @@ void patcherview_getsaverect(void* view, _rect* rect) {
     auto* const x = (_patcherview*)view;
     if (!x || !rect)
         return;
+    const bool remembers = x->ownswindow && zgetfn(x->holder, "getsaverect"_sym);
     if (_rect content;
-        x->ownswindow && !is_in_host(x) && object_method(x->holder, "getrect"_sym, &content))
+        x->ownswindow && !is_in_host(x) &&
+        object_method(x->holder, remembers ? "getsaverect"_sym : "getrect"_sym, &content))
         x->rect = x->frame ? rect_of(x->frame->getBareCanvasBounds(bounds_of(content))) : content;
     *rect = x->rect;
 }

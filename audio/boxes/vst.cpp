@@ -13,6 +13,7 @@
 #include "zub/clock.h"
 #include "zub/dictionary.h"
 #include "zub/dictionary_files.h"
+#include "zub/eventcontext.h"
 #include "zub/filedialog.h"
 #include "zub/fileusage.h"
 #include "zub/jbox.h"
@@ -528,7 +529,10 @@ void read_preset(vst* x, Plugin& p, long count, atom* atoms) {
         snprintf(name, sizeof name, "%s", atom_getsym(atoms)->name);
     if (!count && open_dialog(name, &path, &type, nullptr, 0))
         return;
-    if (count && locatefile_extended(name, &path, &type, nullptr, 0)) {
+    eventcontext_watch(x); // files lie where its patcher finds them, whoever sent the message
+    const bool missing = count && locatefile_extended(name, &path, &type, nullptr, 0);
+    eventcontext_unwatch();
+    if (missing) {
         object_error(x, "can't find \"%s\"", name);
         return;
     }

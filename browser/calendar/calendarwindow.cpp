@@ -54,17 +54,12 @@ int s_viewtype = GRID;                                          // of all window
 
 // --- The boxes
 
-_jbox* make(calendarwindow* x, symbol* classname, _dictionary* d) {
-    const _rect away = {-100, -100, 1, 1};
-    dictionary_appendsym(d, "zubclass"_sym, classname);
-    dictionary_appendtrect(d, "patching_rect"_sym, &away);
-    _jbox* const made = newobject_fromdictionary(x->patcher, d);
-    object_free(d);
-    return made;
+_jbox* make(calendarwindow* x, const char* classname, _dictionary* d) {
+    return toolwindow_newbox(x->patcher, classname, {-100, -100, 1, 1}, d);
 }
 
 _jbox* make_tab(calendarwindow* x) {
-    _jbox* const made = make(x, "clickscreen"_sym, dictionary_new());
+    _jbox* const made = make(x, "clickscreen", dictionary_new());
     if (made)
         object_attr_setobj(made, "listener"_sym, x);
     return made;
@@ -74,7 +69,7 @@ _jbox* make_label(calendarwindow* x, const char* text) {
     _dictionary* const d = dictionary_new();
     dictionary_appendfloat(d, "fontsize"_sym, 11);
     dictionary_appendsym(d, "fontname"_sym, systemfontsym());
-    _jbox* const made = make(x, "comment"_sym, d);
+    _jbox* const made = make(x, "comment", d);
     if (made) {
         object_method(made, "settext"_sym, str_tr(text));
         jcolor_linkcolor(made, "zubwindow_posttext"_sym, "textcolor"_sym);
@@ -96,10 +91,12 @@ _jbox* make_icon(calendarwindow* x, symbol* filename) {
     dictionary_appendsym(d, "filename"_sym, filename);
     dictionary_appendlong(d, "draggable"_sym, 0);
     dictionary_appendlong(d, "togglemode"_sym, 1);
-    _jbox* const made = make(x, "svgcolor"_sym, d);
+    _jbox* const made = make(x, "svgcolor", d);
     if (made) {
         remap(made, "remap_on"_sym, "toolbar_active_unique"_sym);
         remap(made, "remap_off"_sym, "zubwindow_posttext"_sym);
+        jcolor_linkcolor(made, "toolbar_active_unique"_sym, "on_remap"_sym);
+        jcolor_linkcolor(made, "zubwindow_posttext"_sym, "off_remap"_sym);
     }
     return made;
 }
@@ -113,13 +110,13 @@ void make_boxes(calendarwindow* x) {
     x->icon[STREAM] = make_icon(x, "viewbylist.svg"_sym);
     _dictionary* const d = dictionary_new();
     dictionary_appendsym(d, "fontname"_sym, systemfontsym());
-    x->page[GRID] = make(x, "calendargrid"_sym, d);
+    x->page[GRID] = make(x, "calendargrid", d);
     if (x->page[GRID])
         object_attr_setobj(x->page[GRID], "model"_sym, x);
     "##calhack##"_sym->thing = (object*)calendar_get(); // where the stream looks for it
     if (!calendar_get())
         return;
-    x->page[STREAM] = make(x, "calendarstream"_sym, dictionary_new());
+    x->page[STREAM] = make(x, "calendarstream", dictionary_new());
     if (x->page[STREAM])
         object_attr_setobj(x->page[STREAM], "calendar"_sym, calendar_get());
 }
@@ -222,14 +219,7 @@ object* make_view(calendarwindow* x) {
         "@positioninsidetoolbar 1 @followedges 6");
     const _jrgba edge = theme_color("inspector_headerline"_sym);
     dictionary_appendjrgba(settings, "bordercolor"_sym, &edge);
-    dictionary_appendobject_flags(settings, "ownerview"_sym, x->ownerview, KFLAG_REF);
-    atom arguments[3];
-    atom_setobj(arguments, x->patcher);
-    atom_setsym(arguments + 1, "jpopupholder"_sym);
-    atom_setobj(arguments + 2, settings);
-    auto* const view = (object*)object_new_typed("nobox"_sym, "patcherview"_sym, 3, arguments);
-    object_free(settings);
-    return view;
+    return toolwindow_newpopover(x->patcher, x->ownerview, settings);
 }
 
 bool open(calendarwindow* x) {

@@ -9,6 +9,7 @@
 #include "kernel/object/messagerow.h"
 #include "patcher/boxes/facebox.h"
 #include "ui/following.h"
+#include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -87,7 +88,7 @@ title title_of(int64_t step) {
 }
 
 _jrgba color_named(symbol* name) {
-    _jrgba color;
+    _jrgba color{0, 0, 0, 1};
     jcolor_getcolor(name, &color, nullptr);
     return color;
 }
@@ -291,14 +292,8 @@ void vis(lessondesc* x) {
     _dictionary* const d = dictionary_sprintf(
         "@autodismiss 0 @followownerview 1 @ignorekeypresses 1 @borderthickness 0. "
         "@bordercornersize 2. @candragbackground 1");
-    dictionary_appendobject_flags(d, "ownerview"_sym, x->ownerview, KFLAG_REF);
     place_card(x);
-    atom arguments[3];
-    atom_setobj(arguments, x->patcher);
-    atom_setsym(arguments + 1, "jpopupholder"_sym);
-    atom_setobj(arguments + 2, d);
-    object_follow(x, x->view, object_new_typed("nobox"_sym, "patcherview"_sym, 3, arguments));
-    object_free(d);
+    object_follow(x, x->view, toolwindow_newpopover(x->patcher, x->ownerview, d));
     if (!x->view)
         return;
     object_attr_setobj(x->view, "owner"_sym, x);

@@ -326,19 +326,23 @@ static void lesson_notify(lesson* x, symbol*, symbol* message, void* sender, voi
 
 long lesson_status(lesson* x, datetime* date, long* state) {
     *state = LESSON_INPROGRESS;
-    if (lesson_inprogress(x))
+    const lesson* const open = lesson_inprogress(x);
+    if (open && !open->completed)
         return 0;
     symbol* const completed = "completed_lesson"_sym;
     symbol* kind = completed;
     const long known =
         calendar_search(x->filename->name, "lesson"_sym, CALENDAR_PREFER_KIND, date, &kind);
-    *state = !known ? LESSON_TODO : kind == completed ? LESSON_COMPLETED : LESSON_STARTED;
+    *state = open || kind == completed && known ? LESSON_COMPLETED
+             : known                            ? LESSON_STARTED
+                                                : LESSON_TODO;
     return known;
 }
 
 void lesson_addevent(lesson* x, long completed) {
     char pathname[PATH_NAME_SIZE] = "";
     path_topathname(x->folder, x->filename->name, pathname);
+    x->completed = completed != 0;
     calendar_addevent(pathname, x->title->name, "lesson"_sym,
                       completed ? "completed_lesson"_sym : "lesson"_sym);
     lesson_statuschanged(x);

@@ -49,6 +49,7 @@ struct lesson {
     symbol *html, *htmlintro;
     t_pathid content;           // the folder of the pages; 0 until it was looked for
     int64_t minwidth, maxwidth; // of the sidebar; 0: any
+    int8_t completed;           // since its patcher was opened
     int8_t isnew;
     int8_t listed; // the registry owns it
     t_jsurface* cover;

@@ -109,8 +109,10 @@ void enable(_jbox* button, bool on) {
     if (!button)
         return;
     object_attr_setchar(button, "ignoreclick"_sym, !on);
-    remap(button, on ? "patcherbrowser_results_textcolor"_sym : "toolbar_disabled_active"_sym,
-          true);
+    symbol* const color =
+        on ? "patcherbrowser_results_textcolor"_sym : "toolbar_disabled_active"_sym;
+    remap(button, color, true);
+    jcolor_linkcolor(button, color, "off_remap"_sym); // also in another theme
 }
 
 void update_playcolor(lessonwindow* x) {
@@ -577,6 +579,11 @@ void caption(lessonwindow*, symbol* command, long on, symbol** text) {
         *text = on ? gensym_tr("Hide Lesson") : gensym_tr("Show Lesson");
 }
 
+// Pages don't stop by themselves.
+void* toolbarcommandvisible(lessonwindow* x, symbol* name) {
+    return (void*)(long)(name != "autostop"_sym || (x->lesson && x->lesson->ismovie));
+}
+
 // --- Life
 
 // A film says how long it is, and where its last step ends.
@@ -760,6 +767,7 @@ void lessonwindow_initclass() {
         {"updatecommand", (method)owner_updatecommand},
         {"makepatcherview", (method)makepatcherview},
         {"caption", (method)caption},
+        {"toolbarcommandvisible", (method)toolbarcommandvisible},
     };
     class_addmessages(c, messages);
     class_register("nobox"_sym, c);

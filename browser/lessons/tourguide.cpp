@@ -118,7 +118,9 @@ static void expose(_tourguide* x, symbol* command) {
 bool tour_withholds(void* view, symbol* command) {
     if (!view || object_classname(view) != "patcherview"_sym || command == "quit"_sym)
         return false;
-    auto* const owner = (object*)object_attr_getobj(view, "owner"_sym);
+    // A page of the sidebar may have the keys.
+    void* const root = patcherview_getrootview((_patcherview*)view);
+    auto* const owner = (object*)object_attr_getobj(root, "owner"_sym);
     long withheld = 0;
     if (owner && object_class(owner) == s_class)
         object_method(owner, "updatecommand"_sym, command, &withheld);

@@ -36,6 +36,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 static zubclass* s_class;
 

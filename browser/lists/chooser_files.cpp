@@ -21,9 +21,9 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 constexpr uint32_t type_folder = 0x666f6c64; // 'fold'
-constexpr long flags_collections = 5;        // the user's and those of packages
 constexpr size_t most_types = 64;
 
 // The first four characters.
@@ -220,16 +220,7 @@ static void offer(const _chooser* x, symbol* attribute, std::vector<symbol*> nam
 
 static void offer_collections(const _chooser* x) {
     static long offered = -1;
-    std::vector<symbol*> names;
-    _atomarray* all = nullptr;
-    long count = 0;
-    atom* atoms = nullptr;
-    if (!collection_getallnames(&all, flags_collections) && all)
-        atomarray_getatoms(all, &count, &atoms);
-    for (long i = 0; i < count; ++i)
-        names.push_back(atom_getsym(atoms + i));
-    if (all)
-        object_free(all);
+    std::vector<symbol*> names = collection_names(COLLECTIONS_USER | COLLECTIONS_PACKAGES);
     symbolarray_sort((long)names.size(), names.data());
     offer(x, "collection"_sym, std::move(names), offered);
 }

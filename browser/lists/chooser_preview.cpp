@@ -15,7 +15,9 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
+#include <utility>
 
 constexpr long control_outlet = 4;
 constexpr double frame_time = 1000 / 30.0, idle_time = 200; // milliseconds

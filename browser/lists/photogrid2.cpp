@@ -1,6 +1,7 @@
 #include "browser/lists/PhotoGrid2Component.h"
 #include "browser/lists/ask.h"
 #include "browser/lists/photogrid.h"
+#include "browser/lists/rowgestures.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
@@ -16,8 +17,6 @@
 #include "zub/stringutil.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
-
-#include <climits>
 
 static zubclass* s_class;
 
@@ -180,20 +179,13 @@ static void* photogrid2_notify(_photogrid2* x, symbol* name, symbol* message, vo
 // --- Attributes
 
 static long get_selected(_photogrid2* x, void*, long* count, atom** atoms) {
-    const auto items = shown(x) ? shown(x)->content.getSelection() : juce::SparseSet<int>();
-    return give_list(items.size(), count, atoms, [&items](atom* a) {
-        for (int i = 0; i < items.size(); ++i)
-            atom_setlong(a + i, items[i]);
-    });
+    return give_rows(shown(x) ? shown(x)->content.getSelection() : juce::SparseSet<int>(), count,
+                     atoms);
 }
 
 static long set_selected(_photogrid2* x, void*, long count, atom* atoms) {
-    juce::SparseSet<int> items;
-    for (long i = 0; i < count; ++i)
-        if (const long item = atom_getlong(atoms + i); item >= 0 && item < INT_MAX)
-            items.addRange({(int)item, (int)item + 1});
     if (shown(x))
-        shown(x)->content.setSelectedItems(items);
+        shown(x)->content.setSelectedItems(rows_named(count, atoms));
     return KERR_NONE;
 }
 

@@ -36,7 +36,6 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
-#include <climits>
 #include <map>
 
 namespace {
@@ -323,20 +322,12 @@ void* results_notify(results* x, symbol* name, symbol* message, void* sender, vo
 
 long get_selected(results* x, void*, long* count, atom** atoms) {
     const ResultsComponent* const shown = *x->component;
-    const auto rows = shown ? shown->list.getSelectedRows() : juce::SparseSet<int>();
-    return give_list(rows.size(), count, atoms, [&rows](atom* a) {
-        for (int i = 0; i < rows.size(); ++i)
-            atom_setlong(a + i, rows[i]);
-    });
+    return give_rows(shown ? shown->list.getSelectedRows() : juce::SparseSet<int>(), count, atoms);
 }
 
 long set_selected(results* x, void*, long count, atom* atoms) {
-    juce::SparseSet<int> rows;
-    for (long i = 0; i < count; ++i)
-        if (const long row = atom_getlong(atoms + i); row >= 0 && row < INT_MAX)
-            rows.addRange({(int)row, (int)row + 1});
     if (ResultsComponent* const shown = *x->component)
-        shown->list.setSelectedRows(rows, juce::sendNotification);
+        shown->list.setSelectedRows(rows_named(count, atoms), juce::sendNotification);
     return KERR_NONE;
 }
 

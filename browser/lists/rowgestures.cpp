@@ -1,6 +1,8 @@
 #include "browser/lists/rowgestures.h"
 
+#include "browser/lists/ask.h"
 #include "ui/menus/popupmenu.h"
+#include "zub/atom.h"
 #include "zub/jdrag.h"
 #include "zub/sysmem.h"
 
@@ -23,4 +25,19 @@ juce::String drag_of_rows(const juce::SparseSet<int>& rows,
             jdrag_addsource(drag, dragged, nullptr);
         }
     return drag ? juce::String::fromUTF8(jdrag_tostring(drag)) : juce::String();
+}
+
+long give_rows(const juce::SparseSet<int>& rows, long* count, atom** atoms) {
+    return give_list(rows.size(), count, atoms, [&rows](atom* a) {
+        for (int i = 0; i < rows.size(); ++i)
+            atom_setlong(a + i, rows[i]);
+    });
+}
+
+juce::SparseSet<int> rows_named(long count, const atom* atoms) {
+    juce::SparseSet<int> rows;
+    for (long i = 0; i < count; ++i)
+        if (const long row = atom_getlong(atoms + i); row >= 0 && row < INT_MAX)
+            rows.addRange({(int)row, (int)row + 1});
+    return rows;
 }

@@ -1,4 +1,5 @@
-// What lists and grids do alike with the rows that another object supplies: a menu, and a drag.
+// What lists and grids do alike with the rows that another object supplies: a menu, a drag, and the
+// numbers of the selected ones as atoms.
 #pragma once
 
 #include "zub/base.h"
@@ -15,6 +16,10 @@ int choose_item(long count, symbol** items);
 // The text that stands for a drag of the objects that `get` answers for the rows; null ones are
 // left out. Empty without any.
 juce::String drag_of_rows(const juce::SparseSet<int>& rows, const std::function<object*(int)>& get);
+
+// As the attribute "selected" has them. The atoms may name rows that aren't there.
+long give_rows(const juce::SparseSet<int>& rows, long* count, atom** atoms);
+juce::SparseSet<int> rows_named(long count, const atom* atoms);
 
 // For components that others may delete when they hear that the mouse has come: the framework still
 // writes to a component after its mouseEnter. The move that always follows can tell instead.

@@ -7,6 +7,7 @@
 #include "kernel/containers/dictionary_files.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/saving/patcherfile.h"
+#include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
@@ -250,8 +251,8 @@ static void audio_filtertab_layout(audio_categoryowner* x, object* client, _jpat
         return;
     }
     state.slider =
-        make_panelbox(patcher, "rslider", place,
-                      dictionary_sprintf("@bgcolor 0 0 0 0 @fgcolor 0.596 0.62 0.33 1."));
+        toolwindow_newbox(patcher, "rslider", place,
+                          dictionary_sprintf("@bgcolor 0 0 0 0 @fgcolor 0.596 0.62 0.33 1."));
     if (state.slider) {
         atom values[2];
         atom_setlong(values, x->low);
@@ -511,9 +512,8 @@ void audio_categoryowner_initclass() {
         {"filtertab_layout", (method)audio_filtertab_layout},
         {"option_layout", (method)audio_option_layout},
     };
-    s_class = ownerclass_new(s_what, (method)audio_new, (method)audio_free,
-                             sizeof(audio_categoryowner), messages);
-    categoryowner_register(gensym(s_what.category), audio_new);
+    s_class = ownerclass_new(s_what, audio_new, (method)audio_free, sizeof(audio_categoryowner),
+                             messages);
     preferences_defineoption("audiobrowser_factorycontent", "Audio Browser Built-in Content",
                              "interface", &s_factorycontent, nullptr, PREFERENCE_INVISIBLE);
     s_bangclass = class_new("bbbang", (method)bbbang_new, nullptr, sizeof(bbbang), nullptr, 0);

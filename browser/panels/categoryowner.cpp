@@ -54,14 +54,8 @@ static bool s_collectionsknown;
 void categoryowner_setupcollections() {
     if (std::exchange(s_collectionsknown, true))
         return;
-    _atomarray* names = nullptr;
-    if (collection_getallnames(&names, shown_collections) || !names)
-        return;
-    long count = 0;
-    atom* atoms = nullptr;
-    atomarray_getatoms(names, &count, &atoms);
-    for (long i = 0; i < count; ++i) {
-        collection* const found = collection_findnamed(atom_getsym(atoms + i), shown_collections);
+    for (symbol* const each : collection_names(shown_collections)) {
+        collection* const found = collection_findnamed(each, shown_collections);
         if (!found)
             continue;
         _dictionary*& tester = s_testers[(symbol*)object_method(found, "getname"_sym)];
@@ -69,7 +63,6 @@ void categoryowner_setupcollections() {
             collection_maketestdictionary(found, &tester);
         object_free(found);
     }
-    object_free(names);
 }
 
 void categoryowner_reinitializecollections() {

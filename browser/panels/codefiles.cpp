@@ -101,8 +101,7 @@ void codefiles_categoryowner_initclass() {
     };
     const categoryowner_creator creators[] = {codefiles_new<0>, codefiles_new<1>};
     for (size_t i = 0; i < std::size(s_what); ++i) {
-        s_classes[i] = ownerclass_new(s_what[i], (method)creators[i], (method)codefiles_free,
+        s_classes[i] = ownerclass_new(s_what[i], creators[i], (method)codefiles_free,
                                       sizeof(codefiles_categoryowner), messages);
-        categoryowner_register(gensym(s_what[i].category), creators[i]);
     }
 }

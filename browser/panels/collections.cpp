@@ -67,17 +67,9 @@ static void collections_finalize(collections_categoryowner* x) {
     x->life.closed = 0;
     if (std::exchange(x->life.built, 1))
         return;
-    _atomarray* names = nullptr;
-    if (collection_getallnames(&names, shown_collections) || !names)
-        return;
-    long count = 0;
-    atom* atoms = nullptr;
-    atomarray_getatoms(names, &count, &atoms);
-    for (long i = 0; i < count; ++i)
-        if (collection* const found =
-                collection_findnamed(atom_getsym(atoms + i), shown_collections))
+    for (symbol* const each : collection_names(shown_collections))
+        if (collection* const found = collection_findnamed(each, shown_collections))
             x->state->collections.push_back(found);
-    object_free(names);
 }
 
 static symbol* name_of(collection* c) {
@@ -268,7 +260,6 @@ void collections_categoryowner_initclass() {
         {"close", (method)collections_close},
         {"notify", (method)collections_notify},
     };
-    s_class = ownerclass_new(s_what, (method)collections_new, (method)collections_free,
+    s_class = ownerclass_new(s_what, collections_new, (method)collections_free,
                              sizeof(collections_categoryowner), messages);
-    categoryowner_register(gensym(s_what.category), collections_new);
 }

@@ -112,7 +112,6 @@ static object* image_new(symbol*, symbol*) {
 void image_categoryowner_initclass() {
     const messagerow messages[] = {{"filter", (method)image_filter},
                                    {"makedetails", (method)image_makedetails}};
-    s_class = mediaclass_new(s_what, (method)image_new, (method)media_free,
-                             sizeof(media_categoryowner), messages);
-    categoryowner_register(gensym(s_what.what.category), image_new);
+    s_class = mediaclass_new(s_what, image_new, (method)media_free, sizeof(media_categoryowner),
+                             messages);
 }

@@ -75,13 +75,8 @@ bool media_filter(media_categoryowner* x, const char* const* fields, _dictionary
 
 void media_makedetails(media_categoryowner* x, _dictionary* result, const char** text,
                        char* isnew) {
-    _dictionary* const metadata = get_metadata(result);
-    std::string& details = x->state->details;
-    details = "<b>" + escaped_for_markup(get_text(result, "filename"_sym)) + "</b> " +
-              dimensions_of(metadata);
-    if (const char* const path = get_text(metadata, "path"_sym); *path)
-        details += "<br />" + escaped_for_markup(path);
-    *text = details.c_str();
+    x->state->details = file_details(result);
+    *text = x->state->details.c_str();
     *isnew = 0;
 }
 
@@ -138,7 +133,7 @@ media_categoryowner* media_alloc(zubclass* c, const mediakind& what) {
     return x;
 }
 
-zubclass* mediaclass_new(const mediakind& what, method make, method free, long size,
+zubclass* mediaclass_new(const mediakind& what, categoryowner_creator make, method free, long size,
                          std::span<const messagerow> messages) {
     const messagerow shared[] = {
         {"makedetails", (method)media_makedetails},

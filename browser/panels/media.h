@@ -33,7 +33,7 @@ struct media_categoryowner {
 };
 
 // The class answers all that both have in common.
-zubclass* mediaclass_new(const mediakind& what, method make, method free, long size,
+zubclass* mediaclass_new(const mediakind& what, categoryowner_creator make, method free, long size,
                          std::span<const messagerow> messages);
 media_categoryowner* media_alloc(zubclass* c, const mediakind& what); // or null
 void media_free(media_categoryowner* x);

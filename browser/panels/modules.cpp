@@ -183,8 +183,7 @@ void modules_categoryowner_initclass() {
     };
     const categoryowner_creator creators[] = {modules_new<0>, modules_new<1>};
     for (const size_t i : {1, 0}) {
-        s_classes[i] = ownerclass_new(s_packages[i].what, (method)creators[i], (method)modules_free,
+        s_classes[i] = ownerclass_new(s_packages[i].what, creators[i], (method)modules_free,
                                       sizeof(modules_categoryowner), messages);
-        categoryowner_register(gensym(s_packages[i].what.category), creators[i]);
     }
 }

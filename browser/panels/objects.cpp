@@ -276,7 +276,7 @@ void objects_categoryowner_initclass() {
         {"query", (method)objects_query},
         {"filter", (method)objects_filter},
     };
-    s_class = ownerclass_new(s_what, (method)objects_new, (method)objects_free,
+    s_class = ownerclass_new(s_what, objects_new, (method)objects_free,
                              sizeof(objects_categoryowner), messages);
     class_addrow(s_class, {.name = "rolename",
                            .type = "symbol",
@@ -285,5 +285,4 @@ void objects_categoryowner_initclass() {
                            .type = "char",
                            .offset = offsetof(objects_categoryowner, operators),
                            .label = "Show Math Operators"});
-    categoryowner_register(gensym(s_what.category), objects_new);
 }

@@ -180,8 +180,7 @@ void operators_categoryowner_initclass() {
     };
     const categoryowner_creator creators[] = {operators_new<0>, operators_new<1>};
     for (size_t i = 0; i < std::size(s_what); ++i) {
-        s_classes[i] = ownerclass_new(s_what[i], (method)creators[i], (method)operators_free,
+        s_classes[i] = ownerclass_new(s_what[i], creators[i], (method)operators_free,
                                       sizeof(operators_categoryowner), messages);
-        categoryowner_register(gensym(s_what[i].category), creators[i]);
     }
 }

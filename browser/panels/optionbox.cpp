@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "patcher/scripting/scripting.h"
+#include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
@@ -17,21 +18,12 @@
 
 #include <utility>
 
-_jbox* make_panelbox(_jpatcher* patcher, const char* classname, const _rect& place,
-                     _dictionary* attributes) {
-    dictionary_appendsym(attributes, "zubclass"_sym, gensym(classname));
-    dictionary_appendtrect(attributes, "patching_rect"_sym, &place);
-    _jbox* const box = newobject_fromdictionary(patcher, attributes);
-    object_free(attributes);
-    return box;
-}
-
 _jbox* make_panellabel(_jpatcher* patcher, const _rect& place, const char* text, symbol* color) {
     _dictionary* const d = dictionary_new();
     dictionary_appendfloat(d, "fontsize"_sym, 11);
     dictionary_appendsym(d, "fontname"_sym, systemfontsym());
     dictionary_appendstring(d, "text"_sym, text);
-    _jbox* const box = make_panelbox(patcher, "comment", place, d);
+    _jbox* const box = toolwindow_newbox(patcher, "comment", place, d);
     if (box)
         jcolor_linkcolor(box, color, "textcolor"_sym);
     return box;
@@ -47,8 +39,8 @@ void OptionBox::layOut(void* owner, object* panel, _jpatcher* patcher, const _re
                        const _rect& label, const char* text, long value) {
     client = panel;
     if (!tickBox) {
-        tickBox = make_panelbox(patcher, "radiogroup", tick,
-                                dictionary_sprintf("@itemtype 1 @size 1 @bgcolor 0 0 0 0"));
+        tickBox = toolwindow_newbox(patcher, "radiogroup", tick,
+                                    dictionary_sprintf("@itemtype 1 @size 1 @bgcolor 0 0 0 0"));
         comment = make_panellabel(patcher, label, str_tr(text), "toolbar_enabled_off"_sym);
         if (tickBox) {
             jcolor_linkcolor(tickBox, "toolbar_enabled_off"_sym, "activecolor"_sym);

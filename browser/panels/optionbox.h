@@ -23,9 +23,6 @@ private:
     _jbox *tickBox = nullptr, *comment = nullptr;
 };
 
-// In the patcher of a panel. The dictionary holds the other attributes and is freed.
-_jbox* make_panelbox(_jpatcher* patcher, const char* classname, const _rect& place,
-                     _dictionary* attributes);
 // A text of 11 points in a colour of the interface.
 _jbox* make_panellabel(_jpatcher* patcher, const _rect& place, const char* text, symbol* color);
 void remove_panelbox(_jbox* box); // leaves it to a patcher that goes itself

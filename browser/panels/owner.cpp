@@ -24,9 +24,9 @@ static void basequery(categoryowner*, long, const char** sql) {
 static void do_nothing(categoryowner*) {
 }
 
-zubclass* ownerclass_new(const ownerclass& what, method make, method free, long size,
+zubclass* ownerclass_new(const ownerclass& what, categoryowner_creator make, method free, long size,
                          std::span<const messagerow> messages) {
-    zubclass* const c = class_new(what.name, make, free, size, nullptr, ATYPE_CANT, 0);
+    zubclass* const c = class_new(what.name, (method)make, free, size, nullptr, ATYPE_CANT, 0);
     class_obexoffset_set(c, offsetof(categoryowner, obex));
 #define FIELD(field, kind)                                                                         \
     { .name = #field, .type = kind, .offset = offsetof(categoryowner, field) }
@@ -51,6 +51,7 @@ zubclass* ownerclass_new(const ownerclass& what, method make, method free, long 
     class_addmessages(c, usual);
     class_addmessages(c, messages);
     class_register("nobox"_sym, c);
+    categoryowner_register(gensym(what.category), make);
     return c;
 }
 
@@ -151,6 +152,13 @@ std::string escaped_for_markup(const char* text) {
                   : *text == '>' ? "&gt;"
                                  : std::string(1, *text);
     return result;
+}
+
+std::string file_details(_dictionary* result) {
+    _dictionary* const metadata = get_metadata(result);
+    const char* const path = get_text(metadata, "path"_sym);
+    return "<b>" + escaped_for_markup(get_text(result, "filename"_sym)) + "</b> " +
+           dimensions_of(metadata) + (*path ? "<br />" + escaped_for_markup(path) : "");
 }
 
 std::string escape_clause(const std::string& pattern) {

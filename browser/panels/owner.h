@@ -42,8 +42,9 @@ struct ownerclass {
     const char* viewpreference = nullptr; // remembers the view, where there are two
 };
 
-// The attributes, the messages that all owners answer alike, and these. Registers it.
-zubclass* ownerclass_new(const ownerclass& what, method make, method free, long size,
+// The attributes, the messages that all owners answer alike, and these. Registers the class, and
+// that its category has owners, which `make` makes.
+zubclass* ownerclass_new(const ownerclass& what, categoryowner_creator make, method free, long size,
                          std::span<const messagerow> messages);
 // Null when memory runs out.
 categoryowner* owner_alloc(zubclass* c, const ownerclass& what);
@@ -61,6 +62,7 @@ std::string without_suffix(const char* filename);
 // A file's folder and name in one. False when there is no such folder.
 bool find_file(const char* folder, const char* name, short* id, std::string& filename);
 const char* get_text(_dictionary* d, symbol* key); // "" when it has none
+std::string file_details(_dictionary* result);     // as markup: name, dimensions and path
 _dictionary* get_metadata(_dictionary* result);    // or null
 std::string escaped_for_markup(const char* text);
 std::string

@@ -7,6 +7,7 @@
 #include "graphics/windowrect.h"
 #include "kernel/object/watch.h"
 #include "patcher/dragging/jdrag.h"
+#include "ui/windows/toolwindow.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "zub/dictionary.h"
@@ -41,7 +42,7 @@ static viewchoice make_choice(_patcherbrowser* x, const char* text, const char* 
     made.label = make_panellabel(x->patcher, unseen, text, "zubwindow_posttext"_sym);
     _dictionary* const d = dictionary_sprintf("@draggable 0 @togglemode 1 @ignoreclick 1");
     dictionary_appendsym(d, "filename"_sym, gensym(icon));
-    made.icon = make_panelbox(x->patcher, "svgcolor", unseen, d);
+    made.icon = toolwindow_newbox(x->patcher, "svgcolor", unseen, d);
     for (const auto& [state, color] : {std::pair("remap_on"_sym, "toolbar_active_unique"_sym),
                                        {"remap_off"_sym, "zubwindow_posttext"_sym}}) {
         atom colors[8];
@@ -51,7 +52,7 @@ static viewchoice make_choice(_patcherbrowser* x, const char* text, const char* 
         if (made.icon)
             object_method_typed(made.icon, state, 8, colors, nullptr);
     }
-    made.area = make_panelbox(x->patcher, "clickscreen", unseen, dictionary_new());
+    made.area = toolwindow_newbox(x->patcher, "clickscreen", unseen, dictionary_new());
     if (made.area)
         object_attr_setobj(made.area, "listener"_sym, x);
     return made;
@@ -61,7 +62,7 @@ static _jbox* make_details(_patcherbrowser* x) {
     _dictionary* const d = dictionary_sprintf("@fontsize 12 @border 0 @bgcolor 0 0 0 0");
     dictionary_appendsym(d, "fontname"_sym, systemfontsym());
     dictionary_appendsym(d, "listenermessage"_sym, "detailsaction"_sym);
-    _jbox* const box = make_panelbox(x->patcher, "markup", unseen, d);
+    _jbox* const box = toolwindow_newbox(x->patcher, "markup", unseen, d);
     if (!box)
         return nullptr;
     object_attr_setobj(box, "listener"_sym, x);
@@ -78,9 +79,9 @@ void panel_makeboxes(_patcherbrowser* x) {
         object_attr_setfloat(x->title, "fontsize"_sym, 12);
         object_attr_setlong(x->title, "fontface"_sym, 1);
     }
-    x->search = make_panelbox(x->patcher, "searchfield", unseen, dictionary_new());
+    x->search = toolwindow_newbox(x->patcher, "searchfield", unseen, dictionary_new());
     x->details = make_details(x);
-    x->divider = make_panelbox(x->patcher, "rondo.line", unseen, dictionary_new());
+    x->divider = toolwindow_newbox(x->patcher, "rondo.line", unseen, dictionary_new());
     set_colour(x->divider, "linecolor"_sym, "toolbar_disabled_active"_sym);
     const char *grid = "", *list = "";
     x->choosesview = ask_owner(x, "viewcontrol"_sym, &grid, &list);
@@ -118,7 +119,7 @@ void panel_makeresults(_patcherbrowser* x) {
     dictionary_appendlong(d, "multiselect"_sym,
                           x->owner ? object_attr_getchar(x->owner, "multiselect"_sym) : 0);
     dictionary_appendjrgba(d, "bgcolor"_sym, &background);
-    x->results = make_panelbox(x->patcher, classname.c_str(), first, d);
+    x->results = toolwindow_newbox(x->patcher, classname.c_str(), first, d);
     if (x->results) {
         ask_owner(x, "results_customize"_sym, x->results);
         object_attach_byptr_register(x, x->results, "nobox"_sym);
@@ -127,7 +128,7 @@ void panel_makeresults(_patcherbrowser* x) {
         return;
     _dictionary* const tabs = list_settings();
     dictionary_appendsym(tabs, "prefix"_sym, "filtertab"_sym);
-    x->filtertabs = make_panelbox(x->patcher, "results", first, tabs);
+    x->filtertabs = toolwindow_newbox(x->patcher, "results", first, tabs);
 }
 
 void panel_deleteresults(_patcherbrowser* x) {
@@ -238,6 +239,11 @@ static std::string why_empty(const _patcherbrowser* x) {
     return with_names(str_tr("No %s are known yet."), {things->name});
 }
 
+// One can find a file beside the patcher's own, and drop it in.
+static bool is_of_files(const _patcherbrowser* x) {
+    return x->owner && strstr(object_attr_getsym(x->owner, "kind"_sym)->name, "file");
+}
+
 void panel_showempty(_patcherbrowser* x) {
     long count = 0;
     object_method(x, "results_count"_sym, &count);
@@ -251,6 +257,10 @@ void panel_showempty(_patcherbrowser* x) {
         message.setText(sentence, juce::String::fromUTF8(str_tr("Clear Search")), [x] {
             if (x->search)
                 object_method(x->search, "set"_sym, ps_);
+        });
+    else if (x->target && is_of_files(x) && object_commandenabled(x->target, "showinfinder"_sym))
+        message.setText(sentence, juce::String::fromUTF8(str_tr("Show in File Manager")), [x] {
+            object_method_typed(x->target, "showinfinder"_sym, 0, nullptr, nullptr);
         });
     else
         message.setText(sentence);

@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "patcher/functions.h"
+#include "ui/windows/toolwindow.h"
 #include "view/frame/commandkinds.h"
 #include "view/patcherview.h"
 #include "view/viewcommands.h"
@@ -76,15 +77,7 @@ static _patcherview* new_view(_jpatcher* patcher, _patcherview* target, bool rig
         right ? from_right : from_left, right ? right_and_top : left_and_top);
     const _jrgba edge = theme_color("inspector_headerline"_sym);
     dictionary_appendjrgba(settings, "bordercolor"_sym, &edge);
-    dictionary_appendobject_flags(settings, "ownerview"_sym, target, KFLAG_REF);
-    atom arguments[3];
-    atom_setobj(arguments, patcher);
-    atom_setsym(arguments + 1, "jpopupholder"_sym);
-    atom_setobj(arguments + 2, settings);
-    auto* const view =
-        (_patcherview*)object_new_typed("nobox"_sym, "patcherview"_sym, 3, arguments);
-    object_free(settings);
-    return view;
+    return (_patcherview*)toolwindow_newpopover(patcher, target, settings);
 }
 
 static void open_panel(_patcherview* target, symbol* category) {

@@ -139,7 +139,6 @@ void plugin_categoryowner_initclass() {
         {"query", (method)plugin_query},
         {"filter", (method)plugin_filter},
     };
-    s_class = ownerclass_new(s_what, (method)plugin_new, (method)plugin_free,
-                             sizeof(plugin_categoryowner), messages);
-    categoryowner_register(gensym(s_what.category), plugin_new);
+    s_class = ownerclass_new(s_what, plugin_new, (method)plugin_free, sizeof(plugin_categoryowner),
+                             messages);
 }

@@ -114,13 +114,8 @@ static void snippet_filter(snippet_categoryowner* x, long, long count, const cha
 
 static void snippet_makedetails(snippet_categoryowner* x, _dictionary* result, const char** text,
                                 char* isnew) {
-    _dictionary* const metadata = get_metadata(result);
-    std::string& details = x->state->details;
-    details = "<b>" + escaped_for_markup(get_text(result, "filename"_sym)) + "</b> " +
-              dimensions_of(metadata);
-    if (const char* const path = get_text(metadata, "path"_sym); *path)
-        details += "<br />" + escaped_for_markup(path);
-    *text = details.c_str();
+    x->state->details = file_details(result);
+    *text = x->state->details.c_str();
     *isnew = 0;
 }
 
@@ -225,7 +220,6 @@ void snippet_categoryowner_initclass() {
         {"contextmenu", (method)snippet_contextmenu},
         {"getcontextmenu", (method)snippet_getcontextmenu},
     };
-    s_class = ownerclass_new(s_what, (method)snippet_new, (method)snippet_free,
+    s_class = ownerclass_new(s_what, snippet_new, (method)snippet_free,
                              sizeof(snippet_categoryowner), messages);
-    categoryowner_register(gensym(s_what.category), snippet_new);
 }

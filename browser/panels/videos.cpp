@@ -250,7 +250,6 @@ void video_categoryowner_initclass() {
         {"notify", (method)video_notify},
         {"close", (method)video_close},
     };
-    s_class = mediaclass_new(s_what, (method)video_new, (method)video_free,
-                             sizeof(video_categoryowner), messages);
-    categoryowner_register(gensym(s_what.what.category), video_new);
+    s_class = mediaclass_new(s_what, video_new, (method)video_free, sizeof(video_categoryowner),
+                             messages);
 }

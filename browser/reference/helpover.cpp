@@ -142,11 +142,7 @@ double height_for(const char* text) {
 }
 
 object* make(helpover* x, const char* classname, const _rect& rect, _dictionary* d) {
-    dictionary_appendsym(d, "zubclass"_sym, gensym(classname));
-    dictionary_appendtrect(d, "patching_rect"_sym, &rect);
-    auto* const made = (object*)newobject_fromdictionary(x->patcher, d);
-    object_free(d);
-    return made;
+    return (object*)toolwindow_newbox(x->patcher, classname, rect, d);
 }
 
 void to_front(helpover* x, object* box) {
@@ -221,13 +217,7 @@ void helpover_vis(helpover* x) {
     _dictionary* const settings =
         dictionary_sprintf("@autodismiss 1 @followownerview 1 @borderthickness 0. "
                            "@bordercornersize 2. @candragbackground 0");
-    dictionary_appendobject_flags(settings, "ownerview"_sym, x->ownerview, KFLAG_REF);
-    atom arguments[3];
-    atom_setobj(arguments, x->patcher);
-    atom_setsym(arguments + 1, "jpopupholder"_sym);
-    atom_setobj(arguments + 2, settings);
-    auto* const view = (object*)object_new_typed("nobox"_sym, "patcherview"_sym, 3, arguments);
-    object_free(settings);
+    object* const view = toolwindow_newpopover(x->patcher, x->ownerview, settings);
     object_follow(x, x->view, view);
     if (!view)
         return;

@@ -2,26 +2,20 @@
 // is clicked.
 //
 // Which categories are open is remembered by name for as long as the program runs.
+#include "browser/reference/infolist.h"
 #include "browser/reference/objectcategories.h"
-#include "browser/reference/objectinfo.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
-#include "ui/ZubLookAndFeel.h"
-#include "ui/lists/HierarchicalListBox.h"
 #include "view/givetoview.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
-#include "zub/jdrag.h"
-#include "zub/obex.h"
 #include "zub/object.h"
-#include "zub/sysmem.h"
 #include "zub/translation.h"
 
-#include <algorithm>
 #include <cstddef>
 #include <memory>
 #include <unordered_map>
@@ -29,22 +23,15 @@
 
 namespace {
 
-class ObjectsByCategoryComponent;
-
-struct Freed {
-    void operator()(objectinfo* x) const { object_free(x); }
-};
-
-struct section {
-    symbol* name;
-    std::vector<std::unique_ptr<objectinfo, Freed>> objects;
+struct section : infosection {
+    std::vector<std::unique_ptr<objectinfo, InfoFreed>> objects;
     objcategory entries; // which their dictionaries belong to
-    bool open = true, showsall = true;
 };
 
 struct obc {
     _jbox box;
-    juce::Component::SafePointer<ObjectsByCategoryComponent>* component; // in the newest view
+    juce::Component::SafePointer<InfoListComponent>* component; // in the newest view
+    bool filtered;                                              // since it is there
     symbol* selectedname;
     symbol* fontname;
     symbol* dragrole;
@@ -61,54 +48,33 @@ auto& open_states() {
 
 section* find_section(const obc* x, const symbol* name) {
     for (const auto& each : *x->sections)
-        if (each->name == name)
+        if (each->title == name)
             return each.get();
     return nullptr;
 }
 
 void save_states(const obc* x) {
     for (const auto& each : *x->sections)
-        open_states()[each->name] = each->open;
+        open_states()[each->title] = each->open;
 }
 
 // --- The list
 
-section& section_of(void* place) {
-    return *(section*)place;
-}
-
-class ObjectsByCategory : public HierarchicalListBoxModel {
+class ObjectsByCategory : public InfoListModel {
 public:
     explicit ObjectsByCategory(obc* shownBox) : box(shownBox) {}
 
     int getNumSections() override { return (int)box->sections->size(); }
-    void* getSectionAtIndex(int i) override { return (*box->sections)[(size_t)i].get(); }
-    bool isSectionOpen(void* s) override { return section_of(s).open; }
+    void* getSectionAtIndex(int i) override {
+        return (infosection*)(*box->sections)[(size_t)i].get();
+    }
     void sectionSetOpen(void* s, bool open) override {
-        section_of(s).open = open;
+        InfoListModel::sectionSetOpen(s, open);
         object_notify(box, "countchanged"_sym, nullptr);
     }
-    bool sectionShowsAll(void* s) override { return section_of(s).showsall; }
     void sectionSetShowsAll(void* s, bool all) override {
-        section_of(s).showsall = all;
+        InfoListModel::sectionSetShowsAll(s, all);
         object_notify(box, "countchanged"_sym, nullptr);
-    }
-    bool isSectionHeaderVisible(void* s) override { return !section_of(s).objects.empty(); }
-    int getNumRowsForSection(void* s) override { return (int)section_of(s).objects.size(); }
-    juce::String getSectionHeaderName(void* s) override {
-        return juce::String::fromUTF8(section_of(s).name->name);
-    }
-    int getSectionDefaultShowingItemCount(void*) override { return 10; }
-    int getRowHeight() override { return 22; }
-    bool getSelectionIsCircular() override { return false; }
-
-    void getSectionItem(void* s, int row, juce::Image& icon, juce::Image*, juce::String& text,
-                        juce::String& detail) override {
-        if (objectinfo* const item = itemAt(s, row)) {
-            text = juce::String::fromUTF8(item->name->name);
-            detail = juce::String::fromUTF8(objectinfo_getdigest(item));
-            icon = objectinfo_geticon(item);
-        }
     }
 
     // Who hears of a click may free the box.
@@ -129,75 +95,27 @@ public:
         if (itemAt(s, row))
             object_notify(box, "action"_sym, "makeone"_sym);
     }
-    juce::String getSectionDragSourceDescription(void* s, juce::SparseSet<int> rows) override {
-        objectinfo* const item = rows.isEmpty() ? nullptr : itemAt(s, rows[0]);
-        _jdrag* const drag = item ? jdrag_new() : nullptr;
-        if (!drag)
-            return {};
-        jdrag_addsource(drag, item, nullptr);
-        return juce::String::fromUTF8(jdrag_tostring(drag));
-    }
-
-    bool paintSectionRowItem(void* s, int row, juce::Graphics& g, int width, int height,
-                             bool selected) override {
-        juce::Image icon;
-        juce::String text, detail;
-        getSectionItem(s, row, icon, nullptr, text, detail);
-        g.setColour(objectinfo_rowcolour(row, selected));
-        look().paintRowItem(g, width, height, selected, row % 2 != 0, getSectionItemFont(s, row),
-                            icon, nullptr, text, detail, true);
-        return true;
-    }
     bool paintSectionHeader(void* s, juce::Graphics& g, int width, int height,
                             bool selected) override {
         const int all = getNumRowsForSection(s), few = getSectionDefaultShowingItemCount(s);
         const juce::String count = sectionShowsAll(s) || all <= few
                                        ? juce::String(all)
                                        : juce::String(few) + str_tr(" of ") + juce::String(all);
-        g.setColour(getSectionHeaderBackgroundColour(s, selected));
-        look().paintSectionHeader(
-            g, width, height, selected, getSectionHeaderName(s) + " (" + count + ")", true,
-            isSectionOpen(s), getSectionHeaderFont(s),
-            sectionShowsMoreOrLess(s) ? getSectionHeaderShowMoreText(s) : juce::String(),
-            all && isSectionOpen(s));
-        return true;
+        return paintCountedHeader(s, g, width, height, selected, count, all && isSectionOpen(s));
     }
 
 private:
-    static ZubLookAndFeel& look() {
-        return dynamic_cast<ZubLookAndFeel&>(juce::LookAndFeel::getDefaultLookAndFeel());
-    }
-    static objectinfo* itemAt(void* s, int row) {
-        const auto& objects = section_of(s).objects;
-        return row >= 0 && row < (int)objects.size() ? objects[(size_t)row].get() : nullptr;
-    }
-
     obc* const box;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(ObjectsByCategory)
-};
-
-class ObjectsByCategoryComponent : public juce::Component {
-public:
-    explicit ObjectsByCategoryComponent(obc* shownBox) : model(shownBox), list({}, &model) {
-        list.setColour(juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
-        addAndMakeVisible(list);
-    }
-    void resized() override { list.setBounds(getLocalBounds()); }
-
-    ObjectsByCategory model;
-    HierarchicalListBox list;
-    bool firstFilter = true;
-
-private:
-    JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(ObjectsByCategoryComponent)
 };
 
 // --- Messages
 
 std::unique_ptr<section> make_section(const obc* x, const objcategory& category) {
     auto made = std::make_unique<section>();
-    made->name = category.name;
+    made->title = category.name;
+    made->showsall = true;
     made->entries = category;
     if (const section* const before = find_section(x, category.name)) {
         made->open = before->open;
@@ -212,6 +130,7 @@ std::unique_ptr<section> make_section(const obc* x, const objcategory& category)
             continue;
         info->digest = digest;
         made->objects.emplace_back(info);
+        made->shown.push_back(info);
     }
     return made;
 }
@@ -221,8 +140,8 @@ using filterfunction = long (*)(void* data, symbol* name, const char* digest, lo
 
 void obc_performfilter(obc* x, filterfunction passes, void* data, long flags, long count,
                        void** sources) {
-    ObjectsByCategoryComponent* const shown = *x->component;
-    if (shown && !shown->firstFilter)
+    InfoListComponent* const shown = *x->component;
+    if (shown && x->filtered)
         save_states(x);
     const objcategories found = objdata_performfilter(
         [=](symbol* name, const char* digest, long entryflags, symbol* role) {
@@ -233,40 +152,38 @@ void obc_performfilter(obc* x, filterfunction passes, void* data, long flags, lo
     for (const objcategory& each : found)
         made.push_back(make_section(x, each));
     for (const auto& each : made)
-        if (const auto state = open_states().find(each->name); state != open_states().end())
+        if (const auto state = open_states().find(each->title); state != open_states().end())
             each->open = state->second;
     // The list lets go of the old sections before they are freed.
     x->sections->swap(made);
     if (shown) {
-        shown->list.updateContent();
-        shown->list.repaint();
-        shown->firstFilter = false;
+        shown->update();
+        x->filtered = true;
     }
 }
 
 void obc_getcategories(obc* x, long* count, symbol*** names) {
-    const auto& all = *x->sections;
-    *count = (long)all.size();
-    *names = all.empty() ? nullptr : (symbol**)sysmem_newptr(all.size() * sizeof(symbol*));
-    for (size_t i = 0; *names && i < all.size(); ++i)
-        (*names)[i] = all[i]->name;
+    std::vector<symbol*> all;
+    for (const auto& each : *x->sections)
+        all.push_back(each->title);
+    give_names(all, count, names);
 }
 
 void obc_scrolltocategory(obc* x, symbol* name) {
-    ObjectsByCategoryComponent* const shown = *x->component;
-    if (section* const found = shown ? find_section(x, name) : nullptr)
+    InfoListComponent* const shown = *x->component;
+    if (infosection* const found = shown ? find_section(x, name) : nullptr)
         shown->list.scrollToSectionHeader(found);
 }
 
 void obc_disclosecategory(obc* x, symbol* name) {
-    ObjectsByCategoryComponent* const shown = *x->component;
+    InfoListComponent* const shown = *x->component;
     const bool all = !name || name == ps_;
     if (!shown || (!all && !find_section(x, name)))
         return;
-    const juce::Component::SafePointer<ObjectsByCategoryComponent> there(shown);
+    const juce::Component::SafePointer<InfoListComponent> there(shown);
     for (size_t i = 0; there && i < x->sections->size(); ++i) {
-        section* const each = (*x->sections)[i].get();
-        if (each->open != (all || each->name == name))
+        infosection* const each = (*x->sections)[i].get();
+        if (each->open != (all || each->title == name))
             shown->list.setHeaderOpen(each, !each->open); // who hears of it may free the box
     }
     if (there && !all)
@@ -278,12 +195,14 @@ void obc_getname(obc* x, symbol** name) {
 }
 
 long obc_count(obc* x) {
-    ObjectsByCategoryComponent* const shown = *x->component;
+    InfoListComponent* const shown = *x->component;
     return shown ? shown->list.getNumRows() - (long)x->sections->size() : 0;
 }
 
 void obc_newpatcherview(obc* x, void* view) {
-    *x->component = give_to_view(view, x, std::make_unique<ObjectsByCategoryComponent>(x));
+    *x->component = give_to_view(
+        view, x, std::make_unique<InfoListComponent>(std::make_unique<ObjectsByCategory>(x)));
+    x->filtered = false;
 }
 
 void obc_freepatcherview(obc* x, void*) {
@@ -306,7 +225,7 @@ void* obc_new(symbol*, long count, atom* atoms) {
     auto* const x = facebox_new<obc>(s_class, count, atoms);
     if (!x)
         return nullptr;
-    x->component = new juce::Component::SafePointer<ObjectsByCategoryComponent>;
+    x->component = new juce::Component::SafePointer<InfoListComponent>;
     x->sections = new std::vector<std::unique_ptr<section>>;
     x->selectedname = x->fontname = ps_;
     x->dragrole = "object"_sym;

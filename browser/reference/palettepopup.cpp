@@ -84,22 +84,17 @@ void write(_jbox* comment, const char* text) {
         object_method(comment, "settext"_sym, text);
 }
 
-_jbox* make(palettepopup* x, _dictionary* d) {
-    const _rect place = {-100, -100, 1, 1};
-    dictionary_appendtrect(d, "patching_rect"_sym, &place);
-    _jbox* const made = newobject_fromdictionary(x->patcher, d);
-    object_free(d);
-    return made;
+_jbox* make(palettepopup* x, const char* classname, _dictionary* d) {
+    return toolwindow_newbox(x->patcher, classname, {-100, -100, 1, 1}, d);
 }
 
 _jbox* make_comment(palettepopup* x, bool bold, symbol* color) {
     _dictionary* const d = dictionary_new();
-    dictionary_appendsym(d, "zubclass"_sym, "comment"_sym);
     dictionary_appendfloat(d, "fontsize"_sym, text_size);
     dictionary_appendsym(d, "fontname"_sym, systemfontsym());
     if (bold)
         dictionary_appendlong(d, "fontface"_sym, 1);
-    _jbox* const made = make(x, d);
+    _jbox* const made = make(x, "comment", d);
     if (made)
         jcolor_linkcolor(made, color, "textcolor"_sym);
     return made;
@@ -107,9 +102,8 @@ _jbox* make_comment(palettepopup* x, bool bold, symbol* color) {
 
 _jbox* make_line(palettepopup* x, double border) {
     _dictionary* const d = dictionary_new();
-    dictionary_appendsym(d, "zubclass"_sym, "rondo.line"_sym);
     dictionary_appendfloat(d, "border"_sym, border);
-    _jbox* const made = make(x, d);
+    _jbox* const made = make(x, "rondo.line", d);
     if (made)
         jcolor_linkcolor(made, "toolbar_disabled_active"_sym, "linecolor"_sym);
     return made;
@@ -139,11 +133,10 @@ symbol* picture_of(symbol* classname) {
 
 _jbox* make_icon(palettepopup* x, symbol* classname, long index) {
     _dictionary* const d = dictionary_new();
-    dictionary_appendsym(d, "zubclass"_sym, "svgcolor"_sym);
     dictionary_appendsym(d, "filename"_sym, picture_of(classname));
     dictionary_appendsym(d, "dataname"_sym, classname);
     dictionary_appendlong(d, "dataindex"_sym, index);
-    _jbox* const made = make(x, d);
+    _jbox* const made = make(x, "svgcolor", d);
     if (!made)
         return nullptr;
     remap(made, "remap_global", 1, "formatpalette_background"_sym);
@@ -154,9 +147,7 @@ _jbox* make_icon(palettepopup* x, symbol* classname, long index) {
 }
 
 _jbox* make_clickscreen(palettepopup* x) {
-    _dictionary* const d = dictionary_new();
-    dictionary_appendsym(d, "zubclass"_sym, "clickscreen"_sym);
-    _jbox* const made = make(x, d);
+    _jbox* const made = make(x, "clickscreen", dictionary_new());
     if (made)
         object_attr_setobj(made, "listener"_sym, x);
     return made;
@@ -360,15 +351,9 @@ object* show_beside_button(palettepopup* x) {
     const juce::Colour edge = interface_color("inspector_headerline"_sym);
     const _jrgba color = {edge.getFloatRed(), edge.getFloatGreen(), edge.getFloatBlue(), 1};
     dictionary_appendjrgba(settings, "bordercolor"_sym, &color);
-    dictionary_appendobject_flags(settings, "ownerview"_sym, x->ownerview, KFLAG_REF);
     if (x->command)
         dictionary_appendsym(settings, "toolbarcmd"_sym, x->command);
-    atom arguments[3];
-    atom_setobj(arguments, x->patcher);
-    atom_setsym(arguments + 1, "jpopupholder"_sym);
-    atom_setobj(arguments + 2, settings);
-    auto* const view = (object*)object_new_typed("nobox"_sym, "patcherview"_sym, 3, arguments);
-    object_free(settings);
+    object* const view = toolwindow_newpopover(x->patcher, x->ownerview, settings);
     if (view)
         object_method(view, "vis"_sym);
     return view;

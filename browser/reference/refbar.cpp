@@ -1,27 +1,23 @@
 // "refbar": a box that lists what is written about an object, or the operators of a code generator:
 // a section for each category. The page of the sidebar shows it, and hears what is selected.
-#include "browser/reference/objectinfo.h"
+#include "browser/reference/infolist.h"
 #include "browser/reference/refpages.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "kernel/text/wholechars.h"
 #include "patcher/boxes/facebox.h"
-#include "patcher/dragging/jdrag.h"
 #include "patcher/startupclasses.h"
-#include "ui/EmptyMessage.h"
 #include "ui/ZubLookAndFeel.h"
-#include "ui/lists/HierarchicalListBox.h"
 #include "view/givetoview.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/eventcontext.h"
-#include "zub/jdrag.h"
 #include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
+#include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
@@ -34,23 +30,14 @@
 
 namespace {
 
-class refbarComponent;
-
-struct Freed {
-    void operator()(objectinfo* x) const { object_free(x); }
-};
-
-struct catinfo {
+struct catinfo : infosection { // which shows what passes the filter
     symbol* key;
-    symbol* header;
-    std::vector<std::unique_ptr<objectinfo, Freed>> entries;
-    std::vector<objectinfo*> passing; // the filter
-    bool open = true, showsall = false;
+    std::vector<std::unique_ptr<objectinfo, InfoFreed>> entries;
 };
 
 struct refbar {
     _jbox box;
-    juce::Component::SafePointer<refbarComponent>* component; // in the newest view
+    juce::Component::SafePointer<InfoListComponent>* component; // in the newest view
     char contains[64];
     char startswith[64];
     symbol* selectedname;
@@ -78,47 +65,23 @@ catinfo* find_category(const refbar* x, const symbol* key) {
 
 // --- The list
 
-catinfo& category_of(void* section) {
-    return *(catinfo*)section;
-}
-
-objectinfo* item_at(void* section, int row) {
-    const auto& entries = category_of(section).passing;
-    return row >= 0 && row < (int)entries.size() ? entries[(size_t)row] : nullptr;
-}
-
 // They are known by what they are about.
 bool is_document(const objectinfo* item) {
     return is_one_of(item->kind, {"tutorial", "vignette", "topic"});
 }
 
-class refbarModel : public HierarchicalListBoxModel {
+class refbarModel : public InfoListModel {
 public:
     explicit refbarModel(refbar* shownBox) : box(shownBox) {}
 
     int getNumSections() override { return (int)box->categories->size(); }
-    void* getSectionAtIndex(int i) override { return (*box->categories)[(size_t)i].get(); }
-    bool isSectionOpen(void* section) override { return category_of(section).open; }
-    void sectionSetOpen(void* section, bool open) override { category_of(section).open = open; }
-    bool sectionShowsAll(void* section) override { return category_of(section).showsall; }
-    void sectionSetShowsAll(void* section, bool all) override {
-        category_of(section).showsall = all;
-    }
-    bool isSectionHeaderVisible(void* section) override {
-        return !category_of(section).passing.empty();
-    }
-    int getNumRowsForSection(void* section) override {
-        return (int)category_of(section).passing.size();
-    }
-    juce::String getSectionHeaderName(void* section) override {
-        return juce::String::fromUTF8(category_of(section).header->name);
+    void* getSectionAtIndex(int i) override {
+        return (infosection*)(*box->categories)[(size_t)i].get();
     }
     int getSectionDefaultShowingItemCount(void*) override { return 150; }
     bool getSectionHeaderShowItemCount(void*) override { return false; }
     juce::Font getSectionHeaderFont(void*) override { return interface_font(14, "Bold"); }
     int getRowHeight() override { return 24; }
-    bool getSelectionIsCircular() override { return false; }
-    bool getTopIsSelectable() override { return false; }
 
     juce::Colour getSectionHeaderBackgroundColour(void*, bool) override {
         return interface_color("refbar_headerline"_sym);
@@ -132,7 +95,7 @@ public:
 
     void getSectionItem(void* section, int row, juce::Image& icon, juce::Image*, juce::String& text,
                         juce::String& detail) override {
-        objectinfo* const item = item_at(section, row);
+        objectinfo* const item = itemAt(section, row);
         if (!item)
             return;
         const symbol* const name = item->displayname ? item->displayname : item->name;
@@ -146,41 +109,19 @@ public:
     }
 
     void selectedRowsChangedInSection(void* section, int row) override {
-        const objectinfo* const item = item_at(section, row);
+        const objectinfo* const item = itemAt(section, row);
         if (!item)
             return;
         atom place[2];
-        atom_setsym(place, category_of(section).key);
+        atom_setsym(place, ((catinfo*)(infosection*)section)->key);
         atom_setsym(place + 1, item->name);
         object_attr_setsym(box, "selectedname"_sym, item->name);
         object_attr_setvalueof(box, "selecteditem"_sym, 2, place);
     }
 
     void sectionItemDoubleClicked(void* section, int row, const juce::MouseEvent&) override {
-        if (objectinfo* const item = item_at(section, row))
+        if (objectinfo* const item = itemAt(section, row))
             open_entry(item);
-    }
-
-    juce::String getSectionDragSourceDescription(void* section,
-                                                 juce::SparseSet<int> rows) override {
-        objectinfo* const item = rows.isEmpty() ? nullptr : item_at(section, rows[0]);
-        _jdrag* const drag = item ? jdrag_new() : nullptr;
-        if (!drag)
-            return {};
-        jdrag_addsource(drag, item, nullptr);
-        return juce::String::fromUTF8(jdrag_tostring(drag));
-    }
-
-    bool paintSectionRowItem(void* section, int row, juce::Graphics& g, int width, int height,
-                             bool selected) override {
-        juce::Image icon;
-        juce::String text, detail;
-        getSectionItem(section, row, icon, nullptr, text, detail);
-        auto& look = dynamic_cast<ZubLookAndFeel&>(juce::LookAndFeel::getDefaultLookAndFeel());
-        g.setColour(objectinfo_rowcolour(row, selected));
-        look.paintRowItem(g, width, height, selected, row % 2 != 0,
-                          getSectionItemFont(section, row), icon, nullptr, text, detail, true);
-        return true;
     }
 
     bool paintSectionHeader(void* section, juce::Graphics& g, int width, int height,
@@ -221,57 +162,21 @@ private:
         }
     }
 
-public:
     refbar* const box;
 
-private:
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(refbarModel)
 };
 
-class refbarComponent : public juce::Component {
-public:
-    explicit refbarComponent(refbar* shownBox) : model(shownBox), list({}, &model) {
-        list.setColour(juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
-        addAndMakeVisible(list);
-        addChildComponent(message);
-    }
-    void resized() override {
-        list.setBounds(getLocalBounds());
-        message.setBounds(getLocalBounds());
-    }
-
-    // `text` is what is searched for.
-    void update(const char* text) {
-        list.updateContent();
-        list.repaint();
-        const auto& all = *model.box->categories;
-        message.setVisible(std::all_of(all.begin(), all.end(),
-                                       [](const auto& each) { return each->passing.empty(); }));
-        if (*text)
-            message.setText(juce::String::fromUTF8(
-                with_names(str_tr("Nothing is called “%s”."), {text}).c_str()));
-        else
-            message.setText(str_tr("Nothing is written about this object yet. The clue window "
-                                   "says what the pointer rests on."),
-                            str_tr("Clue Window"), [] {
-                                if (void* const program = "zub"_sym->thing)
-                                    object_method_typed(program, "showclue"_sym, 0, nullptr,
-                                                        nullptr);
-                            });
-    }
-
-    refbarModel model;
-    HierarchicalListBox list;
-
-private:
-    EmptyMessage message;
-
-    JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(refbarComponent)
-};
-
+// `text` is what is searched for.
 void refresh(refbar* x, const char* text) {
-    if (refbarComponent* const shown = *x->component)
-        shown->update(text);
+    if (InfoListComponent* const shown = *x->component)
+        shown->update(text,
+                      str_tr("Nothing is written about this object yet. The clue window says what "
+                             "the pointer rests on."),
+                      str_tr("Clue Window"), [] {
+                          if (void* const program = "zub"_sym->thing)
+                              object_method_typed(program, "showclue"_sym, 0, nullptr, nullptr);
+                      });
 }
 
 // --- Categories
@@ -315,7 +220,7 @@ void add_entries(refbar* x, catinfo& category, _dictionary* all, symbol* kind) {
 catinfo& add_category(refbar* x, symbol* key, const char* header) {
     auto made = std::make_unique<catinfo>();
     made->key = key;
-    made->header = gensym(str_tr(header));
+    made->title = gensym(str_tr(header));
     x->categories->push_back(std::move(made));
     return *x->categories->back();
 }
@@ -378,24 +283,16 @@ void build_fromclass(refbar* x) {
 
 template <class Passes> void filter(refbar* x, const char* text, Passes passes) {
     for (const auto& category : *x->categories) {
-        category->passing.clear();
+        category->shown.clear();
         for (const auto& entry : category->entries)
             if ((entry->marked = passes(entry.get())))
-                category->passing.push_back(entry.get());
+                category->shown.push_back(entry.get());
     }
     refresh(x, text);
 }
 
-void store(char (&place)[64], const symbol* text) {
-    const char* const from = text ? text->name : "";
-    const long length =
-        whole_characters(from, std::min((long)strlen(from), (long)sizeof place - 1));
-    memcpy(place, from, (size_t)length);
-    place[length] = 0;
-}
-
 void do_contains(refbar* x, symbol* text) {
-    store(x->contains, text);
+    strncpy_zero(x->contains, text ? text->name : "", sizeof x->contains);
     filter(x, x->contains, [x](const objectinfo* entry) {
         return strstr(entry->name->name, x->contains) ||
                (entry->digest && strstr(entry->digest->name, x->contains));
@@ -403,7 +300,7 @@ void do_contains(refbar* x, symbol* text) {
 }
 
 void do_startswith(refbar* x, symbol* text) {
-    store(x->startswith, text);
+    strncpy_zero(x->startswith, text ? text->name : "", sizeof x->startswith);
     const size_t length = strlen(x->startswith);
     filter(x, x->startswith, [x, length](const objectinfo* entry) {
         return !strncmp(entry->name->name, x->startswith, length);
@@ -432,21 +329,21 @@ void refbar_dictionary_categories(refbar* x, _dictionary* d) {
 }
 
 void refbar_getcategories(refbar* x, long* count, symbol*** keys) {
-    const auto& all = *x->categories;
-    *count = (long)all.size();
-    *keys = all.empty() ? nullptr : (symbol**)sysmem_newptr(all.size() * sizeof(symbol*));
-    for (size_t i = 0; *keys && i < all.size(); ++i)
-        (*keys)[i] = all[i]->key;
+    std::vector<symbol*> all;
+    for (const auto& each : *x->categories)
+        all.push_back(each->key);
+    give_names(all, count, keys);
 }
 
 void refbar_scrolltocategory(refbar* x, symbol* key) {
-    refbarComponent* const shown = *x->component;
-    if (catinfo* const found = shown ? find_category(x, key) : nullptr)
+    InfoListComponent* const shown = *x->component;
+    if (infosection* const found = shown ? find_category(x, key) : nullptr)
         shown->list.scrollToSectionHeader(found);
 }
 
 void refbar_newpatcherview(refbar* x, void* view) {
-    *x->component = give_to_view(view, x, std::make_unique<refbarComponent>(x));
+    *x->component = give_to_view(
+        view, x, std::make_unique<InfoListComponent>(std::make_unique<refbarModel>(x)));
     do_startswith(x, nullptr);
 }
 
@@ -465,7 +362,7 @@ void* refbar_new(symbol*, long count, atom* atoms) {
     auto* const x = facebox_new<refbar>(s_class, count, atoms);
     if (!x)
         return nullptr;
-    x->component = new juce::Component::SafePointer<refbarComponent>;
+    x->component = new juce::Component::SafePointer<InfoListComponent>;
     x->categories = new std::vector<std::unique_ptr<catinfo>>;
     x->selectedname = x->fontname = x->objectname = x->classnamespace = ps_;
     atom_setsym(x->selecteditem, ps_);

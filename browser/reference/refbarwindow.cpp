@@ -100,11 +100,7 @@ _rect rect_of(const refbarwindow* x) {
 // --- Boxes
 
 object* make(refbarwindow* x, const char* classname, const _rect& rect, _dictionary* d) {
-    dictionary_appendsym(d, "zubclass"_sym, gensym(classname));
-    dictionary_appendtrect(d, "patching_rect"_sym, &rect);
-    auto* const made = (object*)newobject_fromdictionary(x->patcher, d);
-    object_free(d);
-    return made;
+    return (object*)toolwindow_newbox(x->patcher, classname, rect, d);
 }
 
 _dictionary* with_font(long size) {

@@ -93,13 +93,7 @@ static _atomarray* matching(long count, symbol* const* names, const std::string&
 }
 
 static _atomarray* matching_from(long sources, const std::string& prefix) {
-    _atomarray* all = nullptr;
-    if (collection_getallnames(&all, sources))
-        return nullptr;
-    std::vector<symbol*> names;
-    for (long i = 0; i < all->ac; ++i)
-        names.push_back(atom_getsym(all->av + i));
-    object_free(all);
+    std::vector<symbol*> names = collection_names(sources);
     return matching((long)names.size(), names.data(), prefix);
 }
 

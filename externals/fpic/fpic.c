@@ -68,7 +68,10 @@ static void fpic_load(fpic* x) {
     x->place = x->pic;
     if (*x->pic->name) {
         strncpy_zero(name, x->pic->name, sizeof name);
-        if (locatefile_extended(name, &path, &type, NULL, 0))
+        eventcontext_watch(x); // where its patcher finds files, whoever sent the message
+        const bool missing = locatefile_extended(name, &path, &type, NULL, 0);
+        eventcontext_unwatch();
+        if (missing)
             object_error(x, "can't find the picture %s", x->pic->name);
         else if (path_opensysfile(name, path, &file, SYSFILE_READ) ||
                  sysfile_readtohandle(file, &data))

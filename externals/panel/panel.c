@@ -56,18 +56,6 @@ static void* panel_new(symbol* name, long argc, atom* argv) {
     return x;
 }
 
-static void panel_addlength(zubclass* c, const char* name, const char* label, const char* standard,
-                            long offset) {
-    void* attribute = attr_offset_new(name, gensym("float64"), 0, NULL, NULL, offset);
-    attr_addfilterset_clip(attribute, 0, 1000, 1, 1);
-    class_addattr(c, attribute);
-    class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "z", label);
-    class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0, "Appearance");
-    class_attr_addattr_parse(c, name, "default", gensym("float64"), 0, standard);
-    class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
-    class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");
-}
-
 void ext_main(void* bundle) {
     zubclass* c = class_new("panel", (method)panel_new, (method)jbox_free, sizeof(panel), NULL,
                             ATYPE_GIMME, 0);
@@ -79,8 +67,10 @@ void ext_main(void* bundle) {
     class_addstyleattr(c, "bgcolor", "Background Color", "stripecolor", offsetof(panel, bgcolor));
     class_addstyleattr(c, "bordercolor", "Border Color", "accentcolor",
                        offsetof(panel, bordercolor));
-    panel_addlength(c, "rounded", "Corner Radius", "8.", offsetof(panel, rounded));
-    panel_addlength(c, "border", "Border Width", "0.", offsetof(panel, border));
+    box_addnumber(c, "Appearance", "rounded", "float64", "Corner Radius", "8.", 0, 1000, NULL,
+                  offsetof(panel, rounded));
+    box_addnumber(c, "Appearance", "border", "float64", "Border Width", "0.", 0, 1000, NULL,
+                  offsetof(panel, border));
 
     class_addmethod(c, (method)panel_paint, "paint", ATYPE_CANT, 0);
     class_addmethod(c, (method)panel_getdrawparams, "getdrawparams", ATYPE_CANT, 0);

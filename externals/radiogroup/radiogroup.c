@@ -9,6 +9,7 @@
 #include <string.h>
 
 enum { RADIOGROUP_MOST = 63 }; // items: each tick is a bit
+enum { RADIOGROUP_ITEM = 18 }; // the usual width and height of one
 
 typedef struct radiogroup {
     _jbox box;
@@ -190,6 +191,16 @@ static void radiogroup_grow(radiogroup* x, double factor) {
         jbox_set_presentation_size(x, &presentation);
 }
 
+// For "Fix Width", and for a group that has just been typed.
+static void radiogroup_bfixwidth(radiogroup* x, symbol* selector, long argc, atom* argv) {
+    void* view = NULL;
+    _size size = {RADIOGROUP_ITEM, RADIOGROUP_ITEM * (double)x->size};
+    if (jbox_whichviewrect(&x->box, argc, argv, &view) == gensym("patching_rect"))
+        jbox_set_patching_size(x, &size);
+    else
+        jbox_set_presentation_size(x, &size);
+}
+
 static long radiogroup_setsize(radiogroup* x, void* attribute, long count, atom* atoms) {
     long before = x->size;
     if (count > 0)
@@ -211,23 +222,11 @@ static void* radiogroup_new(symbol* name, long argc, atom* argv) {
     atom* value = NULL;
     if (!dictionary_getatoms(d, common_sym(value), &count, &value))
         radiogroup_set(x, NULL, count, value);
+    // One that was typed or placed by a script has no size of its own yet, but that of two items.
+    if (dictionary_hasentry(d, gensym("patching_position")))
+        radiogroup_grow(x, (double)x->size / 2);
     jbox_ready(&x->box);
     return x;
-}
-
-static void radiogroup_addsetting(zubclass* c, const char* name, const char* label,
-                                  const char* style, const char* standard, double min, double max,
-                                  method set, long offset) {
-    void* attribute = attr_offset_new(name, gensym("long"), 0, NULL, set, offset);
-    attr_addfilterset_clip(attribute, min, max, 1, 1);
-    class_addattr(c, attribute);
-    class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "z", label);
-    class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0, "Appearance");
-    if (style)
-        class_attr_addattr_parse(c, name, "style", gensym("symbol"), 0, style);
-    class_attr_addattr_parse(c, name, "default", gensym("long"), 0, standard);
-    class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
-    class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");
 }
 
 void ext_main(void* bundle) {
@@ -236,12 +235,13 @@ void ext_main(void* bundle) {
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, boxflag_fixwidth);
     class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 18. 36.");
-    radiogroup_addsetting(c, "itemtype", "Item Type", "enumindex", "0", 0, 1, NULL,
-                          offsetof(radiogroup, itemtype));
+    box_addnumber(c, "Appearance", "itemtype", "long", "Item Type", "0", 0, 1, NULL,
+                  offsetof(radiogroup, itemtype));
+    class_attr_addattr_parse(c, "itemtype", "style", gensym("symbol"), 0, "enumindex");
     class_attr_addattr_parse(c, "itemtype", "enumvals", gensym("atom"), 0,
                              "\"Radio Buttons\" \"Check Boxes\"");
-    radiogroup_addsetting(c, "size", "Number of Items", NULL, "2", 1, RADIOGROUP_MOST,
-                          (method)radiogroup_setsize, offsetof(radiogroup, size));
+    box_addnumber(c, "Appearance", "size", "long", "Number of Items", "2", 1, RADIOGROUP_MOST,
+                  (method)radiogroup_setsize, offsetof(radiogroup, size));
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(radiogroup, bgcolor));
     class_addstyleattr(c, "activecolor", "Active Color", "color",
                        offsetof(radiogroup, activecolor));
@@ -258,6 +258,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)radiogroup_setvalueof, "setvalueof", ATYPE_CANT, 0);
     class_addmethod(c, (method)radiogroup_ticks, "ticks", ATYPE_LONG, ATYPE_LONG, 0);
     class_addmethod(c, (method)radiogroup_preset, "preset", 0);
+    class_addmethod(c, (method)radiogroup_bfixwidth, "bfixwidth", ATYPE_GIMME, 0);
     class_addmethod(c, (method)radiogroup_jsave, "jsave", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     radiogroup_class = c;

@@ -45,15 +45,8 @@ void ext_main(void* bundle) {
     class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 100. 1.");
     class_attr_addattr_parse(c, "patching_size", "min", gensym("float64"), 0, "1. 1.");
     class_addstyleattr(c, "linecolor", "Line Color", "patchlinecolor", offsetof(line, linecolor));
-    void* border =
-        attr_offset_new("border", gensym("float64"), 0, NULL, NULL, offsetof(line, border));
-    attr_addfilterset_clip(border, 0, 1000, 1, 1);
-    class_addattr(c, border);
-    class_attr_addattr_parse(c, "border", "label", gensym("symbol"), 0, "Thickness");
-    class_attr_addattr_parse(c, "border", "category", gensym("symbol"), 0, "Appearance");
-    class_attr_addattr_parse(c, "border", "default", gensym("float64"), 0, "1.");
-    class_attr_addattr_parse(c, "border", "save", gensym("long"), 0, "1");
-    class_attr_addattr_parse(c, "border", "paint", gensym("long"), 0, "1");
+    box_addnumber(c, "Appearance", "border", "float64", "Thickness", "1.", 0, 1000, NULL,
+                  offsetof(line, border));
     class_addmethod(c, (method)line_paint, "paint", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     line_class = c;

@@ -209,8 +209,8 @@ static long rslider_setvalueof(rslider* x, long count, atom* atoms) {
 
 static void rslider_preset(rslider* x) {
     uint64_t now = x->range;
-    preset_store("ossll", x, object_classname(x), gensym("list"),
-                 (int)(x->min + low_of(now)), (int)(x->min + high_of(now)));
+    preset_store("ossll", x, object_classname(x), gensym("list"), (int)(x->min + low_of(now)),
+                 (int)(x->min + high_of(now)));
 }
 
 static void rslider_jsave(rslider* x, _dictionary* d) {
@@ -244,26 +244,16 @@ static void* rslider_new(symbol* name, long argc, atom* argv) {
     return x;
 }
 
-static void rslider_addsetting(zubclass* c, const char* name, const char* label,
-                               const char* standard, double min, double max, long offset) {
-    void* attribute = attr_offset_new(name, gensym("long"), 0, NULL, NULL, offset);
-    attr_addfilterset_clip(attribute, min, max, 1, 1);
-    class_addattr(c, attribute);
-    class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "z", label);
-    class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0, "Value");
-    class_attr_addattr_parse(c, name, "default", gensym("long"), 0, standard);
-    class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
-    class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");
-}
-
 void ext_main(void* bundle) {
     zubclass* c = class_new("rslider", (method)rslider_new, (method)jbox_free, sizeof(rslider),
                             NULL, ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, boxflag_fixwidth);
     class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 20. 140.");
-    rslider_addsetting(c, "size", "Number of Values", "128", 1, 1e9, offsetof(rslider, size));
-    rslider_addsetting(c, "min", "First Value", "0", -1e9, 1e9, offsetof(rslider, min));
+    box_addnumber(c, "Value", "size", "long", "Number of Values", "128", 1, 1e9, NULL,
+                  offsetof(rslider, size));
+    box_addnumber(c, "Value", "min", "long", "First Value", "0", -1e9, 1e9, NULL,
+                  offsetof(rslider, min));
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(rslider, bgcolor));
     class_addstyleattr(c, "bordercolor", "Border Color", "elementcolor",
                        offsetof(rslider, bordercolor));

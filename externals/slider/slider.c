@@ -185,7 +185,7 @@ static long slider_getrange(slider* x, double* min, double* max) {
     return KERR_NONE;
 }
 
-// Whoever hears of the first change sees the whole range, or a value would be clipped to half of it.
+// Whoever hears of the first change sees the whole range, or half of it would clip values.
 static long slider_setrange(slider* x, double min, double max) {
     x->min = (long)min;
     const long err = object_attr_setlong(x, gensym("size"), (long)(max - min) + 1);
@@ -200,31 +200,20 @@ static long slider_setmin(slider* x, void* attribute, long count, atom* atoms) {
     return object_attr_touch(x, gensym("size"));
 }
 
-static void slider_addsetting(zubclass* c, const char* name, const char* label,
-                              const char* standard, double min, double max, long offset) {
-    void* attribute = attr_offset_new(name, gensym("long"), 0, NULL, NULL, offset);
-    attr_addfilterset_clip(attribute, min, max, 1, 1);
-    class_addattr(c, attribute);
-    class_attr_addattr_format(c, name, "label", gensym("symbol"), 0, "z", label);
-    const bool value = !strcmp(name, "min") || !strcmp(name, "size");
-    class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0,
-                             value ? "Value" : "Appearance");
-    class_attr_addattr_parse(c, name, "default", gensym("long"), 0, standard);
-    class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
-    class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");
-}
-
 void ext_main(void* bundle) {
     zubclass* c = class_new("slider", (method)slider_new, (method)jbox_free, sizeof(slider), NULL,
                             ATYPE_GIMME, 0);
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, boxflag_fixwidth);
     class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 20. 140.");
-    slider_addsetting(c, "size", "Number of Values", "128", 1, 1e9, offsetof(slider, size));
-    slider_addsetting(c, "min", "First Value", "0", -1e9, 1e9, offsetof(slider, min));
-    slider_addsetting(c, "thickness", "Track Thickness", "20", 0, 100, offsetof(slider, thickness));
-    slider_addsetting(c, "knobshape", "Knob Shape", "3", KNOB_NONE, KNOB_CIRCLE,
-                      offsetof(slider, knobshape));
+    box_addnumber(c, "Value", "size", "long", "Number of Values", "128", 1, 1e9, NULL,
+                  offsetof(slider, size));
+    box_addnumber(c, "Value", "min", "long", "First Value", "0", -1e9, 1e9, NULL,
+                  offsetof(slider, min));
+    box_addnumber(c, "Appearance", "thickness", "long", "Track Thickness", "20", 0, 100, NULL,
+                  offsetof(slider, thickness));
+    box_addnumber(c, "Appearance", "knobshape", "long", "Knob Shape", "3", KNOB_NONE, KNOB_CIRCLE,
+                  NULL, offsetof(slider, knobshape));
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(slider, bgcolor));
     class_addstyleattr(c, "elementcolor", "Track Color", "elementcolor",
                        offsetof(slider, elementcolor));

@@ -81,8 +81,8 @@ void ext_main(void* bundle) {
     zubclass* c =
         class_new("sw2", (method)sw2_new, (method)jbox_free, sizeof(sw2), NULL, ATYPE_GIMME, 0);
     colorcontrol_initclass(c, "0. 0. 200. 32.");
-    colorcontrol_addnumber(c, "brightness", "float64", "Brightness of the Hues", "0.9", 0, 1,
-                           offsetof(sw2, brightness));
+    box_addnumber(c, "Appearance", "brightness", "float64", "Brightness of the Hues", "0.9", 0, 1,
+                  NULL, offsetof(sw2, brightness));
     class_addmethod(c, (method)sw2_list, "list", ATYPE_GIMME, 0);
     class_addmethod(c, (method)sw2_mousedown, "mousedown", ATYPE_CANT, 0);
     class_addmethod(c, (method)sw2_mousedrag, "mousedrag", ATYPE_CANT, 0);

@@ -100,8 +100,8 @@ void ext_main(void* bundle) {
     zubclass* c =
         class_new("sw3", (method)sw3_new, (method)jbox_free, sizeof(sw3), NULL, ATYPE_GIMME, 0);
     colorcontrol_initclass(c, "0. 0. 200. 60.");
-    colorcontrol_addnumber(c, "linewidth", "float64", "Width of the Cross", "1.", 0, 20,
-                           offsetof(sw3, linewidth));
+    box_addnumber(c, "Appearance", "linewidth", "float64", "Width of the Cross", "1.", 0, 20, NULL,
+                  offsetof(sw3, linewidth));
     class_addmethod(c, (method)sw3_list, "list", ATYPE_GIMME, 0);
     class_addmethod(c, (method)sw3_mousedown, "mousedown", ATYPE_CANT, 0);
     class_addmethod(c, (method)sw3_mousedrag, "mousedrag", ATYPE_CANT, 0);

@@ -145,10 +145,12 @@ void ext_main(void* bundle) {
     zubclass* c =
         class_new("sw4", (method)sw4_new, (method)jbox_free, sizeof(sw4), NULL, ATYPE_GIMME, 0);
     colorcontrol_initclass(c, "0. 0. 200. 30.");
-    colorcontrol_addnumber(c, "count", "long", "Number of Variations", "5", 1, 100,
-                           offsetof(sw4, count));
-    colorcontrol_addnumber(c, "min", "float64", "Least Change", "0.", 0, 1, offsetof(sw4, min));
-    colorcontrol_addnumber(c, "max", "float64", "Greatest Change", "0.6", 0, 1, offsetof(sw4, max));
+    box_addnumber(c, "Appearance", "count", "long", "Number of Variations", "5", 1, 100, NULL,
+                  offsetof(sw4, count));
+    box_addnumber(c, "Appearance", "min", "float64", "Least Change", "0.", 0, 1, NULL,
+                  offsetof(sw4, min));
+    box_addnumber(c, "Appearance", "max", "float64", "Greatest Change", "0.6", 0, 1, NULL,
+                  offsetof(sw4, max));
     class_addattr(
         c, attr_offset_new("transform", gensym("symbol"), 0, NULL, NULL, offsetof(sw4, transform)));
     class_attr_addattr_parse(c, "transform", "label", gensym("symbol"), 0, "Change");

@@ -236,9 +236,8 @@ static void sw5_fit(sw5* x, symbol* selector, long argc, atom* argv) {
 
 static long sw5_setsize(sw5* x, void* attribute, long count, atom* atoms) {
     symbol* name = object_method(attribute, gensym("getname"));
-    long size = count > 0 ? atom_getlong(atoms) : 1;
-    size = size < 1 ? 1 : size > 100 ? 100 : size;
-    *(name == gensym("rows") ? &x->rows : &x->columns) = size;
+    if (count > 0)
+        *(name == gensym("rows") ? &x->rows : &x->columns) = atom_getlong(atoms);
     defer(x, (method)sw5_fit, NULL, 0, NULL);
     return KERR_NONE;
 }
@@ -267,16 +266,10 @@ void ext_main(void* bundle) {
     zubclass* c =
         class_new("sw5", (method)sw5_new, (method)sw5_free, sizeof(sw5), NULL, ATYPE_GIMME, 0);
     colorcontrol_initclass(c, "0. 0. 200. 60.");
-    for (int i = 0; i < 2; ++i) {
-        const char* name = i ? "columns" : "rows";
-        class_addattr(c, attr_offset_new(name, gensym("long"), 0, NULL, (method)sw5_setsize,
-                                         i ? offsetof(sw5, columns) : offsetof(sw5, rows)));
-        class_attr_addattr_parse(c, name, "label", gensym("symbol"), 0, i ? "Columns" : "Rows");
-        class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0, "Appearance");
-        class_attr_addattr_parse(c, name, "default", gensym("long"), 0, i ? "10" : "3");
-        class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
-        class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");
-    }
+    box_addnumber(c, "Appearance", "rows", "long", "Rows", "3", 1, 100, (method)sw5_setsize,
+                  offsetof(sw5, rows));
+    box_addnumber(c, "Appearance", "columns", "long", "Columns", "10", 1, 100, (method)sw5_setsize,
+                  offsetof(sw5, columns));
     class_addmethod(c, (method)sw5_palette, "palette", ATYPE_CANT, 0);
     class_addmethod(c, (method)sw5_getcolorinfo, "getcolorinfo", ATYPE_CANT, 0);
     class_addmethod(c, (method)sw5_list, "list", ATYPE_GIMME, 0);

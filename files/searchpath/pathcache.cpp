@@ -529,12 +529,13 @@ static std::string date_text(uint64_t seconds) {
     return text;
 }
 
-void pathcache_eachfile(pathcache_fast* cache, void (*function)(void* data, const char* name),
+void pathcache_eachfile(pathcache_fast* cache,
+                        void (*function)(void* data, const char* name, t_pathid folder),
                         void* data) {
     if (!cache)
         return;
     for (const auto& [key, files] : cache->tables->names)
-        function(data, files.first->name.data());
+        function(data, files.first->name.data(), files.first->id);
 }
 
 void pathcache_fast_dump(pathcache_fast* cache) {

@@ -7,8 +7,9 @@ extern "C" {
 // Reads a folder again. Its files keep their place among files of the same name.
 long pathcache_rereadfolder(pathcache_fast* cache, t_pathid id);
 
-// Calls function(data, name of the file) for all of them, in no order.
-void pathcache_eachfile(pathcache_fast* cache, void (*function)(void* data, const char* name),
+// Calls function(data, name of the file, its folder) for all of them, in no order.
+void pathcache_eachfile(pathcache_fast* cache,
+                        void (*function)(void* data, const char* name, t_pathid folder),
                         void* data);
 
 extern char g_zub_enablepathcache;

@@ -84,16 +84,28 @@ void recent_add(const char* name, short path, uint32_t type, long) {
     recent_save();
 }
 
-// Files of one name are told apart by their folders.
+// How many of their last parts are the same.
+static size_t shared_parts(const std::string& a, const std::string& b) {
+    size_t count = 0;
+    for (size_t i = 1; i <= std::min(a.size(), b.size()) && a[a.size() - i] == b[b.size() - i]; ++i)
+        count += a[a.size() - i] == '/';
+    return count;
+}
+
+// Files of one name are told apart by as many of their folders as it takes.
 static std::string title_of(const recentlist& list, const recentitem& item) {
+    const std::string path = item.pathname->name;
+    size_t folders = 0;
+    for (const recentitem& each : list)
+        if (each.name == item.name && &each != &item)
+            folders = std::max(folders, shared_parts(path, each.pathname->name));
+    const size_t end = path.rfind('/');
+    size_t begin = end;
+    for (; folders > 0 && begin != path.npos && begin > 0; --folders)
+        begin = path.rfind('/', begin - 1);
     std::string title = item.name->name;
-    const bool repeats = std::count_if(list.begin(), list.end(), [&](const recentitem& each) {
-                             return each.name == item.name;
-                         }) > 1;
-    char folder[FILE_NAME_SIZE] = "";
-    t_pathid parent = 0;
-    if (repeats && !path_getname(item.folder, folder, &parent))
-        title += std::string(" (") + folder + ")";
+    if (begin != end)
+        title += " (" + path.substr(begin + 1, end - begin - 1) + ")"; // npos + 1 is 0
     return title;
 }
 

@@ -1,5 +1,6 @@
 // How sequences are read from files and written to them: Standard MIDI Files, and texts with a line
 // for each event, its time and its bytes.
+#include "files/searchpath/objectfiles.h"
 #include "files/types/filetags.h"
 #include "objects/midi/midiseq.h"
 #include "zub/attr.h"
@@ -85,7 +86,7 @@ bool midiseq_locate(midiseq* x, symbol* name) {
     t_pathid path = 0;
     uint32_t type = 0;
     fileinfo info = {};
-    if (locatefile_extended(file, &path, &type, types, 2) ||
+    if (locatefile_forobject(x, file, &path, &type, types, 2) ||
         path_extendedfileinfo(file, path, &info, types, 2, 1) ||
         (info.type != types[0] && info.type != types[1]))
         return false;

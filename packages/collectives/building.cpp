@@ -9,6 +9,7 @@
 #include "packages/packages.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "platform/desktop.h"
 #include "ui/dialogs/progress.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -110,8 +111,11 @@ public:
     }
 
     bool fail(const std::string& name, const char* problem) {
-        if (!cancelled)
-            object_error(client.x, "can't build the collective: \"%s\" %s", name.c_str(), problem);
+        if (cancelled)
+            return false;
+        collective->tables->problem = "\"" + name + "\" " + problem;
+        object_error(client.x, "can't build the collective: %s",
+                     collective->tables->problem.c_str());
         return false;
     }
 
@@ -273,6 +277,16 @@ bool xpcoll_addfiles(xpcoll* x, void* client,
     return Builder(client, x).add_needs(needs);
 }
 
+void collective_tellproblem(const std::string& problem) {
+    if (!problem.empty())
+        g_desktop.advise(nullptr, str_tr("The collective wasn't built."), problem.c_str(),
+                         str_tr("OK"), nullptr, nullptr, 1, 0, 0);
+}
+
+void xpcoll_tellfailure(const xpcoll* x) {
+    collective_tellproblem(x ? x->tables->problem : collective_unwritten);
+}
+
 long dependencylist_buildcollective(void* list, void* collective, long flags) {
     main_thread_only();
     auto* const x = (xpcoll*)collective;
@@ -290,5 +304,7 @@ long dependencylist_buildcollective(void* list, void* collective, long flags) {
         return KERR_GENERIC;
     if (flags & 2 && !xpcoll_haslowpriority(x))
         add_placeholder(x);
+    if (x->failure && x->tables->problem.empty())
+        x->tables->problem = collective_unwritten;
     return x->failure;
 }

@@ -36,6 +36,7 @@ struct collectivetables {
     // The entries that aren't hidden, by lookup name, in their order.
     std::unordered_map<std::string_view, namesakes> names;
     bool indexed = false;
+    std::string problem; // that ended its building; empty when the user did
 };
 
 struct xpcoll {
@@ -95,6 +96,9 @@ xpcentry* xpcoll_addlargefile(xpcoll* x, const char* name, sysfile* file, uint32
 // error of the client, or when the user has cancelled.
 bool xpcoll_addfiles(xpcoll* x, void* client,
                      const std::vector<std::pair<symbol*, t_pathid>>& files);
+
+constexpr char collective_unwritten[] = "The file can't be written.";
+void collective_tellproblem(const std::string& problem); // nothing when it is empty
 
 // Files on disk.
 std::string xpcentry_storedfolder(const xpcentry* entry); // that it holds; empty when it holds none

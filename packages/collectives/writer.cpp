@@ -240,6 +240,7 @@ void xpcoll_cancelwrite(xpcoll* x) {
 
 long xpcoll_endwrite(xpcoll* x) {
     main_thread_only();
+    const bool cancelled = x->failure;
     if (!x->failure)
         write_directory(x);
     if (!x->failure && x->file->descriptor >= 0 && fsync(x->file->descriptor))
@@ -254,5 +255,7 @@ long xpcoll_endwrite(xpcoll* x) {
             disk_delete(made);
         x->filename = gensym(system_name(disk_lastname(target)).c_str());
     }
+    if (x->failure && !cancelled)
+        x->tables->problem = collective_unwritten;
     return x->failure;
 }

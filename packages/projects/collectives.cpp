@@ -174,22 +174,29 @@ long project_freezedevice_and_ziptofile(_project* x, const char* innername, shor
 
 // --- A collective of what opens with the project
 
-// Errors were posted, unless the user has cancelled.
-long project_build_collective(_project* x, const char* name, t_pathid folder) {
+// Errors were posted, unless the user has cancelled, and the last one is the problem.
+long project_build_collective(_project* x, const char* name, t_pathid folder,
+                              std::string* problem) {
+    std::string ignored;
+    std::string& why = problem ? *problem : ignored;
     std::vector<symbol*> toplevel;
     for (const auto& [lower, item] : x->parts->byname)
         if (item->toplevel && project_spec_ispatcher(item))
             toplevel.push_back(item->name);
     if (toplevel.empty()) {
-        object_error(x, "project %s has no patcher that opens with it", x->name->name);
+        why = "project " + std::string(x->name->name) + " has no patcher that opens with it";
+        object_error(x, "%s", why.c_str());
         return KERR_GENERIC;
     }
     std::sort(toplevel.begin(), toplevel.end(),
               [](const symbol* a, const symbol* b) { return strcmp(a->name, b->name) < 0; });
     const InProject context(x);
     xpcoll* collective = nullptr;
-    if (xpcoll_beginwrite(name, folder, &collective) || !collective)
+    const std::string unwritten = "\"" + std::string(name) + "\" can't be written";
+    if (xpcoll_beginwrite(name, folder, &collective) || !collective) {
+        why = unwritten;
         return KERR_GENERIC;
+    }
     long result = KERR_NONE;
     const ObjectWatch there(x); // events are handled on the way
     for (symbol* each : toplevel) {
@@ -201,8 +208,10 @@ long project_build_collective(_project* x, const char* name, t_pathid folder) {
         void* const open =
             item->document && jpatcher_is_patcher(item->document) ? (void*)item->document : nullptr;
         void* const patcher = open ? open : project_spec_getfilepatcher(x, item);
-        if (!patcher)
-            object_error(x, "can't build the collective: \"%s\" can't be opened", each->name);
+        if (!patcher) {
+            why = "\"" + std::string(each->name) + "\" can't be opened";
+            object_error(x, "can't build the collective: %s", why.c_str());
+        }
         result = patcher ? add_patcher(patcher, collective) : (long)KERR_GENERIC;
         if (patcher && !open)
             object_free(patcher);
@@ -211,8 +220,12 @@ long project_build_collective(_project* x, const char* name, t_pathid folder) {
     }
     if (!result && (!there || !add_items(x, collective)))
         result = KERR_GENERIC;
-    if (!result && (result = xpcoll_endwrite(collective))) // else an older one stays
+    if (result && why.empty())
+        why = collective->tables->problem;
+    if (!result && (result = xpcoll_endwrite(collective))) { // else an older one stays
+        why = unwritten;
         object_error(there.x, "can't write the collective \"%s\"", name);
+    }
     object_free(collective);
     return result;
 }
@@ -231,8 +244,10 @@ void project_savecoll(_project* x) {
         return;
     const symbol* const project = x->name;
     const ObjectWatch there(x);
-    if (!project_build_collective(x, name, folder))
+    std::string problem;
+    if (!project_build_collective(x, name, folder, &problem))
         object_post(there.x, "Successfully built project %s to %s.", project->name, "collective");
+    collective_tellproblem(problem); // the console may be closed
 }
 
 // --- A device

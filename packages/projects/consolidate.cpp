@@ -25,16 +25,8 @@ const char* const CONSOLIDATING_FOLDER = "_ConsolidateTemp";
 
 // --- Documents have to close first
 
-static bool still_open(void* document, bool patcher) {
-    symbol *space, *name;
-    if (object_findregisteredbyptr(&space, &name, document))
-        return false;
-    return !patcher || jpatcher_get_firstview(document); // it goes a little later than its window
-}
-
 static long project_itfn_preconsolidate(_project* x, dataspec* item, catref*, void*) {
-    object* const document = item->document;
-    if (!document)
+    if (!item->document)
         return 0;
     if (item->patcher) {
         void* const view = jpatcher_get_firstview(item->patcher);
@@ -43,19 +35,13 @@ static long project_itfn_preconsolidate(_project* x, dataspec* item, catref*, vo
         return 0;
     }
     symbol* const name = item->name;
-    const bool patcher = jpatcher_is_patcher(document);
-    object_detach_byptr(x, document);
-    object_method(document, "wclose"_sym);
+    const bool closed = project_close_dataspec(x, item);
     dataspec* now = nullptr; // the user may have been asked
     if (project_itemname_is_unique(x, name->name, &now) || now != item)
         return 0;
-    if (still_open(document, patcher)) {
-        object_attach_byptr_register(x, document, "nobox"_sym);
+    if (!closed)
         return 2;
-    }
-    item->document = nullptr;
     item->consolidating = true;
-    --x->openitemcount;
     return 0;
 }
 

@@ -262,15 +262,89 @@ static void take_out(_project* x, dataspec* item) {
             dictionary_deleteentry(items, item->name);
 }
 
+static bool is_open(void* document) {
+    symbol *space, *name;
+    if (object_findregisteredbyptr(&space, &name, document))
+        return false;
+    // A patcher goes a little later than its window.
+    return !jpatcher_is_patcher(document) || jpatcher_get_firstview(document);
+}
+
+bool project_close_dataspec(_project* x, dataspec* item) {
+    object* const document = item->document;
+    if (!document)
+        return true;
+    symbol* const name = item->name;
+    object_detach_byptr(x, document); // the project stays until then
+    object_method(document, "wclose"_sym);
+    dataspec* now = nullptr;
+    if (project_itemname_is_unique(x, name->name, &now) || now != item)
+        return false;
+    if (is_open(document)) {
+        object_attach_byptr_register(x, document, "nobox"_sym);
+        return false;
+    }
+    item->document = nullptr;
+    --x->openitemcount;
+    return true;
+}
+
+static dataspec* item_for(_project* x, const char* name, t_pathid folder) {
+    dataspec* item = nullptr;
+    char found[PATH_NAME_SIZE];
+    if (!project_itemname_is_unique(x, name, &item))
+        return project_dataspec_topath(x, item, found).path == folder && !item->document ? item
+                                                                                         : nullptr;
+    const bool inside = project_has_path(x) && path_inpath(folder, x->path);
+    item = project_create_dataspec_forfile(x, name, folder, 1, inside, 0, !inside);
+    if (item && project_add_dataspec(x, item)) {
+        project_free_dataspec(x, item);
+        return nullptr;
+    }
+    return item;
+}
+
+long project_document_saved(_project* x, void* document, const char* name, long folder) {
+    dataspec* old = nullptr;
+    for (const auto& [lower, item] : x->parts->byname)
+        if (item->document == document)
+            old = item;
+    if (!old || old->path == PROJECT_INPATCHER)
+        return KERR_NONE;
+    dataspec* const item = x->readonly ? nullptr : item_for(x, name, (t_pathid)folder);
+    old->document = nullptr;
+    if (item) {
+        item->document = (object*)document;
+        project_changed(x);
+    } else {
+        object_detach_byptr(x, document);
+        --x->openitemcount;
+    }
+    project_view_update(x);
+    return item ? KERR_NONE : KERR_GENERIC;
+}
+
+static void document_closed(_project* x) {
+    if (x->autoorganize)
+        project_organize(x, 0);
+    if (!x->projectwindow && x->openitemcount <= 0)
+        project_free_later(x); // its window was closed meanwhile
+}
+
 long project_delete_dataspec(_project* x, dataspec* item, long force) {
     if (!force && item->dependents && hashtab_getsize(item->dependents)) {
         item->isexplicit = false;
         return KERR_NONE;
     }
+    const bool wasopen = !force && item->document && item->path != PROJECT_INPATCHER;
+    if (wasopen && !project_close_dataspec(x, item))
+        return KERR_GENERIC;
     symbol* const name = item->name;
     take_out(x, item);
     project_free_dataspec(x, item);
     project_forget_dependent(x, name);
+    if (wasopen)
+        document_closed(x);
     return KERR_NONE;
 }
 
@@ -303,10 +377,8 @@ void project_free_dataspec(_project* x, dataspec* item) {
     sysmem_freeptr(item);
     if (x->freeing)
         return;
-    if (wasopen && x->autoorganize)
-        project_organize(x, 0);
-    if (wasopen && !x->projectwindow && x->openitemcount <= 0)
-        project_free_later(x); // its window was closed meanwhile
+    if (wasopen)
+        document_closed(x);
     object_notify(x, "delete"_sym, &record);
 }
 

@@ -299,26 +299,6 @@ static void copy_to_folder(_project* x, dataspec* item) {
 
 // --- Saving a patcher anew, which writes what it needs and gives old ones today's suffix
 
-static bool close_for_update(_project* x, dataspec* item, symbol* name) {
-    object* const document = item->document;
-    if (!document)
-        return true;
-    object_detach_byptr(x, document);
-    object_method(document, "wclose"_sym);
-    dataspec* now = nullptr;
-    if (project_itemname_is_unique(x, name->name, &now) || now != item)
-        return false;
-    symbol *space, *registered;
-    if (!object_findregisteredbyptr(&space, &registered, document) &&
-        jpatcher_get_firstview(document)) {
-        object_attach_byptr_register(x, document, "nobox"_sym);
-        return false;
-    }
-    item->document = nullptr;
-    --x->openitemcount;
-    return true;
-}
-
 static bool save_anew(_project* x, const char* name, t_pathid folder, const std::string& newname) {
     const std::string old = name;
     const size_t dot = old.rfind('.');
@@ -352,7 +332,7 @@ static void update_dependencies(_project* x, dataspec* item) {
     char file[PATH_NAME_SIZE];
     t_pathid folder = 0;
     long local = item->local;
-    if (!close_for_update(x, item, name) ||
+    if (!project_close_dataspec(x, item) ||
         project_locate_dataspec(x, item, file, &folder, &local) || folder >= 0)
         return;
     const std::string old = file;
@@ -395,10 +375,10 @@ void project_contextualmenuresult(_project* x, catref* category, symbol* name, l
     case 3:
         if (x->projectview)
             object_method(x->projectview, "deselect"_sym);
-        if (item->isexplicit)
-            project_delete_dataspec(x, item, 0);
-        else
+        if (!item->isexplicit)
             item->isexplicit = true;
+        else if (project_delete_dataspec(x, item, 0))
+            return;
         break;
     case 4:
         item->toplevel = !item->toplevel;
@@ -440,7 +420,8 @@ void project_deleteitem(_project* x, catref* category, symbol* name) {
     dataspec* const item = find_item(x, category, name);
     if (!item || !item->isexplicit || item->path == PROJECT_INPATCHER)
         return;
-    project_delete_dataspec(x, item, 0);
+    if (project_delete_dataspec(x, item, 0))
+        return;
     project_changed(x);
     project_view_update(x);
 }

@@ -211,6 +211,7 @@ void project_add_messages(zubclass* c) {
     const messagerow rows[] = {
         {"add", (method)add},
         {"addfolder", (method)addfolder},
+        {"documentsaved", (method)project_document_saved},
         {"update", (method)project_view_update},
         {"getprojectpath", (method)project_getprojectfolder},
         {"getplugdevice", (method)getplugdevice},

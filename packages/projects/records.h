@@ -206,6 +206,12 @@ t_pathid project_saved_place(_project* x, _dictionary* place); // 0: no such fol
 void project_remove_items(_project* x);
 void project_rename_dataspec(_project* x, dataspec* item, const char* name);
 void project_unwatch_dataspec(_project* x, dataspec* item);
+// Somebody saved an item's document as another file. That becomes an item, too, or else (-1) the
+// document leaves the project.
+long project_document_saved(_project* x, void* document, const char* name, long folder);
+// Closes its document, if one is open. False when it stays, as the user wants, or when the item
+// went while the user was asked.
+bool project_close_dataspec(_project* x, dataspec* item);
 void project_moveitem_last(_dictionary* items, symbol* name);
 void project_itfn_updatepathids(_project* x); // all items, and patchers that are open
 void project_check_missing(_project* x);      // files may have come or gone
@@ -231,7 +237,8 @@ symbol* project_devicename(void* patcher);
 long project_setfilewantsglobal(_project* x, symbol* name, long global);
 long project_filewantsglobal(_project* x, symbol* name);
 void project_savecoll(_project* x); // asks where
-long project_build_collective(_project* x, const char* name, t_pathid folder);
+long project_build_collective(_project* x, const char* name, t_pathid folder,
+                              std::string* problem = nullptr);
 
 // --- The window
 

@@ -99,6 +99,24 @@ static long can_restore(param_hub_window* x, symbol* command) {
     return can_tell<"restore">(x, command) && object_method(x->owner, "restoreenabled"_sym);
 }
 
+// The document that holds them, which what is typed here changes.
+static void* document_window(const param_hub_window* x) {
+    void* holder = nullptr;
+    void* const view =
+        x->owner ? jpatcher_get_firstview(jpatcher_get_toppatcher(x->owner)) : nullptr;
+    if (const method ask = view ? zgetfn(view, "getholder"_sym) : nullptr)
+        ask(view, &holder);
+    return holder;
+}
+
+template <symbol_text message> static void tell_document(param_hub_window* x) {
+    object_method(document_window(x), operator""_sym<message>());
+}
+
+static long has_document(param_hub_window* x, symbol*) {
+    return document_window(x) != nullptr;
+}
+
 static void backtodefault(param_hub_window* x) {
     object_method(x->hub, "backtodefault"_sym);
 }
@@ -257,6 +275,10 @@ void param_hub_window_init() {
          (method)can_restore},
         {"backtodefault", (method)toolwindow_command<window, backtodefault>,
          (method)can_gobacktodefault},
+        {"windsave", (method)toolwindow_command<window, tell_document<"save">>,
+         (method)has_document},
+        {"windsaveas", (method)toolwindow_command<window, tell_document<"saveas">>,
+         (method)has_document},
         {"sidebarsearchbarenabler", (method)toolwindow_nothing, (method)toolwindow_always},
         {"autosavesnapshotenabler", (method)toolwindow_nothing, (method)toolwindow_always},
     };

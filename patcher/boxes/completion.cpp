@@ -16,6 +16,7 @@
 #include "zub/linklist.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
+#include "zub/path.h"
 #include "zub/stringutil.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
@@ -117,15 +118,26 @@ static void add_classes(Candidates& candidates) {
     candidates.consider("patcher", "object"_sym);
 }
 
+// Lessons and tours of packages bring patchers that are no objects.
+static bool is_forlearning(t_pathid folder) {
+    char place[PATH_NAME_SIZE] = "";
+    path_topathname(folder, "", place);
+    const std::string path = lowered(place);
+    const size_t packages = path.rfind("/packages/");
+    const size_t inside = packages == std::string::npos ? packages : path.find('/', packages + 10);
+    return inside != std::string::npos &&
+           (path.compare(inside, 8, "/lessons") == 0 || path.compare(inside, 6, "/tours") == 0);
+}
+
 // Plug-ins that aren't loaded yet, and patchers that work as objects.
 static void add_files(Candidates& candidates) {
     pathcache_eachfile(
         path_getcache(),
-        [](void* data, const char* name) {
+        [](void* data, const char* name, t_pathid folder) {
             const std::string_view file = name;
             for (const auto& [suffix, kind] :
                  {std::pair(".zbo", "object"_sym), {".zubpat", "patcher"_sym}})
-                if (file.ends_with(suffix)) {
+                if (file.ends_with(suffix) && !is_forlearning(folder)) {
                     const std::string base(file.substr(0, file.size() - strlen(suffix)));
                     if (can_be_typed(base.c_str()) && objdata_islisted(gensym(base.c_str())))
                         ((Candidates*)data)->consider(base.c_str(), kind);

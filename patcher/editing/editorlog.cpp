@@ -640,6 +640,8 @@ static void append_stamp(const EditorLog& log, _dictionary* first) {
         dictionary_appendlong(record, "size"_sym, stamp.size);
         dictionary_appendlong(record, "time"_sym, stamp.seconds);
         dictionary_appendlong(record, "part"_sym, stamp.nanoseconds);
+        if (symbol* const file = jpatcher_getfilepath(log.document->patcher); file && *file->name)
+            dictionary_appendsym(record, "file"_sym, file);
         add_record(first, "of"_sym, record);
     }
 }
@@ -912,14 +914,41 @@ static void do_again(_jpatcher* document, _dictionary* record) {
         x->insideload = 0;
 }
 
-_dictionary* editorlog_whole(const char* name) {
+static Record first_record(const char* name) {
     main_thread_only();
     char place[PATH_NAME_SIZE] = "";
     const short folder = jpatchercontroller_geteditorlogspath();
     if (!folder || !*name || strchr(name, '/') || path_toabsolutesystempath(folder, name, place))
         return nullptr;
-    Record first = LogReader(place).next();
+    return LogReader(place).next();
+}
+
+_dictionary* editorlog_whole(const char* name) {
+    Record first = first_record(name);
     return first && dictionary_hasentry(first.get(), "patcher"_sym) ? first.release() : nullptr;
+}
+
+_dictionary* editorlog_record(const char* name) {
+    const Record first = first_record(name);
+    if (!first)
+        return nullptr;
+    void* stamp = nullptr;
+    symbol* file = ps_;
+    if (!dictionary_getdictionary(first.get(), "of"_sym, &stamp))
+        dictionary_getsym((_dictionary*)stamp, "file"_sym, &file);
+    if (!*file->name && !dictionary_hasentry(first.get(), "patcher"_sym))
+        return nullptr;
+    _dictionary *const record = new_record(), *const view = new_record();
+    if (!record || !view)
+        return record;
+    dictionary_appendsym(record, "logfilename"_sym, gensym(name));
+    if (*file->name)
+        dictionary_appendsym(record, "filepath"_sym, file);
+    dictionary_appendlong(view, "visible"_sym, 1);
+    atom only;
+    atom_setobj(&only, view);
+    add_records(record, "views"_sym, 1, &only);
+    return record;
 }
 
 // The file was replaced after the last record: it holds all that the log tells.

@@ -1,7 +1,8 @@
 // The log of unsaved edits, from which they come back after a crash. Each document with unsaved
 // edits has a file of its own: a row of JSON records. The first says what the others build on,
 //
-//     {"of" : {"size" : 2048, "time" : 1700000000, "part" : 5}}    the document's file, or
+//     {"of" : {"file" : "...", "size" : 2048, "time" : 1700000000, "part" : 5}}
+//                                                                  the document's file, or
 //     {"patcher" : {...}, "of" : {...}}                            all of it, as it would be saved,
 //
 // and each of the others is what happened next, in the document or in a patcher inside it, which
@@ -54,3 +55,6 @@ void editorlog_keep();
 
 // The patcher that a log holds whole, as a file does: the caller's. Null when it builds on a file.
 _dictionary* editorlog_whole(const char* name);
+// What a list of open patchers would say of a log that none names: the caller's. Null when nothing
+// can be made of it.
+_dictionary* editorlog_record(const char* name);

@@ -5,6 +5,7 @@
 #include "patcher/boxes/objectbox.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/moverecords.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
@@ -78,7 +79,7 @@ static void add_numbers(_dictionary* d, symbol* key, double dx, double dy) {
     dictionary_appendatoms(d, key, count, moved.data());
 }
 
-static void move_all(_dictionary* d, double dx, double dy) {
+void move_records(_dictionary* d, double dx, double dy) {
     for (_dictionary* const box : records_in(d, "boxes"_sym, "box"_sym))
         add_numbers(box, "patching_rect"_sym, dx, dy);
     for (_dictionary* const line : records_in(d, "lines"_sym, "patchline"_sym))
@@ -268,7 +269,7 @@ static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom
     }
     const std::vector<End> inlets = sorted(entries, false), outlets = sorted(exits, true);
     const double dx = room - around.x, dy = room + port_size - around.y;
-    move_all(content, dx, dy);
+    move_records(content, dx, dy);
     add_ports(content, inlets, false, dx, 20);
     add_ports(content, outlets, true, dx, around.height + dy + room / 2);
     const _rect window{0, 0, std::max(300.0, around.width - around.x + 2 * room),
@@ -348,7 +349,7 @@ static long deencapsulate(jpatchercontroller* x, symbol* message, long count, at
         return KERR_GENERIC;
     const Record content(found);
     if (found)
-        move_all(found, box->patching_rect.x - corner.x, box->patching_rect.y - corner.y);
+        move_records(found, box->patching_rect.x - corner.x, box->patching_rect.y - corner.y);
 
     // The names of boxes are those of their patcher.
     std::map<symbol*, symbol*> ids;

@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/moverecords.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -235,6 +236,9 @@ static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, const 
         sysmem_freeptr(lines);
     if (result) // without its cords the box is better left alone
         return result;
+    _rect copied{};
+    if (!dictionary_gettrect(first_box(container), "patching_rect"_sym, &copied))
+        move_records(container, old->patching_rect.x - copied.x, old->patching_rect.y - copied.y);
     take_place(first_box(container), old, patching, presentation, keep);
     jpatcher_deleteobj(x, old);
     paste_as(x, container, id);

@@ -1,5 +1,6 @@
 // Presets in files: in patchers, in files of their own, and as old text patchers have them.
 
+#include "files/searchpath/objectfiles.h"
 #include "kernel/checks.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
@@ -132,7 +133,7 @@ void jpreset_doread(jpreset* x, symbol* message, long argc, atom* argv) {
     t_pathid folder = 0;
     if (wanted.name) {
         strncpy_zero(name, wanted.name->name, sizeof(name));
-        if (locatefile_extended(name, &folder, &type, types, count)) {
+        if (locatefile_forobject(x, name, &folder, &type, types, count)) {
             object_error(x, "preset: file %s not found", wanted.name->name);
             return;
         }

@@ -111,8 +111,13 @@ static void build(_jpatcher* x) {
     dialog_setkey(filetype("cbld"));
     saveas_autoextension(1);
     saveas_setselectedtype(type);
-    if (!saveasdialog_extended(name, &folder, &type, types, 2) && walked.there() &&
-        !xpcoll_beginwrite(name, folder, &collective)) {
+    if (saveasdialog_extended(name, &folder, &type, types, 2) || !walked.there()) {
+        object_free(list);
+        return;
+    }
+    if (xpcoll_beginwrite(name, folder, &collective)) {
+        xpcoll_tellfailure(nullptr);
+    } else {
         // Without the plug-ins that ship with the program: it would load these instead of its own.
         const long failed = dependencylist_buildcollective(list, collective, 1);
         if (failed)
@@ -120,6 +125,7 @@ static void build(_jpatcher* x) {
         else if (xpcoll_endwrite(collective))
             object_error(walked.there() ? (object*)x : nullptr, "can't write the collective \"%s\"",
                          name);
+        xpcoll_tellfailure(collective); // the console may be closed
         object_free(collective);
     }
     object_free(list);

@@ -30,8 +30,10 @@
 #include "zub/quit.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"
+#include "zub/window.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <fcntl.h>
 #include <filesystem>
@@ -79,7 +81,8 @@ struct Session {
 
 Session s_own;
 qelem* s_queue;
-std::string s_written; // the list as it is on the disk
+std::string s_written;         // the list as it is on the disk
+std::atomic<bool> s_unwritten; // ... or would be, had it not been full
 bool s_changed, s_kept;
 
 t_pathid rescue_folder() {
@@ -90,9 +93,40 @@ t_pathid rescue_folder() {
                : folder;
 }
 
+// Processes of the same number may have left files, or live in another container.
+bool begin_session(const fs::path& folder) {
+    std::error_code ignored;
+    for (int i = 1; i <= 100; ++i) {
+        s_own.stem = folder / ("session-" + std::to_string(getpid()) +
+                               (i > 1 ? "-" + std::to_string(i) : std::string()));
+        if (!fs::exists(s_own.file(".lock"), ignored) && s_own.take())
+            return true;
+    }
+    return false;
+}
+
 // --- The list
 
+// Zub says that it quits while it still asks about edits, and until somebody cancels that. The
+// records leave out what is asked about then, but the program may be killed meanwhile.
+class AsIfItStayed {
+public:
+    AsIfItStayed() : quitting(zub ? object_attr_getchar(zub, "quitting"_sym) : (char)0) {
+        if (quitting)
+            object_attr_setchar(zub, "quitting"_sym, 0);
+    }
+    ~AsIfItStayed() {
+        if (quitting)
+            object_attr_setchar(zub, "quitting"_sym, quitting);
+    }
+
+private:
+    void* const zub = "zub"_sym->thing;
+    const char quitting;
+};
+
 _dictionary* make_list() {
+    const AsIfItStayed stays;
     _dictionary* const list = new_record();
     std::vector<atom> records;
     jpatcher_each([&](_jpatcher* x) {
@@ -124,18 +158,20 @@ void write_list() {
         return;
     const std::string now = *text;
     sysmem_freehandle(text);
-    if (now == s_written)
+    if (!s_unwritten.exchange(false) && now == s_written)
         return;
     s_written = now;
     writing_add(
         [now, name = s_own.file(".list").filename().string(), folder = g_editorlogs_folder] {
             const sysmem_handle copy = sysmem_newhandle(now.size());
             bool created = false;
-            if (copy) {
+            if (copy)
                 std::copy(now.begin(), now.end(), *copy);
-                replace_textfile(name.c_str(), folder, filetype("JSON"), copy, TEXT_LF, &created);
+            if (!copy ||
+                replace_textfile(name.c_str(), folder, filetype("JSON"), copy, TEXT_LF, &created))
+                s_unwritten = true;
+            if (copy)
                 sysmem_freehandle(copy);
-            }
         });
 }
 
@@ -143,7 +179,7 @@ void write_waiting() {
     if (s_kept) // what closes now comes back
         return;
     editorlog_writewaiting();
-    if (std::exchange(s_changed, false) && !g_zubapp_disablecrashrecovery)
+    if ((std::exchange(s_changed, false) || s_unwritten) && !g_zubapp_disablecrashrecovery)
         write_list();
 }
 
@@ -202,6 +238,58 @@ std::string name_of(_dictionary* d) {
     return str_tr("Untitled");
 }
 
+void collect_logs(_dictionary* record, std::vector<std::string>& names) {
+    symbol* name = ps_;
+    dictionary_getsym(record, "logfilename"_sym, &name);
+    names.emplace_back(name->name);
+    void* inner = nullptr;
+    if (dictionary_getdictionary(record, "subpatchers"_sym, &inner))
+        return;
+    long count = 0;
+    symbol** keys = nullptr;
+    dictionary_getkeys((_dictionary*)inner, &count, &keys);
+    for (long i = 0; i < count; ++i)
+        if (void* entry = nullptr; !dictionary_getdictionary((_dictionary*)inner, keys[i], &entry))
+            collect_logs((_dictionary*)entry, names);
+    if (keys)
+        dictionary_freekeys((_dictionary*)inner, count, keys);
+}
+
+// The logs that no list names, since it couldn't be written or read, with a list of their own.
+Session lost_logs(const fs::path& folder, const std::vector<Session>& known) {
+    std::vector<std::string> named;
+    for (const Session& session : known)
+        for (_dictionary* const each : patchers_of(session))
+            collect_logs(each, named);
+    std::vector<fs::path> logs;
+    std::error_code code;
+    for (fs::directory_iterator each(folder, code), end; !code && each != end; each.increment(code))
+        if (each->path().extension() == ".log" &&
+            std::find(named.begin(), named.end(), each->path().filename()) == named.end())
+            logs.push_back(each->path());
+    std::vector<atom> records;
+    for (const fs::path& each : logs) {
+        _dictionary* const record = editorlog_record(each.filename().c_str());
+        if (!record) {
+            fs::remove(each, code);
+            continue;
+        }
+        atom_setobj(&records.emplace_back(), record);
+        if (!has_text(record, "filepath"_sym))
+            dictionary_appendsym(
+                record, "name"_sym,
+                gensym((jwind_getuntitledprefix() + std::to_string(records.size())).c_str()));
+    }
+    Session lost{folder / ("session-" + std::to_string(getpid()) + "-lost")};
+    lost.list = records.empty() ? nullptr : new_record();
+    if (!lost.list)
+        return lost;
+    add_records(lost.list, "patchers"_sym, (long)records.size(), records.data());
+    if (lost.take())
+        dictionary_write(lost.list, lost.file(".list").filename().c_str(), g_editorlogs_folder);
+    return lost;
+}
+
 // Those whose programs have ended, now held by this one.
 std::vector<Session> ended_sessions(const fs::path& folder) {
     std::vector<Session> found;
@@ -210,7 +298,7 @@ std::vector<Session> ended_sessions(const fs::path& folder) {
     for (fs::directory_iterator each(folder, code), end; !code && each != end;
          each.increment(code)) {
         Session session{fs::path(each->path()).replace_extension()};
-        if (each->path().extension() != ".lock")
+        if (each->path().extension() != ".lock" || session.stem == s_own.stem)
             continue;
         if (!session.take()) {
             others = true;
@@ -229,11 +317,9 @@ std::vector<Session> ended_sessions(const fs::path& folder) {
             object_free(session.list);
         session.remove();
     }
-    if (!others && found.empty()) // nobody knows of these logs
-        for (fs::directory_iterator each(folder, code), end; !code && each != end;
-             each.increment(code))
-            if (each->path().extension() == ".log")
-                fs::remove(each->path(), code);
+    if (!others) // whose logs would look just like these
+        if (Session lost = lost_logs(folder, found); lost.list)
+            found.push_back(lost);
     return found;
 }
 
@@ -340,16 +426,12 @@ void rescue_begin() {
         s_changed = true;
         rescue_soon();
     };
+    // First: another program that starts at the same time must see that it isn't alone.
+    if (!begin_session(place))
+        return;
     std::vector<Session> sessions;
     if (!g_zubapp_disablecrashrecovery)
         sessions = ended_sessions(place);
-    s_own.stem = fs::path(place) / ("session-" + std::to_string(getpid()));
-    for (int i = 2; !s_own.take(); ++i) // held by a process of the same number elsewhere
-        if (i > 100)
-            return;
-        else
-            s_own.stem =
-                fs::path(place) / ("session-" + std::to_string(getpid()) + "-" + std::to_string(i));
     if (!sessions.empty())
         bring_back(sessions);
     for (const Session& each : sessions)
@@ -373,15 +455,9 @@ long rescue_edits() {
     });
     if (!count)
         return 0;
-    void* const zub = "zub"_sym->thing;
-    const char quitting = zub ? object_attr_getchar(zub, "quitting"_sym) : 0;
-    if (quitting) // nobody was asked
-        object_attr_setchar(zub, "quitting"_sym, 0);
     editorlog_writeall();
     write_list();
     writing_finish();
-    if (quitting)
-        object_attr_setchar(zub, "quitting"_sym, quitting);
     editorlog_keep();
     s_kept = true;
     cpost("Zub: the unsaved edits of %ld %s are kept for the next start\n", count,

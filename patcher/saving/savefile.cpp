@@ -15,6 +15,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/views/eachview.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "system/diskfile.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -29,6 +30,7 @@
 #include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/preferences.h"
@@ -36,8 +38,10 @@
 #include "zub/stringutil.h"
 #include "zub/sysfile.h"
 #include "zub/sysmem.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
+#include <cstdio>
 #include <cstring>
 #include <string>
 #include <utility>
@@ -254,6 +258,18 @@ t_pathid jpatcher_getsavefolder() {
     return s_savefolder;
 }
 
+// The project it belongs to takes the new file in, unless another one there has that name.
+static void tell_project(_jpatcher* x) {
+    if (!x->project || x->ownsproject || x->box ||
+        !object_method(x->project, "documentsaved"_sym, x, x->filename->name, x->path))
+        return;
+    char text[1024];
+    snprintf(text, sizeof text,
+             format_tr("Saved outside of the project \"%s\", which keeps the old file."),
+             object_attr_getsym(x->project, "name"_sym)->name);
+    jpatcher_error_obtrusive(x, x, text, nullptr, nullptr, nullptr);
+}
+
 static long save(_jpatcher* x, const char* filename, short path, sysmem_handle content) {
     const uint32_t type = jpatcher_filetype(x);
     const bool same =
@@ -291,6 +307,7 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     } else {
         snapshotlist_rewriteorigin(jpatcher_get_snapshotlist(x),
                                    x->name != ps_ ? x->name : x->title);
+        tell_project(x);
     }
     x->displayname = ps_;
     if (x->ownsproject && x->project) {

@@ -1,6 +1,8 @@
 // Documents that the application opens, shows and closes by name.
 #include "app/zubobject.h"
+#include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
@@ -8,6 +10,7 @@
 #include "zub/fileformat.h"
 #include "zub/format.h"
 #include "zub/legacy.h"
+#include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
@@ -121,4 +124,40 @@ TEST_F(Documents, LeaveTheProgramOnlyForTheWeb) {
         send(std::string("openprojecturl \"") + address + "\"");
         EXPECT_NE(posted().find("openprojecturl: malformed URL"), std::string::npos) << address;
     }
+}
+
+// The newest first, also after a new start. What is gone isn't shown, and files of one name are told
+// apart.
+TEST_F(Documents, AreListedOnceTheyWereUsed) {
+    static std::vector<std::string> shown;
+    const auto before = std::exchange(g_upcalls.jmenu_addenum2,
+                                      [](void*, void*, const char* title, void**) -> long {
+                                          shown.push_back(title);
+                                          return (long)shown.size();
+                                      });
+    const auto use = [this](const char* in, const std::string& name) {
+        write((std::string(in) + "/" + name).c_str(), "{}");
+        recent_add(name.c_str(), id(in), filetype("JSON"), 0);
+    };
+    for (int i = 0; i < 30; ++i)
+        use("many", std::to_string(i) + ".zubpat");
+    use("a/take", "song.zubpat");
+    use("b/take", "song.zubpat");
+    use("c", "song.zubpat");
+    use("a/take", "other.zubpat");
+    use("a", "gone.zubpat");
+    std::filesystem::remove(folder / "a/gone.zubpat");
+    use("a/take", "song.zubpat"); // once more
+    for (const char* const when : {"now", "after a new start"}) {
+        SCOPED_TRACE(when);
+        shown.clear();
+        recent_enumerate(nullptr, nullptr);
+        ASSERT_EQ(shown.size(), 19u); // of 20
+        shown.resize(5);
+        EXPECT_EQ(shown, (std::vector<std::string>{"song.zubpat (a/take)", "other.zubpat",
+                                                   "song.zubpat (c)", "song.zubpat (b/take)",
+                                                   "29.zubpat"}));
+        recent_init();
+    }
+    g_upcalls.jmenu_addenum2 = before;
 }

@@ -290,6 +290,49 @@ TEST_F(ProgramTest, KeepsUnsavedEditsWhenItHasToEnd) {
     fs::remove(file);
 }
 
+// Whatever it asked or did when it was killed. Nothing but its log holds a patcher without a file.
+TEST_F(ProgramTest, OffersWhatWasOpenUntilSomebodyDecides) {
+    const std::string question = "Zub ended unexpectedly. Bring back what was open\\?",
+                      edited = "\\*Untitled1";
+    Program zub({});
+    const std::string home = "HOME=" + zub.folder.string();
+    const fs::path kept = zub.folder / ".config/Velloc/Zub 8/Settings/Recovered Edits";
+    const auto holds = [&](const char* suffix, const char* text) {
+        for (const auto& each : fs::directory_iterator(kept))
+            if (each.path().extension() == suffix &&
+                contents_of(each.path()).find(text) != std::string::npos)
+                return true;
+        return false;
+    };
+    ASSERT_TRUE(zub.play("Untitled1", "mousemove 100 100 click 1 sleep 0.2 key t sleep 0.2 "
+                                      "key ctrl+q sleep 0.2"));
+    ASSERT_TRUE(zub.shows("Save changes to Untitled1 before closing\\?"));
+    for (int i = 0; i < 200 && !(holds(".log", "toggle") && holds(".list", "logfilename")); ++i)
+        usleep(100'000);
+    zub.end(SIGKILL);
+    {
+        Program killed({}, {home});
+        ASSERT_TRUE(killed.shows(question)) << killed.log;
+        killed.end(SIGKILL);
+        Program postponed({}, {home});
+        ASSERT_TRUE(postponed.play(question, "key Escape sleep 0.2"));
+        EXPECT_TRUE(postponed.shows("Untitled1"));
+        postponed.end(SIGKILL);
+    }
+    std::vector<fs::path> lists; // as when they couldn't be written
+    for (const auto& each : fs::directory_iterator(kept))
+        if (each.path().extension() == ".list")
+            lists.push_back(each.path());
+    for (const fs::path& each : lists)
+        fs::remove(each);
+    for (int i = 0; i < 2; ++i) {
+        Program next({}, {home});
+        ASSERT_TRUE(next.play(question, "key Return sleep 0.2")) << i;
+        EXPECT_TRUE(next.shows(edited)) << next.log;
+        next.end(SIGKILL);
+    }
+}
+
 // As on a disk that isn't connected at the next start.
 TEST_F(ProgramTest, KeepsEditsUntilTheirFileIsThere) {
     const fs::path file =

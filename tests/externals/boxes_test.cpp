@@ -114,6 +114,27 @@ TEST_F(Boxes, GrowWithTheNumberOfTheirButtons) {
         object_attr_setlong(box, "size"_sym, size);
         EXPECT_EQ(height(box), 18. * (double)size);
     }
+    // As typed, or made by a script.
+    const struct {
+        const char* json;
+        double height;
+    } cases[] = {
+        {R"({"patching_position": [9, 9], "size": 4})", 72},
+        {R"({"patching_position": [9, 9]})", 36},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(height(new_box("radiogroup", c.json)), c.height) << c.json;
+    _jbox* const typed =
+        ViewTest::new_box(patcher, "newobj", R"({"text": "", "patching_rect": [9, 9, 60, 22]})");
+    symbol* const id = typed->id;
+    object_method(typed->textfield, "settext"_sym, "radiogroup @size 4");
+    object_method(typed, "enter"_sym);
+    auto* const made = (_jbox*)jpatcher_getboxfromid(patcher, id);
+    ASSERT_NE(made, nullptr);
+    EXPECT_EQ(object_classname(made), "radiogroup"_sym);
+    EXPECT_EQ(height(made), 72);
+    object_method(made, "bfixwidth"_sym, "bfixwidth"_sym, 0L, nullptr); // as typing ends in a view
+    EXPECT_EQ(height(made), 72);
     // From a file it comes as it was.
     EXPECT_EQ(height(new_box("radiogroup", R"({"size": 4, "patching_rect": [0, 0, 18, 50]})")), 50);
 }

@@ -199,19 +199,21 @@ TEST_F(Dict, ReadsWritesAndRemembersFiles) {
     posted();
 }
 
-TEST_F(Dict, IsKeptWithItsPatcher) {
-    Network net("dict: dict kept @embed 1\n");
-    net.send("dict", "parse a : 1");
-    _dictionary* const saved = dictionary_new();
-    object_method(net["dict"], gensym("appendtodictionary"), saved);
-    net.send("dict", "set a 2");
-    common_sym(hash_D)->thing = saved;
-    Network restored("dict: dict restored\n");
-    common_sym(hash_D)->thing = nullptr;
-    restored.listen("dict");
-    restored.send("dict", "get a");
-    EXPECT_EQ(heard(), "dict 1: a 1");
-    object_free(saved);
+TEST_F(Dict, IsKeptWithItsPatcherWhenItIsEmbedded) {
+    for (const bool embedded : {true, false}) {
+        Network net(std::string("dict: dict kept @embed ") + (embedded ? "1\n" : "0\n"));
+        net.send("dict", "set a 1");
+        _dictionary* const saved = dictionary_new();
+        object_method(net["dict"], gensym("appendtodictionary"), saved);
+        net.send("dict", "set a 2");
+        common_sym(hash_D)->thing = saved;
+        Network restored("dict: dict restored\n");
+        common_sym(hash_D)->thing = nullptr;
+        restored.listen("dict");
+        restored.send("dict", "get a");
+        EXPECT_EQ(heard(), embedded ? "dict 1: a 1" : "");
+        object_free(saved);
+    }
 }
 
 TEST_F(Dict, AnswersScripts) {

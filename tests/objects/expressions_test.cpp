@@ -8,6 +8,7 @@
 #include "zub/table.h"
 
 #include <atomic>
+#include <climits>
 #include <thread>
 #include <vector>
 
@@ -142,6 +143,84 @@ TEST_F(Expressions, Compute) {
         EXPECT_EQ(value_of(text), value) << text;
         EXPECT_EQ(posted(), "divide by zero detected") << text;
     }
+}
+
+// What an operator makes of two numbers, worked out the long way.
+static atom expected(const std::string& op, const atom& left, const atom& right) {
+    const bool floats = left.type == ATYPE_FLOAT || right.type == ATYPE_FLOAT;
+    const auto number = [](const atom& a) {
+        return a.type == ATYPE_FLOAT ? a.value.as_float : (double)a.value.as_long;
+    };
+    const auto whole = [](const atom& a) {
+        return a.type == ATYPE_FLOAT ? (long)a.value.as_float : a.value.as_long;
+    };
+    const double x = number(left), y = number(right);
+    const __int128 a = whole(left), b = whole(right);
+    const auto compared = [&](bool ofints, bool offloats) {
+        return floats ? float_atom(offloats) : long_atom(ofints);
+    };
+    if (op == "+")
+        return floats ? float_atom(x + y) : long_atom((long)(a + b));
+    if (op == "-")
+        return floats ? float_atom(x - y) : long_atom((long)(a - b));
+    if (op == "*")
+        return floats ? float_atom(x * y) : long_atom((long)(a * b));
+    if (op == "/") // by 1 instead of 0
+        return floats ? float_atom(y == 0 ? x : x / y) : long_atom((long)(a / (b ? b : 1)));
+    if (op == "%")
+        return long_atom((long)(a % (b ? b : 1)));
+    if (op == "==")
+        return compared(a == b, x == y);
+    if (op == "!=")
+        return compared(a != b, x != y);
+    if (op == "<")
+        return compared(a < b, x < y);
+    if (op == "<=")
+        return compared(a <= b, x <= y);
+    if (op == ">")
+        return compared(a > b, x > y);
+    if (op == ">=")
+        return compared(a >= b, x >= y);
+    if (op == "&&")
+        return long_atom(a && b);
+    if (op == "||")
+        return long_atom(a || b);
+    if (op == "&")
+        return long_atom((long)(a & b));
+    if (op == "|")
+        return long_atom((long)(a | b));
+    if (op == "^")
+        return long_atom((long)(a ^ b));
+    const int places = int((b % 64 + 64) % 64);
+    return long_atom(op == "<<" ? (long)((unsigned long)a << places) : (long)(a >> places));
+}
+
+TEST_F(Expressions, ComputeWithNumbersOfEveryKindAndSize) {
+    std::vector<atom> numbers;
+    for (const long each : {0L, 1L, -1L, 2L, -7L, 63L, 64L, LONG_MAX, LONG_MIN})
+        numbers.push_back(long_atom(each));
+    for (const double each : {0., -0., 0.5, -0.5, 1., -1., 2.5, -7.9, 4e18, -4e18})
+        numbers.push_back(float_atom(each));
+    for (const char* op : {"+", "-", "*", "/", "%", "==", "!=", "<", "<=", ">", ">=", "&&", "||",
+                           "&", "|", "^", "<<", ">>"})
+        for (const atom& left : numbers)
+            for (const atom& right : numbers) {
+                const auto input = [](const atom& a, const char* place) {
+                    return symbol_atom(
+                        (std::string(a.type == ATYPE_FLOAT ? "$f" : "$i") + place).c_str());
+                };
+                std::vector<atom> text = {input(left, "1"), symbol_atom(op), input(right, "2")};
+                const atom values[] = {left, right};
+                atom inputs[EXPR_INPUTS], result;
+                expr* const x = expr_new((long)text.size(), text.data(), inputs);
+                ASSERT_NE(x, nullptr);
+                ASSERT_EQ(expr_eval(x, 2, values, &result), 1);
+                const atom wanted = expected(op, left, right);
+                EXPECT_EQ(describe(1, &result), describe(1, &wanted))
+                    << describe(1, &left) << " " << op << " " << describe(1, &right);
+                freeobject(x);
+            }
+    posted(); // of zeros
 }
 
 TEST_F(Expressions, SayWhatIsWrongWithAText) {

@@ -4,7 +4,9 @@
 #include "patcher/saving/patcherfile.h"
 #include "tests/parameters/support/dial.h"
 #include "tests/patcher/support/records.h"
+#include "tests/support/fromjson.h"
 #include "zub/json.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/loader.h"
 
 using Registration = DialTest;
@@ -117,6 +119,33 @@ TEST_F(Registration, GivesAReloadedPatcherItsParametersBack) {
     EXPECT_EQ(setting(second, "parameter_type"), "1");
     object_free(container);
     object_free(again);
+}
+
+// Its box belongs to a plug-in that is missing; what comes later with parameters is another matter.
+TEST_F(Registration, KeepsWhatNobodyClaimedWhenBoxesArePasted) {
+    _jpatcher* const source = new_patcher();
+    new_dial(source, {.name = "pan"});
+    _dictionary* const copied = dictionary_new();
+    jpatcher_appendtodictionary(source, copied);
+    void* boxes = nullptr;
+    ASSERT_EQ(dictionary_getdictionary(copied, "patcher"_sym, &boxes), 0);
+
+    _dictionary* const file = parse_record(R"({"fileversion": 1, "boxes": [], "parameters":
+        {"obj-50": ["cutoff", "Cut", 2], "inherited_shortname": 1}})");
+    _jpatcher* const patcher = load(file);
+    ASSERT_TRUE(patcher);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(jpatchercontroller_pastefromdictionary(patcher->controller, (_dictionary*)boxes,
+                                                         0),
+                  0);
+    _dictionary* const saved = dictionary_new();
+    jpatcher_appendtodictionary(patcher, saved);
+    const std::string text = json(saved);
+    for (const char* kept : {R"("obj-50":["cutoff","Cut",2])", R"(["pan",)", R"(["pan[1]",)"})
+        EXPECT_NE(text.find(kept), text.npos) << text;
+    for (_dictionary* d : {copied, file, saved})
+        object_free(d);
+    object_free(patcher);
 }
 
 TEST_F(Registration, SendsInitialValuesInOrder) {

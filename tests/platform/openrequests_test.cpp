@@ -5,11 +5,25 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-using OpenRequests = FolderTest;
+class OpenRequests : public FolderTest {
+protected:
+    OpenRequests() {
+        setenv("XDG_RUNTIME_DIR", folder.c_str(), 1);
+        const char* const screen = getenv("DISPLAY");
+        before = screen ? screen : "";
+        setenv("DISPLAY", ":71", 1);
+    }
+    ~OpenRequests() override {
+        setenv("DISPLAY", before.c_str(), 1);
+        unsetenv("XDG_RUNTIME_DIR");
+    }
+
+private:
+    std::string before;
+};
 
 // Two quick double clicks start two programs: one of them opens both files.
 TEST_F(OpenRequests, WaitForAProgramThatIsStarting) {
-    setenv("XDG_RUNTIME_DIR", folder.c_str(), 1);
     ASSERT_FALSE(openrequests_handover({"/first"})); // we are the one that starts
     const pid_t second = fork();
     if (second == 0) {
@@ -25,14 +39,9 @@ TEST_F(OpenRequests, WaitForAProgramThatIsStarting) {
     EXPECT_EQ(status, 0);
     EXPECT_EQ(openrequests_take(program), std::vector<std::string>{"/second"});
     openrequests_close(program);
-    unsetenv("XDG_RUNTIME_DIR");
 }
 
 TEST_F(OpenRequests, GoToARunningProgramOfTheSameDisplay) {
-    setenv("XDG_RUNTIME_DIR", folder.c_str(), 1);
-    const char* const before = getenv("DISPLAY");
-    const std::string display = before ? before : "";
-    setenv("DISPLAY", ":71", 1);
     const std::vector<std::string> files{"/music/my verse.zubpat", "/music/ü.zubpat"};
     EXPECT_FALSE(openrequests_send(files)); // nobody is there
     const int program = openrequests_listen();
@@ -50,6 +59,4 @@ TEST_F(OpenRequests, GoToARunningProgramOfTheSameDisplay) {
     EXPECT_FALSE(openrequests_send(files));
     write("zub/:71.1", ""); // what is left of one that was killed
     EXPECT_FALSE(openrequests_send(files));
-    setenv("DISPLAY", display.c_str(), 1);
-    unsetenv("XDG_RUNTIME_DIR");
 }

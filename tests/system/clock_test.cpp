@@ -1,5 +1,7 @@
+#include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "tests/support/scheduler.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/timerthread.h"
@@ -149,22 +151,35 @@ TEST_F(Clocks, LeaveWhatIsOverTheThrottleForTheNextPoll) {
     EXPECT_EQ(sched_setpollthrottle(before, nullptr), 3);
 }
 
+// On its scheduler or the global one.
 TEST_F(Clocks, EndWithTheirOwner) {
-    void* owner = new_receiver();
     static bool fired;
-    fired = false;
-    struct clock* clocks[2];
-    for (struct clock*& c : clocks) {
-        c = clock_new(
-            owner, (method) + [](void*) { fired = true; });
-        clock_delay(c, 5);
-    }
-    freeobject(owner);
-    EXPECT_EQ(pending(), 0);
-    pass_time(10);
-    EXPECT_FALSE(fired);
-    for (struct clock* c : clocks)
-        freeobject(c);
+    for (const bool ownowner : {false, true})
+        for (const bool ownclock : {false, true}) {
+            if (ownclock && !ownowner)
+                continue; // on a third one they are its own to free
+            SCOPED_TRACE(testing::Message() << ownowner << ownclock);
+            scheduler* const own = scheduler_new();
+            void* const owner = new_receiver();
+            if (ownowner)
+                object_obex_storeflags(owner, "#S"_sym, (object*)own, KFLAG_REF);
+            fired = false;
+            struct clock* clocks[2];
+            for (struct clock*& c : clocks) {
+                c = clock_new_withscheduler(
+                    owner, (method) + [](void*) { fired = true; }, ownclock ? own : nullptr);
+                clock_delay(c, 5);
+            }
+            freeobject(owner);
+            EXPECT_EQ(*scheduler_getclkset(own), nullptr);
+            EXPECT_EQ(pending(), 0);
+            scheduler_run(own, 1e9);
+            pass_time(10);
+            EXPECT_FALSE(fired);
+            for (struct clock* c : clocks)
+                freeobject(c);
+            freeobject(own);
+        }
 }
 
 TEST_F(Clocks, LeaveTheListsOfOthers) {

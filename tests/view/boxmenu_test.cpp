@@ -42,6 +42,24 @@ TEST_F(BoxMenus, OpenForEachKindOfBoxAndLeaveItsClassAsItWas) {
     EXPECT_EQ(zgetfn(inner, "getmenuclassname"_sym), (method)jpatcher_getmenuclassname);
 }
 
+TEST_F(BoxMenus, DoWhatIsChosen) {
+    if (!runs_on_display())
+        return;
+    jmenu_init();
+    _dictionary* const menus = parse(R"({
+        "commands": [{"message": "clr", "label": "Delete", "target": "owner"}],
+        "menus": [{"id": "modifymenu", "label": "Modify", "commands": ["clr"]}]})");
+    jmenu_interface_fromdictionary(menus);
+    object_free(menus);
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = new_box(p, "viewbox", "{}");
+    _patcherview* const view = show(p);
+    patcherview_set_locked(view, 0);
+    type({juce::KeyPress::downKey, juce::KeyPress::returnKey});
+    PostCircularMenu::show(*view->canvas->boxComponentFromBox(box), *view->canvas);
+    EXPECT_EQ(jpatcher_get_firstobject(p), nullptr);
+}
+
 static bool has_button(const juce::Component& in) {
     for (const juce::Component* const child : in.getChildren())
         if (dynamic_cast<const InspectorButtonComponent*>(child) || has_button(*child))

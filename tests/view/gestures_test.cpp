@@ -3,6 +3,7 @@
 #include "kernel/upcalls.h"
 #include "patcher/cords/probes.h"
 #include "patcher/patcher.h"
+#include "tests/support/objects.h"
 #include "tests/view/support/view.h"
 #include "view/BoxComponent.h"
 #include "view/BoxScalingComponent.h"
@@ -20,6 +21,8 @@
 
 #include <cmath>
 #include <functional>
+#include <random>
+#include <set>
 #include <utility>
 
 namespace {
@@ -417,6 +420,112 @@ TEST_F(Gestures, GiveACordAnotherEnd) {
     drag_all_the_way(end.x, end.y, 400, 400);
     EXPECT_EQ(cords(), 0);
     EXPECT_EQ(undo_name(), "removeline");
+}
+
+// Each end of each cord, also to another port of the same box.
+TEST_F(Gestures, BringACordToEveryOtherPort) {
+    start_objects();
+    p = new_patcher();
+    const auto swap = [&](int x, int y) {
+        const std::string place = std::to_string(x) + ", " + std::to_string(y);
+        return new_box(p, "newobj",
+                       (R"({"text": "swap", "patching_rect": [)" + place + ", 100, 22]}").c_str());
+    };
+    const std::vector<_jbox*> above = {swap(50, 50), swap(250, 50)},
+                              below = {swap(50, 250), swap(250, 250)};
+    view = show(p, 800, 600);
+    patcherview_set_locked(view, 0);
+    for (int from = 0; from < 4; ++from)
+        for (int to = 0; to < 4; ++to)
+            for (int moved = 0; moved < 8; ++moved) { // the second four: its beginning
+                SCOPED_TRACE(testing::Message() << from << " " << to << " " << moved);
+                const bool end = moved < 4;
+                const int other = moved % 4, newfrom = end ? from : other, newto = end ? other : to;
+                const auto joined = [&](int outlet, int inlet) {
+                    return jpatcher_getpatchline(p, above[(size_t)outlet / 2], outlet % 2,
+                                                 below[(size_t)inlet / 2], inlet % 2);
+                };
+                atom cord;
+                atom_setobj(&cord,
+                            connect(above[(size_t)from / 2], from % 2, below[(size_t)to / 2], to % 2));
+                view->canvas->setSelectedLines(1, &cord);
+                PatchlineComponent* const shown =
+                    view->canvas->lineComponentFromLine((_jpatchline*)atom_getobj(&cord));
+                const _pt port_before = end ? port(below[(size_t)to / 2], to % 2, false)
+                                            : port(above[(size_t)from / 2], from % 2, true),
+                          target = end ? port(below[(size_t)other / 2], other % 2, false)
+                                       : port(above[(size_t)other / 2], other % 2, true);
+                _pt sum{};
+                int count = 0;
+                for (double y = -30; y <= 30; ++y)
+                    for (double x = -30; x <= 30; ++x)
+                        if (const _pt place{port_before.x + x, port_before.y + y};
+                            shown->getHandleAt(place) == end) {
+                            sum = {sum.x + place.x, sum.y + place.y};
+                            ++count;
+                        }
+                pull({sum.x / count, sum.y / count}, target); // by the middle of its handle
+                ASSERT_EQ(cords(), 1);
+                EXPECT_NE(joined(newfrom, newto), nullptr);
+                if (newfrom != from || newto != to) {
+                    jpatchercontroller_undo(controller());
+                    ASSERT_EQ(cords(), 1);
+                    EXPECT_NE(joined(from, to), nullptr);
+                }
+                object_free(joined(from, to)); // those that retreat stay a while
+            }
+}
+
+// Clicks at random, on boxes, cords and nothing, with and without Shift, against what they mean.
+TEST_F(Gestures, SelectAndDeleteJustWhatWasClicked) {
+    std::mt19937 random(1);
+    for (int round = 0; round < 40; ++round) {
+        SCOPED_TRACE(round);
+        start();
+        const std::vector<_jbox*> boxes = {a, b, c, add("d", 100, 400)};
+        const std::vector<_jpatchline*> lines = {connect(a, 0, b, 0), connect(a, 1, boxes[3], 0),
+                                                 connect(c, 0, b, 0)};
+        const std::string names = "abcd123"; // boxes and cords
+        std::set<char> meant;
+        const auto chosen = [&] {
+            std::set<char> all;
+            for (const char name : selected())
+                all.insert(name);
+            for (size_t i = 0; i < lines.size(); ++i)
+                if (view->canvas->lineComponentFromLine(lines[i])->isSelected())
+                    all.insert(names[4 + i]);
+            return all;
+        };
+        std::string clicks;
+        for (int i = 0; i < 8; ++i) {
+            const size_t which = random() % 8; // the last one: nothing
+            const bool more = random() % 2;
+            _pt place{600, 20};
+            if (which < 4) {
+                const _rect& r = boxes[which]->patching_rect;
+                place = {r.x + r.width / 2, r.y + r.height / 2};
+            } else if (which < 7) {
+                _pt begin, end;
+                jpatchline_getstartpoint(lines[which - 4], &begin.x, &begin.y);
+                jpatchline_getendpoint(lines[which - 4], &end.x, &end.y);
+                place = {(begin.x + end.x) / 2, (begin.y + end.y) / 2};
+            }
+            click(place.x, place.y, more ? shift : juce::ModifierKeys::leftButtonModifier);
+            clicks += std::string(more ? " +" : " ") + (which < 7 ? names[which] : '-');
+            if (!more)
+                meant.clear();
+            if (which < 7 && !meant.insert(names[which]).second)
+                meant.erase(names[which]);
+            ASSERT_EQ(chosen(), meant) << clicks;
+        }
+        type(juce::KeyPress(juce::KeyPress::deleteKey));
+        for (size_t i = 0; i < boxes.size(); ++i)
+            EXPECT_EQ(linklist_objptr2index(p->boxes, boxes[i]) < 0, meant.contains(names[i]));
+        if (!meant.empty())
+            jpatchercontroller_undo(controller());
+        EXPECT_EQ(this->boxes(), 4);
+        EXPECT_EQ(cords(), 3);
+    }
 }
 
 TEST_F(Gestures, SizeABoxAndLeaveTheOtherEdge) {

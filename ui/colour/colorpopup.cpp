@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
 #include "ui/colour/clickscreen.h"
+#include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -474,15 +475,7 @@ static _patcherview* new_view(colorpopup* x) {
         "@animationtime 0 @animationgrowpos 1 @bordercornersize 0. @floats 1 @candragbackground 0",
         autodismiss);
     dictionary_appendjrgba(settings, "bordercolor"_sym, &edge);
-    dictionary_appendobject_flags(settings, "ownerview"_sym, x->ownerview, KFLAG_REF);
-    atom arguments[3];
-    atom_setobj(arguments, x->patcher);
-    atom_setsym(arguments + 1, "jpopupholder"_sym);
-    atom_setobj(arguments + 2, settings);
-    auto* const view =
-        (_patcherview*)object_new_typed("nobox"_sym, "patcherview"_sym, 3, arguments);
-    object_free(settings);
-    return view;
+    return (_patcherview*)toolwindow_newpopover(x->patcher, x->ownerview, settings);
 }
 
 static void catch_clicks(colorpopup* x) {

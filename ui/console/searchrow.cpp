@@ -7,6 +7,7 @@
 #include "ui/console/reveal.h"
 #include "ui/console/zubwindowcontroller.h"
 #include "ui/rondoversion.h"
+#include "ui/windows/toolwindow.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -46,12 +47,7 @@ static const char* searchrow_criteriatostring(long criterion) {
 // --- Boxes
 
 static _jbox* make(_searchrow* x, const char* classname, _dictionary* d) {
-    const _rect nowhere{0, 0, 100, 100};
-    dictionary_appendsym(d, "zubclass"_sym, gensym(classname));
-    dictionary_appendtrect(d, "patching_rect"_sym, &nowhere);
-    _jbox* const box = newobject_fromdictionary(x->controller->patcher, d);
-    object_free(d);
-    return box;
+    return toolwindow_newbox(x->controller->patcher, classname, {0, 0, 100, 100}, d);
 }
 
 static _jbox* make_label(_searchrow* x, const char* text) {

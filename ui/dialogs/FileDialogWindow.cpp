@@ -96,19 +96,40 @@ FileDialogWindow::~FileDialogWindow() {
 }
 
 juce::Array<juce::File> FileDialogWindow::run() {
+    if (!runModalLoop())
+        return {};
+    if (const juce::File only = typed(); only != juce::File())
+        return {only};
     juce::Array<juce::File> chosen;
-    if (runModalLoop())
-        for (int i = 0; i < browser->getNumSelectedFiles(); ++i)
-            chosen.add(browser->getSelectedFile(i));
+    for (int i = 0; i < browser->getNumSelectedFiles(); ++i)
+        chosen.add(browser->getSelectedFile(i));
     return chosen;
 }
 
+// The only file that has the typed name and a suffix.
+juce::File FileDialogWindow::typed() const {
+    const juce::File file = browser->getSelectedFile(0);
+    if (browser->isSaveMode() || file == juce::File() || file.exists())
+        return {};
+    juce::Array<juce::File> found = file.getParentDirectory().findChildFiles(
+        juce::File::findFiles, false, file.getFileName() + ".*");
+    found.removeIf([&](const juce::File& each) {
+        return each.getFileNameWithoutExtension() != file.getFileName() ||
+               !filter.isFileSuitable(each);
+    });
+    return found.size() == 1 ? found[0] : juce::File();
+}
+
+bool FileDialogWindow::hasAnswer() const {
+    return browser->currentFileIsValid() || typed() != juce::File();
+}
+
 void FileDialogWindow::selectionChanged() {
-    confirmButton->setEnabled(browser->currentFileIsValid());
+    confirmButton->setEnabled(hasAnswer());
 }
 
 void FileDialogWindow::confirm() {
-    if (!browser->currentFileIsValid())
+    if (!hasAnswer())
         return;
     const juce::File file = browser->getSelectedFile(0);
     if (browser->isSaveMode() && file.existsAsFile() && !may_replace(file))

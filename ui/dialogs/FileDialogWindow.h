@@ -17,6 +17,8 @@ public:
 private:
     class Browser;
 
+    juce::File typed() const;
+    bool hasAnswer() const;
     void confirm();
     void makeFolder();
     void selectionChanged() override;

@@ -145,6 +145,22 @@ static bool make_patcher(inspectorcontroller* x) {
     return x->window.patcher != nullptr;
 }
 
+// The tab that was open last may have nothing of these objects.
+static void leave_emptytab(inspectorcontroller* x, jinspector* shown) {
+    const ObjectWatch there(shown);
+    const auto is_empty = [&] {
+        return there && shown->parts->search.empty() &&
+               std::ranges::none_of(shown->parts->rows,
+                                    [](const auto& row) { return row.second->shown != 0; });
+    };
+    shown->savelasttab = 0;
+    for (const long tab : {VIEW_BASIC, VIEW_ALL})
+        if (is_empty())
+            inspector_choosetab(x->window, tab);
+    if (there)
+        shown->savelasttab = 1;
+}
+
 static void make_contents(inspectorcontroller* x, const objects& shown) {
     objectlist* const list = objectlist_new((long)shown.size(), (void**)shown.data());
     jinspector* const made =
@@ -165,6 +181,8 @@ static void make_contents(inspectorcontroller* x, const objects& shown) {
         inspector_choosetab(x->window, first_tab(x, state));
     else
         jinspector_selectview(made, VIEW_ALL);
+    if (there && x->window.tab)
+        leave_emptytab(x, made);
     if (there && x->columnwidths)
         jdataview_restorecolumnwidths(made->table, x->columnwidths);
     if (there) {

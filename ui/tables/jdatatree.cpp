@@ -91,9 +91,9 @@ static void jdatatree_notify(jdatatree* x, symbol*, symbol* message, void* sende
 void jdatatree_setrootitem(jdatatree* x, jdatatreeitem* item) {
     if (!x->component)
         return;
-    if (x->root != item)
-        leave_root(x);
     const bool shown = item && item->component;
+    if (x->root != item || !shown)
+        leave_root(x);
     x->component->setRootItem(shown ? item->component : nullptr);
     if (!shown || x->root == item)
         return;

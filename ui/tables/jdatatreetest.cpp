@@ -210,7 +210,7 @@ void jdatatreetest_initclass() {
                              {"newpatcherview", (method)newpatcherview},
                              {"freepatcherview", (method)freepatcherview},
                              {"getrootitem", (method)getrootitem},
-                             {"showroot", (method)showroot, {ATYPE_LONG}},
+                             {"showroot", on_mainthread<showroot>, {ATYPE_LONG}},
                              {"paint", (method)paint},
                              {"notify", (method)notify},
                          });

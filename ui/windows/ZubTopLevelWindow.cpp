@@ -3,17 +3,19 @@
 #include "graphics/context.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/workspace.h"
 #include "ui/DrawableRemapper.h"
 #include "ui/menus/WindowMenuBar.h"
 #include "ui/menus/ZubMenuModel.h"
+#include "ui/tooltips.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jwind.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/jgraphics.h"
 #include "zub/menu.h"
 #include "zub/obex.h"
-#include "zub/class.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/typedmess.h"
@@ -170,6 +172,7 @@ ZubTopLevelWindow::ZubTopLevelWindow(_jwind* windowObject, object* windowOwner)
     setResizable(true, false);
     savedTitleBarHeight = getTitleBarHeight();
     addKeyListener(&jm_shortcuts());
+    offer_tooltips(*this);
     updateMenuBar();
 
     double rect[4] = {};
@@ -359,9 +362,16 @@ void ZubTopLevelWindow::makeInvisible() {
     leaveCascade();
 }
 
+// After a crash it comes back where it was last.
+static void keep_place() {
+    if (g_zubworkspace_changed)
+        g_zubworkspace_changed();
+}
+
 void ZubTopLevelWindow::resized() {
     DocumentWindow::resized();
     updateNativeLimits();
+    keep_place();
 }
 
 void ZubTopLevelWindow::visibilityChanged() {
@@ -377,6 +387,7 @@ void ZubTopLevelWindow::moved() {
         return;
     if (owner)
         object_attr_touch(owner, "rect"_sym);
+    keep_place();
     if (isBeingPlaced())
         takeFirstPlace();
     else

@@ -51,6 +51,19 @@ long jwind_getrect(void* window, _rect* rect) {
     return -1;
 }
 
+// Where the content lies again once a full screen ends.
+static long jwind_getsaverect(_jwind* x, _rect* rect) {
+    ZubTopLevelWindow* const w = x->component;
+    const juce::ComponentPeer* const peer = w && w->isFullScreen() ? w->getPeer() : nullptr;
+    if (!peer || peer->getNonFullScreenBounds().isEmpty())
+        return jwind_getrect(x, rect);
+    const bool menu = !w->isFloating() && jwind_userwantsmenu(x);
+    const juce::Rectangle<int> r = peer->getNonFullScreenBounds().withTrimmedTop(
+        menu ? w->getLookAndFeel().getDefaultMenuBarHeight() : 0);
+    *rect = {(double)r.getX(), (double)r.getY(), (double)r.getWidth(), (double)r.getHeight()};
+    return -1;
+}
+
 long jwind_setrect(void* window, const _rect* rect) {
     ZubTopLevelWindow* const w = ((_jwind*)window)->component;
     if (!w)
@@ -362,6 +375,7 @@ void jwind_initclass() {
         {"updatecomponent", (method)jwind_updatecomponent},
         {"invis", (method)jwind_invis},
         {"getrect", (method)jwind_getrect},
+        {"getsaverect", (method)jwind_getsaverect},
         {"setrect", (method)jwind_setrect},
         {"imbed", (method)jwind_retain},
         {"retain", (method)jwind_retain},

@@ -40,6 +40,26 @@ object* toolwindow_newview(void* patcher, void* owner, bool forpage) {
     return view;
 }
 
+object* toolwindow_newpopover(void* patcher, void* ownerview, _dictionary* settings) {
+    dictionary_appendobject_flags(settings, "ownerview"_sym, ownerview, KFLAG_REF);
+    atom atoms[3];
+    atom_setobj(atoms, patcher);
+    atom_setsym(atoms + 1, "jpopupholder"_sym);
+    atom_setobj(atoms + 2, settings);
+    auto* const view = (object*)object_new_typed("nobox"_sym, "patcherview"_sym, 3, atoms);
+    object_free(settings);
+    return view;
+}
+
+_jbox* toolwindow_newbox(void* patcher, const char* classname, const _rect& place,
+                         _dictionary* attributes) {
+    dictionary_appendsym(attributes, "zubclass"_sym, gensym(classname));
+    dictionary_appendtrect(attributes, "patching_rect"_sym, &place);
+    _jbox* const box = newobject_fromdictionary(patcher, attributes);
+    object_free(attributes);
+    return box;
+}
+
 void toolwindow_nothing(void*) {
 }
 

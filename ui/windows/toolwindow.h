@@ -7,11 +7,21 @@
 
 #include <string>
 
+typedef struct _dictionary _dictionary;
+typedef struct _jbox _jbox;
+
 // The patcher, locked and without a view. Null when it can't be made.
 object* toolwindow_newpatcher(const _rect& place, const std::string& title, const char* toolbar);
 // A view of it, for a page of the sidebar or with a window of its own, whose commands `owner`
 // answers. Null when it can't be made.
 object* toolwindow_newview(void* patcher, void* owner, bool forpage);
+// The same beside `ownerview`, without a window of its own. The dictionary holds the settings of
+// the "jpopupholder" and is freed.
+object* toolwindow_newpopover(void* patcher, void* ownerview, _dictionary* settings);
+// A box in the patcher. The dictionary holds its other attributes and is freed. Null when it can't
+// be made.
+_jbox* toolwindow_newbox(void* patcher, const char* classname, const _rect& place,
+                         _dictionary* attributes);
 
 // Commands whose function is act(x).
 template <class Window, void (*act)(Window*)>

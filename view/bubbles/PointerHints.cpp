@@ -128,10 +128,15 @@ public:
     ~Explanation() override { juce::Desktop::getInstance().removeGlobalMouseListener(this); }
 
 private:
-    void mouseDown(const juce::MouseEvent&) override { // others hear it, too
+    // Others hear it, too. The click that opened the menu from which this was asked comes last.
+    void mouseDown(const juce::MouseEvent& event) override {
+        if (event.eventTime < begun)
+            return;
         juce::MessageManager::callAsync(
             [self = SafePointer<juce::Component>(this)] { delete self.getComponent(); });
     }
+
+    const juce::Time begun = juce::Time::getCurrentTime();
 };
 } // namespace
 

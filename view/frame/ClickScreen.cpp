@@ -26,7 +26,6 @@ ClickScreen::ClickScreen(PatcherFrameComponent& aroundWindow) : frame(aroundWind
     frame.addChildComponent(cover);
     frame.addComponentListener(this);
     cover.setAlwaysOnTop(true);
-    juce::Desktop::getInstance().addGlobalMouseListener(this);
 }
 
 void ClickScreen::componentBeingDeleted(juce::Component& component) {
@@ -39,7 +38,10 @@ ClickScreen::~ClickScreen() {
 
 void ClickScreen::add(object* receiver) {
     remove(receiver);
-    receivers.push_back({receiver, juce::Desktop::getInstance().getMouseButtonClickCounter()});
+    juce::Desktop& desktop = juce::Desktop::getInstance();
+    if (receivers.empty())
+        desktop.addGlobalMouseListener(this);
+    receivers.push_back({receiver, desktop.getMouseButtonClickCounter()});
     layOut();
     cover.setVisible(true);
 }
@@ -47,6 +49,8 @@ void ClickScreen::add(object* receiver) {
 void ClickScreen::remove(object* receiver) {
     std::erase_if(receivers, [=](const Receiver& each) { return each.x == receiver; });
     cover.setVisible(!receivers.empty());
+    if (receivers.empty())
+        juce::Desktop::getInstance().removeGlobalMouseListener(this);
 }
 
 // Toolbars stay usable.

@@ -515,9 +515,17 @@ void PatcherFrameComponent::growWindow(int width) {
         return;
     grown = width;
     shifted = std::max(0, width - room.right);
-    window->setBounds(
-        window->getBounds().withWidth(window->getWidth() + width).translated(-shifted, 0));
+    const int before = window->getWidth();
+    window->setBounds(window->getBounds().withWidth(before + width).translated(-shifted, 0));
     grownTo = window->getBounds();
+    if (!keepsCanvasWidth)
+        return;
+    // While the window manager places a new window, it may still put back the first size.
+    juce::Timer::callAfterDelay(500, [self = SafePointer<PatcherFrameComponent>(this), before] {
+        juce::TopLevelWindow* const placed = self ? window_of(*self) : nullptr;
+        if (placed && self->grown > 0 && placed->getWidth() == before)
+            placed->setBounds(placed->getBounds().withWidth(self->grownTo.getWidth()));
+    });
 }
 
 // None once the user has moved the window.

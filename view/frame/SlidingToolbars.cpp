@@ -1,5 +1,6 @@
 #include "view/frame/SlidingToolbars.h"
 
+#include "ui/frameclue.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/PatcherToolbarComponent.h"
 
@@ -21,8 +22,10 @@ void SlidingToolbars::setToolbar(int side, PatcherToolbarComponent* toolbar) {
     if (side == shown && toolbar != toolbars[(size_t)side])
         shown = -1;
     toolbars[(size_t)side] = toolbar;
-    if (toolbar)
-        toolbar->setVisible(side == shown);
+    if (!toolbar)
+        return;
+    toolbar->setVisible(side == shown);
+    set_frameclue(*toolbar, "slideout");
 }
 
 juce::Rectangle<int> SlidingToolbars::getPlace(int side) const {

@@ -16,6 +16,7 @@ MouseHider::~MouseHider() {
 }
 
 void MouseHider::hideUntilMouseMoves() {
+    typedAt = juce::Time::getMillisecondCounter();
     if (hidden)
         return;
     juce::Desktop::getInstance().addGlobalMouseListener(this);
@@ -28,6 +29,14 @@ void MouseHider::hideUntilMouseMoves() {
 void MouseHider::showIfMoved() {
     if (mouse().getScreenPosition().getDistanceFrom(place) > 3)
         showCursor();
+}
+
+void MouseHider::timerCallback() {
+    constexpr juce::uint32 pause = 10000;
+    if (juce::Time::getMillisecondCounter() - typedAt > pause)
+        showCursor();
+    else
+        showIfMoved();
 }
 
 void MouseHider::showCursor() {

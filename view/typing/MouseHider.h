@@ -1,4 +1,5 @@
-// Hides the mouse's pointer while the user types, until the mouse moves.
+// Hides the mouse's pointer while the user types, until the mouse moves. It also comes back when
+// nobody has typed for a while: looking for the mouse all the time keeps the processor awake.
 #pragma once
 
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -21,11 +22,12 @@ private:
     void mouseMove(const juce::MouseEvent&) override { showIfMoved(); }
     void mouseDown(const juce::MouseEvent&) override { showCursor(); }
     void mouseDrag(const juce::MouseEvent&) override { showCursor(); }
-    void timerCallback() override { showIfMoved(); }
+    void timerCallback() override;
 
     static inline MouseHider* instance = nullptr;
     bool hidden = false;
     juce::Point<float> place; // on the screen, when it was hidden
+    juce::uint32 typedAt = 0; // milliseconds
 
     JUCE_DECLARE_NON_COPYABLE(MouseHider)
 };

@@ -237,6 +237,9 @@ void TextfieldComponent::beginEdit(const juce::KeyPress* key) {
         editor->selectAll();
     updateMouseInterception();
     changed = false;
+    madeBy = 0;
+    isNew = editor->isEmpty() &&
+            jpatchercontroller_insidetransaction(jpatcher_get_controller(canvas.getPatcher()));
     object_method(getTextfield(), "seteditview"_sym, canvas.getView());
     box.repaint(); // it may look different around the editor
     canvas.setCurrentEditBox(&box);
@@ -271,6 +274,7 @@ void TextfieldComponent::textEditorTextChangedSync() {
         return;
     if (editor->isShowing())
         MouseHider::getInstance().hideUntilMouseMoves();
+    noteStep();
     object* const x = box.getObject();
     if (!changed && flag(getTextfield(), "editwhenunlocked"_sym))
         jpatchercontroller_beginentertext(jpatcher_get_controller(canvas.getPatcher()), x);
@@ -346,6 +350,32 @@ bool TextfieldComponent::handleUpOrDownArrowKey(const juce::KeyPress& key) {
 
 bool TextfieldComponent::handleTabKey(const juce::KeyPress& key) {
     return handleUpOrDownArrowKey(key);
+}
+
+// Once the list is closed, a box that was made to type into goes. In others Escape does nothing:
+// what was typed stays.
+bool TextfieldComponent::handleEscapeKey() {
+    noteStep();
+    if (!madeBy || (completion && completion->listBoxVisible()))
+        return false;
+    const long made = madeBy;
+    const SafePointer<PatcherComponent> shown(&canvas);
+    completion = nullptr;
+    changed = false;
+    endEdit();
+    if (!shown)
+        return true;
+    void* const controller = jpatcher_get_controller(shown->getPatcher());
+    if (jpatchercontroller_topserialnumber(controller) == made)
+        jpatchercontroller_undo(controller);
+    if (shown)
+        shown->grabKeyboardFocus();
+    return true;
+}
+
+void TextfieldComponent::noteStep() {
+    if (std::exchange(isNew, false))
+        madeBy = jpatchercontroller_topserialnumber(jpatcher_get_controller(canvas.getPatcher()));
 }
 
 // --- It ends

@@ -38,6 +38,7 @@ public:
     bool handleSpaceBar();
     bool handleUpOrDownArrowKey(const juce::KeyPress& key);
     bool handleTabKey(const juce::KeyPress& key);
+    bool handleEscapeKey();
     void showAutocompletion();
 
     using ZoomableComponent::paint;
@@ -60,6 +61,7 @@ private:
     void initTextEditorColors();
     void updateTextEditorText(void* view);
     void enterText();
+    void noteStep();
     void showCaret();
 
     BoxComponent& box;
@@ -69,6 +71,8 @@ private:
     bool initialising = false;
     bool changed = false; // by the user, since the edit began
     bool begunByClick = false;
+    bool isNew = false; // the box, empty and not yet typed into
+    long madeBy = 0;    // the step of undo, known from the first key on; 0: none
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(TextfieldComponent)
 };

@@ -109,7 +109,8 @@ bool TextfieldTextEditor::keyPressed(const juce::KeyPress& received) {
         received.isKeyCode(juce::KeyPress::upKey) || received.isKeyCode(juce::KeyPress::downKey);
     if ((space && received.getTextCharacter() == ' ' && field->handleSpaceBar()) ||
         (arrow && field->handleUpOrDownArrowKey(received)) ||
-        (is_key(received, juce::KeyPress::tabKey) && field->handleTabKey(received)))
+        (is_key(received, juce::KeyPress::tabKey) && field->handleTabKey(received)) ||
+        (is_key(received, juce::KeyPress::escapeKey) && field->handleEscapeKey()))
         return true;
     if (!there())
         return true;
@@ -126,7 +127,8 @@ bool TextfieldTextEditor::keyPressed(const juce::KeyPress& received) {
         if (is_key(key, juce::KeyPress::returnKey)) // shift makes no difference any more
             key = juce::KeyPress(juce::KeyPress::returnKey, {}, '\r');
         // Ctrl+I comes with the character of Tab.
-        const bool shortcut = key.getTextCharacter() == '\t' && !key.isKeyCode(juce::KeyPress::tabKey);
+        const bool shortcut =
+            key.getTextCharacter() == '\t' && !key.isKeyCode(juce::KeyPress::tabKey);
         used = !shortcut && juce::TextEditor::keyPressed(key);
         // The canvas would take it for one of its own keys, so it goes to the menus from here.
         if (!used && there())

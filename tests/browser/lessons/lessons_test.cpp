@@ -198,7 +198,9 @@ TEST_F(Lessons, PlayTheirFilmStepByStep) {
     settle(500);
     click(x, "rewind.svg"_sym);
     EXPECT_EQ(s_film.position, 0);
-    object_free(x->workpatcher); // the player and the lesson go with it
+    lesson_status(x, nullptr, &state);
+    EXPECT_EQ(state, LESSON_COMPLETED); // its last step was reached, whatever comes then
+    object_free(x->workpatcher);        // the player and the lesson go with it
     settle();
 }
 

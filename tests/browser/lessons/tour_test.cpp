@@ -5,6 +5,7 @@
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/drawercontroller.h"
 #include "zub/attr.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -70,6 +71,11 @@ TEST_F(Tour, ExposesWhatItsStopsName) {
     EXPECT_TRUE(tour_withholds(stop(), "newjpatcher"_sym));
     for (symbol* const each : {"undo"_sym, "close"_sym, "quit"_sym})
         EXPECT_FALSE(tour_withholds(stop(), each)) << each->name;
+    // A page of the sidebar may have the keys.
+    auto* const root = (_patcherview*)stop()->topview;
+    drawercontroller_clicked(root->drawer, sidebar_tabname(LESSONS_TAB));
+    ASSERT_NE(root->frame->getSidebarPage(), nullptr);
+    EXPECT_TRUE(tour_withholds(root->frame->getSidebarPage(), "newjpatcher"_sym));
     object_free(box("lit")); // its light goes with it
     press(stop(), 120, 110);
     release(stop(), 120, 110);

@@ -1,5 +1,6 @@
 // The panel in a window, with an index behind it.
 #include "browser/panels/owner.h"
+#include "browser/panels/panelparts.h"
 #include "browser/panels/patcherbrowser.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
@@ -7,6 +8,7 @@
 #include "tests/browser/support/fileindex.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
+#include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
@@ -194,11 +196,47 @@ TEST_F(Panels, MakeResultsAnewOnlyForAnotherView) {
         settle();
         return object_classname(x->results)->name;
     };
+    save(paint(x->view, 2), "panel.png");
+    for (const viewchoice& each : x->choices) { // an icon and a name
+        juce::Component* icon = nullptr;
+        object_method(x->view, "getcontainedcomponent"_sym, each.icon, &icon);
+        ASSERT_NE(icon, nullptr);
+        const juce::Image drawn = icon->createComponentSnapshot(icon->getLocalBounds());
+        int pixels = 0;
+        for (int i = 0; i < drawn.getWidth() * drawn.getHeight(); ++i)
+            pixels += drawn.getPixelAt(i % drawn.getWidth(), i / drawn.getWidth()).getAlpha() > 0;
+        EXPECT_GT(pixels, 10);
+    }
     EXPECT_STREQ(choose(VIEW_LIST), "results");
     EXPECT_STREQ(choose(VIEW_GRID), "photogrid");
     object_attr_setlong(x->results, "itemsize"_sym, 77);
     EXPECT_STREQ(choose(VIEW_GRID), "photogrid");
     EXPECT_EQ(object_attr_getlong(x->results, "itemsize"_sym), 77);
+}
+
+// Where nothing is known yet, files are found beside the patcher: if it has one.
+TEST_F(Panels, ShowTheFolderOfThePatcherWhileTheyAreEmpty) {
+    if (!runs_on_display())
+        return;
+    const TestFolder files;
+    files.write("song.zubpat", "{}");
+    _patcherview* const view = open_window();
+    const auto offers = [&](const char* category) {
+        run(view, category);
+        const _patcherbrowser* const x = panel_of(view);
+        handle_messages(300); // it slides out
+        save(paint(x->view), (std::string(category) + ".png").c_str());
+        const bool button = x->parts->empty->message.createAccessibilityHandler()->getRole() ==
+                            juce::AccessibilityRole::button;
+        run(view, category);
+        return button;
+    };
+    EXPECT_FALSE(offers("browser_images"));
+    jpatcher_filename(view->patcher, "song.zubpat", files.id());
+    EXPECT_TRUE(offers("browser_images"));
+    load_theme("light.zubtheme");
+    EXPECT_TRUE(offers("browser_audio"));
+    EXPECT_FALSE(offers("browser_plugin"));
 }
 
 TEST_F(Panels, CloseWithWhatTheyServe) {

@@ -9,6 +9,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <fcntl.h>
+#include <random>
 #include <sys/resource.h>
 
 namespace {
@@ -90,6 +91,28 @@ TEST_F(SoundFiles, ReadWhatTheyWrote) {
             EXPECT_EQ(read[i], 0); // behind the end
         object_method(x, "readfloats"_sym, read.data(), 0L, 1000L, 1L);
         EXPECT_NEAR(read[500], 0, each.error); // both channels together
+    }
+}
+
+// Longer than anything that reads or writes at once.
+TEST_F(SoundFiles, ReadLongOnesWholeAndInPieces) {
+    constexpr size_t frames = 200001;
+    std::mt19937 random(1);
+    std::vector<float> values(frames * 2);
+    for (float& each : values)
+        each = (float)random() * 0x1p-32f - 0.5f;
+    ASSERT_EQ(save("long.wav", "WAVE", 32, 1, values), 0);
+    ASSERT_EQ(open("long.wav"), 0);
+    ASSERT_EQ(get("getlength"), (long)frames);
+    for (int i = 0; i < 30; ++i) {
+        const size_t start = i ? random() % frames : 0,
+                     count = i ? random() % (frames - start) + 100 : frames;
+        SCOPED_TRACE(testing::Message() << count << " from " << start);
+        std::vector<float> read(count * 2, 7), expected(count * 2);
+        std::copy_n(values.begin() + (long)start * 2, std::min(count, frames - start) * 2,
+                    expected.begin());
+        object_method(x, "readfloats"_sym, read.data(), (long)start, (long)count, 2L);
+        ASSERT_TRUE(read == expected);
     }
 }
 

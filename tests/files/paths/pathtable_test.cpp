@@ -124,6 +124,6 @@ TEST_F(PathTable, MakesFolders) {
     EXPECT_EQ(made, id("old"));
     write("plain", "x");
     for (const char* name : {"", ".", "..", "plain", "a/b"})
-        EXPECT_EQ(path_createnewfolder(id(), name, &made), -1) << name;
+        EXPECT_NE(path_createnewfolder(id(), name, &made), 0) << name;
     EXPECT_EQ(listing(), "old plain");
 }

@@ -8,7 +8,9 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <atomic>
 #include <memory>
+#include <set>
 #include <thread>
 
 using Atoms = std::vector<atom>;
@@ -214,6 +216,29 @@ TEST_F(Attributes, KeepOneValueForEachThread) {
         ASSERT_EQ(get(many[i]), "l" + std::to_string(i));
         object_free(many[i]);
     }
+}
+
+// Two write lists of the same length and of others, and one reads.
+TEST_F(Attributes, ShowWholeListsWhileOthersSetThem) {
+    void* a = attribute_new("a", gensym("long"), 0, nullptr, nullptr);
+    const auto list = [](long value) { return Atoms(value % 5 ? 20 : 30, long_atom(value)); };
+    std::set<std::string> whole = {get(a)};
+    for (long value = 1; value <= 20; ++value)
+        whole.insert(describe(list(value)));
+    std::atomic<int> writers{2};
+    const auto write = [&](long first) {
+        for (long i = 0; i < 20000; ++i)
+            set(a, list(first + i % 10));
+        --writers;
+    };
+    std::thread one(write, 1), other(write, 11);
+    while (writers) {
+        const std::string seen = get(a);
+        EXPECT_TRUE(whole.contains(seen)) << seen;
+    }
+    one.join();
+    other.join();
+    object_free(a);
 }
 
 TEST_F(Attributes, AnswerWhatTheyAre) {

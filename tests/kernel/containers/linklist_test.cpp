@@ -6,6 +6,7 @@
 #include "zub/sysmem.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <functional>
 #include <random>
@@ -132,11 +133,21 @@ TEST_F(LinkedList, Rearranges) {
 }
 
 // Every change against a vector, looking at random positions all the time.
+// Also after those of other lists.
 TEST_F(LinkedList, FindsPositionsAfterEveryChange) {
-    linklist_flags(list, KFLAG_DATA);
-    std::vector<long> expected;
+    const std::array<_linklist*, 3> lists = {list, linklist_new(), linklist_new()};
+    std::array<std::vector<long>, 3> contents;
+    for (_linklist* const each : lists)
+        linklist_flags(each, KFLAG_DATA);
     std::mt19937 random(99);
-    for (long i = 1; i < 20000; ++i) {
+    for (long i = 1; i < 50000; ++i) {
+        const size_t changed = random() % 3;
+        _linklist* const list = lists[changed];
+        std::vector<long>& expected = contents[changed];
+        if (const std::vector<long>& other = contents[(changed + 1) % 3]; !other.empty()) {
+            void* const elsewhere = (void*)other[random() % other.size()];
+            ASSERT_NE(linklist_chuckobject(list, elsewhere), 0);
+        }
         const long size = expected.size();
         const long place = random() % (size + 1);
         switch (random() % (size > 60 ? 12 : 6)) {
@@ -181,12 +192,16 @@ TEST_F(LinkedList, FindsPositionsAfterEveryChange) {
                 expected.erase(expected.begin() + place);
             }
         }
-        ASSERT_EQ(linklist_getsize(list), (long)expected.size());
-        for (int look = 0; look < 3 && !expected.empty(); ++look) {
-            const long at = random() % expected.size();
-            ASSERT_EQ((long)linklist_getindex(list, at), expected[at]);
+        for (size_t n = 0; n < lists.size(); ++n) {
+            ASSERT_EQ(linklist_getsize(lists[n]), (long)contents[n].size());
+            for (int look = 0; look < 3 && !contents[n].empty(); ++look) {
+                const long at = random() % contents[n].size();
+                ASSERT_EQ((long)linklist_getindex(lists[n], at), contents[n][at]);
+            }
         }
     }
+    object_free(lists[1]);
+    object_free(lists[2]);
 }
 
 TEST_F(LinkedList, SortsStably) {

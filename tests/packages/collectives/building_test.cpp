@@ -7,7 +7,9 @@
 #include "packages/packages.h"
 #include "packages/projects/messages.h"
 #include "patcher/saving/patcherfile.h"
+#include "platform/desktop.h"
 #include "tests/patcher/support/patcher.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "zub/atom.h"
@@ -23,6 +25,7 @@
 #include "zub/typedmess.h"
 
 #include <functional>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -257,6 +260,36 @@ TEST_F(Building, NamesWhatIsMissingAndKeepsTheOldFile) {
     EXPECT_EQ(posted(), "");
     EXPECT_EQ(read("song.zbf"), "old");
     EXPECT_EQ(listing().find(".zub-"), std::string::npos);
+}
+
+// In a dialog, as the console may be closed.
+TEST_F(Building, TellsWhoWantedItWhyThereIsNone) {
+    static std::string told;
+    static t_pathid place;
+    const desktop_calls desktop = g_desktop;
+    place = id();
+    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                            const char*, const char*, const char*, long) {
+        strcpy(name, "song.zbf");
+        *path = place;
+        return 0L;
+    };
+    g_desktop.advise = [](void*, const char*, const char* explanation, const char*, const char*,
+                          const char*, long, long, long) {
+        told += explanation;
+        return 1L;
+    };
+    const auto build = [this](const char* file) {
+        s_report = [file](void* collector) { fileusage_addfilename(collector, 0, file); };
+        atom what = symbol_atom("build");
+        object_method_typed(song, "dependency"_sym, 1, &what, nullptr);
+        return std::exchange(told, "");
+    };
+    EXPECT_EQ(build("lost.txt"), "\"lost.txt\" can't be found");
+    EXPECT_EQ(build("hit.txt"), "");
+    g_cancelled = true;
+    EXPECT_EQ(build("hit.txt"), "");
+    g_desktop = desktop;
 }
 
 TEST_F(Building, StoresPluginsForAllCollectives) {

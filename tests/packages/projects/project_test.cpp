@@ -1,11 +1,16 @@
+#include "files/searchpath/objectfiles.h"
 #include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/projects/messages.h"
 #include "tests/packages/projects/projecttest.h"
+#include "tests/support/objects.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/jpatcher.h"
 #include "zub/object_attr.h"
+#include "zub/registry.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -83,6 +88,68 @@ TEST_F(Projects, KeepWhatTheyHoldOverTime) {
     fileinfo info;          // else a double click opens it as text
     EXPECT_EQ(path_fileinfo("song.zubproj", id("song"), &info), 0);
     EXPECT_EQ(info.type, filetype("mPrj"));
+}
+
+namespace {
+struct Document { // of a user who cancels the question
+    object header;
+};
+} // namespace
+
+TEST_F(Projects, KeepAnItemWhoseDocumentStaysOpen) {
+    static zubclass* const stubborn = [] {
+        zubclass* const c =
+            class_new("stubborndocument", nullptr, nullptr, sizeof(Document), nullptr, 0);
+        class_addmethod(
+            c, (method) + [](void*) {}, "wclose", ATYPE_CANT, 0);
+        class_register("nobox"_sym, c);
+        return c;
+    }();
+    write("song/code/beat.js", "post()");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {
+        "code": {"beat.js": {"kind": "javascript", "local": 1}}}})");
+    ASSERT_TRUE(x && item(x, "beat.js"));
+    void* const document = object_register("nobox"_sym, "beat"_sym, object_alloc(stubborn));
+    object_attach_byptr_register(x, document, "nobox"_sym);
+    item(x, "beat.js")->document = (object*)document;
+    ++x->openitemcount;
+    EXPECT_NE(project_delete_dataspec(x, item(x, "beat.js"), 0), 0);
+    ASSERT_TRUE(item(x, "beat.js"));
+    EXPECT_EQ(item(x, "beat.js")->document, document);
+    object_free(document); // and is heard of
+    EXPECT_FALSE(item(x, "beat.js")->document);
+    EXPECT_EQ(project_delete_dataspec(x, item(x, "beat.js"), 0), 0);
+    EXPECT_FALSE(item(x, "beat.js"));
+}
+
+TEST_F(Projects, TakeInWhatTheirPatchersAreSavedAs) {
+    start_objects();
+    write("song/patchers/main.zubpat", R"({"patcher": {"boxes": []}})");
+    write("song/media/kick.wav", "kick");
+    write("aside/empty", "");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    void* const patcher = x ? project_open_patcher(x, "main.zubpat", 0) : nullptr;
+    ASSERT_TRUE(patcher);
+    const auto finds = [=](void* object) { // as after a key, which belongs to no patcher
+        char name[PATH_NAME_SIZE] = "kick.wav";
+        t_pathid path = 0;
+        uint32_t type = 0;
+        return !locatefile_forobject(object, name, &path, &type, nullptr, 0);
+    };
+    EXPECT_TRUE(finds(patcher));
+    EXPECT_FALSE(finds(nullptr));
+
+    EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "second.zubpat", id("song/patchers"), 0), 0);
+    ASSERT_TRUE(item(x, "second.zubpat"));
+    EXPECT_EQ(item(x, "second.zubpat")->document, patcher);
+    EXPECT_FALSE(item(x, "main.zubpat")->document);
+    // There is a place for one file of each name.
+    EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "main.zubpat", id("aside"), 0), 0);
+    EXPECT_FALSE(item(x, "main.zubpat")->document);
+    EXPECT_FALSE(item(x, "second.zubpat")->document);
+    EXPECT_EQ(located(x, "main.zubpat"), "song/patchers/main.zubpat");
+    object_free(patcher);
 }
 
 TEST_F(Projects, NeverWriteOverAFileThatTheyCouldNotRead) {

@@ -6,7 +6,10 @@
 #include "tests/support/folder.h"
 #include "zub/path.h"
 #include "zub/systhread.h"
+#include "zub/timerthread.h"
 
+#include <array>
+#include <random>
 #include <tuple>
 
 static void* s_focus;
@@ -165,6 +168,57 @@ TEST_F(MapEdits, SwitchOffWithoutUndo) {
     EXPECT_TRUE(jpatcher_getdirty(p));
     EXPECT_EQ(send_controller(7, 100), 0);
     EXPECT_EQ(a->arrived, 0);
+}
+
+// Options change with undo, and whether a mapping is on changes without: neither moves the other.
+TEST_F(MapEdits, UndoJustWhatEachStepChanged) {
+    const std::vector<const char*> names = {"a", "b", "c"};
+    for (const char* name : names) {
+        new_dial(p, {.name = name});
+        map("7.ctrl.0.chan.midi", name);
+    }
+    const auto of = [this](const char* name) {
+        return *parameter_map_lookup_dst(table(), "midi"_sym, gensym(name));
+    };
+    std::vector<std::array<long, 3>> steps(1); // the pickup of each after each step
+    size_t now = 0;
+    std::array<bool, 3> on = {true, true, true};
+    std::mt19937 random(1);
+    for (int i = 0; i < 300; ++i) {
+        const size_t which = random() % 3;
+        const _parameter_mapinfo before = of(names[which]);
+        _parameter_mapinfo changed = before;
+        changed.pickup = int32_t(random() % 3);
+        systimer_settime(systimer_gettime() + 1000); // quick changes of one name are one step
+        switch (random() % 4) {
+        case 0:
+            on[which] = !on[which];
+            EXPECT_EQ(parameter_map_doactive(table(), &before, on[which]), 0);
+            break;
+        case 1:
+            if (parameter_map_doupdate(table(), &before, &changed))
+                break; // nothing new
+            steps.resize(++now);
+            steps.push_back(steps.back());
+            steps[now][which] = changed.pickup;
+            break;
+        case 2:
+            if (now > 0) {
+                --now;
+                jpatchercontroller_undo(controller);
+            }
+            break;
+        default:
+            if (now + 1 < steps.size()) {
+                ++now;
+                jpatchercontroller_redo(controller);
+            }
+        }
+        for (size_t n = 0; n < names.size(); ++n) {
+            ASSERT_EQ(of(names[n]).pickup, steps[now][n]) << i;
+            ASSERT_EQ(of(names[n]).active != 0, on[n]) << i;
+        }
+    }
 }
 
 static std::string saved(_jpatcher* p) {

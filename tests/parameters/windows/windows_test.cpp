@@ -22,7 +22,10 @@
 #include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/sysmem.h"
+#include "zub/timerthread.h"
 #include "zub/typedmess.h"
+
+#include <functional>
 
 class ParameterWindows : public ViewTest {
 protected:
@@ -56,9 +59,22 @@ protected:
             handle_messages(5);
         }
     }
-    static void move_controller(int number, int value) {
-        const _midi_eventnotification event = {3, (uint8_t)number, (uint8_t)value, 0, nullptr, 0};
+    static void send_midi(int type, int data1, int data2) {
+        const _midi_eventnotification event = {(uint8_t)type, (uint8_t)data1, (uint8_t)data2,
+                                               0,             nullptr,        0};
         parameter_map_global_midievent(&event);
+    }
+    static void move_controller(int number, int value) { send_midi(3, number, value); }
+    // While mappings are made.
+    static void click(_patcherview* view, double x, double y) {
+        ParameterMappingOverlay* const overlay = view->canvas->getMappingOverlay();
+        ASSERT_NE(overlay, nullptr);
+        const auto place = overlay->getLocalPoint(nullptr, view->canvas->canvasToScreen(x, y));
+        const juce::Time now = juce::Time::getCurrentTime();
+        EXPECT_TRUE(overlay->hitTest(place.x, place.y));
+        overlay->mouseDown({juce::Desktop::getInstance().getMainMouseSource(), place.toFloat(),
+                            juce::ModifierKeys::leftButtonModifier, 1, 0, 0, 0, 0, overlay, overlay,
+                            now, place.toFloat(), now, 1, false});
     }
     std::string maps() const {
         std::string all;
@@ -96,6 +112,7 @@ protected:
         return object_commandenabled(window, gensym(command));
     }
     static void run(void* window, const char* command) {
+        systimer_settime(systimer_gettime() + 1000); // quick changes of one name are one step
         atom result;
         object_method_typed(window, gensym(command), 0, nullptr, &result);
         settle();
@@ -112,21 +129,11 @@ TEST_F(ParameterWindows, MapWhatIsClickedToWhatMoves) {
     atom result;
     object_method_typed(view, "mapmidi"_sym, 0, nullptr, &result);
     ASSERT_TRUE(parameter_map_ismapping(p, nullptr));
-    const auto click = [&](double x, double y) {
-        ParameterMappingOverlay* const overlay = view->canvas->getMappingOverlay();
-        ASSERT_NE(overlay, nullptr);
-        const auto place = overlay->getLocalPoint(nullptr, view->canvas->canvasToScreen(x, y));
-        const juce::Time now = juce::Time::getCurrentTime();
-        EXPECT_TRUE(overlay->hitTest(place.x, place.y));
-        overlay->mouseDown({juce::Desktop::getInstance().getMainMouseSource(), place.toFloat(),
-                            juce::ModifierKeys::leftButtonModifier, 1, 0, 0, 0, 0, overlay, overlay,
-                            now, place.toFloat(), now, 1, false});
-    };
     heard();
-    click(110, 30);
+    click(view, 110, 30);
     EXPECT_EQ(object_method(view, "getlearningfocusbox"_sym), nullptr);
     EXPECT_EQ(heard(), ""); // the box itself isn't clicked
-    click(25, 60);
+    click(view, 25, 60);
     EXPECT_EQ(object_method(view, "getlearningfocusbox"_sym), slider);
     EXPECT_FALSE(jpatchercontroller_canundo(controller));
 
@@ -151,6 +158,47 @@ TEST_F(ParameterWindows, MapWhatIsClickedToWhatMoves) {
     EXPECT_FALSE(parameter_map_ismapping(p, nullptr));
     for (const _patcherview* each : {view, second})
         EXPECT_EQ(each->canvas->getMappingOverlay(), nullptr);
+}
+
+// The release of what was pressed before says nothing.
+TEST_F(ParameterWindows, MapPressesAndNoReleases) {
+    const auto key = [](long code, bool down) {
+        parameter_map_source_key_newevent_keycode(code, 0, down);
+    };
+    const struct {
+        const char *type, *source;
+        std::function<void(bool)> play;
+    } cases[] = {
+        {"key", "97.code.key", [&](bool down) { key('a', down); }},
+        {"key", "-2.code.key", [&](bool down) { key(-2, down); }},
+        {"midi", "60.note.", [](bool down) { send_midi(down, 60, down ? 90 : 0); }},
+        {"midi", "61.note.", [](bool down) { send_midi(1, 61, down ? 90 : 0); }},
+    };
+    for (const auto& each : cases)
+        for (const bool known : {false, true}) {
+            SCOPED_TRACE(std::string(each.source) + (known ? " on a parameter" : " on a box"));
+            p = new_patcher();
+            controller = jpatcher_get_controller(p);
+            _jbox* const slider = known ? new_parameter("a", 20) : new_slider("a", 20);
+            _patcherview* const view = show(p);
+            parameter_map_mappingenabled(p, gensym(each.type), 1);
+            click(view, 25, 60);
+            const auto is_parameter = [&] {
+                settle();
+                return parameter_api_objectisparameter(view, slider) != 0;
+            };
+            each.play(false);
+            EXPECT_EQ(is_parameter(), known);
+            EXPECT_EQ(maps(), "");
+            EXPECT_FALSE(jpatchercontroller_canundo(controller));
+            each.play(true);
+            each.play(false);
+            EXPECT_TRUE(is_parameter());
+            EXPECT_NE(maps().find(each.source), std::string::npos) << maps();
+            jpatchercontroller_undo(controller);
+            EXPECT_EQ(is_parameter(), known);
+            EXPECT_EQ(maps(), "");
+        }
 }
 
 // As keys go: from what has the keyboard to what lies around it.

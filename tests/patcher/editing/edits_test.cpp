@@ -214,8 +214,10 @@ TEST_F(Edits, ReplaceABoxBySeveralWithTheirCordsAndGroup) {
     const std::string before = boxes_of(p);
     connect(box("a"), 0, box("b"), 0);
     _dictionary* const d = parse(R"({"boxes": [
-        {"box": {"zubclass": "textbox", "id": "a", "text": "one"}},
-        {"box": {"zubclass": "textbox", "id": "b", "text": "two"}}],
+        {"box": {"zubclass": "textbox", "id": "a", "text": "one",
+            "patching_rect": [300, 300, 50, 20]}},
+        {"box": {"zubclass": "textbox", "id": "b", "text": "two",
+            "patching_rect": [310, 340, 50, 20]}}],
         "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}}],
         "boxgroups": [{"boxes": ["a", "b"]}]})");
     expect_one_step([&] {
@@ -232,6 +234,8 @@ TEST_F(Edits, ReplaceABoxBySeveralWithTheirCordsAndGroup) {
             if (e->thing != box("a") && e->thing != box("b"))
                 other = (_jbox*)e->thing;
         ASSERT_NE(other, nullptr);
+        EXPECT_EQ(other->patching_rect.x, box("b")->patching_rect.x + 10);
+        EXPECT_EQ(other->patching_rect.y, box("b")->patching_rect.y + 40);
         EXPECT_EQ(p->lines->count, 2);
         EXPECT_TRUE(jpatcher_getpatchline(p, box("a"), 0, box("b"), 0));
         EXPECT_TRUE(jpatcher_getpatchline(p, box("b"), 0, other, 0));

@@ -14,6 +14,7 @@
 #include <chrono>
 #include <cmath>
 #include <cstdlib>
+#include <random>
 #include <thread>
 #include <vector>
 
@@ -267,6 +268,55 @@ TEST_F(Transport, MovesClocksWhenItSeeks) {
         pass_time(2000);
         EXPECT_EQ(calls(), c.moved);
     }
+}
+
+// To the next step of the grid, which is where it went if that lies on one.
+TEST_F(Transport, KeepsClocksOnTheirGridWhereverItSeeks) {
+    std::mt19937 random(1);
+    for (int i = 0; i < 100; ++i) {
+        const long quantum = 120 << random() % 4, step = long(1 + random() % 20);
+        const bool exact = random() % 2;
+        const double from = 20000 + random() % 5000,
+                     to = double(step * quantum - (exact ? 0 : 1 + long(random()) % (quantum - 1)));
+        SCOPED_TRACE(testing::Message() << quantum << " " << to);
+        itm_pause(x);
+        itm_seek(x, itm_getticks(x), from);
+        Called a(x, "a");
+        itmclock_delay(a.clock, x, nullptr, quantum, double(random() % 2000));
+        itm_seek(x, from, to);
+        itm_resume(x);
+        pass_time(1100);
+        EXPECT_EQ(calls(), "a" + std::to_string(step * quantum) + " ");
+    }
+}
+
+// Each millisecond adds what the tempo says then.
+TEST_F(Transport, CallsInTimeWhateverTheTempoDoes) {
+    std::mt19937 random(1);
+    Called a(x, "a");
+    double sum = 0, due = 300, late = 0;
+    long called = 0;
+    a.then = [&] { ++called; };
+    itmclock_set(a.clock, x, nullptr, due);
+    itm_resume(x);
+    for (int i = 0; i < 20000; ++i) {
+        if (random() % 200 == 0)
+            object_attr_setfloat(x, "tempo"_sym, 20 + random() % 600);
+        const double step = itm_gettempo(x) / 60000 * itm_getresolution();
+        play(1);
+        sum += step;
+        if (called) {
+            late = std::max(late, std::abs(sum - due) / step); // milliseconds
+            called = 0;
+            due += 1 + random() % 960;
+            itmclock_set(a.clock, x, nullptr, due);
+        }
+        ASSERT_LT(sum - due, 10 * step) << i;
+        sum += (itm_getticks(x) - sum) * 0.01; // the time between polls is the machine's own
+    }
+    EXPECT_LT(late, 10);
+    itm_pause(x);
+    calls();
 }
 
 TEST_F(Transport, RunsPermanentClocksAtEachPass) {

@@ -27,7 +27,9 @@ void read_interface() {
     const std::string file = fs::absolute("resources/interfaces/zubinterface.json").string();
     ASSERT_EQ(path_fromabsolutesystempath(file.c_str(), pathname), 0);
     ASSERT_EQ(path_frompathname(pathname, &id, name), 0);
-    path_setdefault(id, 0); // where the icons are
+    path_setdefault(id, 0); // where the icons are, also for boxes of patchers, which change this
+    path_addpath(id, 0, 0);
+    g_zub_use_slow_but_complete_searching = 1; // nothing is cached here
     ASSERT_EQ(jmenu_interface_fromjsonfile(name, id), 0);
 }
 

@@ -9,6 +9,7 @@
 #include "zub/jdataview.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
+#include "zub/qelem.h"
 #include "zub/typedmess.h"
 
 #include <climits>
@@ -44,6 +45,11 @@ TEST_F(Demonstrations, KeepAGridOfNumbers) {
     send(grid, "addcolumn", {});
     send(grid, "list", {long_atom(10), long_atom(10), long_atom(5)});
     EXPECT_EQ(text(grid, "c 10", 11), "5.00");
+
+    elsewhere([&] { send(grid, "setcell", {long_atom(0), long_atom(0), long_atom(9)}); });
+    EXPECT_EQ(text(grid, "c 0", 1), "20.00"); // as long as the main thread may be painting
+    sched_dequeue();
+    EXPECT_EQ(text(grid, "c 0", 1), "9.00");
 
     receiver* const listener = receiver_new("grid");
     outlet_add(grid->header.outlets, listener);

@@ -11,6 +11,7 @@
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary.h"
+#include "zub/eventcontext.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
 #include "zub/qelem.h"
@@ -29,8 +30,10 @@ static void write_down(_jbox* x, const std::string& what) {
 }
 
 template <symbol_text name> static void hear_mouse(_jbox* x, void*, _pt point, long modifiers) {
+    const eventcontext* const work = eventcontext_get(); // else it finds no files of its project
     write_down(x, std::string(name.text) + " " + std::to_string((long)point.x) + " " +
-                      std::to_string((long)point.y) + " " + std::to_string(modifiers));
+                      std::to_string((long)point.y) + " " + std::to_string(modifiers) +
+                      (work && work->object == x ? "" : " for nobody"));
     if (!strcmp(name.text, "mousedown") && !strcmp(jbox_get_hintstring(x), "die"))
         object_free(x);
 }

@@ -7,6 +7,7 @@
 #include "view/typing/AutoCompletionComponent.h"
 #include "view/typing/TextfieldComponent.h"
 #include "view/typing/TextfieldTextEditor.h"
+#include "view/viewcommands.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -279,6 +280,16 @@ TEST_F(Typing, TakesManyLinesAndKeysOfInputMethods) {
     eventcontext_end();
     EXPECT_EQ(editor(), nullptr);
     EXPECT_EQ(text_of_box(), "pack 1\n2\n3 \u00e9");
+}
+
+TEST_F(Typing, IntoANewBoxIsTakenBackByEscape) {
+    patcherview_insertat(view, "newobj"_sym, {200, 100}, 0);
+    ASSERT_NE(editor(), nullptr);
+    type("nosuchobject");
+    press(Key::escapeKey);
+    EXPECT_EQ(editor(), nullptr);
+    EXPECT_EQ(jpatcher_get_firstobject(patcher), nullptr);
+    EXPECT_FALSE(jpatchercontroller_canundo(jpatcher_get_controller(patcher)));
 }
 
 // Messages to boxes may free whatever takes part in the edit.

@@ -1,0 +1,6 @@
+#pragma once
+
+struct _dictionary;
+
+// All boxes and cords of a record, such as what was copied.
+void move_records(_dictionary* d, double dx, double dy);
