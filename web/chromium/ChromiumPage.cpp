@@ -193,23 +193,32 @@ void ChromiumPage::ExecuteJavaScript(const std::string& script) {
     listen();
 }
 
-void ChromiumPage::SendProcessMessage(Context context, const std::string& name,
-                                      const List& arguments) {
-    std::string script = page_receiver;
-    script += "(\"" + name + "\",";
-    append_script(script, arguments);
-    script += ')';
-    Value call = parameters("expression", script, "silent", true);
-    if (context == main_context) {
-        engine.call(mainSession, "Runtime.evaluate", call, signOfLife());
-        return;
-    }
-    for (const auto& [each, frame] : contexts)
-        if (context == all_contexts || context == each) {
-            Value there = call;
-            there.set("contextId", frame.id);
-            engine.call(frame.session, "Runtime.evaluate", there, signOfLife());
+// One script for each context: to begin one takes the engine far longer than what it does.
+void ChromiumPage::SendProcessMessages(const std::vector<ProcessMessage>& messages) {
+    const auto write = [&](const auto& isFor) {
+        std::string script;
+        for (const ProcessMessage& each : messages) {
+            if (!isFor(each.context))
+                continue;
+            script += page_receiver;
+            script += "(\"" + each.name + "\",";
+            append_script(script, each.arguments);
+            script += ");";
         }
+        return script;
+    };
+    if (std::string script = write([](Context c) { return c == main_context; }); !script.empty())
+        call("Runtime.evaluate", parameters("expression", std::move(script), "silent", true),
+             signOfLife());
+    for (const auto& [context, frame] : contexts) {
+        std::string script =
+            write([here = context](Context c) { return c == all_contexts || c == here; });
+        if (!script.empty())
+            engine.call(
+                frame.session, "Runtime.evaluate",
+                parameters("expression", std::move(script), "silent", true, "contextId", frame.id),
+                signOfLife());
+    }
 }
 
 void ChromiumPage::Find(const std::string& text, bool forward, bool matchCase, bool findNext) {
@@ -257,13 +266,13 @@ ChromiumEngine::Answer ChromiumPage::signOfLife() {
     if (listening || mainSession.empty())
         return {};
     listening = true;
-    if (!openDialogs)
+    askedAt = juce::Time::getMillisecondCounter();
+    if (!openDialogs && !isTimerRunning())
         startTimer(patience);
     return [weak = weak_from_this(), session = mainSession](const Value&) {
         const auto page = weak.lock();
         if (!page || page->mainSession != session)
             return;
-        page->stopTimer();
         page->listening = page->unresponsive = false;
     };
 }
@@ -273,8 +282,13 @@ void ChromiumPage::listen() {
         call("Runtime.evaluate", parameters("expression", ""), std::move(answer));
 }
 
+// It runs on when the page has answered: to start it takes longer than many a message.
 void ChromiumPage::timerCallback() {
     stopTimer();
+    if (!listening)
+        return;
+    if (const int waited = int(juce::Time::getMillisecondCounter() - askedAt); waited < patience)
+        return startTimer(patience - waited);
     const auto keep = shared_from_this();
     if (!std::exchange(unresponsive, true))
         tell([](PageEvents& e) { e.OnRenderProcessTerminated(Termination::unresponsive); });
@@ -675,6 +689,7 @@ void ChromiumPage::dialogOpened(const std::string& session, const Value& event) 
 
 void ChromiumPage::dialogClosed(const std::string&, const Value&) {
     openDialogs = std::max(0, openDialogs - 1);
+    askedAt = juce::Time::getMillisecondCounter();
     if (listening)
         startTimer(patience);
     constexpr int fading = 150; // milliseconds that the engine's own question takes to go
