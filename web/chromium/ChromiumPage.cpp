@@ -12,6 +12,7 @@
 namespace chromium {
 
 constexpr int patience = 5000; // milliseconds in which a page gives a sign of life
+constexpr int trust = 250;     // milliseconds after one in which none is asked for
 
 ScreencastFrame::ScreencastFrame(const std::string& message) {
     static constexpr std::string_view before = R"("data":")";
@@ -57,7 +58,7 @@ void ChromiumPage::abandonTarget() {
     targetId.clear();
     mainSession.clear();
     window = 0;
-    ready = listening = unresponsive = moving = loading = false;
+    ready = listening = unsure = unresponsive = moving = loading = false;
     openDialogs = unseenFrames = 0;
     move = {};
     history.clear();
@@ -261,19 +262,23 @@ void ChromiumPage::Edit(EditCommand command, const std::string& pasted) {
 
 // --- Signs of life
 
-// To be given with a call: it begins to wait, unless something is awaited already.
+// To be given with a call: it begins to wait, unless something is awaited already or the page gave
+// a sign just now. Then the timer asks.
 ChromiumEngine::Answer ChromiumPage::signOfLife() {
     if (listening || mainSession.empty())
         return {};
+    unsure = isTimerRunning();
+    if (unsure)
+        return {};
     listening = true;
-    askedAt = juce::Time::getMillisecondCounter();
-    if (!openDialogs && !isTimerRunning())
+    if (!openDialogs)
         startTimer(patience);
     return [weak = weak_from_this(), session = mainSession](const Value&) {
         const auto page = weak.lock();
         if (!page || page->mainSession != session)
             return;
         page->listening = page->unresponsive = false;
+        page->startTimer(trust);
     };
 }
 
@@ -282,13 +287,13 @@ void ChromiumPage::listen() {
         call("Runtime.evaluate", parameters("expression", ""), std::move(answer));
 }
 
-// It runs on when the page has answered: to start it takes longer than many a message.
 void ChromiumPage::timerCallback() {
     stopTimer();
-    if (!listening)
+    if (!listening) {
+        if (unsure)
+            listen();
         return;
-    if (const int waited = int(juce::Time::getMillisecondCounter() - askedAt); waited < patience)
-        return startTimer(patience - waited);
+    }
     const auto keep = shared_from_this();
     if (!std::exchange(unresponsive, true))
         tell([](PageEvents& e) { e.OnRenderProcessTerminated(Termination::unresponsive); });
@@ -689,9 +694,10 @@ void ChromiumPage::dialogOpened(const std::string& session, const Value& event) 
 
 void ChromiumPage::dialogClosed(const std::string&, const Value&) {
     openDialogs = std::max(0, openDialogs - 1);
-    askedAt = juce::Time::getMillisecondCounter();
     if (listening)
         startTimer(patience);
+    else if (unsure)
+        listen();
     constexpr int fading = 150; // milliseconds that the engine's own question takes to go
     if (window && !openDialogs)
         juce::Timer::callAfterDelay(fading, [weak = weak_from_this()] {

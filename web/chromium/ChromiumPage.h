@@ -141,7 +141,7 @@ private:
     bool moving = false;    // the page handles one
     int openDialogs = 0;    // while there is one, the page can't answer
     bool listening = false; // for a sign of life
-    uint32_t askedAt = 0;   // milliseconds: when it began to
+    bool unsure = false;    // something was asked of the page since the last sign
     bool unresponsive = false;
 };
 
