@@ -1,5 +1,6 @@
 // Turns dictionaries into patchers and boxes.
 
+#include "kernel/attributes/cleaning.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
@@ -290,6 +291,7 @@ static void paste(_jpatcher* x, _dictionary* d, bool loads) {
     }
     {
         const Making making(x); // once for all boxes
+        const SharedCleaning cleaning;
         each_dictionary(
             d, "boxes"_sym,
             [=](_dictionary* record) {
