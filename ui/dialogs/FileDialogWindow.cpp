@@ -2,6 +2,7 @@
 
 #include "app/settings/translation.h"
 #include "ui/dialogs/ModalEditorWindow.h"
+#include "ui/frameclue.h"
 
 constexpr int width = 640, list_height = 360, row = 24, gap = 8;
 
@@ -17,9 +18,17 @@ public:
                 label->setText(String_tr("Name"), juce::dontSendNotification);
             } else if (auto* const editor = dynamic_cast<juce::TextEditor*>(child)) {
                 editor->onReturnKey = [this, editor] { enter(*editor); };
+                set_frameclue(*editor, "dialog_name");
+            } else if (dynamic_cast<juce::ComboBox*>(child)) {
+                set_frameclue_within(*child, "dialog_folder");
+            } else if (dynamic_cast<juce::Button*>(child)) {
+                set_frameclue(*child, "dialog_up");
             }
         if (auto* const list = dynamic_cast<juce::FileListComponent*>(getDisplayComponent()))
             list->setRowHeight(row);
+        if (auto* const list = dynamic_cast<juce::Component*>(getDisplayComponent()))
+            set_frameclue_within(*list, "dialog_files");
+        set_frameclue(newFolder, "dialog_newfolder");
         newFolder.setButtonText(String_tr("New Folder"));
         if (isSaveMode())
             addAndMakeVisible(newFolder);
@@ -51,6 +60,13 @@ public:
                 child->setBounds(bottom);
         if (auto* const list = dynamic_cast<juce::Component*>(getDisplayComponent()))
             list->setBounds(area.reduced(0, gap));
+    }
+
+    // Its outline tells whether the keys go to the field inside it.
+    void focusOfChildComponentChanged(FocusChangeType) override {
+        for (juce::Component* const child : getChildren())
+            if (dynamic_cast<juce::ComboBox*>(child))
+                child->repaint();
     }
 
     juce::TextButton newFolder;

@@ -2,6 +2,7 @@
 
 #include "ui/ZubLookAndFeel.h"
 #include "ui/floating.h"
+#include "ui/frameclue.h"
 
 #include <algorithm>
 #include <cmath>
@@ -54,18 +55,27 @@ void QuestionWindow::setGrowing() {
 }
 
 // The buttons come in the order in which they were added.
-static std::vector<juce::Component*> buttons_of(const juce::Component& window) {
-    std::vector<juce::Component*> buttons;
+static std::vector<juce::TextButton*> buttons_of(const juce::Component& window) {
+    std::vector<juce::TextButton*> buttons;
     for (juce::Component* const child : window.getChildren())
-        if (dynamic_cast<juce::TextButton*>(child))
-            buttons.push_back(child);
+        if (auto* const button = dynamic_cast<juce::TextButton*>(child))
+            buttons.push_back(button);
     return buttons;
+}
+
+static void set_clue(juce::TextButton& button) {
+    if (button.isRegisteredForShortcut(juce::KeyPress(juce::KeyPress::returnKey)))
+        set_frameclue(button, "dialog_default");
+    else if (button.isRegisteredForShortcut(juce::KeyPress(juce::KeyPress::escapeKey)))
+        set_frameclue(button, "dialog_cancel");
 }
 
 void QuestionWindow::layOut() {
     int needed = 0;
-    for (const juce::Component* const button : buttons_of(*this))
+    for (juce::TextButton* const button : buttons_of(*this)) {
+        set_clue(*button);
         needed += button->getWidth() + 8;
+    }
     int height = 3 * margin + getTextHeight() + getLookAndFeel().getAlertWindowButtonHeight();
     for (const juce::Component* const content : contents)
         height += between + content->getHeight();
