@@ -11,6 +11,7 @@
 #include "parameters/mapping.h"
 #include "parameters/parameters.h"
 #include "parameters/valueof.h"
+#include "patcher/boxes/restoring.h"
 #include "zub/atom.h"
 #include "zub/eventcontext.h"
 #include "zub/post.h"
@@ -337,7 +338,8 @@ long object_parameter_enable_set(void* x, void*, long count, atom* atoms) {
     if (p->registered)
         return KERR_NONE;
     void* const valueof = param_object_get_valueof(p);
-    object_attr_setvalueof(valueof, param_sym(parameter_scriptname), 0, nullptr);
+    if (!Restoring::isOn())
+        object_attr_setvalueof(valueof, param_sym(parameter_scriptname), 0, nullptr);
     object_attr_setsym(valueof, param_sym(parameter_longname), p->longname);
     return KERR_NONE;
 }

@@ -3,7 +3,9 @@
 // the window.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
+#include "ui/windows/childwindows.h"
 #include "view/BoxComponent.h"
+#include "view/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "zub/class.h"
 #include "zub/geometry.h"
@@ -15,6 +17,7 @@
 #include <juce_gui_extra/juce_gui_extra.h>
 
 #include <cstddef>
+#include <utility>
 
 namespace {
 
@@ -27,14 +30,43 @@ struct _jglbox {
     GLBoxComponent* component; // of the view that shows it; the view's box component deletes it
 };
 
-// The mouse does what it does on any other box.
-class GLBoxComponent : public juce::XEmbedComponent, private juce::ComponentMovementWatcher {
+// Tells the owner when the canvas of the view moves on the screen, or comes or goes there.
+class CanvasWatcher : private juce::ComponentMovementWatcher {
+public:
+    CanvasWatcher(_jglbox*& served, void* shownView, juce::Component* canvas)
+        : ComponentMovementWatcher(canvas), box(served), view(shownView),
+          showing(canvas->isShowing()) {}
+
+private:
+    using ComponentMovementWatcher::componentMovedOrResized;
+    using ComponentMovementWatcher::componentVisibilityChanged;
+
+    void componentMovedOrResized(bool, bool) override {
+        if (const method changed = box ? zgetfn(box->owner, "boxscreenrectchanged"_sym) : nullptr)
+            changed(box->owner, view);
+    }
+    void componentPeerChanged() override {}
+    void componentVisibilityChanged() override {
+        const bool now = getComponent() && getComponent()->isShowing();
+        if (box && std::exchange(showing, now) != now)
+            object_method(box->owner, now ? "patcherview_vis"_sym : "patcherview_invis"_sym, view);
+    }
+
+    _jglbox*& box; // null once it is gone
+    void* const view;
+    bool showing;
+};
+
+// Over the box lies the window that its owner draws into. The mouse does what it does on any other
+// box.
+class GLBoxComponent : public juce::Component, private juce::ComponentMovementWatcher {
 public:
     GLBoxComponent(_jglbox* served, void* shownView, juce::Component* canvas, BoxComponent* around)
-        : XEmbedComponent(false), ComponentMovementWatcher(canvas), box(served), view(shownView),
-          holder(around), showing(canvas->isShowing()) {
+        : ComponentMovementWatcher(this), box(served), holder(around),
+          canvasWatcher(box, shownView, canvas) {
         setOpaque(true);
         setSize(100, 100);
+        window.setInterceptsMouseClicks(false, false);
     }
     ~GLBoxComponent() override {
         if (box && box->component == this)
@@ -42,7 +74,9 @@ public:
     }
 
     void forget() { box = nullptr; }
+    void* getNativeWindow() { return (void*)window.getHostWindowID(); }
 
+    void paint(juce::Graphics& g) override { g.fillAll(juce::Colours::black); }
     void mouseMove(const juce::MouseEvent& e) override { pass(e, &juce::Component::mouseMove); }
     void mouseEnter(const juce::MouseEvent& e) override { pass(e, &juce::Component::mouseEnter); }
     void mouseExit(const juce::MouseEvent& e) override { pass(e, &juce::Component::mouseExit); }
@@ -56,30 +90,49 @@ public:
 private:
     using ComponentMovementWatcher::componentMovedOrResized;
     using ComponentMovementWatcher::componentVisibilityChanged;
+    void componentMovedOrResized(bool, bool) override { place(); }
+    void componentPeerChanged() override { place(); }
+    void componentVisibilityChanged() override { place(); }
 
+    // The canvas finds the box below the mouse by itself.
     void pass(const juce::MouseEvent& event,
               void (juce::Component::*operation)(const juce::MouseEvent&)) {
-        if (holder && holder != event.originalComponent)
-            (holder.getComponent()->*operation)(event.getEventRelativeTo(holder));
+        if (!holder)
+            return;
+        juce::Component& content = holder->getPatcherComponent().getContentComponent();
+        if (&content != event.originalComponent)
+            (content.*operation)(event.getEventRelativeTo(&content));
     }
 
-    void componentMovedOrResized(bool, bool) override {
-        if (!box)
+    // The framework moves and hides the window only with the component that it belongs to, not with
+    // those around it, and lets it lie over whatever surrounds the canvas.
+    void place() {
+        if (!isShowing()) {
+            removeChildComponent(&window);
+            shown = {};
             return;
-        if (const method changed = zgetfn(box->owner, "boxscreenrectchanged"_sym))
-            changed(box->owner, view);
-    }
-    void componentPeerChanged() override {}
-    void componentVisibilityChanged() override {
-        const bool now = getComponent() && getComponent()->isShowing();
-        if (box && std::exchange(showing, now) != now)
-            object_method(box->owner, now ? "patcherview_vis"_sym : "patcherview_invis"_sym, view);
+        }
+        if (!window.getParentComponent())
+            addAndMakeVisible(window);
+        window.setBounds(getLocalBounds());
+        window.updateEmbeddedBounds();
+        const juce::Component* const top = getTopLevelComponent();
+        const juce::Rectangle<int> whole = top->getLocalArea(this, getLocalBounds());
+        juce::Rectangle<int> visible = whole;
+        for (const juce::Component* each = getParentComponent(); each;
+             each = each->getParentComponent())
+            visible = visible.getIntersection(top->getLocalArea(each, each->getLocalBounds()));
+        visible = (visible - whole.getPosition()) *
+                  (getPeer()->getPlatformScaleFactor() * top->getDesktopScaleFactor());
+        if (std::exchange(shown, visible) != visible)
+            show_only(window.getHostWindowID(), visible);
     }
 
     _jglbox* box;
-    void* const view;
     const juce::Component::SafePointer<BoxComponent> holder;
-    bool showing;
+    CanvasWatcher canvasWatcher;
+    juce::XEmbedComponent window{false}; // a child while it is on the screen
+    juce::Rectangle<int> shown;          // of the window, in its pixels
 };
 
 zubclass* s_class;
@@ -132,7 +185,7 @@ void jglbox_patcherview_notify_locked(_jglbox*, void*) {
 
 void jglbox_nativewindow(_jglbox* x, void** window) {
     if (x->component)
-        *window = (void*)x->component->getHostWindowID();
+        *window = x->component->getNativeWindow();
 }
 
 void jglbox_setvisible(_jglbox* x, long visible) {

@@ -1,21 +1,54 @@
 #include "web/pagebox.h"
 
+#include "kernel/attributes/attributetable.h"
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "view/patcherview.h"
+#include "web/pagecomponents.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
-#include "zub/jbox.h"
 #include "zub/jgraphics.h"
-#include "zub/jpatcher.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
 
+#include <cstddef>
 #include <cstdio>
-#include <string>
 
-void paint_placeholder(void* box, void* view, symbol* url, symbol* title) {
+// --- Views
+
+void* outermost_view(void* view) {
+    auto* outermost = (_patcherview*)view;
+    while (outermost->around)
+        outermost = outermost->around;
+    return outermost;
+}
+
+void follow_view(void* box, void* view) {
+    object_attach_byptr_register(box, view, "nobox"_sym);
+    if (void* const outermost = outermost_view(view); outermost != view)
+        object_attach_byptr_register(box, outermost, "nobox"_sym);
+}
+
+void leave_view(void* box, void* view) {
+    object_detach_byptr(box, view);
+    if (void* const outermost = outermost_view(view); outermost != view)
+        object_detach_byptr(box, outermost);
+}
+
+static void pagebox_patcherview_invis(void* x, void* view) {
+    if (auto* const component = component_in<juce::Component>(x, view))
+        component->setVisible(false);
+}
+
+void paint_placeholder(pagebox* x, void* view) {
     t_jgraphics* const g = patcherview_get_jgraphics(view);
     _rect rect;
-    if (!g || jbox_get_rect_for_view(box, view, &rect))
+    if (!g || jbox_get_rect_for_view(x, view, &rect))
         return;
     constexpr double level = 0.8666666746139526;
     const _jrgba grey = {level, level, level, 1};
@@ -31,32 +64,46 @@ void paint_placeholder(void* box, void* view, symbol* url, symbol* title) {
         jtextlayout_set(layout, shown, font, 0, y, rect.width, height, 36, 3);
         jtextlayout_draw(layout, g);
     };
-    write(url, "rudi", 10, 20);
-    write(title, "", 20, 30);
+    write(x->url, "rudi", 10, 20);
+    write(x->title, "", 20, 30);
     jtextlayout_destroy(layout);
     jfont_destroy(font);
 }
 
-void* outermost_view(void* view) {
-    auto* outermost = (_patcherview*)view;
-    while (outermost->around)
-        outermost = outermost->around;
-    return outermost;
+// --- The find bar
+
+void take_findbar(pagebox* x, void* view) {
+    object_attr_setobj(view, "findmaster"_sym, x);
+    x->findview = (object*)view;
 }
 
-void name_patcher(void* box, symbol* title, symbol* prefix) {
-    void* const patcher = jbox_get_patcher(box);
-    void* const view = patcher ? jpatcher_get_firstview(patcher) : nullptr;
-    if (!view)
-        return;
-    std::string name = title->name;
-    if (prefix && prefix != ps_)
-        name = std::string(prefix->name) + ": " + name;
-    jpatcher_set_title(patcher, gensym(name.c_str()));
-    object_attr_setsym(view, "title"_sym, gensym(name.c_str()));
+void leave_findbar(pagebox* x) {
+    if (object* const view = std::exchange(x->findview, nullptr))
+        object_attr_setobj(view, "findmaster"_sym, nullptr);
 }
 
-symbol* address_of_file(void* box, symbol* name) {
+bool read_findbar(const pagebox* x, std::string* text) {
+    char* typed = nullptr;
+    if (x->findview)
+        object_method(x->findview, "getfindtext"_sym, &typed);
+    if (!typed)
+        return false;
+    *text = typed;
+    sysmem_freeptr(typed);
+    return true;
+}
+
+// --- Addresses
+
+long pagebox_seturl(void* x, void*, long count, atom* atoms) {
+    if (count > 0 && atoms->type == ATYPE_SYM && atom_getsym(atoms) != ps_)
+        object_method_typed(x, "read"_sym, 1, atoms, nullptr);
+    return KERR_NONE;
+}
+
+// The address of a file, which the user chooses when there is no name. Null when there is none, or
+// when the box went meanwhile.
+static symbol* address_of_file(void* box, symbol* name) {
     char pathname[PATH_NAME_SIZE] = "", url[PATH_NAME_SIZE];
     if (name && name != ps_) {
         snprintf(pathname, sizeof pathname, "%s", name->name);
@@ -73,4 +120,83 @@ symbol* address_of_file(void* box, symbol* name) {
     const bool found = *pathname && !path_tourl(pathname, url);
     eventcontext_end();
     return found ? gensym(url) : nullptr;
+}
+
+static void do_readfile(void* x, symbol* name) {
+    if (symbol* const url = address_of_file(x, name))
+        object_attr_setsym(x, "url"_sym, url);
+}
+
+void pagebox_readfile(void* x, symbol* name) {
+    defer(x, (method)do_readfile, name, 0, nullptr);
+}
+
+// --- What the page tells
+
+void send_text(const pagebox* x, symbol* selector, const char* text) {
+    atom value;
+    atom_setsym(&value, gensym(text));
+    outlet_anything(x->outlet, selector, 1, &value);
+}
+
+static void name_patcher(pagebox* x) {
+    void* const patcher = jbox_get_patcher(x);
+    void* const view = patcher ? jpatcher_get_firstview(patcher) : nullptr;
+    if (!view)
+        return;
+    std::string name = x->title->name;
+    if (const symbol* const prefix = x->patcher_title_prefix; prefix && prefix != ps_)
+        name = std::string(prefix->name) + ": " + name;
+    jpatcher_set_title(patcher, gensym(name.c_str()));
+    object_attr_setsym(view, "title"_sym, gensym(name.c_str()));
+}
+
+void pagebox_titled(pagebox* x, symbol* title) {
+    x->title = title;
+    jbox_redraw(&x->box);
+    outlet_send sends;
+    outlet_sends_begin(&sends, x->outlet);
+    send_text(x, "title"_sym, title->name);
+    if (sends.from && x->patcher_title)
+        name_patcher(x);
+    outlet_sends_end(&sends);
+}
+
+// --- Life
+
+bool pagebox_begin(pagebox* x, long count, atom* atoms) {
+    x->url = x->title = x->patcher_title_prefix = ps_;
+    constexpr long flags =
+        boxflag_drawfirstin | boxflag_noborder | boxflag_growboth | boxflag_highlight;
+    if (jbox_new(&x->box, flags, count, atoms)) {
+        object_free(x);
+        return false;
+    }
+    x->box.firstin = &x->box.header;
+    x->outlet = outlet_new(x, nullptr);
+    return true;
+}
+
+void pagebox_register(zubclass* c) {
+    const attributerow rows[] = {
+        {.name = "patcher_title",
+         .type = "char",
+         .offset = offsetof(pagebox, patcher_title),
+         .category = "Appearance",
+         .marks = "invisible"},
+        {.name = "patcher_title_prefix",
+         .type = "symbol",
+         .offset = offsetof(pagebox, patcher_title_prefix),
+         .category = "Appearance",
+         .marks = "invisible"},
+    };
+    for (const attributerow& row : rows)
+        class_addrow(c, row);
+    class_attr_addattr_parse(c, "ignoreclick", "invisible", "long"_sym, 0, "1");
+    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 320. 240.");
+    class_addmessages(c, {{"patcherview_invis", (method)pagebox_patcherview_invis},
+                          {"readfile", (method)pagebox_readfile, {ATYPE_DEFSYM}},
+                          {"find_enableselectall", method_false}});
+    class_register("box"_sym, c);
+    class_alias(c, "jweb"_sym);
 }

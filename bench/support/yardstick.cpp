@@ -92,7 +92,6 @@ int main(int argc, char** argv) {
             failed = true;
             continue;
         }
-        if (getenv("T")) fprintf(stderr, "%g %g\n", own->second, reference->second);
         std::printf("%s\t%s\t%.2f\t%.2f\n", chosen[i].name, chosen[i].reference_name,
                     own->second / reference->second, chosen[i].limit);
     }

@@ -364,31 +364,37 @@ static long attribute_method_set(void* owner, attribute* x, long count, atom* at
     if (!x)
         return KERR_INVALID_PTR;
     // Converted before the lock: that may post a line, whose listeners may read this very value.
-    Element kind = element_of(x->a.type);
-    long size = element_size(kind);
+    const Element kind = element_of(x->a.type);
+    const long size = element_size(kind);
     char small[256];
     char* value = nullptr;
     if (count > 0 && atoms) {
-        bool same_count = x->value && count == x->count && count * size <= (long)sizeof small;
-        value = same_count && size ? small
-                                   : new_elements(count, size ? size : attribute_sizeof(x->a.type));
+        value = size && count <= (long)sizeof small / size
+                    ? small
+                    : new_elements(count, size ? size : attribute_sizeof(x->a.type));
         if (!value)
             return KERR_OUT_OF_MEMORY;
         for (long i = 0; i < count && kind != Element::path; ++i)
             element_write(kind, value + i * size, atoms + i);
     }
+    if (value == small) {
+        {
+            AttributeLock hold(x);
+            if (x->value && x->count == count) { // the usual case
+                memcpy(x->value, small, count * size);
+                return KERR_NONE;
+            }
+        }
+        if (!(value = new_elements(count, size)))
+            return KERR_OUT_OF_MEMORY;
+        memcpy(value, small, count * size);
+    }
     {
         AttributeLock hold(x);
-        if (value != small) {
-            std::swap(x->value, value);
-            x->count = x->value ? count : 0;
-        } else if (x->value && x->count >= count) {
-            // Another thread may have set more or fewer meanwhile.
-            memcpy(x->value, small, count * size);
-            x->count = count;
-        }
+        std::swap(x->value, value);
+        x->count = x->value ? count : 0;
     }
-    if (value && value != small)
+    if (value)
         sysmem_freeptr(value);
     return KERR_NONE;
 }

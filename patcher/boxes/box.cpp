@@ -8,6 +8,7 @@
 #include "kernel/object/typedmess.h"
 #include "kernel/text/binbuf.h"
 #include "patcher/boxes/jboxview.h"
+#include "patcher/boxes/restoring.h"
 #include "patcher/functions.h"
 #include "patcher/instancecount.h"
 #include "patcher/keptpatcher.h"
@@ -237,6 +238,11 @@ static void make_textfield(_jbox* x, _dictionary* d) {
     dictionary_getattribute(d, "textcolor"_sym, "textcolor"_sym, x);
 }
 
+// Unless its text had still to be laid out.
+static bool keeps_size(_dictionary* d) {
+    return Restoring::isOn() && !dictionary_hasentry(d, "unfitted"_sym);
+}
+
 // Once the class has told the margins of its text. What waits for a view stays.
 static void fit_text(_jbox* x) {
     void* found = nullptr;
@@ -316,7 +322,7 @@ long jbox_new(_jbox* x, long flags, long argc, atom* argv) {
         // Scripts and drops say what is in a message, but not how wide it is.
         if (own && c->name == "message"_sym && !dictionary_hasentry(d, "patching_rect"_sym))
             place.text.fixwidth = 1;
-        if (deferred || flags & boxflag_textfield)
+        if ((deferred || flags & boxflag_textfield) && !keeps_size(d))
             if (auto* info = (boxtextinfo*)sysmem_newptr(sizeof(boxtextinfo))) {
                 *info = place.text;
                 object_obex_storeflags(x, "boxtextinfo"_sym, info, KFLAG_MEMORY);

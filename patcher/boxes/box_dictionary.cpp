@@ -8,6 +8,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxes/restoring.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
@@ -403,6 +404,9 @@ static void append_text(_jbox* x, _dictionary* d) {
     append_linecount(x, d, "linecount"_sym, x->patching_rect);
     if (x->presentation && x->presentation_rect.width > 0 && x->presentation_rect.height > 0)
         append_linecount(x, d, "presentation_linecount"_sym, x->presentation_rect);
+    void* waiting = nullptr;
+    if (Restoring::isOn() && !object_obex_lookup(x, "boxtextinfo"_sym, &waiting) && waiting)
+        dictionary_appendlong(d, "unfitted"_sym, 1);
 }
 
 void jbox_appendtodictionary(_jbox* x, _dictionary* d) {

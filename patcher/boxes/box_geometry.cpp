@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/jboxview.h"
+#include "patcher/boxes/restoring.h"
 #include "patcher/editing/beforechange.h"
 #include "patcher/patcher.h"
 #include "view/patcherview.h"
@@ -48,7 +49,8 @@ static bool size_limit(_jbox* x, symbol* limit, _size& size) {
 
 void jbox_checksize(_jbox* x, symbol* name, _rect* rect) {
     const _rect* const now = rect_named(x, name);
-    if (!now || x->state & jboxstate_textdeferred)
+    if (!now || x->state & jboxstate_textdeferred ||
+        (Restoring::isOn() && !(x->state & jboxstate_ready)))
         return;
     const bool settled = (x->state & (jboxstate_ready | jboxstate_validating)) == jboxstate_ready;
     if (settled && now->width > 0 && now->height > 0 && rect->width == now->width &&

@@ -211,13 +211,18 @@ extern "C" {
 
 void* jpatcher_drag_attr_attrui(_jpatcher* x, _jdrag* drag, long index, void* view) {
     symbol* const name = ask_name(jdrag_getobject(drag, index), "getname"_sym);
-    void* const box = name ? create(drag, view, "newobj"_sym, "attrui", index) : nullptr;
-    if (!box)
+    if (!name)
         return nullptr;
-    atom object, value;
-    atom_setobj(&object, box);
-    atom_setsym(&value, name);
-    jpatchercontroller_setattr(controller_of(x, nullptr), 1, &object, "attr"_sym, -1, 1, &value);
+    jpatchercontroller_begintransaction_localized(x->controller, "insertobject"_sym);
+    void* const box = create(drag, view, "newobj"_sym, "attrui", index);
+    if (box) {
+        atom object, value;
+        atom_setobj(&object, box);
+        atom_setsym(&value, name);
+        jpatchercontroller_setattr(controller_of(x, nullptr), 1, &object, "attr"_sym, -1, 1,
+                                   &value);
+    }
+    jpatchercontroller_endtransaction(x->controller);
     return box;
 }
 

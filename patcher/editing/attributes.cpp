@@ -10,6 +10,7 @@
 #include "patcher/editing/parameterstates.h"
 #include "patcher/inspecting/attributequeries.h"
 #include "patcher/patcher.h"
+#include "patcher/views/patchertabs.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -261,6 +262,25 @@ long jpatchercontroller_setpatcherattr(void* controller, symbol* name, long coun
                           atoms.data());
 }
 
+// Whether the patcher whose window shows this one has a tab there. The step belongs to the patcher
+// in front, where undo looks for it: without its tab the other can't be reached.
+static long showroottab(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    const auto* const tab = (const patchertabimpl*)patcher_tabentry(x->patcher);
+    _jpatcher* const host = tab && tab->host ? tab->host : x->patcher;
+    if (count < 1)
+        return KERR_GENERIC;
+    const Transaction step(x, jpatchercontroller_begintransaction_localized,
+                           "patcherattrchange"_sym);
+    const long before = peek_record<patchertabs>(host).showroot;
+    jpatcher_set_showrootpatcherontab(host, atom_getlong(atoms));
+    const long now = peek_record<patchertabs>(host).showroot;
+    if (step && now != before) {
+        record_undo(x, message, Arguments().add(before));
+        record_do(x, message, Arguments().add(now));
+    }
+    return KERR_NONE;
+}
+
 // An object's, by the name it is bound to. Objects outside the patcher don't come back with it, so
 // nothing is recorded.
 static long setglobalattr(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
@@ -366,6 +386,7 @@ long jpatchercontroller_setdefaults(void* controller, long count, const atom* bo
 const editmessage attribute_edits[] = {
     {"setattr", setattr, match_attr, attr_key},
     {"setpatcherattr", setpatcherattr, match_patcherattr},
+    {"showroottab", showroottab},
     {"setglobalattr", setglobalattr},
     {"setparameterattr", setparameterattr},
     {},

@@ -4,6 +4,7 @@
 #include "kernel/containers/dictobj.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/restoring.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/newobjects.h"
@@ -222,6 +223,7 @@ long jpatchercontroller_disableoffset(void* controller, long disable) {
 
 static long duplicate(jpatchercontroller* x, symbol*, long count, atom* boxes) {
     const Transaction step(x, jpatchercontroller_begintransaction_command, "dup"_sym);
+    const Restoring restoring;
     _dictionary* d = nullptr;
     if (const long failed = jpatchercontroller_copytodictionary(x, count, boxes, &d))
         return failed;

@@ -162,6 +162,9 @@ long jpatchercontroller_completeconnection(void* controller, void* line, void* b
 long jpatchercontroller_connectobjects(void* controller, void* from, long outlet, void* to,
                                        long inlet, symbol* name) {
     jpatchercontroller* const x = self(controller);
+    // What stands in for a missing object would make the port, and keep it.
+    if (outlet >= jbox_numoutlets((_jbox*)from) || inlet >= jbox_numinlets((_jbox*)to))
+        return KERR_NONE;
     _jpatchline* const line =
         jpatcher_doconnectobj(x->patcher, (_jbox*)from, outlet, (_jbox*)to, inlet);
     if (!line)

@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/restoring.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -33,6 +34,7 @@
 // From the front to the rear: the box above each one is there before it is made again.
 static Arguments describe_boxes(const jpatchercontroller* x, long bits, long count,
                                 const atom* boxes) {
+    const Restoring restoring;
     _jpatcher* const patcher = x->patcher;
     Arguments arguments = Arguments().add(bits);
     jpatcher_box_pushtemp(patcher);
@@ -65,7 +67,7 @@ static Arguments describe_boxes(const jpatchercontroller* x, long bits, long cou
 
 bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* list, long bits,
                 long count, const atom* boxes) {
-    Arguments records = describe_boxes(x, bits, count, boxes);
+    Arguments records = describe_boxes(x, bits | NEWOBJECTS_ASTHEYWERE, count, boxes);
     if (records.count() < 2)
         return false;
     long linecount = 0;
@@ -292,6 +294,7 @@ static long newobjects(jpatchercontroller* x, symbol*, long count, atom* atoms) 
     {
         const NewBoxes made(x);
         const Making making(x->patcher); // once for all
+        const Restoring restoring(bits & NEWOBJECTS_ASTHEYWERE);
         for (long i = 1; i < count; ++i)
             jpatcher_newobject(x->patcher, "newobject"_sym, 1, atoms + i, nullptr);
         made.process(bits);

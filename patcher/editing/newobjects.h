@@ -21,6 +21,10 @@ private:
     long before; // how many the log held, which somebody else had opened; else -1
 };
 
+// Among the bits of "newobjects", beside those of zub/jpatchercontroller.h: the records are of this
+// run, see Restoring.
+constexpr long NEWOBJECTS_ASTHEYWERE = 0x1000;
+
 // Record messages that make the boxes again as they are now, with all cords at them and in their
 // places in the stack. `list` is one of the command's two. False when there is nothing to record.
 bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* list, long bits,

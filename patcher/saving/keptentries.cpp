@@ -186,6 +186,7 @@ static bool makes_box(symbol* key) {
                            "textfield"_sym,
                            "linecount"_sym,
                            "presentation_linecount"_sym,
+                           "unfitted"_sym,
                            "fixwidth"_sym,
                            "rect"_sym,
                            "patching_position"_sym,

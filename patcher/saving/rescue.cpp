@@ -211,9 +211,16 @@ bool has_text(_dictionary* d, symbol* key) {
     return text && *text->name;
 }
 
+// The program may have ended between deleting it, as the user gave the edits up, and the next list.
+bool has_log(_dictionary* d) {
+    symbol* name = ps_;
+    dictionary_getsym(d, "logfilename"_sym, &name);
+    return *name->name && path_exists(g_editorlogs_folder, name->name);
+}
+
 // Whether there were unsaved edits in it or in a patcher inside.
 bool has_edits(_dictionary* d) {
-    if (has_text(d, "logfilename"_sym) || dictionary_hasentry(d, "texts"_sym))
+    if (has_log(d) || dictionary_hasentry(d, "texts"_sym))
         return true;
     void *all = nullptr, *entry = nullptr;
     if (dictionary_getdictionary(d, "subpatchers"_sym, &all))
@@ -223,7 +230,7 @@ bool has_edits(_dictionary* d) {
     dictionary_getkeys((_dictionary*)all, &count, &keys);
     const bool found = std::any_of(keys, keys + count, [&](symbol* key) {
         return !dictionary_getdictionary((_dictionary*)all, key, &entry) &&
-               has_text((_dictionary*)entry, "logfilename"_sym);
+               has_log((_dictionary*)entry);
     });
     if (keys)
         dictionary_freekeys((_dictionary*)all, count, keys);

@@ -126,8 +126,8 @@ TEST_F(Documents, LeaveTheProgramOnlyForTheWeb) {
     }
 }
 
-// The newest first, also after a new start. What is gone isn't shown, and files of one name are told
-// apart.
+// The newest first, also after a new start. What is gone isn't shown, and files of one name are
+// told apart.
 TEST_F(Documents, AreListedOnceTheyWereUsed) {
     static std::vector<std::string> shown;
     const auto before = std::exchange(g_upcalls.jmenu_addenum2,

@@ -5,8 +5,8 @@
 #include "tests/parameters/support/dial.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/fromjson.h"
-#include "zub/json.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/json.h"
 #include "zub/loader.h"
 
 using Registration = DialTest;
@@ -135,9 +135,8 @@ TEST_F(Registration, KeepsWhatNobodyClaimedWhenBoxesArePasted) {
     _jpatcher* const patcher = load(file);
     ASSERT_TRUE(patcher);
     for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(jpatchercontroller_pastefromdictionary(patcher->controller, (_dictionary*)boxes,
-                                                         0),
-                  0);
+        EXPECT_EQ(
+            jpatchercontroller_pastefromdictionary(patcher->controller, (_dictionary*)boxes, 0), 0);
     _dictionary* const saved = dictionary_new();
     jpatcher_appendtodictionary(patcher, saved);
     const std::string text = json(saved);

@@ -48,10 +48,15 @@ void SchedulerTest::SetUp() {
     posted();
 }
 
-// Without the scheduler's lock, which only the scheduler has: the thread that watches folders may set
-// a clock meanwhile.
-__attribute__((no_sanitize("thread"))) static bool has_clocks() {
-    return *scheduler_getclkset(nullptr) != nullptr;
+// But those of watched folders: whoever changes a file sets one, through the thread that watches.
+static bool has_clocks() {
+    systhread_mutex* const mutex = scheduler_get_clock_mutex(nullptr);
+    systhread_mutex_lock(mutex);
+    bool found = false;
+    for (const struct clock* c = *scheduler_getclkset(nullptr); c; c = c->next)
+        found |= !c->purgeowner || object_classname(c->purgeowner) != gensym("filewatcher");
+    systhread_mutex_unlock(mutex);
+    return found;
 }
 
 void SchedulerTest::TearDown() {

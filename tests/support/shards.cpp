@@ -1,5 +1,5 @@
-// Some tests run themselves once more in another process, by name. There the shard that this run may
-// be would leave them out, and they would pass without having run.
+// Some tests run themselves once more in another process, by name. There the shard that this run
+// may be would leave them out, and they would pass without having run.
 #include <gtest/gtest.h>
 
 #include <cstdlib>

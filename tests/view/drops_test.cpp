@@ -5,7 +5,9 @@
 #include "patcher/dragging/jdrag.h"
 #include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
+#include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/DragRecipient.h"
 #include "zub/atom.h"
@@ -153,6 +155,33 @@ TEST_F(CanvasDrops, OpenFilesWhereTheyFall) {
     EXPECT_NE(text_of(made).find("hidden/Other one.zubpat"), std::string::npos);
     path_remove(&s_pathlist_search, id("found"), 1);
     EXPECT_EQ(jpatchercontroller_undo(p->controller), 0);
+}
+
+TEST_F(CanvasDrops, ArriveAfterOneThatNobodyTook) {
+    if (!runs_on_display())
+        return;
+    load_external("message");
+    write("a.txt", "a");
+    _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 400, 300]})");
+    object_method(p, "vis"_sym);
+    handle_messages(30);
+    auto* const view = (_patcherview*)jpatcher_get_firstview(p);
+    juce::ComponentPeer* const peer = view->canvas->getPeer();
+    ASSERT_NE(peer, nullptr);
+    const auto drop = [&] {
+        juce::ComponentPeer::DragInfo drag;
+        drag.files.add((folder / "a.txt").string());
+        drag.position = peer->getComponent().getLocalPoint(view->canvas, juce::Point<int>(60, 60));
+        peer->handleDragMove(drag);
+        peer->handleDragDrop(drag);
+        handle_messages(30);
+    };
+    patcherview_set_locked(view, 1);
+    drop();
+    EXPECT_EQ(linklist_getsize(p->boxes), 0);
+    patcherview_set_locked(view, 0);
+    drop();
+    EXPECT_TRUE(wait_until([&] { return linklist_getsize(p->boxes) == 1; }));
 }
 
 // --- New boxes on cords

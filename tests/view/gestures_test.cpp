@@ -446,8 +446,8 @@ TEST_F(Gestures, BringACordToEveryOtherPort) {
                                                  below[(size_t)inlet / 2], inlet % 2);
                 };
                 atom cord;
-                atom_setobj(&cord,
-                            connect(above[(size_t)from / 2], from % 2, below[(size_t)to / 2], to % 2));
+                atom_setobj(&cord, connect(above[(size_t)from / 2], from % 2, below[(size_t)to / 2],
+                                           to % 2));
                 view->canvas->setSelectedLines(1, &cord);
                 PatchlineComponent* const shown =
                     view->canvas->lineComponentFromLine((_jpatchline*)atom_getobj(&cord));

@@ -1,11 +1,25 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "zub/attr.h"
 #include "zub/geometry.h"
 #include "zub/object.h"
+#include "zub/patcherview.h"
 #include "zub/typedmess.h"
 
+#include <X11/Xlib.h>
+
 using NativeViewBox = ViewTest;
+
+static juce::Point<int> corner_of(void* window) {
+    Display* const display = XOpenDisplay(nullptr);
+    ::Window child = 0;
+    int x = 0, y = 0;
+    XTranslateCoordinates(display, (::Window)window, DefaultRootWindow(display), 0, 0, &x, &y,
+                          &child);
+    XCloseDisplay(display);
+    return {x, y};
+}
 
 TEST_F(NativeViewBox, GivesItsOwnerAWindowInEachView) {
     if (!runs_on_display())
@@ -39,4 +53,47 @@ TEST_F(NativeViewBox, GivesItsOwnerAWindowInEachView) {
     EXPECT_EQ(posted(), "ERROR GLBoxComponent should be NULL");
     object_method(x, "freepatcherview"_sym, view);
     object_free(x); // before the view, which still holds the component
+}
+
+TEST_F(NativeViewBox, KeepsTheWindowOverItsBox) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 300, 200], "boxes": [
+        {"box": {"id": "far", "zubclass": "comment", "patching_rect": [900, 900, 50, 20]}}]})");
+    _jbox* const owner =
+        new_box(p, "viewbox", R"({"id": "obj-1", "patching_rect": [10, 60, 100, 80]})");
+    object_method(p, "vis"_sym);
+    handle_messages(30);
+    auto* const view = (_patcherview*)jpatcher_get_firstview(p);
+    void* const x = object_new("nobox"_sym, "jglbox"_sym, owner);
+    object_method(x, "newpatcherview"_sym, view);
+    object_method(x, "setvisible"_sym, 1L);
+    void* window = nullptr;
+    object_method(x, "nativewindow"_sym, &window);
+    const auto expect_over_box = [&] {
+        handle_messages(30);
+        EXPECT_TRUE(is_on_screen(window));
+        EXPECT_EQ(corner_of(window), view->canvas->canvasToScreen(10, 60));
+    };
+    expect_over_box();
+    view->canvas->scrollTo(0, 30, false);
+    expect_over_box();
+    object_attr_setlong(p, "toolbarvisible"_sym, 0); // all moves up
+    expect_over_box();
+
+    patcherview_set_locked(view, 1);
+    heard();
+    juce::ComponentPeer* const peer = view->canvas->getPeer();
+    const juce::Point<int> place =
+        view->canvas->canvasToScreen(15, 66) - peer->getBounds().getPosition();
+    click_window(peer->getNativeHandle(), place.x, place.y);
+    std::string told;
+    EXPECT_TRUE(wait_until([&] { return (told += heard()).find("mousedown") != told.npos; }));
+    EXPECT_NE(told.find("obj-1 mousedown 5 6"), told.npos) << told;
+
+    object_method(x, "setvisible"_sym, 0L);
+    handle_messages(30);
+    EXPECT_FALSE(is_on_screen(window));
+    object_method(x, "freepatcherview"_sym, view);
+    object_free(x);
 }

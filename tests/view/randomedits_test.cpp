@@ -14,6 +14,7 @@
 #include "parameters/windows/windows.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/check.h"
+#include "patcher/dragging/jdrag.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
@@ -103,12 +104,16 @@ protected:
             all.push_back((_jbox*)e->thing);
         return all;
     }
+    std::vector<_jbox*> seen_boxes() const {
+        std::vector<_jbox*> all = boxes();
+        std::erase_if(all,
+                      [this](const _jbox* b) { return shown->presentation && !b->presentation; });
+        return all;
+    }
     // Different ones, up to five.
     std::vector<void*> some_boxes() {
-        std::vector<void*> all;
-        for (_jbox* const box : boxes())
-            if (!shown->presentation || box->presentation)
-                all.push_back(box);
+        const std::vector<_jbox*> seen = seen_boxes();
+        std::vector<void*> all(seen.begin(), seen.end());
         std::shuffle(all.begin(), all.end(), random);
         all.resize(std::min(all.size(), size_t(1 + below(5))));
         return all;
@@ -175,8 +180,15 @@ protected:
     }
     // Drags a box, a corner, a port, a cord or a frame.
     void mouse() {
-        const std::vector<_jbox*> all = boxes();
-        const _rect& r = one_of(all)->patching_rect;
+        const std::vector<_jbox*> all = seen_boxes();
+        if (all.empty())
+            return;
+        const auto rect = [&] {
+            _rect r{};
+            jbox_get_rect_for_view(one_of(all), shown, &r);
+            return r;
+        };
+        const _rect r = rect();
         const double across[] = {0, 9, r.width / 2, r.width - 1},
                      down[] = {0, r.height / 2, r.height - 1};
         using Keys = juce::ModifierKeys;
@@ -192,7 +204,7 @@ protected:
             x = double(below(400));
             y = double(below(300));
             if (chance(30)) {
-                const _rect& to = one_of(all)->patching_rect;
+                const _rect to = rect();
                 x = to.x + 9;
                 y = to.y;
             }
@@ -368,6 +380,36 @@ protected:
         parameter_map_create(table, &m);
     }
 
+    // A control for a setting or a message, made at an inlet or of a row of the inspector.
+    void control() {
+        std::vector<void*> some = some_boxes();
+        if (some.empty() || p->boxes->count > 40)
+            return;
+        some.resize(1);
+        auto* const box = (_jbox*)some[0];
+        doing += std::string(" ") + object_classname(box)->name;
+        if (chance(30)) {
+            const symbol* const message = one_of<symbol*>({"bang"_sym, "int"_sym, "set"_sym});
+            object_method(shown, "inletmessage"_sym, 0L, message, box);
+            type_text();
+            return;
+        }
+        Inspected inspector(view, some, true);
+        attreditor* const row = inspector.row("bgcolor");
+        if (!row)
+            return;
+        _jdrag* const drag = jdrag_new();
+        jdrag_addsource(drag, row, nullptr);
+        if (chance(50)) {
+            some = some_boxes();
+            object_method(some[0], "acceptsdrag"_sym, drag, shown);
+            object_method(some[0], "dragdrop"_sym, drag, shown, nullptr, below(400), below(300));
+        } else {
+            object_method(p, "acceptsdrag"_sym, drag, shown);
+            object_method(p, "dragdrop"_sym, drag, shown, nullptr, below(400), below(300));
+        }
+    }
+
     // --- What has to be the same again
 
     static std::string json(_dictionary* d) {
@@ -477,7 +519,7 @@ protected:
             x->endtime = -1000; // else the step may join the last one
         const auto& [name, run] = one_of(chosen);
         doing = " " + name;
-        object_attr_setlong(shown, "presentation"_sym, chance(15) && name != "mouse");
+        object_attr_setlong(shown, "presentation"_sym, chance(15));
         (this->*run)();
         settle();
         const long now = done();
@@ -569,6 +611,7 @@ const std::vector<std::pair<std::string, HandEdits::edit>> HandEdits::kinds = {
     {"patcher", &HandEdits::inspect_patcher},
     {"parameters", &HandEdits::parameters},
     {"map", &HandEdits::map},
+    {"control", &HandEdits::control},
 };
 
 } // namespace

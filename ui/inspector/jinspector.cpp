@@ -196,8 +196,11 @@ static void value_changed(jinspector* x, symbol* name, void* sender) {
     if (x->controller)
         jinspector_addrecent(sender, name, object_attr_jboxattr(sender, name));
     jinspector_redrawattribute(x, name);
-    if (name == "fontsize"_sym || name == "fontname"_sym)
+    if (name == "fontsize"_sym || name == "fontname"_sym) {
         jinspector_fontchanged(x);
+        for (symbol* const rect : {"patching_rect"_sym, "presentation_rect"_sym}) // it may grow
+            jinspector_redrawattribute(x, rect);
+    }
     if (name == "parameter_enable"_sym)
         ask_for_rows(x);
 }

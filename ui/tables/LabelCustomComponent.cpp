@@ -95,7 +95,6 @@ public:
         : DataTableComponent(view, cellOptions, cellArgument), label(*this, cellOptions) {
         label.setComponentID("text");
         label.setFont(view->getFont());
-        label.setBorderSize({0, 4, 0, 0}); // texts of all cells begin there
         label.setJustificationType(juce::Justification::centredLeft);
         addAndMakeVisible(label);
         if (!(options & JCELL_TEXT_BUTTON))
@@ -186,9 +185,13 @@ private:
             return;
         const SafePointer<LabelCustomComponent> there(this);
         const juce::String text = readText();
+        if (!there || !owner)
+            return;
+        const double indent = owner->getSectionCellIndent(cell);
         if (!there)
             return;
         label.setText(text, juce::dontSendNotification);
+        label.setBorderSize({0, 4 + (int)indent, 0, 0}); // where texts of all cells begin
         nameButton();
         repaint();
     }

@@ -23,6 +23,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <utility>
 
 int8_t g_zub_inside_titleset;
@@ -411,13 +412,16 @@ void ZubTopLevelWindow::takeFirstPlace() {
     if (!peer || !isBeingPlaced() || isFullScreen() || getPosition() == firstPlace)
         return;
     const juce::BorderSize<int> frame = frame_of(*peer);
+    const juce::Point<int> off = getPosition() - firstPlace;
     if (frame.getTop() == 0) // not known yet, or there is none
         juce::Timer::callAfterDelay(50, [self = SafePointer<ZubTopLevelWindow>(this)] {
             if (self)
                 self->takeFirstPlace();
         });
     else if (std::exchange(returning, false) || // the window manager took another place
-             getPosition() == firstPlace + juce::Point<int>(frame.getLeft(), frame.getTop()))
+                                                // A wide window may have been moved a little, so
+                                                // that its frame is seen whole.
+             (off.y == frame.getTop() && std::abs(off.x) <= frame.getLeftAndRight()))
         setTopLeftPosition(firstPlace);
 }
 

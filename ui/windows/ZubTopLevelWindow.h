@@ -2,6 +2,7 @@
 // owner: title, edited mark, colour, file, and the smallest size that its canvas may have.
 #pragma once
 
+#include "ui/windows/UnwantedDrops.h"
 #include "zub/base.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -12,7 +13,8 @@ struct _jwind;
 
 class ZubTopLevelWindow : public juce::DocumentWindow,
                           public juce::DragAndDropContainer,
-                          public juce::AsyncUpdater {
+                          public juce::AsyncUpdater,
+                          public UnwantedDrops {
 public:
     // Applies the limits to the canvas instead of the whole window, when there is a frame around
     // it.

@@ -2,6 +2,7 @@
 
 #include <X11/Xlib.h> // last: its macros have common names
 #include <X11/Xutil.h>
+#include <X11/extensions/shape.h>
 
 static Window window_of(const juce::Component* component) {
     const juce::ComponentPeer* const peer = component ? component->getPeer() : nullptr;
@@ -62,4 +63,15 @@ void MakeParentKeyWindow(juce::Component* child) {
         activate_window(display, parent);
     if (display)
         XCloseDisplay(display);
+}
+
+void show_only(unsigned long nativewindow, juce::Rectangle<int> part) {
+    Display* const display = XOpenDisplay(nullptr);
+    if (!display)
+        return;
+    XRectangle area{(short)part.getX(), (short)part.getY(), (unsigned short)part.getWidth(),
+                    (unsigned short)part.getHeight()};
+    XShapeCombineRectangles(display, nativewindow, ShapeBounding, 0, 0, &area, 1, ShapeSet,
+                            Unsorted);
+    XCloseDisplay(display);
 }

@@ -14,3 +14,6 @@ void MakeParentKeyWindow(juce::Component* child);
 void activate_window(void* display, unsigned long nativewindow);
 // The other window may be one of another program.
 void associate_with_window(juce::Component* child, unsigned long nativewindow);
+
+// Of a window within another one, the server shows no more than this part; in its pixels.
+void show_only(unsigned long nativewindow, juce::Rectangle<int> part);

@@ -310,7 +310,7 @@ void PatcherFrameComponent::updateCommandTarget() {
 void PatcherFrameComponent::globalFocusChanged(juce::Component* component) {
     if (!component || !isParentOf(component))
         return;
-    if (kind == aroundWindow)
+    if (kind == aroundWindow && !targetIsHeld)
         updateCommandTarget();
     updateToolbars();
 }

@@ -67,6 +67,7 @@ public:
     // the tab in front.
     void updateCommandTarget();
     void setCommandTarget(_patcherview* target);
+    void holdCommandTarget(bool isHeld) { targetIsHeld = isHeld; } // the focus doesn't change it
 
     // --- Bars above the canvas, from the top down
 
@@ -133,6 +134,7 @@ private:
     object* caption = nullptr;
     int consoleNews = 0;
     bool toolbarsAreOld = false, tabsAreOld = false; // until the next update
+    bool targetIsHeld = false;
     std::unique_ptr<PatcherTabbedComponent> tabs;
     std::array<std::unique_ptr<juce::Component>, numBars> bars;
     std::unique_ptr<juce::Component> saveByName; // the last one, which may have faded

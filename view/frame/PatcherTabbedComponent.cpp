@@ -153,26 +153,33 @@ public:
         if (!event.mods.isPopupMenu())
             return;
         const SafePointer<PatcherTabbedComponent> alive(&owner);
-        _jpatcher* const patcher = owner.view->patcher;
         t_jpopupmenu* const menu = jpopupmenu_create();
         jpopupmenu_setstandardstyle(menu, 1, 0, 0);
         jpopupmenu_additem(menu, 1, str_tr("Show Root Patcher on Tab"), nullptr,
-                           peek_record<patchertabs>(patcher).showroot, 0, nullptr);
+                           peek_record<patchertabs>(owner.view->patcher).showroot, 0, nullptr);
         const juce::Point<int> mouse = event.getScreenPosition();
         const int chosen = jpopupmenu_popup(menu, {(double)mouse.x, (double)mouse.y}, 0);
         jpopupmenu_destroy(menu);
-        if (!chosen || !alive)
-            return;
-        atom value;
-        atom_setlong(&value, !peek_record<patchertabs>(patcher).showroot);
-        jpatchercontroller_setpatcherattr(jpatcher_get_controller(patcher),
-                                          "showrootpatcherontab"_sym, 1, &value);
+        if (chosen && alive)
+            owner.toggleRootTab();
     }
 
 private:
     PatcherTabbedComponent& owner;
     juce::Component& bar;
 };
+
+// Undo is asked of the patcher that is in front afterwards.
+void PatcherTabbedComponent::toggleRootTab() {
+    const _patcherview* front = getCurrentTabPatcherview();
+    for (int i = 0; i < getNumTabs() && front == view; ++i)
+        if (const _patcherview* const other = getPatcherviewForTab(i))
+            front = other;
+    atom value;
+    atom_setlong(&value, !peek_record<patchertabs>(view->patcher).showroot);
+    object_method_typed(jpatcher_get_controller(front->patcher), "showroottab"_sym, 1, &value,
+                        nullptr);
+}
 
 // --- One tab
 

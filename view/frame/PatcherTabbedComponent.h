@@ -27,6 +27,7 @@ public:
     _patcherview* getPatcherviewForTab(int index) const;
     int getIndexForPatcherview(const _patcherview* view) const; // or -1
 
+    void toggleRootTab(); // of the window's own patcher, as a step that can be undone
     void showSeeAlsoMenu(juce::Component& button, const juce::String& name);
 
     void globalFocusChanged(juce::Component* component) override;

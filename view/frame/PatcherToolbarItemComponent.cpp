@@ -165,11 +165,15 @@ void PatcherToolbarItemComponent::actForItsView(const std::function<void()>& act
     PatcherFrameComponent& frame = toolbar.getFrame();
     _patcherview* const root = patcherview_getrootview(frame.getView());
     const SafePointer<PatcherFrameComponent> window(root->frame);
-    if (window)
+    if (window) {
         window->setCommandTarget(frame.getActivePatcherview());
+        window->holdCommandTarget(true); // a menu gives the focus back before its command runs
+    }
     action();
-    if (window)
+    if (window) {
+        window->holdCommandTarget(false);
         window->updateCommandTarget();
+    }
 }
 
 void PatcherToolbarItemComponent::act(bool popup) {

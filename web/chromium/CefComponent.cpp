@@ -186,6 +186,13 @@ void CefComponentOffscreen::painted(CefJuceImageRenderer&,
         repaint();
     for (const juce::Rectangle<int>& each : pixels)
         repaint((each.toFloat() / scale).getSmallestIntegerContainer());
+    triggerAsyncUpdate();
+}
+
+// Windows let 32 ms pass between pictures, which would halve the page's and show a click late.
+void CefComponentOffscreen::handleAsyncUpdate() {
+    if (juce::ComponentPeer* const peer = getPeer())
+        peer->performAnyPendingRepaintsNow();
 }
 
 void CefComponentOffscreen::cursorChanged(CefJuceImageRenderer&, const juce::MouseCursor& cursor) {

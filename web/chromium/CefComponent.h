@@ -77,7 +77,8 @@ private:
 // Shows the picture and hands mouse, keys and dropped files to the page.
 class CefComponentOffscreen : public juce::Component,
                               public juce::FileDragAndDropTarget,
-                              public CefJuceImageRendererListener {
+                              public CefJuceImageRendererListener,
+                              private juce::AsyncUpdater {
 public:
     CefComponentOffscreen(CefComponent& itsOwner, std::shared_ptr<ZubCefClient> itsClient,
                           std::shared_ptr<CefJuceImageRenderer> itsRenderer);
@@ -111,6 +112,7 @@ public:
 
 private:
     void releaseKeys();
+    void handleAsyncUpdate() override;
 
     CefComponent& owner;
     const std::shared_ptr<ZubCefClient> client;

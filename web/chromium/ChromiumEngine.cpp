@@ -4,6 +4,7 @@
 #include "web/chromium/ChromiumPage.h"
 #include "web/chromium/WindowMaker.h"
 
+#include <charconv>
 #include <unistd.h>
 
 namespace chromium {
@@ -82,6 +83,15 @@ std::string ChromiumEngine::ownAddresses() const {
     return folder.getFullPathName().toStdString();
 }
 
+// Most calls need no answer, and the main thread need not wake for theirs.
+static bool is_awaited(std::string_view message) {
+    static constexpr std::string_view before = R"({"id":)";
+    int id = 0;
+    if (message.starts_with(before))
+        std::from_chars(message.data() + before.size(), message.data() + message.size(), id);
+    return id % 2 == 0; // an event has none
+}
+
 std::unique_ptr<PipedProgram> ChromiumEngine::startProgram() {
     PipedProgram::Start how;
     how.log = profile + "/debug.log";
@@ -125,6 +135,8 @@ std::unique_ptr<PipedProgram> ChromiumEngine::startProgram() {
                 });
                 return;
             }
+            if (!is_awaited(text))
+                return;
             juce::MessageManager::callAsync([link, message = parse_json(text)] {
                 if (link->engine)
                     link->engine->received(message);
@@ -154,7 +166,8 @@ void ChromiumEngine::call(const std::string& session, std::string_view method,
                           const Value& arguments, Answer answer) {
     if (!program)
         return;
-    const int id = ++lastCall;
+    const int id = (lastCall / 2 + 1) * 2 + !answer;
+    lastCall = id;
     if (answer)
         answers[id] = std::move(answer);
     std::string text = "{\"id\":" + std::to_string(id) + ",\"method\":\"";

@@ -3,8 +3,8 @@
 // Main thread. What the engine says is handled there, in the order in which it came.
 #pragma once
 
-#include "web/chromium/display/EngineDisplay.h"
 #include "web/PipedProgram.h"
+#include "web/chromium/display/EngineDisplay.h"
 #include "web/chromium/engine.h"
 
 #include <map>
@@ -82,7 +82,7 @@ private:
     std::unique_ptr<WindowMaker> windows;
     std::unique_ptr<PipedProgram> program;
     std::shared_ptr<Link> link;
-    int lastCall = 0;
+    int lastCall = 0;                               // odd numbers: nobody awaits an answer
     std::unordered_map<int, Answer> answers;        // that are awaited
     std::vector<std::weak_ptr<ChromiumPage>> pages; // all that were made and may live
     std::map<std::string, std::weak_ptr<ChromiumPage>> sessions;

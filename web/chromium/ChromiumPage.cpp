@@ -12,6 +12,7 @@
 namespace chromium {
 
 constexpr int patience = 5000; // milliseconds in which a page gives a sign of life
+constexpr int trust = 250;     // milliseconds after one in which none is asked for
 
 ScreencastFrame::ScreencastFrame(const std::string& message) {
     static constexpr std::string_view before = R"("data":")";
@@ -57,7 +58,7 @@ void ChromiumPage::abandonTarget() {
     targetId.clear();
     mainSession.clear();
     window = 0;
-    ready = listening = unresponsive = moving = loading = false;
+    ready = listening = unsure = unresponsive = moving = loading = false;
     openDialogs = unseenFrames = 0;
     move = {};
     history.clear();
@@ -193,23 +194,32 @@ void ChromiumPage::ExecuteJavaScript(const std::string& script) {
     listen();
 }
 
-void ChromiumPage::SendProcessMessage(Context context, const std::string& name,
-                                      const List& arguments) {
-    std::string script = page_receiver;
-    script += "(\"" + name + "\",";
-    append_script(script, arguments);
-    script += ')';
-    Value call = parameters("expression", script, "silent", true);
-    if (context == main_context) {
-        engine.call(mainSession, "Runtime.evaluate", call, signOfLife());
-        return;
-    }
-    for (const auto& [each, frame] : contexts)
-        if (context == all_contexts || context == each) {
-            Value there = call;
-            there.set("contextId", frame.id);
-            engine.call(frame.session, "Runtime.evaluate", there, signOfLife());
+// One script for each context: to begin one takes the engine far longer than what it does.
+void ChromiumPage::SendProcessMessages(const std::vector<ProcessMessage>& messages) {
+    const auto write = [&](const auto& isFor) {
+        std::string script;
+        for (const ProcessMessage& each : messages) {
+            if (!isFor(each.context))
+                continue;
+            script += page_receiver;
+            script += "(\"" + each.name + "\",";
+            append_script(script, each.arguments);
+            script += ");";
         }
+        return script;
+    };
+    if (std::string script = write([](Context c) { return c == main_context; }); !script.empty())
+        call("Runtime.evaluate", parameters("expression", std::move(script), "silent", true),
+             signOfLife());
+    for (const auto& [context, frame] : contexts) {
+        std::string script =
+            write([here = context](Context c) { return c == all_contexts || c == here; });
+        if (!script.empty())
+            engine.call(
+                frame.session, "Runtime.evaluate",
+                parameters("expression", std::move(script), "silent", true, "contextId", frame.id),
+                signOfLife());
+    }
 }
 
 void ChromiumPage::Find(const std::string& text, bool forward, bool matchCase, bool findNext) {
@@ -252,9 +262,13 @@ void ChromiumPage::Edit(EditCommand command, const std::string& pasted) {
 
 // --- Signs of life
 
-// To be given with a call: it begins to wait, unless something is awaited already.
+// To be given with a call: it begins to wait, unless something is awaited already or the page gave
+// a sign just now. Then the timer asks.
 ChromiumEngine::Answer ChromiumPage::signOfLife() {
     if (listening || mainSession.empty())
+        return {};
+    unsure = isTimerRunning();
+    if (unsure)
         return {};
     listening = true;
     if (!openDialogs)
@@ -263,8 +277,8 @@ ChromiumEngine::Answer ChromiumPage::signOfLife() {
         const auto page = weak.lock();
         if (!page || page->mainSession != session)
             return;
-        page->stopTimer();
         page->listening = page->unresponsive = false;
+        page->startTimer(trust);
     };
 }
 
@@ -275,6 +289,11 @@ void ChromiumPage::listen() {
 
 void ChromiumPage::timerCallback() {
     stopTimer();
+    if (!listening) {
+        if (unsure)
+            listen();
+        return;
+    }
     const auto keep = shared_from_this();
     if (!std::exchange(unresponsive, true))
         tell([](PageEvents& e) { e.OnRenderProcessTerminated(Termination::unresponsive); });
@@ -677,6 +696,8 @@ void ChromiumPage::dialogClosed(const std::string&, const Value&) {
     openDialogs = std::max(0, openDialogs - 1);
     if (listening)
         startTimer(patience);
+    else if (unsure)
+        listen();
     constexpr int fading = 150; // milliseconds that the engine's own question takes to go
     if (window && !openDialogs)
         juce::Timer::callAfterDelay(fading, [weak = weak_from_this()] {

@@ -36,8 +36,7 @@ public:
     void StopFinding() override;
     void Edit(EditCommand command, const std::string& pasted) override;
     void ExecuteJavaScript(const std::string& script) override;
-    void SendProcessMessage(Context context, const std::string& name,
-                            const List& arguments) override;
+    void SendProcessMessages(const std::vector<ProcessMessage>& messages) override;
     void WasResized() override;
     void FrameShown() override;
     void SendFocusEvent(bool focused) override;
@@ -142,6 +141,7 @@ private:
     bool moving = false;    // the page handles one
     int openDialogs = 0;    // while there is one, the page can't answer
     bool listening = false; // for a sign of life
+    bool unsure = false;    // something was asked of the page since the last sign
     bool unresponsive = false;
 };
 

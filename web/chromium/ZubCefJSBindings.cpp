@@ -229,16 +229,18 @@ void ZubCefJSBindingsBrowserProcess::NotifyColorThemeChanged() {
 void ZubCefJSBindingsBrowserProcess::OnAnything(symbol* selector, long count, const atom* atoms) {
     if (!client->GetBrowser())
         return;
+    std::vector<ProcessMessage> messages;
     const auto bound = inlets.find(std::string_view(selector->name));
     if (bound != inlets.end()) {
         List arguments = {bound->second.id, false};
         SetListFromAtoms(count, atoms, arguments, 2);
-        send(bound->second.context, "zub_v8_callback", arguments);
+        messages.push_back({bound->second.context, "zub_v8_callback", std::move(arguments)});
     }
     Atoms converted = ReplaceNamedDictReferencesWithObjects(count, atoms);
     List arguments = {selector->name};
     SetListFromAtoms(converted.count(), converted.get(), arguments, 1);
-    send(all_contexts, "OnAnything", arguments);
+    messages.push_back({all_contexts, "OnAnything", std::move(arguments)});
+    client->GetBrowser()->SendProcessMessages(messages);
 }
 
 } // namespace chromium

@@ -12,6 +12,7 @@
 #include "web/chromium/CefComponent.h"
 #include "web/chromium/startup.h"
 #include "web/pagebox.h"
+#include "web/pagecomponents.h"
 #include "web/pagelinks.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -26,10 +27,8 @@
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
-#include "zub/sysmem.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
-#include "zub/zubstring.h"
 
 #include <cstddef>
 
@@ -43,21 +42,15 @@ enum rendermode { OFFSCREEN = 0, ONSCREEN = 1, TRANSPARENT = 2 };
 struct shownpage {
     std::shared_ptr<ZubCefClient> client; // null before the first view, as the next one
     std::shared_ptr<CefJuceImageRenderer> renderer;
-    std::vector<juce::Component::SafePointer<CefComponent>> components; // one for each view
+    PageComponents<CefComponent> components;
+    std::string findtext;
 };
 
 struct _cweb {
-    _jbox box;
-    struct outlet* outlet;
-    symbol* url; // in its portable form
-    symbol* title;
+    pagebox page;
     shownpage* shown;
     int64_t rendermode;
     object* owner;    // hears what the page sends it
-    object* findview; // whose find bar searches the page
-    _string* findtext;
-    symbol* patcher_title_prefix;
-    int8_t patcher_title;
     int8_t newsearch; // the next search from the return key begins anew
 };
 
@@ -67,31 +60,15 @@ ZubCefClient* client_of(_cweb* x) {
     return x->shown->client.get();
 }
 
-CefComponent* component_in(_cweb* x, void* view) {
-    juce::Component* component = nullptr;
-    object_method(view, "getcontainedcomponent"_sym, x, &component);
-    return dynamic_cast<CefComponent*>(component);
-}
-
-template <class Function> void for_each_component(_cweb* x, const Function& act) {
-    for (const auto& each : std::vector(x->shown->components))
-        if (each)
-            act(*each);
-}
-
 // --- Where the page is seen
 
-// An onscreen page hides while its patcher is edited, or one around that. What stands in a sidebar
-// isn't part of the patcher beside it.
+// An onscreen page hides while its patcher is edited, or one around that.
 bool cweb_wants_visible(_cweb* x, void* view) {
-    const auto* outermost = (_patcherview*)view;
-    while (outermost->around)
-        outermost = outermost->around;
-    return x->rendermode != ONSCREEN || patcherview_get_locked((void*)outermost);
+    return x->rendermode != ONSCREEN || patcherview_get_locked(outermost_view(view));
 }
 
 void cweb_adjust_visibility(_cweb* x, void* view) {
-    if (CefComponent* const component = component_in(x, view))
+    if (auto* const component = component_in<CefComponent>(x, view))
         component->setVisible(cweb_wants_visible(x, view));
 }
 
@@ -104,7 +81,7 @@ void cweb_newpatcherview(_cweb* x, void* view) {
     if (!shown.renderer)
         shown.renderer = std::make_shared<CefJuceImageRenderer>();
     if (!shown.client)
-        shown.client = std::make_shared<ZubCefClient>(shown.renderer, &x->box.header);
+        shown.client = std::make_shared<ZubCefClient>(shown.renderer, &x->page.box.header);
     auto made = std::make_unique<CefComponent>(shown.client, shown.renderer);
     made->setRenderOffscreen(x->rendermode != ONSCREEN);
     made->setBackgroundColour(
@@ -112,44 +89,31 @@ void cweb_newpatcherview(_cweb* x, void* view) {
     CefComponent* const component = give_to_view(view, x, std::move(made));
     if (!component)
         return;
-    shown.components.emplace_back(component);
+    shown.components.add(component);
     cweb_adjust_visibility(x, view);
-    if (x->url != ps_) {
+    if (x->page.url != ps_) {
         if (shown.client->HasAddress()) // a page that is in use isn't loaded again for another view
-            component->showUrl(complete_fileurl(x, x->url->name));
+            component->showUrl(complete_fileurl(x, x->page.url->name));
         else
-            cweb_doloadurl(x, *component, x->url);
+            cweb_doloadurl(x, *component, x->page.url);
     }
-    object_attach_byptr_register(x, view, "nobox"_sym);
-}
-
-void forget_findview(_cweb* x) {
-    if (object* const view = std::exchange(x->findview, nullptr))
-        object_attr_setobj(view, "findmaster"_sym, nullptr);
+    follow_view(x, view);
 }
 
 void cweb_freepatcherview(_cweb* x, void* view) {
-    CefComponent* const component = component_in(x, view);
+    const auto* const component = component_in<CefComponent>(x, view);
     if (!component)
         return;
-    std::erase_if(x->shown->components,
-                  [=](const auto& each) { return !each || each == component; });
-    if (x->findview == view)
-        forget_findview(x);
-    object_detach_byptr(x, view);
+    x->shown->components.remove(component);
+    if (x->page.findview == view)
+        leave_findbar(&x->page);
+    leave_view(x, view);
 }
 
 void cweb_patcherview_vis(_cweb* x, void* view) {
     cweb_adjust_visibility(x, view);
-    if (x->rendermode != ONSCREEN || x->findview)
-        return;
-    object_attr_setobj(view, "findmaster"_sym, x);
-    x->findview = (object*)view;
-}
-
-void cweb_patcherview_invis(_cweb* x, void* view) {
-    if (CefComponent* const component = component_in(x, view))
-        component->setVisible(false);
+    if (x->rendermode == ONSCREEN && !x->page.findview)
+        take_findbar(&x->page, view);
 }
 
 void* cweb_notify(_cweb* x, symbol*, symbol* message, void* sender, void* data) {
@@ -158,8 +122,8 @@ void* cweb_notify(_cweb* x, symbol*, symbol* message, void* sender, void* data) 
     const auto* const name = (symbol*)object_method(data, "getname"_sym);
     if (sender != "zub"_sym->thing) {
         if (name == "locked"_sym && object_classname(sender) == "patcherview"_sym) {
-            cweb_adjust_visibility(x, sender);
-            jbox_redraw(&x->box);
+            for_each_view(x, [=](void* view) { cweb_adjust_visibility(x, view); });
+            jbox_redraw(&x->page.box);
         }
     } else if (name == "colortheme"_sym && client_of(x)) {
         client_of(x)->NotifyColorThemeChanged();
@@ -170,46 +134,30 @@ void* cweb_notify(_cweb* x, symbol*, symbol* message, void* sender, void* data) 
 // --- The placeholder
 
 void cweb_paint(_cweb* x, void* view) {
-    if (!cweb_wants_visible(x, view) || x->url == ps_)
-        paint_placeholder(x, view, x->url, x->title);
+    if (!cweb_wants_visible(x, view) || x->page.url == ps_)
+        paint_placeholder(&x->page, view);
 }
 
 // --- Addresses
 
 void cweb_doseturl(_cweb* x, symbol* url) {
-    x->url = url && url != ps_ ? cweb_fileurl_removepath_insearchpath(x, url) : ps_;
-    for_each_component(x, [x](CefComponent& c) { cweb_doloadurl(x, c, x->url); });
-    jbox_redraw(&x->box);
+    x->page.url = url && url != ps_ ? cweb_fileurl_removepath_insearchpath(x, url) : ps_;
+    x->shown->components.forEach([x](CefComponent& c) { cweb_doloadurl(x, c, x->page.url); });
+    jbox_redraw(&x->page.box);
 }
 
 void cweb_read(_cweb* x, symbol* url) {
     defer(x, (method)cweb_doseturl, url, 0, nullptr);
 }
 
-long cweb_attr_seturl(_cweb* x, void*, long count, atom* atoms) {
-    symbol* const url = count > 0 && atoms->type == ATYPE_SYM ? atom_getsym(atoms) : ps_;
-    if (url != ps_)
-        cweb_read(x, url);
-    return KERR_NONE;
-}
-
-void cweb_doreadfile(_cweb* x, symbol* name) {
-    if (symbol* const url = address_of_file(x, name))
-        object_attr_setsym(x, "url"_sym, url);
-}
-
-void cweb_readfile(_cweb* x, symbol* name) {
-    defer(x, (method)cweb_doreadfile, name, 0, nullptr);
-}
-
 void cweb_dosetrendermode(_cweb* x, symbol*, long, atom* atoms) {
     x->rendermode = atom_getlong(atoms);
-    for_each_component(x, [x](CefComponent& c) {
+    x->shown->components.forEach([x](CefComponent& c) {
         c.setRenderOffscreen(x->rendermode != ONSCREEN);
         if (void* const view = c.getPatcherview())
             cweb_adjust_visibility(x, view);
     });
-    jbox_redraw(&x->box);
+    jbox_redraw(&x->page.box);
 }
 
 long cweb_attr_setrendermode(_cweb* x, void*, long count, atom* atoms) {
@@ -222,46 +170,29 @@ long cweb_attr_setrendermode(_cweb* x, void*, long count, atom* atoms) {
 
 // --- What the page tells
 
-void send_text(_cweb* x, symbol* selector, const char* text) {
-    atom value;
-    atom_setsym(&value, gensym(text));
-    outlet_anything(x->outlet, selector, 1, &value);
-}
-
 void cweb_onaddresschange(_cweb* x, const char* url) {
     outlet_send sends;
-    outlet_sends_begin(&sends, x->outlet);
-    send_text(x, "url"_sym, url);
+    outlet_sends_begin(&sends, x->page.outlet);
+    send_text(&x->page, "url"_sym, url);
     if (sends.from && x->owner)
         object_method(x->owner, "addresschange"_sym);
     outlet_sends_end(&sends);
 }
 
-void cweb_doontitlechange(_cweb* x, symbol* title, long, atom*) {
-    x->title = title;
-    jbox_redraw(&x->box);
-    outlet_send sends;
-    outlet_sends_begin(&sends, x->outlet);
-    send_text(x, "title"_sym, title->name);
-    if (sends.from && x->patcher_title)
-        name_patcher(x, x->title, x->patcher_title_prefix);
-    outlet_sends_end(&sends);
-}
-
 void cweb_ontitlechange(_cweb* x, const char* title) {
-    defer(x, (method)cweb_doontitlechange, gensym(title), 0, nullptr);
+    defer(x, (method)pagebox_titled, gensym(title), 0, nullptr);
 }
 
 void cweb_onloadstart(_cweb* x) {
-    outlet_anything(x->outlet, "onloadstart"_sym, 0, nullptr);
+    outlet_anything(x->page.outlet, "onloadstart"_sym, 0, nullptr);
 }
 
 void cweb_onloadend(_cweb* x, long status) {
     atom code;
     atom_setlong(&code, status);
     outlet_send sends;
-    outlet_sends_begin(&sends, x->outlet);
-    outlet_anything(x->outlet, "onloadend"_sym, 1, &code);
+    outlet_sends_begin(&sends, x->page.outlet);
+    outlet_anything(x->page.outlet, "onloadend"_sym, 1, &code);
     if (sends.from)
         object_notify(x, "onloadend"_sym, nullptr);
     outlet_sends_end(&sends);
@@ -286,13 +217,13 @@ void cweb_do_v8_outlet(_cweb* x, symbol*, long count, atom* atoms) {
     if (count > INT16_MAX)
         return object_error(x, "message too long: %ld atoms", count);
     if (count > 1)
-        outlet_list(x->outlet, nullptr, (short)count, atoms);
+        outlet_list(x->page.outlet, nullptr, (short)count, atoms);
     else if (count == 1 && atoms->type == ATYPE_LONG)
-        outlet_int(x->outlet, atom_getlong(atoms));
+        outlet_int(x->page.outlet, atom_getlong(atoms));
     else if (count == 1 && atoms->type == ATYPE_FLOAT)
-        outlet_float(x->outlet, atom_getfloat(atoms));
+        outlet_float(x->page.outlet, atom_getfloat(atoms));
     else if (count == 1 && atoms->type == ATYPE_SYM)
-        outlet_anything(x->outlet, atom_getsym(atoms), 0, nullptr);
+        outlet_anything(x->page.outlet, atom_getsym(atoms), 0, nullptr);
 }
 
 void cweb_v8_outlet(_cweb* x, long count, atom* atoms) {
@@ -301,7 +232,7 @@ void cweb_v8_outlet(_cweb* x, long count, atom* atoms) {
 
 void cweb_dozuburlcallback(_cweb* x, symbol*, long count, atom* atoms) {
     if (count >= 2)
-        follow_page_link(x, x->outlet, complete_fileurl(x, x->url->name).c_str(),
+        follow_page_link(x, x->page.outlet, complete_fileurl(x, x->page.url->name).c_str(),
                          atom_getsym(atoms)->name, atom_getsym(atoms + 1)->name);
 }
 
@@ -356,9 +287,9 @@ template <bool (ZubCefClient::*ask)() const> void question(_cweb* x, char* answe
 // --- The find bar
 
 void cweb_dofind(_cweb* x, bool forward, bool findnext) {
-    const char* const text = string_getptr(x->findtext);
+    const std::string& text = x->shown->findtext;
     ZubCefClient* const client = client_of(x);
-    if (text && *text) {
+    if (!text.empty()) {
         if (client)
             client->Find(text, forward, false, findnext);
     } else {
@@ -373,14 +304,8 @@ void cweb_showfind(_cweb* x, long* shows) {
 }
 
 void cweb_findtextchanged(_cweb* x) {
-    char* text = nullptr;
-    if (x->findview)
-        object_method(x->findview, "getfindtext"_sym, &text);
-    if (!text)
+    if (!read_findbar(&x->page, &x->shown->findtext))
         return;
-    object_free(x->findtext);
-    x->findtext = string_new(text);
-    sysmem_freeptr(text);
     cweb_dofind(x, true, false);
     x->newsearch = 0;
 }
@@ -399,9 +324,9 @@ void cweb_findreturnkeypressed(_cweb* x) {
 }
 
 void cweb_finddoneclicked(_cweb* x) {
-    if (!x->findview)
+    if (!x->page.findview)
         return;
-    object_method(x->findview, "finddoneclicked"_sym);
+    object_method(x->page.findview, "finddoneclicked"_sym);
     command<&ZubCefClient::StopFinding>(x);
     x->newsearch = 1;
 }
@@ -415,10 +340,9 @@ void cweb_free(_cweb* x) {
         client->DetachDelegate();
         client->CloseBrowser();
     }
-    forget_findview(x);
-    jbox_free(&x->box); // the views let their components go
+    leave_findbar(&x->page);
+    jbox_free(&x->page.box); // the views let their components go
     delete x->shown;
-    object_free(x->findtext);
 }
 
 void* cweb_new(symbol*, long count, atom* atoms) {
@@ -434,21 +358,13 @@ void* cweb_new(symbol*, long count, atom* atoms) {
     if (!x)
         return nullptr;
     x->shown = new shownpage;
-    x->url = x->title = x->patcher_title_prefix = ps_;
-    x->findtext = string_new("");
     x->newsearch = 1;
-    constexpr long flags =
-        boxflag_drawfirstin | boxflag_noborder | boxflag_growboth | boxflag_highlight;
-    if (jbox_new(&x->box, flags, count, atoms)) {
-        object_free(x);
+    if (!pagebox_begin(&x->page, count, atoms))
         return nullptr;
-    }
-    x->box.firstin = &x->box.header;
-    x->outlet = outlet_new(x, nullptr);
     attr_dictionary_process(x, d);
     if (void* const program = "zub"_sym->thing) // tells of another theme
         object_attach_byptr_register(x, program, "nobox"_sym);
-    jbox_ready(&x->box);
+    jbox_ready(&x->page.box);
     return x;
 }
 
@@ -460,19 +376,11 @@ void add_attributes(zubclass* c) {
     const attributerow rows[] = {
         {.name = "url",
          .type = "symbol",
-         .offset = FIELD(url),
-         .set = cweb_attr_seturl,
+         .offset = offsetof(pagebox, url),
+         .set = pagebox_seturl,
          .category = "Behavior",
          .label = "Initial URL",
          .marks = "save basic"},
-        {.name = "patcher_title",
-         .type = "char",
-         .offset = FIELD(patcher_title),
-         .marks = "invisible"},
-        {.name = "patcher_title_prefix",
-         .type = "symbol",
-         .offset = FIELD(patcher_title_prefix),
-         .marks = "invisible"},
         {.name = "rendermode",
          .type = "long",
          .offset = FIELD(rendermode),
@@ -494,15 +402,13 @@ void add_attributes(zubclass* c) {
     atom_setsym(modes + 1, gensym_tr("Onscreen"));
     atom_setsym(modes + 2, gensym_tr("Offscreen with Transparent Background"));
     class_attr_addattr_atoms(c, "rendermode", "enumvals", "symbol"_sym, 0, 3, modes);
-    class_attr_addattr_parse(c, "ignoreclick", "invisible", "long"_sym, 0, "1");
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 320. 240.");
 }
 
 // The page itself; what it refers to has to be named in the patcher's dependencies.
 void cweb_fileusage(_cweb* x, void* collector) {
     char name[PATH_NAME_SIZE];
     t_pathid folder = 0;
-    if (x->url && find_page(x, x->url->name, name, &folder))
+    if (x->page.url && find_page(x, x->page.url->name, name, &folder))
         fileusage_addfile(collector, 0, name, folder);
 }
 
@@ -518,7 +424,6 @@ void cweb_initclass(const char* name) {
         {"notify", (method)cweb_notify},
         {"paint", (method)cweb_paint},
         {"patcherview_vis", (method)cweb_patcherview_vis},
-        {"patcherview_invis", (method)cweb_patcherview_invis},
         {"newpatcherview", (method)cweb_newpatcherview},
         {"freepatcherview", (method)cweb_freepatcherview},
         {"mousedown", (method)do_nothing},
@@ -531,7 +436,6 @@ void cweb_initclass(const char* name) {
         {"ontitlechange", (method)cweb_ontitlechange},
         {"fileusage", (method)cweb_fileusage},
         {"read", (method)cweb_read, {ATYPE_DEFSYM}},
-        {"readfile", (method)cweb_readfile, {ATYPE_DEFSYM}},
         {"back", (method)navigate<&ZubCefClient::GoBack>, {0}},
         {"forward", (method)navigate<&ZubCefClient::GoForward>, {0}},
         {"reload", (method)navigate<&ZubCefClient::Reload>, {0}},
@@ -559,11 +463,9 @@ void cweb_initclass(const char* name) {
         {"findtextchanged", (method)cweb_findtextchanged},
         {"findreturnkeypressed", (method)cweb_findreturnkeypressed},
         {"finddoneclicked", (method)cweb_finddoneclicked},
-        {"find_enableselectall", method_false},
     };
     class_addmessages(c, messages);
-    class_register("box"_sym, c);
-    class_alias(c, "jweb"_sym);
+    pagebox_register(c);
     s_class = c;
     zub_cef_startup();
 }

@@ -51,6 +51,13 @@ using Context = long;
 constexpr Context all_contexts = -1;
 constexpr Context main_context = 0; // of the main frame, whatever it shows
 
+// What the page's half of the interface calls by this name. Dropped when that isn't there.
+struct ProcessMessage {
+    Context context;
+    std::string name;
+    List arguments;
+};
+
 // What the engine reports. Any of these may close the page, or free whoever listens.
 class PageEvents {
 public:
@@ -108,9 +115,11 @@ public:
     virtual void Edit(EditCommand command, const std::string& pasted = {}) = 0;
     virtual void ExecuteJavaScript(const std::string& script) = 0; // in the main frame
 
-    // To what the page's half of the interface calls by this name. Dropped when that isn't there.
-    virtual void SendProcessMessage(Context context, const std::string& name,
-                                    const List& arguments) = 0;
+    // Several at once are cheaper, and arrive in this order.
+    virtual void SendProcessMessages(const std::vector<ProcessMessage>& messages) = 0;
+    void SendProcessMessage(Context context, const std::string& name, List arguments) {
+        SendProcessMessages({{context, name, std::move(arguments)}});
+    }
 
     virtual void WasResized() = 0; // asks for the view and the scale again
     virtual void FrameShown() = 0; // without it, the page draws no further

@@ -19,16 +19,17 @@ public:
     void refresh();
     void searchNext(const std::string& text);
     void searchPrev(const std::string& text);
-    void endSearch(); // what was found is no longer marked
+    void endSearch();                            // what was found is no longer marked
     ZubWeb* getWeb() const { return web.get(); } // null before the first page
     void pressKey(long key, long modifiers);     // that the page has left to the program
 
     void resized() override;
 
 private:
-    using ComponentMovementWatcher::componentMovedOrResized;
     using ComponentMovementWatcher::componentVisibilityChanged;
-    void componentMovedOrResized(bool, bool) override { place(); }
+    // Also when only what is around it got smaller or larger: that cuts it off.
+    void componentMovedOrResized(juce::Component&, bool, bool) override { place(); }
+    void componentMovedOrResized(bool, bool) override {}
     void componentPeerChanged() override;
     void componentVisibilityChanged() override { place(); }
     bool createWebViewAndBundle();

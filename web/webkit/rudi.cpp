@@ -12,6 +12,7 @@
 #include "view/givetoview.h"
 #include "web/addresses.h"
 #include "web/pagebox.h"
+#include "web/pagecomponents.h"
 #include "web/pagelinks.h"
 #include "web/webkit/MyWebComponent.h"
 #include "web/webkit/rudi_history.h"
@@ -27,7 +28,6 @@
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
-#include "zub/sysmem.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
@@ -36,7 +36,7 @@
 namespace {
 
 struct shownpages {
-    std::vector<juce::Component::SafePointer<MyWebComponent>> components; // one for each view
+    PageComponents<MyWebComponent> components;
     rudi_history history;
     std::string findtext;
     bool refusalWasTold = false;
@@ -45,18 +45,12 @@ struct shownpages {
 } // namespace
 
 struct _rudi {
-    _jbox box;
-    struct outlet* outlet;
-    symbol* url;
-    symbol* title;
+    pagebox page;
     shownpages* shown;
     symbol* previousurl; // while an address is read: what was there before. Null: none is
     symbol* previoustitle;
     symbol* pendingurl; // read before there was a view
-    object* findview;   // whose find bar searches the page
-    symbol* patcher_title_prefix;
-    _pt margins; // to the right and below, while the size follows the view
-    int8_t patcher_title;
+    _pt margins;        // to the right and below, while the size follows the view
     int8_t enablefind;
     int8_t scrollbars;
     int8_t res_report;
@@ -67,43 +61,31 @@ namespace {
 
 zubclass* s_class;
 
-MyWebComponent* component_in(_rudi* x, void* view) {
-    juce::Component* component = nullptr;
-    object_method(view, "getcontainedcomponent"_sym, x, &component);
-    return dynamic_cast<MyWebComponent*>(component);
-}
-
-template <class Function> void for_each_component(_rudi* x, const Function& act) {
-    for (const auto& each : std::vector(x->shown->components))
-        if (each)
-            act(*each);
-}
-
 ZubWeb* first_page(_rudi* x) {
-    const auto& components = x->shown->components;
-    return components.empty() || !components.front() ? nullptr : components.front()->getWeb();
+    const MyWebComponent* const first = x->shown->components.first();
+    return first ? first->getWeb() : nullptr;
 }
 
 // --- Addresses
 
 void navigate(_rudi* x, MyWebComponent& component) {
-    component.navigate(complete_fileurl(x, x->url->name));
+    component.navigate(complete_fileurl(x, x->page.url->name));
 }
 
 void read_address(_rudi* x, symbol* url, bool record) {
     if (url && url != ps_) {
         x->shown->history.record = record;
         if (!x->previousurl) {
-            x->previousurl = x->url;
-            x->previoustitle = x->title;
+            x->previousurl = x->page.url;
+            x->previoustitle = x->page.title;
         }
     }
-    x->url = url ? url : ps_;
-    x->title = ps_;
+    x->page.url = url ? url : ps_;
+    x->page.title = ps_;
     x->pendingurl = x->shown->components.empty() ? url : nullptr;
     if (url)
-        for_each_component(x, [x](MyWebComponent& c) { navigate(x, c); });
-    jbox_redraw(&x->box);
+        x->shown->components.forEach([x](MyWebComponent& c) { navigate(x, c); });
+    jbox_redraw(&x->page.box);
 }
 
 void rudi_doread(_rudi* x, symbol* url) {
@@ -118,13 +100,13 @@ void rudi_read(_rudi* x, symbol* url) {
 
 // Pages hide while the patcher is edited. Shown for the first time, they load.
 void adjust_visibility(_rudi* x, void* view) {
-    MyWebComponent* const component = component_in(x, view);
+    auto* const component = component_in<MyWebComponent>(x, view);
     if (!component)
         return;
-    const bool visible = patcherview_get_locked(outermost_view(view)) &&
-                         !object_attr_getchar(x, "hidden"_sym);
+    const bool visible =
+        patcherview_get_locked(outermost_view(view)) && !object_attr_getchar(x, "hidden"_sym);
     component->setVisible(visible);
-    if (visible && !component->hasAddress() && !x->pendingurl && x->url != ps_)
+    if (visible && !component->hasAddress() && !x->pendingurl && x->page.url != ps_)
         navigate(x, *component);
 }
 
@@ -142,14 +124,6 @@ void rudi_autosize(_rudi* x, void* view) {
         jbox_set_rect_for_view(x, view, &fitting);
 }
 
-template <class Function> void for_each_view(_rudi* x, const Function& act) {
-    void* const patcher = jbox_get_patcher(x);
-    for (void* view = patcher ? jpatcher_get_firstview(patcher) : nullptr; view;
-         view = patcherview_get_nextview(view))
-        if (component_in(x, view))
-            act(view);
-}
-
 void read_pending(_rudi* x) {
     if (x->pendingurl)
         rudi_read(x, x->pendingurl);
@@ -159,40 +133,28 @@ void rudi_patcherview_vis(_rudi* x, void* view) {
     adjust_visibility(x, view);
     if (x->pendingurl)
         schedule_defer(x, (method)read_pending, 500, nullptr, 0, nullptr);
-    if (!x->enablefind)
-        return;
-    object_attr_setobj(view, "findmaster"_sym, x);
-    x->findview = (object*)view;
-}
-
-void rudi_patcherview_invis(_rudi* x, void* view) {
-    if (MyWebComponent* const component = component_in(x, view))
-        component->setVisible(false);
+    if (x->enablefind)
+        take_findbar(&x->page, view);
 }
 
 void rudi_newpatcherview(_rudi* x, void* view) {
     MyWebComponent* const component = give_to_view(view, x, std::make_unique<MyWebComponent>(x));
     if (!component)
         return;
-    x->shown->components.emplace_back(component);
-    object_attach_byptr_register(x, view, "nobox"_sym);
-    if (void* const outermost = outermost_view(view); outermost != view)
-        object_attach_byptr_register(x, outermost, "nobox"_sym);
+    x->shown->components.add(component);
+    follow_view(x, view);
     rudi_autosize(x, view);
     rudi_patcherview_vis(x, view);
 }
 
 void rudi_freepatcherview(_rudi* x, void* view) {
-    MyWebComponent* const component = component_in(x, view);
+    auto* const component = component_in<MyWebComponent>(x, view);
     if (!component)
         return;
-    std::erase_if(x->shown->components,
-                  [=](const auto& each) { return !each || each == component; });
-    if (x->findview == view)
-        x->findview = nullptr;
-    object_detach_byptr(x, view);
-    if (void* const outermost = outermost_view(view); outermost != view)
-        object_detach_byptr(x, outermost);
+    x->shown->components.remove(component);
+    if (x->page.findview == view)
+        leave_findbar(&x->page);
+    leave_view(x, view);
 }
 
 void* rudi_notify(_rudi* x, symbol* name, symbol* message, void* sender, void* data) {
@@ -205,18 +167,18 @@ void* rudi_notify(_rudi* x, symbol* name, symbol* message, void* sender, void* d
                 adjust_visibility(x, view);
                 rudi_autosize(x, view);
             });
-            jbox_redraw(&x->box);
+            jbox_redraw(&x->page.box);
         } else if (changed == "visiblecanvasrect"_sym && patcherview_get_locked(sender)) {
             for_each_view(x, [=](void* view) { rudi_autosize(x, view); });
         }
     }
-    return jbox_notify(&x->box, name, message, sender, data);
+    return jbox_notify(&x->page.box, name, message, sender, data);
 }
 
 void rudi_paint(_rudi* x, void* view) {
-    const MyWebComponent* const component = component_in(x, view);
+    const auto* const component = component_in<MyWebComponent>(x, view);
     if (!component || !component->isVisible())
-        paint_placeholder(x, view, x->url, x->title);
+        paint_placeholder(&x->page, view);
 }
 
 long rudi_attr_autosize(_rudi* x, void*, long count, atom* atoms) {
@@ -232,24 +194,6 @@ long rudi_attr_autosize(_rudi* x, void*, long count, atom* atoms) {
     return KERR_NONE;
 }
 
-// --- Files and addresses
-
-long rudi_attr_seturl(_rudi* x, void*, long count, atom* atoms) {
-    symbol* const url = count > 0 && atoms->type == ATYPE_SYM ? atom_getsym(atoms) : ps_;
-    if (url != ps_)
-        rudi_read(x, url);
-    return KERR_NONE;
-}
-
-void rudi_doreadfile(_rudi* x, symbol* name) {
-    if (symbol* const url = address_of_file(x, name))
-        rudi_read(x, url);
-}
-
-void rudi_readfile(_rudi* x, symbol* name) {
-    defer(x, (method)rudi_doreadfile, name, 0, nullptr);
-}
-
 // --- Commands
 
 template <symbol* (*step)(rudi_history*)> void do_step(_rudi* x) {
@@ -262,7 +206,7 @@ template <symbol* (*step)(rudi_history*)> void rudi_step(_rudi* x) {
 }
 
 void rudi_doreload(_rudi* x) {
-    for_each_component(x, [x](MyWebComponent& c) {
+    x->shown->components.forEach([x](MyWebComponent& c) {
         if (c.getWeb() && !c.getWeb()->isAlive()) // nothing is left to load again
             navigate(x, c);
         else
@@ -289,7 +233,7 @@ template <void (ZubWeb::*act)()> void command(_rudi* x) {
 }
 
 void rudi_dogethistory(_rudi* x) {
-    rudi_history_get(&x->shown->history, x->outlet);
+    rudi_history_get(&x->shown->history, x->page.outlet);
 }
 
 void rudi_gethistory(_rudi* x) {
@@ -313,25 +257,19 @@ void rudi_showfind(_rudi* x, long* shows) {
 }
 
 void rudi_findtextchanged(_rudi* x) {
-    char* text = nullptr;
-    if (x->findview)
-        object_method(x->findview, "getfindtext"_sym, &text);
-    if (!text)
-        return;
-    x->shown->findtext = text;
-    sysmem_freeptr(text);
+    read_findbar(&x->page, &x->shown->findtext);
 }
 
 template <void (MyWebComponent::*search)(const std::string&)> void rudi_find(_rudi* x) {
     const std::string& text = x->shown->findtext;
     if (!text.empty())
-        for_each_component(x, [&](MyWebComponent& c) { (c.*search)(text); });
+        x->shown->components.forEach([&](MyWebComponent& c) { (c.*search)(text); });
 }
 
 void rudi_finddoneclicked(_rudi* x) {
-    for_each_component(x, [](MyWebComponent& c) { c.endSearch(); });
-    if (x->findview)
-        object_method(x->findview, "finddoneclicked"_sym);
+    x->shown->components.forEach([](MyWebComponent& c) { c.endSearch(); });
+    if (x->page.findview)
+        object_method(x->page.findview, "finddoneclicked"_sym);
 }
 
 // --- Drops
@@ -353,13 +291,13 @@ void rudi_drag_drag(_rudi* x, _jdrag* drag, long item) {
         name += ".zubtut.xml";
     else if (jdrag_matchdragrole(drag, "vignette"_sym, 0))
         name += ".zubvig.xml";
-    rudi_readfile(x, gensym(name.c_str()));
+    pagebox_readfile(x, gensym(name.c_str()));
 }
 
 long rudi_dropfiles(_rudi* x, void*, _pt, long count, atom* atoms) {
     if (count != 1 || atoms->type != ATYPE_SYM)
         return 0;
-    rudi_readfile(x, atom_getsym(atoms));
+    pagebox_readfile(x, atom_getsym(atoms));
     return 1;
 }
 
@@ -367,9 +305,8 @@ long rudi_dropfiles(_rudi* x, void*, _pt, long count, atom* atoms) {
 
 void rudi_free(_rudi* x) {
     object_detach_byptr(x, x);
-    if (x->findview)
-        object_attr_setobj(x->findview, "findmaster"_sym, nullptr);
-    jbox_free(&x->box); // the views let their components go
+    leave_findbar(&x->page);
+    jbox_free(&x->page.box); // the views let their components go
     delete x->shown;
 }
 
@@ -379,18 +316,11 @@ void* rudi_new(symbol*, long count, atom* atoms) {
     if (!x)
         return nullptr;
     x->shown = new shownpages;
-    x->url = x->title = x->patcher_title_prefix = ps_;
-    constexpr long flags =
-        boxflag_drawfirstin | boxflag_noborder | boxflag_growboth | boxflag_highlight;
-    if (jbox_new(&x->box, flags, count, atoms)) {
-        object_free(x);
+    if (!pagebox_begin(&x->page, count, atoms))
         return nullptr;
-    }
-    x->box.firstin = &x->box.header;
-    x->outlet = outlet_new(x, nullptr);
     object_attach_byptr_register(x, x, "nobox"_sym);
     attr_dictionary_process(x, d);
-    jbox_ready(&x->box);
+    jbox_ready(&x->page.box);
     return x;
 }
 
@@ -414,16 +344,6 @@ void add_attributes(zubclass* c) {
          .style = "onoff",
          .marks = "save basic",
          .standard = "0"},
-        {.name = "patcher_title",
-         .type = "char",
-         .offset = FIELD(patcher_title),
-         .category = "Appearance",
-         .marks = "invisible"},
-        {.name = "patcher_title_prefix",
-         .type = "symbol",
-         .offset = FIELD(patcher_title_prefix),
-         .category = "Appearance",
-         .marks = "invisible"},
         {.name = "res_report",
          .type = "char",
          .offset = FIELD(res_report),
@@ -434,22 +354,14 @@ void add_attributes(zubclass* c) {
         {.name = "enablefind", .type = "char", .offset = FIELD(enablefind), .marks = "invisible"},
         {.name = "url",
          .type = "symbol",
-         .offset = FIELD(url),
-         .set = rudi_attr_seturl,
+         .offset = offsetof(pagebox, url),
+         .set = pagebox_seturl,
          .label = "Current URL",
          .marks = "save basic"},
     };
 #undef FIELD
     for (const attributerow& row : rows)
         class_addrow(c, row);
-    class_attr_addattr_parse(c, "ignoreclick", "invisible", "long"_sym, 0, "1");
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 320. 240.");
-}
-
-void send_text(_rudi* x, symbol* selector, const char* text) {
-    atom value;
-    atom_setsym(&value, gensym(text));
-    outlet_anything(x->outlet, selector, 1, &value);
 }
 
 } // namespace
@@ -457,26 +369,19 @@ void send_text(_rudi* x, symbol* selector, const char* text) {
 // --- What the page tells
 
 void rudi_titlecallback(_rudi* x, const char* title) {
-    x->title = gensym(title);
-    jbox_redraw(&x->box);
-    outlet_send sends;
-    outlet_sends_begin(&sends, x->outlet);
-    send_text(x, "title"_sym, title);
-    if (sends.from && x->patcher_title)
-        name_patcher(x, x->title, x->patcher_title_prefix);
-    outlet_sends_end(&sends);
+    pagebox_titled(&x->page, gensym(title));
 }
 
 void rudi_historycallback(_rudi* x, const char* url) {
     constexpr size_t longest = 2046; // and room for a slash
     if (strlen(url) > longest)
         return;
-    const symbol* const address = rudi_history_add(&x->shown->history, url, x->title);
+    const symbol* const address = rudi_history_add(&x->shown->history, url, x->page.title);
     x->previousurl = nullptr;
     // As the patcher holds it: page and patcher can move together.
-    x->url = cweb_fileurl_removepath_insearchpath(x, (symbol*)address);
-    jbox_redraw(&x->box);
-    send_text(x, "url"_sym, address->name);
+    x->page.url = cweb_fileurl_removepath_insearchpath(x, (symbol*)address);
+    jbox_redraw(&x->page.box);
+    send_text(&x->page, "url"_sym, address->name);
 }
 
 void rudi_resourcecallback(_rudi* x, long started, long finished, long failed) {
@@ -486,16 +391,16 @@ void rudi_resourcecallback(_rudi* x, long started, long finished, long failed) {
     atom_setlong(counts, started);
     atom_setlong(counts + 1, finished);
     atom_setlong(counts + 2, failed);
-    outlet_anything(x->outlet, "resource"_sym, 3, counts);
+    outlet_anything(x->page.outlet, "resource"_sym, 3, counts);
 }
 
 void rudi_errorcallback(_rudi* x, const char* text) {
     if (symbol* const url = std::exchange(x->previousurl, nullptr)) { // else a link went nowhere
-        x->url = url;
-        x->title = x->previoustitle;
-        jbox_redraw(&x->box);
+        x->page.url = url;
+        x->page.title = x->previoustitle;
+        jbox_redraw(&x->page.box);
     }
-    send_text(x, "error"_sym, text);
+    send_text(&x->page, "error"_sym, text);
 }
 
 void rudi_failurecallback(_rudi* x, const char* what) {
@@ -509,13 +414,18 @@ void rudi_zuburlcallback(_rudi* x, const char* scheme, const char* path, bool is
                          path);
         return;
     }
-    follow_page_link(x, x->outlet, complete_fileurl(x, x->url->name).c_str(), scheme, path);
+    follow_page_link(x, x->page.outlet, complete_fileurl(x, x->page.url->name).c_str(), scheme,
+                     path);
 }
 
 void rudi_keycallback(_rudi* x, long key, long modifiers) {
-    for (const auto& each : x->shown->components)
-        if (each && each->hasKeyboardFocus(true))
-            return each->pressKey(key, modifiers);
+    bool isTaken = false;
+    x->shown->components.forEach([&](MyWebComponent& c) {
+        if (!isTaken && c.hasKeyboardFocus(true)) {
+            isTaken = true;
+            c.pressKey(key, modifiers);
+        }
+    });
 }
 
 void rudi_initclass() {
@@ -528,11 +438,9 @@ void rudi_initclass() {
         {"notify", (method)rudi_notify},
         {"paint", (method)rudi_paint},
         {"patcherview_vis", (method)rudi_patcherview_vis},
-        {"patcherview_invis", (method)rudi_patcherview_invis},
         {"newpatcherview", (method)rudi_newpatcherview},
         {"freepatcherview", (method)rudi_freepatcherview},
         {"read", (method)rudi_read, {ATYPE_DEFSYM}},
-        {"readfile", (method)rudi_readfile, {ATYPE_DEFSYM}},
         {"candropfiles", method_true},
         {"dropfiles", (method)rudi_dropfiles},
         {"acceptsdrag_locked", (method)rudi_acceptsdrag},
@@ -559,10 +467,8 @@ void rudi_initclass() {
         {"findprevclicked", (method)rudi_find<&MyWebComponent::searchPrev>},
         {"findtextchanged", (method)rudi_findtextchanged},
         {"finddoneclicked", (method)rudi_finddoneclicked},
-        {"find_enableselectall", method_false},
     };
     class_addmessages(c, messages);
-    class_register("box"_sym, c);
-    class_alias(c, "jweb"_sym);
+    pagebox_register(c);
     s_class = c;
 }

@@ -60,8 +60,8 @@ protected:
         }
     }
     static void send_midi(int type, int data1, int data2) {
-        const _midi_eventnotification event = {(uint8_t)type, (uint8_t)data1, (uint8_t)data2,
-                                               0,             nullptr,        0};
+        const _midi_eventnotification event = {
+            (uint8_t)type, (uint8_t)data1, (uint8_t)data2, 0, nullptr, 0};
         parameter_map_global_midievent(&event);
     }
     static void move_controller(int number, int value) { send_midi(3, number, value); }

@@ -20,6 +20,9 @@
 #include "zub/typedmess.h"
 #include "zub/window.h"
 
+#include <cstring>
+#include <random>
+
 namespace {
 
 std::string s_asked, s_button; // the last question, and the button that answers it
@@ -28,10 +31,10 @@ int s_savedialogs;
 long answer(void*, const char* message, const char*, const char* button1, const char* button2,
             const char* button3, long, long, long) {
     s_asked = message;
-    return s_button == button1              ? 1
-           : button2 && s_button == button2 ? 3
-           : button3 && s_button == button3 ? 2
-                                            : 0;
+    return s_button == button1 || !strcmp(button1, "Save As...") ? 1
+           : button2 && s_button == button2                      ? 3
+           : button3 && s_button == button3                      ? 2
+                                                                 : 0;
 }
 
 long cancel_saving(char*, short*, uint32_t*, const uint32_t*, long, short, const char*, const char*,
@@ -120,6 +123,47 @@ TEST_F(TextWindows, OpenFilesInTheirEncodingsAndSaveThemAsUnicode) {
         EXPECT_NE(posted(), "");
     }
     EXPECT_EQ(jwind_getcount(), 0);
+}
+
+// Cut off, it would replace the whole file when it is saved.
+TEST_F(TextWindows, OpenWholeTextsOrNone) {
+    if (!runs_on_display())
+        return;
+    const std::string letters[] = {"a",
+                                   " ",
+                                   "\t",
+                                   "\n",
+                                   "\r\n",
+                                   "\r",
+                                   "\x01",
+                                   "\x1a",
+                                   "\x7f",
+                                   "\xc3\xa9",
+                                   "\xf0\x9d\x84\x9e",
+                                   std::string(1, '\0')};
+    const auto lines = [](std::string text) { // however they end
+        for (const char* const end : {"\r\n", "\r"})
+            for (size_t at = 0; (at = text.find(end, at)) != text.npos; ++at)
+                text.replace(at, strlen(end), "\n");
+        return text;
+    };
+    std::mt19937 random(1);
+    for (int i = 0; i < 60; ++i) {
+        std::string file;
+        for (size_t count = 1 + random() % 12; count > 0; --count)
+            file += letters[random() % std::size(letters)];
+        SCOPED_TRACE(testing::PrintToString(file));
+        write("any.txt", file);
+        jed* const x = open("any.txt");
+        posted();
+        ASSERT_EQ(x == nullptr, file.find('\0') != file.npos);
+        if (x) {
+            EXPECT_EQ(text(x), lines(file));
+            EXPECT_EQ(jwind_save(x->window), 0);
+            EXPECT_EQ(jwind_close(x->window), 0);
+        }
+        EXPECT_EQ(lines(read("any.txt")), lines(file));
+    }
 }
 
 TEST_F(TextWindows, StayWithEverythingWhenSavingFails) {

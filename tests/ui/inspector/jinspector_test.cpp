@@ -2,6 +2,7 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/ui/inspector/support/inspected.h"
 #include "ui/inspector/inspectorqueries.h"
@@ -11,6 +12,7 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/fill.h"
+#include "zub/jdrag.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -393,4 +395,20 @@ TEST_F(Inspector, MakesTheMessageThatSetsADroppedSetting) {
                  "bgcolor $1");
     jpatchercontroller_undo(controller());
     EXPECT_EQ(jpatcher_get_firstline(document), nullptr);
+}
+
+TEST_F(Inspector, MakesAControlOfADroppedSettingInOneStep) {
+    load_external("attrui");
+    _jbox* const slider = box("slider");
+    Inspected shown(view, {slider});
+    _patcherview* const around = show(document);
+    patcherview_set_locked(around, 0);
+    _jdrag* const drag = jdrag_new();
+    jdrag_addsource(drag, shown.row("bgcolor"), nullptr);
+    object_method(document, "drag_attr_attrui"_sym, drag, 0L, around, nullptr);
+    const void* const made = jpatcher_get_lastobject(document);
+    EXPECT_NE(made, slider);
+    jpatchercontroller_undo(controller());
+    EXPECT_EQ(jpatcher_get_lastobject(document), slider);
+    EXPECT_FALSE(jpatchercontroller_canundo(controller()));
 }

@@ -157,6 +157,22 @@ Compositing::~Compositing() {
     XCloseDisplay((Display*)server);
 }
 
+static bool lets_clicks_through(Display* display, Window window) {
+    int rectangles = 0, order = 0;
+    XRectangle* const clicked =
+        XShapeGetRectangles(display, window, ShapeInput, &rectangles, &order);
+    if (clicked)
+        XFree(clicked);
+    return rectangles == 0;
+}
+
+bool lets_clicks_through(void* window) {
+    Display* const display = XOpenDisplay(nullptr);
+    const bool through = lets_clicks_through(display, (Window)window);
+    XCloseDisplay(display);
+    return through;
+}
+
 bool has_shadow(void* window) {
     Display* const display = XOpenDisplay(nullptr);
     Window root = 0, parent = 0, *windows = nullptr;
@@ -168,14 +184,10 @@ bool has_shadow(void* window) {
         XWindowAttributes menu{}, behind{};
         XGetWindowAttributes(display, place[0], &menu);
         XGetWindowAttributes(display, place[-1], &behind);
-        int rectangles = 0, order = 0;
-        XRectangle* const clicked =
-            XShapeGetRectangles(display, place[-1], ShapeInput, &rectangles, &order);
         found = behind.map_state == IsViewable && behind.depth == 32 && behind.x < menu.x &&
                 behind.y < menu.y && behind.x + behind.width > menu.x + menu.width &&
-                behind.y + behind.height > menu.y + menu.height && rectangles == 0;
-        if (clicked)
-            XFree(clicked);
+                behind.y + behind.height > menu.y + menu.height &&
+                lets_clicks_through(display, place[-1]);
     }
     if (windows)
         XFree(windows);

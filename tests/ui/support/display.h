@@ -60,6 +60,7 @@ private:
 
 // By native handle, as the server has them.
 bool has_shadow(void* window); // right behind it, on all sides, and clicks pass through
+bool lets_clicks_through(void* window);
 bool lies_in_front(void* window, void* other);
 bool is_on_screen(void* window);
 

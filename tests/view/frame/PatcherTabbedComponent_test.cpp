@@ -4,6 +4,7 @@
 #include "tests/view/support/view.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/PatcherTabbedComponent.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
@@ -106,6 +107,23 @@ TEST_F(Tabs, KeepViewsScrollAndFocusWhenTheyAreListedAgain) {
     tabs().setCurrentTabIndex(0);
     tabs().setCurrentTabIndex(1);
     EXPECT_TRUE(wait_until(is_focused));
+}
+
+TEST_F(Tabs, HideTheWindowsOwnUntilThatIsUndone) {
+    if (!runs_on_display())
+        return;
+    open();
+    tabs().toggleRootTab();
+    settle();
+    ASSERT_EQ(tabs().getNumTabs(), 2);
+    atom result;
+    for (const int wanted : {3, 2, 3}) {
+        _patcherview* const front = tabs().getCurrentTabPatcherview();
+        EXPECT_NE(front, view);
+        object_method_typed(front, wanted == 3 ? "undo"_sym : "redo"_sym, 0, nullptr, &result);
+        settle();
+        EXPECT_EQ(tabs().getNumTabs(), wanted);
+    }
 }
 
 TEST_F(Tabs, GoWhileTheLastOneIsInFront) {

@@ -1,5 +1,6 @@
 // The box with a page, and what pages find in it. The engine is a fake one.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/jboxview.h"
 #include "tests/support/fromjson.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
@@ -125,6 +126,23 @@ TEST_F(WebBox, IsGreyWithoutAnAddressAndShowsThePicture) {
     EXPECT_FALSE(page->isVisible());
     patcherview_set_locked(view, 1);
     EXPECT_TRUE(page->isVisible());
+}
+
+TEST_F(WebBox, HidesAnOnscreenPageWhileTheWindowAroundItIsEdited) {
+    _jbox* const holder = new_box(p, "bpatcher", R"({"id": "holder", "embed": 1,
+"patching_rect": [10, 10, 300, 200], "patcher": {"boxes": [{"box": {"zubclass": "rudi",
+"id": "page", "rendermode": 1, "patching_rect": [0, 0, 200, 100]}}]}})");
+    view = show(p);
+    auto* const inner = (_patcherview*)jboxview_find_containedview(holder, view);
+    ASSERT_NE(inner, nullptr);
+    juce::Component* page = nullptr;
+    object_method(inner, "getcontainedcomponent"_sym,
+                  jpatcher_getboxfromid(inner->patcher, "page"_sym), &page);
+    ASSERT_NE(page, nullptr);
+    for (const bool locked : {false, true, false}) {
+        object_attr_setchar(view, "locked"_sym, locked);
+        EXPECT_EQ(page->isVisible(), locked);
+    }
 }
 
 TEST_F(WebBox, ReloadsInAnotherMode) {

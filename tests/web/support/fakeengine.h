@@ -38,10 +38,10 @@ public:
         write("edit " + std::to_string((int)command) + (pasted.empty() ? "" : " " + pasted));
     }
     void ExecuteJavaScript(const std::string& script) override { write("run " + script); }
-    void SendProcessMessage(chromium::Context context, const std::string& name,
-                            const chromium::List& arguments) override {
-        write("send " + std::to_string(context) + " " + name + " " +
-              chromium::to_script(arguments));
+    void SendProcessMessages(const std::vector<chromium::ProcessMessage>& messages) override {
+        for (const chromium::ProcessMessage& each : messages)
+            write("send " + std::to_string(each.context) + " " + each.name + " " +
+                  chromium::to_script(each.arguments));
     }
     void WasResized() override {}
     void FrameShown() override {}

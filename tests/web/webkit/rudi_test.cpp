@@ -236,6 +236,30 @@ TEST_F(WebKit, HidesWhileItsWindowIsEdited) {
     }
 }
 
+TEST_F(WebKit, IsCutOffOnlyWhereThereIsNoRoom) {
+    if (!runs_on_display())
+        return;
+    write("click.html", R"(<title>Click</title><body style="margin: 0; height: 100vh"
+onmousedown="document.title = 'at ' + event.clientY">)");
+    open(R"("url": ")" + address("click.html") + '"');
+    until({"title Click"});
+    // As when a bar above the patcher comes and goes: what is around the canvas moves, and then
+    // gets its size.
+    juce::Component around;
+    window->addAndMakeVisible(around);
+    around.setBounds(0, 100, 400, 100);
+    around.addAndMakeVisible(view->canvas);
+    handle_messages(200);
+    around.setTopLeftPosition(0, 0);
+    around.setSize(400, 300);
+    handle_messages(200);
+    const auto place = window->getScreenPosition();
+    do_by_hand("mousemove " + std::to_string(place.x + 50) + " " + std::to_string(place.y + 180) +
+               " click 1");
+    EXPECT_NE(until({"title at 170"}).find("title at 170"), std::string::npos);
+    window->addAndMakeVisible(view->canvas);
+}
+
 TEST_F(WebKit, GoesBackAndForward) {
     if (!runs_on_display())
         return;
@@ -312,7 +336,7 @@ TEST_F(WebKit, OutlivesItsPages) {
             kill(each, SIGKILL);
         std::string told;
         EXPECT_TRUE(wait_until([&] { return !(told += posted()).empty(); })) << program;
-        say("read", address("well.html"));
+        say("reload");
         EXPECT_EQ(until({"url " + address("well.html")}), well) << told;
     }
 

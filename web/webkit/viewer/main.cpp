@@ -244,6 +244,12 @@ void load(View& view, std::string address) {
     webkit_web_view_load_uri(view.page, address.c_str());
 }
 
+void reload(View& view) {
+    // A crashed page gets its address back now, and its title with the load.
+    view.isLoading = true;
+    webkit_web_view_reload(view.page);
+}
+
 // What asks for a window gets its own.
 GtkWidget* new_window(WebKitWebView*, WebKitNavigationAction* action, View* view) {
     WebKitURIRequest* const request = webkit_navigation_action_get_request(action);
@@ -488,7 +494,7 @@ void obey(const std::string& line) {
     else if (command == "load")
         load(view, text);
     else if (command == "reload")
-        webkit_web_view_reload(view.page);
+        reload(view);
     else if (command == "find" || command == "findlast")
         find(view, text, command == "findlast");
     else if (command == "findnext")
