@@ -4,6 +4,7 @@
 #include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"
+#include "ui/colour/coloreditor.h"
 #include "zub/atom.h"
 #include "zub/filedialog.h"
 #include "zub/filekind.h"
@@ -54,15 +55,6 @@ static void zub_resetdefaultstyle(void*, symbol*, long, atom*) {
     style_resetdefault();
 }
 
-// 0 when there is none.
-static t_pathid themes_folder() {
-    t_pathid interfaces = 0, themes = 0;
-    return path_sysnameinpath("interfaces", &interfaces) ||
-                   path_getpath(interfaces, "themes", &themes)
-               ? t_pathid(0)
-               : themes;
-}
-
 static void zub_savetheme(void*, symbol*, long count, atom* atoms) {
     char name[PATH_NAME_SIZE] = "default.zubtheme";
     t_pathid folder = 0;
@@ -77,7 +69,7 @@ static void zub_savetheme(void*, symbol*, long count, atom* atoms) {
         if (saveasdialog_extended(name, &folder, &type, types, 1))
             return;
     }
-    jcolor_savetheme(name, folder ? folder : themes_folder(), JCOLOR_STYLEDEFAULTS);
+    jcolor_savetheme(name, folder ? folder : coloreditor_savefolder(), JCOLOR_STYLEDEFAULTS);
 }
 
 static void refresh(void*, symbol*, long, atom*) {
@@ -88,7 +80,7 @@ static void zub_loadtheme(void* x, symbol*, long count, atom* atoms) {
     symbol* name = count > 0 ? atom_getsym(atoms) : ps_;
     if (name == ps_)
         name = "default.zubtheme"_sym;
-    if (jcolor_loadtheme(name->name, themes_folder(), JCOLOR_STYLEDEFAULTS)) {
+    if (jcolor_loadtheme(name->name, coloreditor_savefolder(), JCOLOR_STYLEDEFAULTS)) {
         for (const t_pathid folder : package_folders("interfaces", 0)) {
             t_pathid themes = 0;
             if (!path_getpath(folder, "themes", &themes) && path_exists(themes, name->name) &&
@@ -97,6 +89,10 @@ static void zub_loadtheme(void* x, symbol*, long count, atom* atoms) {
         }
     }
     defer(x, (method)refresh, nullptr, 0, nullptr);
+}
+
+static void zub_listcolorfiles(void*, t_jmenu* menu, _jcommand* command) {
+    coloreditor_listcolorfiles(menu, command);
 }
 
 std::span<const command> appearance_commands() {
@@ -110,6 +106,7 @@ std::span<const command> appearance_commands() {
         {"resetdefaultstyle", (method)zub_resetdefaultstyle, {ATYPE_GIMME}},
         {"savetheme", (method)zub_savetheme, {ATYPE_GIMME}},
         {"loadtheme", (method)zub_loadtheme, {ATYPE_GIMME}},
+        {"listcolorfiles", (method)zub_listcolorfiles, {ATYPE_CANT}},
     };
     return rows;
 }

@@ -3,7 +3,6 @@
 #include "app/commands.h"
 #include "app/ignoredcommand.h"
 #include "app/pastefrom.h"
-#include "app/waitingcommands.h"
 #include "browser/lessons/tour.h"
 #include "browser/panels/categoryowner.h"
 #include "browser/reference/refpages.h"
@@ -157,9 +156,8 @@ static bool opens_documentation(const symbol* name) {
                        [=](const char* each) { return !strcmp(each, name->name); });
 }
 
-static bool sleeps(const symbol* name) {
-    return command_waits(name) ||
-           (opens_documentation(name) && !object_refpage_isavailable(nullptr));
+static bool lacks_pages(const symbol* name) {
+    return opens_documentation(name) && !object_refpage_isavailable(nullptr);
 }
 
 long interface_isanswered(const _jcommand* command) {
@@ -185,7 +183,7 @@ long interface_isanswered(const _jcommand* command) {
     if (command->target != "zub"_sym)
         return 1; // whoever bound the name knows
     void* const receiver = command->target->thing;
-    return receiver && !sleeps(name) && acts(object_class(receiver), name);
+    return receiver && !lacks_pages(name) && acts(object_class(receiver), name);
 }
 
 // --- Menus that are about to open
@@ -266,7 +264,7 @@ static void check_by_attribute(void* x, symbol* command) {
 }
 
 static long zub_updatecommand(void* x, symbol* command) {
-    if (sleeps(command))
+    if (lacks_pages(command))
         return 0;
     if (tour_withholds(s_menuowner, command)) {
         s_withheld.insert(command);
@@ -296,7 +294,9 @@ static long zub_updatecommand(void* x, symbol* command) {
         return 1;
     } else if (command == "newfromclipboard"_sym) {
         return jclipboard_datatypes() & (CLIPBOARD_TEXT | CLIPBOARD_BINBUF | CLIPBOARD_DICTIONARY);
-    } else if (!object_mess(x, command) && !object_attr_get(x, command)) {
+    } else if (const messlist* const message = object_mess(x, command);
+               message ? message->function == (method)ignore_command
+                       : !object_attr_get(x, command)) {
         return 0;
     }
     check_by_attribute(x, command);

@@ -14,6 +14,7 @@
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/quit.h"
+#include "zub/retired.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
@@ -111,6 +112,11 @@ static long clean(void*, void*, void* window) {
         }
     }
     return 0;
+}
+
+void wind_clean(void* window) {
+    if (window)
+        clean(nullptr, nullptr, window);
 }
 
 void wind_allclean() {

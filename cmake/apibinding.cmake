@@ -45,5 +45,7 @@ add_library(linkedplugin MODULE EXCLUDE_FROM_ALL tests/apiframework/linked.c)
 target_include_directories(linkedplugin PRIVATE include)
 target_link_options(linkedplugin PRIVATE -Wl,--no-undefined "$<TARGET_FILE:apiframework>")
 add_dependencies(linkedplugin apiframework)
+set_source_files_properties(bench/apibinding/binding_bench.cpp PROPERTIES COMPILE_DEFINITIONS
+                            "APIFRAMEWORK=\"$<TARGET_FILE:apiframework>\"")
 set_source_files_properties(tests/apibinding/binding_test.cpp PROPERTIES COMPILE_DEFINITIONS
     "APIFRAMEWORK=\"$<TARGET_FILE:apiframework>\";APIRECORDER=\"$<TARGET_FILE:apirecorder>\";LINKEDPLUGIN=\"$<TARGET_FILE:linkedplugin>\"")

@@ -36,12 +36,6 @@ endfunction()
 add_library(own_sources INTERFACE)
 target_include_directories(own_sources INTERFACE ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/include)
 
-# Neutral answers of functions that aren't built yet, in every program. One that is there twice
-# doesn't link.
-find_sources(unbuilt_sources "" unbuilt)
-add_library(zub_unbuilt OBJECT ${unbuilt_sources})
-target_link_libraries(zub_unbuilt PUBLIC own_sources juce_core)
-
 # The lower layers: they need no window and no display.
 pkg_check_modules(base_needs REQUIRED IMPORTED_TARGET
                   icu-uc icu-i18n openssl expat libpcre muparser zlib libzip)
@@ -60,7 +54,7 @@ find_layer(upper_sources "" upper)
 list(FILTER upper_sources EXCLUDE REGEX "^apibinding/framework/|^web/(chromium|webkit)/")
 add_library(libzub OBJECT ${upper_sources})
 target_compile_definitions(libzub PRIVATE libzub_EXPORTS) # as for the libraries that take it in
-target_link_libraries(libzub PUBLIC zub_model zub_base zub_unbuilt ${juce_libraries})
+target_link_libraries(libzub PUBLIC zub_model zub_base ${juce_libraries})
 # Most sources above the patchers need the framework's windows, which take longer to read than to use.
 function(precompile_windows target)
     target_precompile_headers(${target} PRIVATE <juce_gui_basics/juce_gui_basics.h>)
@@ -78,7 +72,7 @@ function(add_program_library target name folder)
     list(FILTER sources EXCLUDE REGEX "^web/chromium/display/") # cmake/wayland.cmake
     add_library(${target} SHARED ${sources})
     set_target_properties(${target} PROPERTIES OUTPUT_NAME ${name} DEFINE_SYMBOL libzub_EXPORTS)
-    target_link_libraries(${target} PUBLIC libzub zub_model zub_base zub_unbuilt ${juce_libraries})
+    target_link_libraries(${target} PUBLIC libzub zub_model zub_base ${juce_libraries})
     target_precompile_headers(${target} REUSE_FROM libzub)
     target_compile_options(${target} BEFORE PRIVATE -fpch-preprocess)
     target_link_options(${target} PRIVATE -Wl,-Bsymbolic-functions) # calls inside it are direct

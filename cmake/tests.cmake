@@ -31,8 +31,8 @@ foreach(layer objects windows)
     add_library(zub_without${layer} OBJECT EXCLUDE_FROM_ALL tests/without${layer}.cpp)
     target_link_libraries(zub_without${layer} own_sources juce_core)
 endforeach()
-set(base_layers zub_base zub_unbuilt zub_withoutobjects juce_core juce_cryptography)
-set(model_layers zub_model zub_base zub_unbuilt zub_withoutwindows juce_core juce_cryptography juce_events
+set(base_layers zub_base zub_withoutobjects juce_core juce_cryptography)
+set(model_layers zub_model zub_base zub_withoutwindows juce_core juce_cryptography juce_events
     juce_graphics juce_audio_basics)
 
 set(prefix "")
@@ -211,5 +211,5 @@ if(upper_benches)
     set_source_files_properties(bench/audio/engine_bench.cpp PROPERTIES COMPILE_DEFINITIONS
                                 AUDIOENGINE_FILE="$<TARGET_FILE:audioengine>")
     target_link_libraries(zub_bench PkgConfig::sqlite)
-    add_dependencies(zub_bench external_coll audioengine audioplugin_gain)
+    add_dependencies(zub_bench external_coll audioengine apiframework audioplugin_gain)
 endif()

@@ -150,6 +150,17 @@ long jgraphics_attr_setrgba(void* x, void* attribute, long count, atom* atoms) {
     return (long)store(x, attribute, 4L, all);
 }
 
+long jgraphics_attr_setrgb_alias(void* x, void* attribute, long count, atom* atoms) {
+    symbol* const name = x && attribute ? object_attr_getsym(attribute, "alias"_sym) : ps_;
+    if (!name || name == ps_)
+        return KERR_GENERIC;
+    double parts[3]{};
+    for (long i = 0; i < std::min(count, 3L); ++i)
+        parts[i] = std::clamp(atom_getfloat(atoms + i) / 255.0, 0.0, 1.0);
+    const _jrgba color{parts[0], parts[1], parts[2], 1};
+    return object_attr_setjrgba(x, name, &color);
+}
+
 long object_attr_getjrgba(void* x, symbol* name, _jrgba* color) {
     long count = 0;
     atom* atoms = nullptr;

@@ -2,6 +2,7 @@
 #include "graphics/context.h"
 
 #include "graphics/fonts.h"
+#include "graphics/quickdraw.h"
 #include "kernel/object/symbol_literal.h"
 
 #include <algorithm>
@@ -18,6 +19,7 @@ t_jgraphics::t_jgraphics() {
 }
 
 t_jgraphics::~t_jgraphics() {
+    quickdraw_forget(this);
     while (!groups.empty())
         jgraphics_surface_destroy(jgraphics_pop_group_surface(this));
     if (target)

@@ -6,10 +6,14 @@
 #include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/fill.h"
+#include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/style.h"
+#include "zub/symbol.h"
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 #include <string>
 
 // --- Dictionaries
@@ -134,6 +138,35 @@ static long read_fill(void* x, symbol* name, _fillspec* fill) {
     else
         atoms_to_jrgba(value.count, value.atoms, &fill->color);
     return KERR_NONE;
+}
+
+// A part has the attribute's name, "_" and its key, as in files.
+long object_style_setfillattribute(void* x, symbol* name, long count, atom* atoms) {
+    if (!x || !name || count < 1 || !atoms)
+        return KERR_GENERIC;
+    if (object_attr_get(x, name))
+        return object_attr_setvalueof(x, name, count, atoms);
+    static const std::set<std::string> parts{"type",       "color1", "color2", "angle",
+                                             "proportion", "pt1",    "pt2"};
+    const std::string text = name->name;
+    const size_t end = text.rfind('_');
+    const std::string key = end == text.npos ? "" : text.substr(end + 1);
+    symbol* const attribute = gensym(text.substr(0, end).c_str());
+    _fillspec fill;
+    if (!parts.count(key) || !object_attr_getfill(x, attribute) || read_fill(x, attribute, &fill))
+        return KERR_GENERIC;
+    fill.gradient = 1; // whoever sets its parts wants to see them
+    _dictionary* const d = dictionary_new();
+    fillspec_setdictionary(&fill, d);
+    if (count == 1)
+        dictionary_appendatom(d, gensym(key.c_str()), atoms);
+    else
+        dictionary_appendatoms(d, gensym(key.c_str()), count, atoms);
+    atom value;
+    atom_setobj(&value, d);
+    const long result = object_attr_setvalueof(x, attribute, 1, &value);
+    object_free(d);
+    return result;
 }
 
 long jgraphics_attr_setfill_transformed(void* x, symbol* name, t_jgraphics* g, const _rect* rect,

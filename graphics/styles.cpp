@@ -1,6 +1,6 @@
-// The colours and fonts that boxes take from their patcher. A box follows its patcher as long as it
-// has the same value. Named styles are still to come.
-
+// The colours and fonts that boxes take from their style or their patcher. A box follows as long as
+// it has the same value.
+#include "graphics/namedstyles.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
@@ -12,6 +12,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/fill.h"
 #include "zub/jbox.h"
 #include "zub/jgraphics.h"
 #include "zub/linklist.h"
@@ -24,6 +25,7 @@
 #include <array>
 #include <cstddef>
 #include <iterator>
+#include <optional>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -139,14 +141,83 @@ static follower* follower_of(const zubclass* c, symbol* name) {
     return nullptr;
 }
 
-static void follow(_jbox* box, _jpatcher* x, const follower& f) {
-    if (const long entry = entry_of(f.entry); entry >= 0) { // thousands of boxes ask
-        atom color[4];
-        jrgba_to_atoms(color_at(x, entry), color);
-        object_attr_setvalueof(box, f.name, 4, color);
+// --- What a box has that got no value of its own
+
+static bool s_anystyled; // some box has a style
+
+static symbol* stylename_of(void* box) {
+    symbol* name = ps_;
+    if (s_anystyled)
+        object_obex_lookupsym(box, "stylename"_sym, &name);
+    return name ? name : ps_;
+}
+
+static void store_stylename(void* box, symbol* name) {
+    s_anystyled |= name != ps_;
+    if (s_anystyled)
+        object_obex_storesym(box, "stylename"_sym, name);
+}
+
+// In place of a gradient.
+static void make_color(std::vector<atom>& value) {
+    void* const d = value.size() == 1 ? atom_getobjclass(value.data(), "dictionary"_sym) : nullptr;
+    if (!d)
         return;
+    _fillspec fill{};
+    fillspec_fromdictionary(&fill, (_dictionary*)d);
+    value.resize(4);
+    jrgba_to_atoms(fill.gradient ? &fill.color1 : &fill.color, value.data());
+}
+
+bool style_checkvalue(symbol* entry, std::vector<atom>& value) {
+    if (entry_of(entry) < 0 || (value.size() == 1 && atomisdictionary(value.data())))
+        return true;
+    if (value.size() < 3 || std::any_of(value.begin(), value.end(), [](const atom& a) {
+            return a.type != ATYPE_LONG && a.type != ATYPE_FLOAT;
+        }))
+        return false;
+    _jrgba color;
+    atoms_to_jrgba((long)value.size(), value.data(), &color);
+    value.resize(4);
+    jrgba_to_atoms(&color, value.data());
+    return true;
+}
+
+namespace {
+class Followed {
+public:
+    Followed(void* box, _jpatcher* x, const follower& f) {
+        symbol* const style = stylename_of(box);
+        if (style != ps_ && style_find(x, style, f.entry, styles)) {
+            if (!object_attr_getfill(box, f.name))
+                make_color(styles);
+            count = (long)styles.size();
+            atoms = styles.data();
+        } else if (const long entry = entry_of(f.entry); entry >= 0) { // thousands of boxes ask
+            jrgba_to_atoms(color_at(x, entry), color);
+            count = 4;
+            atoms = color;
+        } else {
+            patchers.emplace(x, f.entry);
+            count = patchers->count;
+            atoms = patchers->atoms;
+        }
     }
-    const AttributeValue value(x, f.entry);
+    Followed(const Followed&) = delete;
+    Followed& operator=(const Followed&) = delete;
+
+    long count;
+    atom* atoms;
+
+private:
+    atom color[4];
+    std::vector<atom> styles;
+    std::optional<AttributeValue> patchers;
+};
+} // namespace
+
+static void follow(_jbox* box, _jpatcher* x, const follower& f) {
+    const Followed value(box, x, f);
     if (value.count < 1)
         return;
     // In an old file the sizes of boxes are converted; that of the patcher is already.
@@ -179,6 +250,38 @@ static long set_color(_jpatcher* x, _attr* attribute, long count, atom* atoms) {
     atoms_to_jrgba(count, atoms, &color);
     x->localstyle |= 1u << entry;
     change_color(x, entry, color);
+    return KERR_NONE;
+}
+
+// What a patcher has that got no colour of its own.
+static _jrgba followed_color(_jpatcher* x, long entry) {
+    symbol* const name = gensym(s_colors[entry].name);
+    _jrgba color = *color_at(x, entry);
+    std::vector<atom> value;
+    if ((x->stylename != ps_ && style_find(x, x->stylename, name, value)) ||
+        style_findinobject(x->styleoverride, name, value)) {
+        make_color(value);
+        atoms_to_jrgba((long)value.size(), value.data(), &color);
+    } else {
+        jpatcher_getdefaultcolor(x, name, &color); // the user may have chosen another one
+    }
+    return color;
+}
+
+void jpatcher_followstyle(_jpatcher* x) {
+    for (long entry = 0; entry < (long)std::size(s_colors); ++entry) {
+        if (x->localstyle & 1u << entry)
+            continue;
+        const _jrgba color = followed_color(x, entry);
+        if (!jrgba_compare(&color, color_at(x, entry)))
+            change_color(x, entry, color);
+    }
+}
+
+static long set_patcherstyle(_jpatcher* x, void*, long count, atom* atoms) {
+    symbol* const name = count > 0 ? atom_getsym(atoms) : ps_;
+    x->stylename = name ? name : ps_;
+    jpatcher_followstyle(x);
     return KERR_NONE;
 }
 
@@ -220,8 +323,10 @@ void jpatcher_class_style_init(zubclass* c) {
     class_addrow(c, {.name = "style",
                      .type = "symbol",
                      .offset = offsetof(_jpatcher, stylename),
+                     .set = set_patcherstyle,
                      .category = "Color",
-                     .label = "Style"});
+                     .label = "Style",
+                     .style = "style"});
 }
 
 void jpatcher_initstyle(void* patcher) {
@@ -267,15 +372,6 @@ void jpatcher_stylecolors_fromdictionary(void* patcher, _dictionary* d) {
     read("locked_bgcolor", "locked_bgcolor");
 }
 
-// Styles by name.
-
-void style_initclass() {
-}
-
-void* style_getglobal() {
-    return nullptr;
-}
-
 // What patchers have that got no colours of their own. The class keeps these values, where
 // jpatcher_getdefaultcolor finds them.
 
@@ -297,13 +393,24 @@ static void set_default(long entry, const _jrgba& color) {
     class_attr_attr_setvalueof(s_jpatcher_class, name, "defaultname"_sym, 4, atoms);
     defaults_setstandard(s_jpatcher_class, name, 4, atoms);
     jpatcher_each([=](_jpatcher* x) {
-        _jrgba fresh = *color_at(x, entry);
         if (x->localstyle & 1u << entry)
             return;
-        jpatcher_getdefaultcolor(x, name, &fresh); // the user may have chosen another one
+        const _jrgba fresh = followed_color(x, entry);
         if (!jrgba_compare(&fresh, color_at(x, entry)))
             change_color(x, entry, fresh);
     });
+}
+
+bool style_getdefaultvalue(symbol* entry, std::vector<atom>& value) {
+    long count = 0;
+    atom* atoms = nullptr;
+    value.clear();
+    if (!s_jpatcher_class ||
+        class_attr_attr_getvalueof(s_jpatcher_class, entry, "defaultname"_sym, &count, &atoms))
+        return false;
+    value.assign(atoms, atoms + count);
+    sysmem_freeptr(atoms);
+    return !value.empty();
 }
 
 void style_setdefaultvalue(symbol* name, long count, atom* atoms) {
@@ -348,32 +455,107 @@ void style_defaultcolors_appendtodictionary(_dictionary* d) {
     }
 }
 
-void* style_lookup(void*, symbol*) {
-    return nullptr;
+// --- Named styles
+
+void style_addentries(zubclass* c, attributemethod get, attributemethod set) {
+    for (const Entry& entry : s_colors)
+        class_addrow(c, {.name = entry.name,
+                         .type = "float64",
+                         .get = get,
+                         .set = set,
+                         .category = "Color",
+                         .label = entry.label,
+                         .style = "rgba",
+                         .marks = "styleattr"});
+    for (const auto& [name, type] : {std::pair("enabletransparentbgwithtitlebar", "char"),
+                                     {"fontname", "symbol"},
+                                     {"fontface", "char"},
+                                     {"fontsize", "float64"},
+                                     {"textjustification", "char"}})
+        class_addrow(c, {.name = name, .type = type, .get = get, .set = set, .marks = "styleattr"});
 }
 
-long style_getnames(void*, long* count, symbol*** names) {
-    if (count)
-        *count = 0;
-    if (names)
-        *names = nullptr;
+void style_change(const std::function<void()>& change) {
+    struct following {
+        _jbox* box;
+        const follower* f;
+    };
+    std::vector<following> all;
+    if (s_anystyled)
+        jpatcher_each([&](_jpatcher* x) {
+            for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next)
+                if (e->thing && stylename_of(e->thing) != ps_)
+                    for (const follower& f : followers_of(e->thing))
+                        if (object_attr_getinherited(e->thing, f.name))
+                            all.push_back({(_jbox*)e->thing, &f});
+        });
+    change();
+    jpatcher_each([](_jpatcher* x) {
+        if (x->stylename != ps_ || x->styleoverride)
+            jpatcher_followstyle(x);
+    });
+    for (const auto& [box, f] : all)
+        if (!object_attr_getinherited(box, f->name)) // else it would only be measured anew
+            follow(box, (_jpatcher*)box->patcher, *f);
+}
+
+// The box keeps the look that it had where it comes from, although its style means something else
+// here.
+void style_applydifferences(void* patcher, void* box, symbol*, _dictionary* incoming) {
+    auto* const x = (_jpatcher*)patcher;
+    std::vector<atom> before;
+    for (const follower& f : followers_of(box)) {
+        if (!object_attr_getinherited(box, f.name))
+            continue;
+        if (style_findinrecord(x, incoming, f.entry, before)) {
+            if (!object_attr_getfill(box, f.name))
+                make_color(before);
+        } else {
+            const AttributeValue patchers(x, f.entry);
+            before.assign(patchers.atoms, patchers.atoms + patchers.count);
+        }
+        const Followed now(box, x, f);
+        if (!style_samevalue((long)before.size(), before.data(), now.count, now.atoms))
+            object_attr_setvalueof(box, f.name, (long)before.size(), before.data());
+    }
+}
+
+static long get_boxstyle(void* x, void*, long* count, atom** atoms) {
+    return give_atoms(1, count, atoms, [x](atom* a) { atom_setsym(a, stylename_of(x)); });
+}
+
+static long set_boxstyle(void* x, void*, long count, atom* atoms) {
+    symbol* const name = count > 0 ? atom_getsym(atoms) : ps_;
+    void* patcher = nullptr;
+    object_obex_lookup(x, "#P"_sym, &patcher);
+    std::vector<const follower*> following;
+    for (const follower& f : followers_of(x))
+        if (patcher && object_attr_getinherited(x, f.name))
+            following.push_back(&f);
+    store_stylename(x, name ? name : ps_);
+    for (const follower* const f : following)
+        follow((_jbox*)x, (_jpatcher*)patcher, *f);
     return KERR_NONE;
 }
 
-long style_mergetopatcher(void*, _dictionary*, long* conflict) {
-    if (conflict)
-        *conflict = 0;
-    return KERR_NONE;
-}
-
-void style_applydifferences(void*, void*, symbol*, _dictionary*) {
-}
+// --- Attributes that follow
 
 long attribute_isstyleattr(void* attribute) {
     return attribute && object_attr_getlong(attribute, "styleattr"_sym);
 }
 
 long class_attr_setstyle(zubclass* c, const char* name) {
+    if (!class_attr_get(c, "style"_sym))
+        class_addrow(c, {.name = "style",
+                         .type = "symbol",
+                         .flags = ATTR_FLAG_NODICT, // object_attr_style_process reads it
+                         .get = get_boxstyle,
+                         .set = set_boxstyle,
+                         .category = "Color",
+                         .label = "Style",
+                         .style = "style",
+                         .marks = "save",
+                         .standard = "\"\""});
     if (!follower_of(c, gensym(name)))
         s_followers[c->attributes].push_back({gensym(name), gensym(name)});
     return class_attr_addattr_parse(c, name, "styleattr", "long"_sym, 0, "1");
@@ -397,6 +579,10 @@ long class_addstyleattr(zubclass* c, const char* name, const char* label, const 
                      .style = "rgba",
                      .marks = "paint save"});
     return class_attr_stylemap(c, name, entry);
+}
+
+void class_attr_style_alias(zubclass* c, const char* name, const char* alias) {
+    class_attr_addattr_parse(c, name, "stylealias", "symbol"_sym, 0, alias);
 }
 
 long object_attr_isstyleattr(void* x, symbol* name) {
@@ -424,9 +610,7 @@ symbol* object_attr_stylemapname(void* x, symbol* name) {
 // Patchers follow the theme with the colours that they didn't get themselves.
 static void follow_theme(_jpatcher* x, long entry) {
     x->localstyle &= ~(1u << entry);
-    _jrgba color = *color_at(x, entry);
-    jpatcher_getdefaultcolor(x, gensym(s_colors[entry].name), &color);
-    change_color(x, entry, color);
+    change_color(x, entry, followed_color(x, entry));
 }
 
 long object_attr_getinherited(void* x, symbol* name) {
@@ -434,13 +618,16 @@ long object_attr_getinherited(void* x, symbol* name) {
         return 0;
     if (const long entry = jpatcher_is_patcher(x) ? entry_of(name) : -1; entry >= 0)
         return !(((_jpatcher*)x)->localstyle & 1u << entry);
+    if (is_style(x))
+        return style_entryisinherited(x, name);
     const follower* const f = follower_of(object_class(x), name);
     void* patcher = nullptr;
     object_obex_lookup(x, "#P"_sym, &patcher);
     if (!f || !patcher)
         return 0;
-    const AttributeValue own(x, name), theirs(patcher, f->entry);
-    return own.count > 0 && own.equals(theirs.count, theirs.atoms);
+    const AttributeValue own(x, name);
+    const Followed theirs(x, (_jpatcher*)patcher, *f);
+    return own.count > 0 && style_samevalue(own.count, own.atoms, theirs.count, theirs.atoms);
 }
 
 long object_attr_setinherited(void* x, symbol* name, long inherited, long) {
@@ -449,6 +636,10 @@ long object_attr_setinherited(void* x, symbol* name, long inherited, long) {
     if (const long entry = jpatcher_is_patcher(x) ? entry_of(name) : -1; entry >= 0) {
         if (inherited)
             follow_theme((_jpatcher*)x, entry);
+        return KERR_NONE;
+    }
+    if (is_style(x)) {
+        style_setentryinherited(x, name, inherited != 0);
         return KERR_NONE;
     }
     const follower* const f = follower_of(object_class(x), name);
@@ -464,9 +655,17 @@ long object_attr_setinherited(void* x, symbol* name, long inherited, long) {
 void object_style_init(void*) {
 }
 
-// What the dictionary doesn't say comes from the patcher.
+// What the dictionary doesn't say comes from the style, or from the patcher.
 void object_attr_style_process(void* x, _dictionary* d) {
+    symbol* style = ps_;
+    if (d && !dictionary_getsym(d, "style"_sym, &style) && !followers_of(x).empty())
+        store_stylename(x, style);
+    auto* const box = (_jbox*)x;
+    const _rect patching = box->patching_rect, presentation = box->presentation_rect;
     for (const follower& f : followers_of(x))
         if (!d || !dictionary_hasentry(d, f.name))
-            follow((_jbox*)x, (_jpatcher*)((_jbox*)x)->patcher, f);
+            follow(box, (_jpatcher*)box->patcher, f);
+    // A font of the style is no change: the box has its size for it already.
+    box->patching_rect = patching;
+    box->presentation_rect = presentation;
 }

@@ -3,6 +3,7 @@
 #include "patcher/patcher.h"
 
 #include "files/userfolders/filedialog.h"
+#include "graphics/namedstyles.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/class.h"
 #include "kernel/object/header.h"
@@ -456,6 +457,8 @@ static void attach_defaults(_jpatcher* x, _jpatcher* around) {
     else if (around)
         style = around->styleoverride;
     x->styleoverride = (object*)style;
+    if (style)
+        jpatcher_followstyle(x);
     object_attach_byptr(x, x);
 }
 

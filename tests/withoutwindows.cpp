@@ -141,6 +141,8 @@ void toolbarsearchbar_initclass() {
 }
 void unibrowser_initclass() {
 }
+void unibrowser_communicator_initclass() {
+}
 void refbar_initclass() {
 }
 void refbarwindow_initclass() {

@@ -77,8 +77,14 @@ static void objectspecific_itemchosen(_patcherview*, long index, symbol*, void* 
         choose(box, item);
 }
 
-static void listnothing(_patcherview*, symbol*, void*, long* count) {
-    *count = 0;
+// Boxes can be turned into others by their class's transforms, but no menu offers these.
+void patcherview_listtransforms(void*) {
+}
+
+void patcherview_transform_object(void*) {
+}
+
+void patcherview_listboxtransform(void*) {
 }
 
 // --- What an inlet takes
@@ -140,7 +146,7 @@ void patcherview_addboxmenulists(zubclass* c) {
     const messagerow messages[] = {
         {"objectspecific_enumerate", (method)objectspecific_enumerate},
         {"objectspecific_itemchosen", (method)objectspecific_itemchosen},
-        {"listtransforms", (method)listnothing},
+        {"listtransforms", (method)patcherview_listtransforms},
         {"listinletmessages", (method)listinletmessages},
         {"listinletattributes", (method)listinletattributes},
         {"inletmessage", (method)makecontrol},

@@ -400,3 +400,9 @@ void unibrowser_initclass() {
     unibrowser_getbasepaths();
     sidebarsearch_initclass(); // whose tab shows as soon as there is the class
 }
+
+void unibrowser_communicator_initclass() {
+}
+
+void unibrowser_communicator_shutdown() {
+}

@@ -32,6 +32,11 @@ struct unibrowser {
 extern "C" {
 void unibrowser_initclass();
 void unibrowser_getbasepaths(); // looks for the pages again
+
+// Start and end of what would fetch pages from elsewhere. All pages come with the program or with
+// packages, so there is none.
+void unibrowser_communicator_initclass();
+void unibrowser_communicator_shutdown();
 }
 
 unistyle* unibrowser_style(const symbol* kind); // of the documentation when there is none

@@ -21,7 +21,3 @@ void sidebarsearchserver_initclass();
 sidebarsearchserver* sidebarsearchserver_get(); // the only one. Null when it can't be made
 void sidebarsearchserver_start(sidebarsearchserver* x);
 void sidebarsearchserver_tellfiles(sidebarsearchserver* x); // what was opened lately
-
-extern "C" {
-void unibrowser_communicator_shutdown();
-}

@@ -10,6 +10,7 @@
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/upcalls.h"
 #include "zub/charset.h"
+#include "zub/retired.h"
 #include "zub/symbol.h"
 
 #include <algorithm>
@@ -432,6 +433,14 @@ long path_frompathname(const char* pathname, t_pathid* id, char* name) {
         return KERR_GENERIC;
     *id = pathobject_genpath(&record);
     return *id ? KERR_NONE : KERR_GENERIC;
+}
+
+t_pathid path_makefromsymbol(symbol* pathname) {
+    t_pathid id = 0;
+    char name[FILE_NAME_SIZE];
+    const bool folder =
+        pathname && !path_frompathname(pathname->name, &id, name) && !*name; // no name: no file
+    return folder ? id : t_pathid(0);
 }
 
 long path_frompotentialpathname(const char* pathname, t_pathid* id, char* name) {

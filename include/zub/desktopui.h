@@ -1,4 +1,7 @@
-// Windows without a border that their owner draws: it gets "paint" with the window.
+// Windows without a border that their owner draws: it gets "paint" with the window, and draws from
+// the corner of the window. What it doesn't cover lets the desktop through, and so do clicks.
+//
+// Main thread. Destroy the window before its owner goes.
 #pragma once
 
 #include "zub/jgraphics.h"
@@ -7,7 +10,7 @@
 extern "C" {
 #endif
 
-void* jdesktopui_new(void* owner, _rect screen);
+void* jdesktopui_new(void* owner, _rect screen); // hidden
 void jdesktopui_destroy(void* window);
 void jdesktopui_setvisible(void* window, long visible);
 void jdesktopui_setalwaysontop(void* window, long on);
@@ -15,9 +18,9 @@ void jdesktopui_setrect(void* window, _rect screen);
 void jdesktopui_getrect(void* window, _rect* screen);
 void jdesktopui_setposition(void* window, _pt screen);
 void jdesktopui_setfadetimes(void* window, long in, long out); // milliseconds
-t_jgraphics* jdesktopui_get_jgraphics(void* window);
+t_jgraphics* jdesktopui_get_jgraphics(void* window); // null but in "paint"
 void jdesktopui_redraw(void* window);
-void jdesktopui_redrawrect(void* window, _rect rect);
+void jdesktopui_redrawrect(void* window, _rect rect); // in the window
 
 #ifdef __cplusplus
 }

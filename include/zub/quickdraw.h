@@ -1,5 +1,5 @@
-// The older, pen-based way to draw: whole pixels, colours of 16 bits, and one pen for everybody,
-// which draws into the context that was set last. Only in "paint".
+// The older, pen-based way to draw: whole pixels, colours of 16 bits, and one pen for everybody:
+// the one that was made last. Begin each "paint" with a pen for its context. Main thread.
 #pragma once
 
 #include "zub/jgraphics.h"
@@ -33,9 +33,12 @@ typedef struct qd_region qd_region;
 
 // --- The pen
 
+// The pen is black on white and 1 unit wide again, at 0, 0.
 void qd_initialize(void);
-void* qd_new(t_jgraphics* g); // a state of its own
-void qd_copystate(void* from, void* to);
+// A new pen, which is used from now on. It goes with its context. Null, and nothing is drawn from
+// now on, without one.
+void* qd_new(t_jgraphics* g);
+void qd_copystate(void* from, void* to); // colours, size and place of a pen
 void qd_PenNormal(void);
 void qd_PenSize(short width, short height);
 void qd_MoveTo(short x, short y);
@@ -50,7 +53,7 @@ void qd_RGBForeColor(const qd_color* color);
 void qd_RGBBackColor(const qd_color* color);
 void qd_GetForeColor(qd_color* color);
 void qd_GetBackColor(qd_color* color);
-void qd_OpColor(const qd_color* color); // the share of what is drawn, for each part
+void qd_OpColor(const qd_color* color); // white covers, a grey lets through, black draws nothing
 void qd_GetPortOpColor(qd_color* color);
 void qd_SetForeJColor(const _jrgba* color);
 void qd_GetForeJColor(_jrgba* color);
@@ -62,7 +65,8 @@ void qd_BoxcolorIndexForeColor(long index); // of the palette of boxes
 void qd_JRGBAToRGBColor(const _jrgba* from, qd_color* to);
 void qd_RGBColorToJRGBA(const qd_color* from, _jrgba* to);
 
-// --- Shapes. Angles are in degrees, from the top, clockwise.
+// --- Shapes. Frames lie inside the rectangle, as thick as the pen. Angles are in degrees, from the
+// top, clockwise; in a rectangle that is no square, 45 leads to its corner.
 
 void qd_LineTo(short x, short y);
 void qd_Line(short dx, short dy);
@@ -77,17 +81,18 @@ void qd_PaintRoundRect(const qd_rect* rect, short width, short height);
 void qd_FrameRoundRect(const qd_rect* rect, short width, short height);
 void qd_PaintArc(const qd_rect* rect, short start, short angle);
 void qd_FrameArc(const qd_rect* rect, short start, short angle);
-void qd_GetCPixel(short x, short y, qd_color* color);
+void qd_GetCPixel(short x, short y, qd_color* color); // only surfaces can be read; else black
 void qd_SetCPixel(short x, short y, const qd_color* color);
 
-// --- Polygons and regions: what is drawn from "open" to "close" becomes their outline.
+// --- Polygons and regions. What would be drawn from "open" to "close" isn't seen, but becomes
+// their outline: lines, and for regions frames of rectangles and ovals, too. The caller frees them.
 
 qd_poly* qd_OpenPoly(void);
 void qd_ClosePoly(void);
 void qd_KillPoly(qd_poly* poly);
 void qd_PaintPoly(qd_poly* poly);
 void qd_FramePoly(qd_poly* poly);
-void qd_OpenRgn(void);
+qd_region* qd_OpenRgn(void);
 void qd_CloseRgn(qd_region* region);
 void qd_DisposeRgn(qd_region* region);
 void qd_PaintRgn(qd_region* region);

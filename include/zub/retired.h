@@ -35,6 +35,8 @@ void clock_xdelay(struct clock* x, long milliseconds);
 void clock_xset(struct clock* x, long time);
 void clock_xunset(struct clock* x);
 void movecursor(int32_t position); // x in its upper half, y in the lower one
+short path_makefromsymbol(symbol* pathname); // the folder of that path name; 0 when there is none
+void wind_clean(void* window);               // its patcher counts as saved
 
 void noloadbangdisable_set(long on); // Command and Shift can't keep loadbangs quiet
 long noloadbangdisable_get(void);

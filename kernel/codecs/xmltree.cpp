@@ -20,6 +20,7 @@
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
+#include "zub/xmlnodes.h"
 
 #include <algorithm>
 #include <cstring>
@@ -134,8 +135,7 @@ static bool contains(const xmltree_node* child, const xmltree_node* parent) {
 // A node that two lists own would be freed twice.
 static bool has_place(const xmltree_node* x) {
     const xmltree_node* const parent = x->parentnode;
-    return parent && parent->childnodes &&
-           linklist_objptr2index(parent->childnodes, (void*)x) >= 0;
+    return parent && parent->childnodes && linklist_objptr2index(parent->childnodes, (void*)x) >= 0;
 }
 
 // A node inside itself could never be freed.
@@ -620,7 +620,7 @@ static xmltree_charnode* make_charnode(zubclass* c, symbol* type) {
     return x;
 }
 
-static void* xmltree_document_new() {
+void* xmltree_document_new(symbol*, long, atom*) {
     auto* const x = make_node<xmltree_document>(s_document, "document"_sym);
     if (x) {
         x->filename = x->instruction_target = x->instruction_data = common_sym(empty);
@@ -629,24 +629,48 @@ static void* xmltree_document_new() {
     return x;
 }
 
-static void* xmltree_element_new() {
+void* xmltree_element_new(symbol*, long, atom*) {
     return make_node<xmltree_node>(s_element, "element"_sym);
 }
 
-static void* xmltree_attribute_new() {
+void* xmltree_attribute_new(symbol*, long, atom*) {
     return make_node<xmltree_attribute>(s_attribute, "attribute"_sym);
 }
 
-static void* xmltree_text_new() {
+void* xmltree_text_new(symbol*, long, atom*) {
     return make_charnode(s_text, "text"_sym);
 }
 
-static void* xmltree_comment_new() {
+void* xmltree_comment_new(symbol*, long, atom*) {
     return make_charnode(s_comment, "comment"_sym);
 }
 
-static void* xmltree_cdata_new() {
+void* xmltree_cdata_new(symbol*, long, atom*) {
     return make_charnode(s_cdata, "cdata"_sym);
+}
+
+void xmltree_document_free(xmltree_document* x) {
+    xmltree_node_free(&x->node);
+}
+
+void xmltree_element_free(xmltree_node* x) {
+    xmltree_node_free(x);
+}
+
+void xmltree_attribute_free(xmltree_attribute* x) {
+    xmltree_node_free(&x->node);
+}
+
+void xmltree_text_free(xmltree_charnode* x) {
+    xmltree_charnode_free(x);
+}
+
+void xmltree_comment_free(xmltree_charnode* x) {
+    xmltree_charnode_free(x);
+}
+
+void xmltree_cdata_free(xmltree_charnode* x) {
+    xmltree_charnode_free(x);
 }
 
 static void* named_node(xmltree_document* x, void* made, symbol* name) {
@@ -669,23 +693,23 @@ static void* text_node(xmltree_document* x, void* made, const char* text) {
 }
 
 void* xmltree_document_createelement(xmltree_document* x, symbol* tag) {
-    return named_node(x, xmltree_element_new(), tag);
+    return named_node(x, xmltree_element_new(nullptr, 0, nullptr), tag);
 }
 
 void* xmltree_document_createattribute(xmltree_document* x, symbol* name) {
-    return named_node(x, xmltree_attribute_new(), name);
+    return named_node(x, xmltree_attribute_new(nullptr, 0, nullptr), name);
 }
 
 void* xmltree_document_createtextnode(xmltree_document* x, const char* text) {
-    return text_node(x, xmltree_text_new(), text);
+    return text_node(x, xmltree_text_new(nullptr, 0, nullptr), text);
 }
 
 void* xmltree_document_createcomment(xmltree_document* x, const char* text) {
-    return text_node(x, xmltree_comment_new(), text);
+    return text_node(x, xmltree_comment_new(nullptr, 0, nullptr), text);
 }
 
 void* xmltree_document_createcdatasection(xmltree_document* x, const char* text) {
-    return text_node(x, xmltree_cdata_new(), text);
+    return text_node(x, xmltree_cdata_new(nullptr, 0, nullptr), text);
 }
 
 void xmltree_document_createheader(xmltree_document* x, symbol* encoding) {
@@ -752,34 +776,32 @@ long xmltree_charnode_addinterface(zubclass* c) {
     return 0;
 }
 
-static long xmltree_document_filename(xmltree_document* x, void*, long count, atom* atoms) {
+long xmltree_document_filename(xmltree_document* x, void*, long count, atom* atoms) {
     x->filename = count > 0 ? atom_getsym(atoms) : common_sym(empty);
     return KERR_NONE;
 }
 
-static long splittext(void*) {
+long xmltree_text_splittext(xmltree_charnode*, long) {
     return 0;
 }
 
-static zubclass* make_class(const char* name, void* (*constructor)(), method free, long size) {
-    return class_new(name, (method)constructor, free, size, nullptr, ATYPE_GIMME, 0);
+long xmltree_cdata_splittext(xmltree_charnode*, long) {
+    return 0;
 }
 
 void xmltree_init() {
     if (s_document)
         return;
-    const auto free_node = (method)xmltree_node_free;
-    const auto free_charnode = (method)xmltree_charnode_free;
-    s_document =
-        make_class("xmltree_document", xmltree_document_new, free_node, sizeof(xmltree_document));
-    s_element = make_class("xmltree_element", xmltree_element_new, free_node, sizeof(xmltree_node));
-    s_attribute = make_class("xmltree_attribute", xmltree_attribute_new, free_node,
-                             sizeof(xmltree_attribute));
-    s_text = make_class("xmltree_text", xmltree_text_new, free_charnode, sizeof(xmltree_charnode));
-    s_comment =
-        make_class("xmltree_comment", xmltree_comment_new, free_charnode, sizeof(xmltree_charnode));
-    s_cdata =
-        make_class("xmltree_cdata", xmltree_cdata_new, free_charnode, sizeof(xmltree_charnode));
+#define MAKE_CLASS(kind, node)                                                                     \
+    class_new("xmltree_" #kind, (method)xmltree_##kind##_new, (method)xmltree_##kind##_free,       \
+              sizeof(node), nullptr, ATYPE_GIMME, 0)
+    s_document = MAKE_CLASS(document, xmltree_document);
+    s_element = MAKE_CLASS(element, xmltree_node);
+    s_attribute = MAKE_CLASS(attribute, xmltree_attribute);
+    s_text = MAKE_CLASS(text, xmltree_charnode);
+    s_comment = MAKE_CLASS(comment, xmltree_charnode);
+    s_cdata = MAKE_CLASS(cdata, xmltree_charnode);
+#undef MAKE_CLASS
 
     class_addmethod(s_document, (method)xmltree_document_read, "read", ATYPE_GIMME, 0);
     class_addmethod(s_document, (method)xmltree_document_write, "write", ATYPE_GIMME, 0);
@@ -809,8 +831,8 @@ void xmltree_init() {
     add_field(s_element, "tagname", "symbol", offsetof(xmltree_node, nodename));
     add_field(s_attribute, "name", "symbol", offsetof(xmltree_node, nodename));
     add_field(s_attribute, "specified", "long", offsetof(xmltree_attribute, specified));
-    for (zubclass* c : {s_text, s_cdata})
-        class_addmessages(c, {{"splittext", (method)splittext}});
+    class_addmessages(s_text, {{"splittext", (method)xmltree_text_splittext}});
+    class_addmessages(s_cdata, {{"splittext", (method)xmltree_cdata_splittext}});
     for (zubclass* c : {s_document, s_element, s_attribute})
         xmltree_node_addinterface(c);
     for (zubclass* c : {s_text, s_comment, s_cdata})

@@ -17,11 +17,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::string read(const fs::path& path) {
-    std::ifstream file(path);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-
 // The names in the list, group by group.
 std::vector<std::pair<std::string, std::vector<std::string>>> groups() {
     std::vector<std::pair<std::string, std::vector<std::string>>> found;
@@ -178,20 +173,108 @@ TEST_F(Binding, ForwardsEachFunction) {
     EXPECT_EQ(seen.size(), 1925u);
 }
 
+// In the running program, through the framework itself: other ways lead past it.
+TEST_F(Binding, ReachesEachGroup) {
+    struct window {
+        object header;
+        object* patcher;
+    };
+    const auto test = [&] {
+        juce::ScopedJuceInitialiser_GUI juce;
+        framework_in(own, APIFRAMEWORK);
+        zub_early_startup();
+        zub_startup();
+        void* const framework = loaded_from(own);
+        std::set<std::string> called;
+        const auto through = [&](const char* name) {
+            called.insert(name);
+            return dlsym(framework, name);
+        };
+#define THROUGH(name) ((decltype(&name))through(#name))
+        EXPECT_EQ(THROUGH(gensym)("a name"), gensym("a name"));
+        EXPECT_GT(THROUGH(gettime)() + 1, 0);
+        EXPECT_STREQ(object_classname(THROUGH(binbuf_new)())->name, "binbuf");
+        EXPECT_GT(THROUGH(zubversion)(), 0);
+        EXPECT_STREQ(object_classname(THROUGH(quickmap_new)())->name, "quickmap");
+        EXPECT_EQ(THROUGH(wind_advise_explain)(nullptr, nullptr, "", "", "", ""), 0);
+        pathlink last{}, first{};
+        first.next = &last;
+        EXPECT_EQ(THROUGH(path_listcount)(&first), 2);
+        EXPECT_GT(THROUGH(systime_seconds)(), 0u);
+        EXPECT_EQ(THROUGH(systhread_ismainthread)(), 1);
+        EXPECT_STREQ(object_classname(THROUGH(linklist_new)())->name, "linklist");
+        atom five;
+        atom_setlong(&five, 5);
+        EXPECT_STREQ(THROUGH(atom_string)(&five), "5");
+        EXPECT_TRUE(THROUGH(class_findbyname)(gensym("nobox"), gensym("hashtab")));
+        EXPECT_EQ(THROUGH(atom_getlong)(&five), 5);
+
+        zubclass* const c = class_new("window", nullptr, nullptr, sizeof(window), nullptr, 0);
+        class_addattr(c, attr_offset_new("patcher", gensym("object"), 0, nullptr, nullptr,
+                                         offsetof(window, patcher)));
+        class_register(gensym("nobox"), c);
+        auto* const x = (window*)object_alloc(c);
+        x->patcher = (object*)object_new_typed(gensym("nobox"), gensym("jpatcher"), 0, nullptr);
+        object_attr_setchar(x->patcher, gensym("dirty"), 1);
+        THROUGH(wind_clean)(x);
+        EXPECT_EQ(object_attr_getchar(x->patcher, gensym("dirty")), 0);
+
+        EXPECT_EQ(THROUGH(bitwrap_box_filter)(0.25), 1);
+        uint32_t types[TYPELIST_MOST];
+        short typecount = 0;
+        THROUGH(typelist_make)(types, -1, &typecount);
+        EXPECT_GT(typecount, 0);
+        THROUGH(noloadbangdisable_set)(1);
+        EXPECT_EQ(noloadbangdisable_get(), 1);
+        _jm* const menu = sysmenu_new(0, "Menu");
+        sysmenu_setreference(menu, 7, x);
+        EXPECT_EQ(THROUGH(sysmenu_getreference)(menu, 7), x);
+        long count = 0;
+        atom* atoms = nullptr;
+        THROUGH(atom_setparse)(&count, &atoms, "1 two");
+        EXPECT_EQ(count, 2);
+        EXPECT_STREQ(object_classname(THROUGH(xmltree_document_new)(nullptr, 0, nullptr))->name,
+                     "xmltree_document");
+        char text[32];
+        THROUGH(snprintf_zero)(text, sizeof text, "%s %d %g %g", "through", 7, 0.5, 1e9);
+        EXPECT_STREQ(text, "through 7 0.5 1e+09");
+        _jrgba color{};
+        THROUGH(jrgba_set)(&color, 0.1, 0.2, 0.3, 0.4);
+        EXPECT_EQ(color.alpha, 0.4);
+        atom owner;
+        atom_setobj(&owner, x);
+        void* const field = object_new_typed(gensym("nobox"), gensym("textfield"), 1, &owner);
+        EXPECT_EQ((void*)THROUGH(textfield_get_owner)(field), x);
+        EXPECT_EQ(THROUGH(jgraphics_round)(2.6), 3);
+        qd_rect rect{};
+        THROUGH(qd_SetRect)(&rect, 1, 2, 3, 4);
+        EXPECT_EQ(rect.bottom, 4);
+        EXPECT_EQ(THROUGH(jdataview_getnumrows)(jdataview_new()), 0);
+        EXPECT_EQ(THROUGH(itm_getglobal)(), itm_getglobal());
+        EXPECT_EQ(THROUGH(sysprocess_getcurrentid)(), getpid());
+        EXPECT_TRUE(THROUGH(usergesture_begin)(1));
+        EXPECT_EQ(THROUGH(rescopy)(0, 0), -1);
+        const uint16_t white[] = {65535, 65535, 65535};
+        EXPECT_EQ(THROUGH(boxcolor_rgb2index)(white), 0);
+        EXPECT_EQ(THROUGH(eventcontext_get)(), eventcontext_get());
+#undef THROUGH
+        for (const auto& [group, names] : groups())
+            EXPECT_TRUE(std::any_of(names.begin(), names.end(), [&](const std::string& name) {
+                return called.count(name);
+            })) << group;
+        for (const char* name : {"path_listcount", "wind_clean", "sysmenu_getreference"})
+            EXPECT_EQ(dlsym(RTLD_DEFAULT, name), nullptr) << name << " is exported";
+        finish();
+    };
+    EXPECT_EXIT(test(), testing::ExitedWithCode(0), "");
+}
+
 TEST_F(Binding, LetsLinkedPluginsLoadAndPlay) {
     const auto test = [&] {
         juce::ScopedJuceInitialiser_GUI juce;
         framework_in(own, APIFRAMEWORK);
         zub_early_startup();
         zub_startup();
-
-        // One that the program doesn't export, and one with a variable number of arguments.
-        void* const framework = loaded_from(own);
-        const auto count = (long (*)(void*))dlsym(framework, "path_listcount");
-        EXPECT_EQ(dlsym(RTLD_DEFAULT, "path_listcount"), nullptr);
-        EXPECT_TRUE(count && count(nullptr) == 0);
-        const auto line = (void (*)(const char*, ...))dlsym(framework, "cpost");
-        line("%s %d %g\n", "through the framework", 7, 0.5);
 
         void* const plugin = dlopen(LINKEDPLUGIN, RTLD_NOW | RTLD_LOCAL);
         if (!plugin) {
@@ -207,34 +290,17 @@ TEST_F(Binding, LetsLinkedPluginsLoadAndPlay) {
         object_free(x);
         finish();
     };
-    EXPECT_EXIT(test(), testing::ExitedWithCode(0), "through the framework 7 0.5");
+    EXPECT_EXIT(test(), testing::ExitedWithCode(0), "");
 }
 
-// What plug-ins ask for must be there: a list of names that still wait may only get shorter.
 TEST(PluginInterface, HoldsEveryFunction) {
-    std::string neutral;
-    if (fs::exists("unbuilt"))
-        for (const auto& file : fs::directory_iterator("unbuilt"))
-            neutral += read(file.path());
-    std::set<std::string> waiting, known;
-    std::ifstream list("tests/apibinding/waiting.txt");
-    for (std::string name; std::getline(list, name);)
-        known.insert(name);
-    const auto check = [&](const std::string& name, bool exists) {
-        if (!exists || neutral.find(' ' + name + '(') != std::string::npos ||
-            neutral.find('*' + name + '(') != std::string::npos)
-            waiting.insert(name);
-    };
     long count = 0;
     const api_slot* const slots = api_slots(&count);
     for (long i = 0; i < count; ++i)
-        check(slots[i].setter + strlen("fset_"), slots[i].function);
+        EXPECT_TRUE(slots[i].function) << slots[i].setter;
     std::ifstream exported("tests/apibinding/exported.txt");
-    for (std::string name; std::getline(exported, name);)
-        check(name, dlsym(RTLD_DEFAULT, name.c_str()));
-    for (const std::string& name : waiting)
-        EXPECT_TRUE(known.count(name)) << name << " is gone or neutral";
-    for (const std::string& name : known)
-        if (!waiting.count(name))
-            std::cout << name << " is built: take it out of waiting.txt\n";
+    long found = 0;
+    for (std::string name; std::getline(exported, name); ++found)
+        EXPECT_TRUE(dlsym(RTLD_DEFAULT, name.c_str())) << name;
+    EXPECT_EQ(found, 407);
 }

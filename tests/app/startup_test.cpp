@@ -108,10 +108,8 @@ TEST_F(StartUp, BringsThePartsUpAndDownInTheirOrder) {
 }
 
 TEST_F(StartUp, GivesTheLowerLayersTheFunctionsThatExist) {
-    std::string table = read("kernel/upcalls.h"), unbuilt;
+    std::string table = read("kernel/upcalls.h");
     table.erase(0, table.find("struct kernel_upcalls {"));
-    for (const auto& file : std::filesystem::directory_iterator("unbuilt"))
-        unbuilt += read(file.path());
     std::vector<std::string> names;
     const std::regex row("\\n    \\w[^/(\\n]*\\(\\*(\\w+)\\)\\(");
     for (std::sregex_iterator i(table.begin(), table.end(), row), end; i != end; ++i)
@@ -125,8 +123,7 @@ TEST_F(StartUp, GivesTheLowerLayersTheFunctionsThatExist) {
         const auto* const before = (const method*)&s_default_upcalls;
         const auto* const now = (const method*)&g_upcalls;
         for (size_t i = 0; i < names.size(); ++i)
-            EXPECT_FALSE(now[i] == before[i] && dlsym(RTLD_DEFAULT, names[i].c_str()) &&
-                         unbuilt.find(' ' + names[i] + '(') == unbuilt.npos)
+            EXPECT_FALSE(now[i] == before[i] && dlsym(RTLD_DEFAULT, names[i].c_str()))
                 << names[i] << " exists, but kernel, system and files don't reach it";
         finish();
     };

@@ -8,10 +8,13 @@
 #include "zub/desktop.h"
 #include "zub/jbox.h"
 #include "zub/patcherview.h"
+#include "zub/popupoptions.h"
 #include "zub/preferences.h"
+#include "zub/typedmess.h"
 
 #include <algorithm>
 #include <climits>
+#include <cmath>
 #include <memory>
 #include <new>
 #include <optional>
@@ -85,6 +88,28 @@ public:
 private:
     const juce::String text;
     const juce::Colour color;
+};
+
+// Shows what an object has drawn.
+class DrawnItem : public juce::PopupMenu::CustomComponent {
+public:
+    DrawnItem(int itemWidth, int itemHeight) : width(itemWidth), height(itemHeight) {}
+
+    void getIdealSize(int& idealWidth, int& idealHeight) override {
+        idealWidth = width;
+        idealHeight = height;
+    }
+    void paint(juce::Graphics& g) override {
+        const bool lit = isItemHighlighted();
+        if (lit)
+            g.fillAll(findColour(juce::PopupMenu::highlightedBackgroundColourId));
+        g.drawImage(pictures[lit], juce::Rectangle<int>(width, height).toFloat());
+    }
+
+    juce::Image pictures[2]; // the second one highlighted
+
+private:
+    const int width, height;
 };
 
 jpopupmenu_itemcallback s_callback;
@@ -244,6 +269,39 @@ void jpopupmenu_addsubmenu(t_jpopupmenu* m, const char* text, t_jpopupmenu* subm
         m->menu.addSubMenu(readable_text(text), submenu->menu, !disabled);
 }
 
+void jpopupmenu_addownerdrawitem(t_jpopupmenu* m, int id, void* object) {
+    if (!m || id < 1 || !object)
+        return;
+    const auto getsize = (menuitemsize_method)zgetfn(object, "menuitemsize"_sym);
+    const auto paint = (paintmenuitem_method)zgetfn(object, "paintmenuitem"_sym);
+    if (!getsize || !paint)
+        return;
+    double width = 0, height = 0;
+    getsize(object, id, &width, &height);
+    constexpr double most = 4096;
+    width = std::ceil(std::clamp(width, 1.0, most));
+    height = std::ceil(std::clamp(height, 1.0, most));
+    double sharpness = 1;
+    for (long i = 0; i < jmonitor_getnumdisplays(); ++i)
+        sharpness = std::max(sharpness, jmonitor_getdisplayscalefactor(i));
+
+    juce::PopupMenu::Item item;
+    item.itemID = id;
+    const juce::ReferenceCountedObjectPtr<DrawnItem> drawn = new DrawnItem((int)width, (int)height);
+    for (const long highlighted : {0, 1}) {
+        t_jsurface* const picture = jgraphics_image_surface_create(
+            SURFACE_ARGB, std::lround(width * sharpness), std::lround(height * sharpness));
+        t_jgraphics* const g = jgraphics_create_zoomed(picture, sharpness);
+        paint(object, g, id, {0, 0, width, height}, highlighted);
+        jgraphics_destroy(g);
+        if (picture)
+            drawn->pictures[highlighted] = picture->image;
+        jgraphics_surface_destroy(picture);
+    }
+    item.customComponent = drawn;
+    m->menu.addItem(std::move(item));
+}
+
 // --- Showing
 
 static int show(t_jpopupmenu* m, const juce::PopupMenu::Options& where, int preselected) {
@@ -251,7 +309,9 @@ static int show(t_jpopupmenu* m, const juce::PopupMenu::Options& where, int pres
         return 0;
     m->update_look();
     juce::PopupMenu::Options options =
-        where.withStandardItemHeight((int)m->itemheight)
+        where
+            .withStandardItemHeight(where.getStandardItemHeight() ? where.getStandardItemHeight()
+                                                                  : (int)m->itemheight)
             .withMinimumWidth(std::max((int)m->width, where.getMinimumWidth()))
             .withHighlightCallback(tell_highlighted);
     if (preselected > 0)
@@ -304,16 +364,37 @@ static juce::PopupMenu::Options at_box(void* box, void* view) {
     return at((double)left, (double)top, (double)(right - left), (double)(bottom - top));
 }
 
+void jpopupmenu_default_options(jpopupmenu_options* options) {
+    if (options)
+        *options = {};
+}
+
+int jpopupmenu_popup_nearbox_with_options(t_jpopupmenu* m, void* box, void* view, int preselected,
+                                          const jpopupmenu_options* options) {
+    using Options = juce::PopupMenu::Options;
+    const auto limit = [](long size) { return (int)std::clamp(size, 0L, 10000L); };
+    const jpopupmenu_options o = options ? *options : jpopupmenu_options{};
+    const Options place = at_box(box, view);
+    return show(m,
+                place
+                    .withMinimumWidth(o.minwidth > 0 ? limit(o.minwidth)
+                                                     : place.getTargetScreenArea().getWidth())
+                    .withStandardItemHeight(limit(o.itemheight))
+                    .withMaximumNumColumns(limit(o.maxcolumns))
+                    .withPreferredPopupDirection(o.above ? Options::PopupDirection::upwards
+                                                         : Options::PopupDirection::downwards),
+                preselected);
+}
+
+int jpopupmenu_popup_nearbox(t_jpopupmenu* m, void* box, void* view, int preselected) {
+    return jpopupmenu_popup_nearbox_with_options(m, box, view, preselected, nullptr);
+}
+
 int jpopupmenu_popup_abovebox(t_jpopupmenu* m, void* box, void* view, int preselected) {
     return show(m,
                 at_box(box, view).withPreferredPopupDirection(
                     juce::PopupMenu::Options::PopupDirection::upwards),
                 preselected);
-}
-
-int jpopupmenu_popup_nearbox(t_jpopupmenu* m, void* box, void* view, int preselected) {
-    const juce::PopupMenu::Options place = at_box(box, view); // at least as wide as the box
-    return show(m, place.withMinimumWidth(place.getTargetScreenArea().getWidth()), preselected);
 }
 
 void jpopupmenu_closeall() {

@@ -2,6 +2,8 @@
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/upcalls.h"
 #include "tests/support/folder.h"
+#include "zub/retired.h"
+#include "zub/symbol.h"
 
 #include <fstream>
 
@@ -151,6 +153,8 @@ TEST_F(PathName, TellsFilesFromFolders) {
         char name[FILE_NAME_SIZE];
         EXPECT_EQ(path_frompathname((root + c.name).c_str(), &found, name), c.exists ? 0 : -1);
         EXPECT_EQ(found, c.exists ? c.id : 0);
+        EXPECT_EQ(path_makefromsymbol(gensym((root + c.name).c_str())),
+                  c.exists && !*c.rest ? c.id : 0);
         if (c.name == "SUB/A.TXT")
             continue; // a new file keeps its own letters
         EXPECT_EQ(path_frompotentialpathname((root + c.name).c_str(), &found, name), 0);

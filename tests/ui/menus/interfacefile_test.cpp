@@ -1,7 +1,6 @@
 // The files that define commands, menus and toolbars: whether they fit together, and whether the
 // program can do what they offer.
 #include "app/menustate.h"
-#include "app/waitingcommands.h"
 #include "app/zubobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"
@@ -195,7 +194,7 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
             const bool known = class_mess(receiver, command->name) != nullptr ||
                                class_attr_get(receiver, command->name) != nullptr;
             EXPECT_TRUE(known || !item->enabled);
-            if (!known || command_waits(command->name))
+            if (!known)
                 waiting.insert(command->name->name);
         });
     }
@@ -210,11 +209,6 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
                      "reloadproject "
                      "showopenactions showprojectfolder "
                      "showprojectinspector snapshot ");
-}
-
-TEST_F(OfferedMenus, WaitOnlyForCommandsThatAreThere) {
-    for (const char* name : waiting_commands())
-        EXPECT_NE(jcommand_lookup(gensym(name)), nullptr) << name;
 }
 
 TEST_F(OfferedMenus, UngroupOnlyWhatIsGrouped) {

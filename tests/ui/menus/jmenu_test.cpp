@@ -3,6 +3,7 @@
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "ui/colour/coloreditor.h"
 #include "ui/menus/WindowMenuBar.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/menus/enumeration.h"
@@ -12,6 +13,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/fileformat.h"
 #include "zub/hashtab.h"
 #include "zub/json.h"
 #include "zub/object.h"
@@ -236,6 +238,23 @@ TEST_F(Menus, ListFoldersWithoutGoingRoundInThem) {
                                  nullptr);
         EXPECT_EQ(items_of("folder"), database ? "" : "a.txt sub(b.txt)");
     }
+}
+
+TEST_F(Menus, ListTheFilesOfColours) {
+    TestFolder files;
+    for (const char* name : {"a/interfaces/old.zubtheme", "a/interfaces/picture.svg",
+                             "a/interfaces/themes/dusk.zubtheme", "a/interfaces/themes/notes.txt"})
+        files.write(name, "{}");
+    fileformat_add(".zubtheme"_sym, "zbCT"_sym, 0, ps_, ps_);
+    path_addpath(files.id("a"), 1, 0);
+    // Those of the program come first, once another test has started it.
+    const bool started = coloreditor_savefolder() != files.id("a/interfaces/themes");
+    read(R"({"commands": [{"message": "loadcolors", "label": "C", "target": "menutest"}],
+             "menus": [{"id": "colors", "label": "M", "commands": []}]})");
+    for (int i = 0; i < 2; ++i)
+        coloreditor_listcolorfiles(jmenu_lookup("colors"_sym), jcommand_lookup("loadcolors"_sym));
+    EXPECT_EQ(items_of("colors"), started ? "default light" : "old dusk");
+    path_removepath(files.id("a"));
 }
 
 TEST_F(Menus, StandInOnceForAListThatNobodyFills) {

@@ -1,11 +1,15 @@
 // Menus on a virtual display, where keys choose.
+#include "kernel/object/symbol_literal.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/menus/popupmenu.h"
 #include "view/modifiers.h"
+#include "zub/class.h"
 #include "zub/desktop.h"
+#include "zub/object.h"
+#include "zub/popupoptions.h"
 
 #include <string>
 
@@ -104,6 +108,49 @@ TEST_F(PopupMenus, OpenNearTheirBox) {
     look_and_choose();
     EXPECT_EQ(jpopupmenu_popup_abovebox(menu, box, view, 0), 0); // nothing highlighted
     EXPECT_LE(place.getBottom(), bottom) << place.toString();
+    jpopupmenu_destroy(menu);
+}
+
+// The object may go before the menu opens.
+TEST_F(PopupMenus, ShowItemsThatAnObjectHasDrawn) {
+    if (!runs_on_display())
+        return;
+    zubclass* const c =
+        class_new("itempainter", nullptr, nullptr, sizeof(object), nullptr, ATYPE_CANT, 0);
+    const auto measure = [](void*, long id, double* width, double* height) {
+        *width = 100;
+        *height = (double)id;
+    };
+    const auto paint = [](void*, t_jgraphics* g, long, _rect area, long highlighted) {
+        jgraphics_set_source_rgb(g, highlighted, 1, 0);
+        jgraphics_rectangle_fill_fast(g, 0, 0, area.width / 2, area.height);
+    };
+    class_addmethod(c, (method)(menuitemsize_method)measure, "menuitemsize", ATYPE_CANT, 0);
+    class_addmethod(c, (method)(paintmenuitem_method)paint, "paintmenuitem", ATYPE_CANT, 0);
+    class_register("nobox"_sym, c);
+    void* const painter = object_alloc(c);
+    t_jpopupmenu* const menu = jpopupmenu_create();
+    jpopupmenu_addownerdrawitem(menu, 40, painter);
+    jpopupmenu_addownerdrawitem(menu, 60, painter);
+    void* const other = object_new_typed("nobox"_sym, "string"_sym, 0, nullptr);
+    jpopupmenu_addownerdrawitem(menu, 70, other); // can't draw any
+    object_free(other);
+    object_free(painter);
+
+    juce::Image seen;
+    juce::MessageManager::callAsync([&seen] {
+        auto* const open = juce::Component::getCurrentlyModalComponent();
+        seen = open->createComponentSnapshot(open->getLocalBounds());
+    });
+    type({juce::KeyPress::downKey, juce::KeyPress::returnKey});
+    jpopupmenu_options options;
+    jpopupmenu_default_options(&options);
+    options.minwidth = 300;
+    EXPECT_EQ(jpopupmenu_popup_nearbox_with_options(menu, nullptr, nullptr, 40, &options), 60);
+    EXPECT_GE(seen.getWidth(), 300);
+    EXPECT_EQ(seen.getPixelAt(20, 20), juce::Colours::yellow); // highlighted
+    EXPECT_EQ(seen.getPixelAt(20, 80), juce::Colours::lime);
+    EXPECT_NE(seen.getPixelAt(90, 80), juce::Colours::lime);
     jpopupmenu_destroy(menu);
 }
 

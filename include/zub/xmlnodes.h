@@ -1,0 +1,34 @@
+// What the classes of XML nodes are made of: see "xmltree.h". Make nodes with the functions of their
+// document, and free them with object_free: both come to these.
+#pragma once
+
+#include "zub/xmltree.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+// The arguments are passed over.
+void* xmltree_document_new(symbol* name, long argc, atom* argv);
+void* xmltree_element_new(symbol* name, long argc, atom* argv);
+void* xmltree_attribute_new(symbol* name, long argc, atom* argv);
+void* xmltree_text_new(symbol* name, long argc, atom* argv);
+void* xmltree_comment_new(symbol* name, long argc, atom* argv);
+void* xmltree_cdata_new(symbol* name, long argc, atom* argv);
+void xmltree_document_free(xmltree_document* x);
+void xmltree_element_free(xmltree_node* x);
+void xmltree_attribute_free(xmltree_attribute* x);
+void xmltree_text_free(xmltree_charnode* x);
+void xmltree_comment_free(xmltree_charnode* x);
+void xmltree_cdata_free(xmltree_charnode* x);
+
+// The setter of "filename".
+long xmltree_document_filename(xmltree_document* x, void* attribute, long argc, atom* argv);
+
+// These do nothing.
+long xmltree_text_splittext(xmltree_charnode* x, long offset);
+long xmltree_cdata_splittext(xmltree_charnode* x, long offset);
+
+#ifdef __cplusplus
+}
+#endif

@@ -1,0 +1,226 @@
+// What boxes take from their style, their patcher and the theme.
+#include "kernel/attributes/attributetable.h"
+#include "kernel/attributes/attributevalue.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "tests/patcher/support/patcher.h"
+#include "tests/patcher/support/records.h"
+#include "tests/support/atoms.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/fill.h"
+#include "zub/format.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/style.h"
+#include "zub/typedmess.h"
+
+#include <utility>
+
+namespace {
+
+struct lamp {
+    _jbox box;
+    _jrgba light, socket;
+    _jrgba old;
+    _dictionary* paper;
+};
+
+long get_paper(lamp* x, void*, long* count, atom** atoms) {
+    return give_atoms(1, count, atoms, [x](atom* a) { atom_setobj(a, x->paper); });
+}
+
+long set_paper(lamp* x, void*, long count, atom* atoms) {
+    object_free(x->paper);
+    x->paper = dictionary_clone((_dictionary*)atom_getobj(atoms));
+    return 0;
+}
+
+zubclass* s_class;
+
+void* lamp_new(symbol*, long count, atom* atoms) {
+    auto* const x = (lamp*)object_alloc(s_class);
+    if (x && !jbox_new(&x->box, 0, count, atoms)) {
+        attr_dictionary_process(x, object_dictionaryarg(count, atoms));
+        jbox_ready(&x->box);
+    }
+    return x;
+}
+
+class Styles : public PatcherTest {
+protected:
+    void SetUp() override {
+        PatcherTest::SetUp();
+        if (s_class)
+            return;
+        zubclass* const c = class_new("lamp", (method)lamp_new, (method)jbox_free, sizeof(lamp),
+                                      nullptr, ATYPE_GIMME, 0);
+        c->flags |= CLASS_FLAG_NEWDICTIONARY;
+        jbox_initclass(c, 0);
+        class_addstyleattr(c, "light", "Light", "color", offsetof(lamp, light));
+        class_addstyleattr(c, "socket", "Socket", "bgcolor", offsetof(lamp, socket));
+        class_addattr(c, attr_offset_array_new("rgb", "long"_sym, 3, 0, nullptr,
+                                               (method)jgraphics_attr_setrgb_alias, 0,
+                                               offsetof(lamp, old)));
+        class_attr_addattr_parse(c, "rgb", "alias", "symbol"_sym, 0, "light");
+        class_attr_style_alias(c, "rgb", "light");
+        class_addattr(c,
+                      attribute_new("paper", "atom"_sym, 0, (method)get_paper, (method)set_paper));
+        class_attr_setfill(c, "paper");
+        class_register("box"_sym, c);
+        s_class = c;
+    }
+
+    // Boxes follow the patcher that they are made in.
+    static _jbox* new_lamp(_jpatcher* p, const char* json = "{}") {
+        void* const before = std::exchange("#P"_sym->thing, (void*)p);
+        _jbox* const x = new_box(p, json, "lamp");
+        "#P"_sym->thing = before;
+        return x;
+    }
+
+    static std::string get(void* x, const char* name) {
+        const AttributeValue value(x, gensym(name));
+        return describe(value.count, value.atoms);
+    }
+    static void set(void* x, const char* name, const char* text) {
+        object_attr_setparse(x, gensym(name), text);
+    }
+};
+
+constexpr char red[] = "f1 f0 f0 f1", green[] = "f0 f1 f0 f1", blue[] = "f0 f0 f1 f1";
+constexpr char s_warm[] = R"({"styles": [
+    {"name": "warm", "default": {"color": [1, 0, 0, 1]}, "parentstyle": "dim", "multi": 0},
+    {"name": "dim", "default": {"bgcolor": [0, 0, 1, 1], "color": [0, 0, 0, 1]}, "parentstyle": ""}]})";
+
+} // namespace
+
+TEST_F(Styles, GiveBoxesWhatTheyGotNoValueFor) {
+    _jpatcher* const p = new_patcher(s_warm);
+    _jbox* const x = new_lamp(p);
+    const std::string before = get(x, "light");
+    EXPECT_EQ(before, get(p, "color"));
+
+    set(x, "style", "warm");
+    EXPECT_EQ(get(x, "light"), red);
+    EXPECT_EQ(get(x, "socket"), blue); // from the style that "warm" follows
+    EXPECT_EQ(object_attr_getinherited(x, "light"_sym), 1);
+    set(p, "color", "0 1 0 1");
+    EXPECT_EQ(get(x, "light"), red) << "the style comes first";
+
+    void* const warm = style_lookup(p, "warm"_sym);
+    atom values[4];
+    const _jrgba color{0, 1, 0, 1};
+    jrgba_to_atoms(&color, values);
+    object_method(warm, "style_setvalueof"_sym, "color"_sym, "default"_sym, 4L, values);
+    EXPECT_EQ(get(x, "light"), green);
+    object_attr_setinherited(warm, "color"_sym, 1, 1); // now "dim" has the word
+    EXPECT_EQ(get(x, "light"), "f0 f0 f0 f1");
+
+    set(x, "light", "1 0 0 1");
+    set(x, "style", "");
+    EXPECT_EQ(get(x, "light"), red) << "its own";
+    EXPECT_EQ(get(x, "socket"), get(p, "bgcolor"));
+    set(x, "style", "unheard");
+    EXPECT_EQ(get(x, "style"), "sunheard");
+    EXPECT_EQ(get(x, "socket"), get(p, "bgcolor"));
+}
+
+TEST_F(Styles, AreSavedWithThePatcherAndFoundFromWithin) {
+    _jpatcher* const p = new_patcher(s_warm);
+    _jpatcher* const inner = new_subpatcher(p);
+    _jbox* const x = new_lamp(inner, R"({"style": "warm", "socket": [0, 1, 0, 1]})");
+    EXPECT_EQ(get(x, "light"), red);
+    EXPECT_EQ(get(x, "socket"), green);
+    EXPECT_EQ(saved_box(x, "light") + saved_box(x, "style"), R"("warm")");
+    for (void* const each : {(void*)p, (void*)inner}) { // the inner one may be saved on its own
+        const std::string file = saved(each);
+        EXPECT_NE(file.find(R"("styles":[{"name":"warm","default":{"color":[1,0,0,1]},)"
+                            R"("parentstyle":"dim","multi":0},{"name":"dim")"),
+                  std::string::npos)
+            << file;
+    }
+}
+
+TEST_F(Styles, KeepTheLookOfWhatIsPasted) {
+    _jpatcher* const p = new_patcher(s_warm);
+    new_lamp(p, R"({"style": "warm"})");
+    for (const auto& [record, conflicts] :
+         {std::pair(R"({"name": "warm", "default": {"color": [1, 0, 0, 1]}, "parentstyle": "dim"})",
+                    0L),
+          {R"({"name": "warm", "default": {"color": [0, 1, 0, 1]}})", 1L}}) {
+        _dictionary* const other = parse(record);
+        long conflict = -1;
+        style_mergetopatcher(p, other, &conflict);
+        EXPECT_EQ(conflict, conflicts) << record;
+        object_free(other);
+    }
+    _dictionary* const pasted = parse(R"({"styles": [{"name": "warm", "default":
+        {"color": [0, 1, 0, 1]}}], "boxes": [{"box": {"zubclass": "lamp", "style": "warm"}}]})");
+    jpatcher_pastefromdictionary(p, pasted);
+    object_free(pasted);
+    auto* const x = (_jbox*)p->boxes->head->thing;
+    EXPECT_EQ(get(x, "light"), green);
+    EXPECT_EQ(get(x, "socket"), get(p, "bgcolor"));
+    EXPECT_EQ(get(style_lookup(p, "warm"_sym), "color"), red);
+}
+
+TEST_F(Styles, GivePatchersTheirColours) {
+    _jpatcher* const p = new_patcher(s_warm);
+    set(p, "locked_bgcolor", "0 1 0 1");
+    const std::string before = get(p, "color");
+    _jbox* const x = new_lamp(p);
+    set(p, "style", "warm");
+    EXPECT_EQ(get(p, "color"), red);
+    EXPECT_EQ(get(x, "light"), red); // which follows its patcher
+    EXPECT_EQ(get(p, "locked_bgcolor"), green);
+    set(p, "style", "");
+    EXPECT_EQ(get(p, "color"), before);
+}
+
+// Styles in a ring, records without a name, values that are no colour.
+TEST_F(Styles, BearWhatIsWrong) {
+    _jpatcher* const p = new_patcher(R"({"styles": [5, {"default": 7}, {"name": "a",
+        "parentstyle": "b", "default": {"color": "odd"}}, {"name": "b", "parentstyle": "a"},
+        {"name": "g", "default": {"color": {"type": "gradient", "color1": [0, 0, 1, 1]}}}]})");
+    _jbox* const x = new_lamp(p, R"({"style": "b"})");
+    EXPECT_EQ(get(x, "socket"), get(p, "bgcolor"));
+    set(x, "style", "g");
+    EXPECT_EQ(get(x, "light"), blue); // one colour in place of a gradient
+    saved(p);
+}
+
+TEST_F(Styles, HaveAGlobalOneWithTheValuesOfTheTheme) {
+    void* const global = style_getglobal();
+    ASSERT_NE(global, nullptr);
+    EXPECT_EQ(style_lookup(nullptr, "global"_sym), global);
+    EXPECT_EQ(get(global, "color"), get(new_patcher(), "color"));
+    EXPECT_EQ(object_attr_getinherited(global, "color"_sym), 0);
+}
+
+// Old messages hold three numbers up to 255.
+TEST_F(Styles, StandBehindOldAttributes) {
+    _jpatcher* const p = new_patcher();
+    _jbox* const x = new_lamp(p);
+    EXPECT_EQ(jbox_isdefaultattribute(x, "rgb"_sym), 1); // as long as "light" follows
+    set(x, "rgb", "255 0 0");
+    EXPECT_EQ(get(x, "light"), red);
+    EXPECT_EQ(jbox_isdefaultattribute(x, "rgb"_sym), 0);
+}
+
+TEST_F(Styles, SetPartsOfFills) {
+    _jpatcher* const p = new_patcher();
+    auto* const x = (lamp*)new_lamp(p);
+    x->paper = parse(R"({"type": "color", "color": [1, 0, 0, 1], "color2": [0, 0, 1, 1]})");
+    atom angle;
+    atom_setfloat(&angle, 90);
+    EXPECT_EQ(object_style_setfillattribute(x, "paper_angle"_sym, 1, &angle), 0);
+    _fillspec fill{};
+    fillspec_fromdictionary(&fill, x->paper);
+    EXPECT_EQ(fill.gradient, 1);
+    EXPECT_EQ(fill.angle, 90);
+    EXPECT_EQ(fill.color2.blue, 1);
+    for (const char* name : {"paper_glue", "light_angle", "angle", "_angle"})
+        EXPECT_EQ(object_style_setfillattribute(x, gensym(name), 1, &angle), -1) << name;
+    object_free(x->paper);
+}
