@@ -7,7 +7,8 @@
 constexpr int width = 640, list_height = 360, row = 24, gap = 8;
 
 // The parts of the framework's browser, on the lines of the dialog.
-class FileDialogWindow::Browser : public juce::FileBrowserComponent {
+class FileDialogWindow::Browser : public juce::FileBrowserComponent,
+                                  private juce::FocusChangeListener {
 public:
     Browser(int browserFlags, const juce::File& start, const juce::FileFilter* fileFilter)
         : FileBrowserComponent(browserFlags, start, fileFilter, nullptr) {
@@ -33,7 +34,9 @@ public:
         if (isSaveMode())
             addAndMakeVisible(newFolder);
         setSize(width, list_height + 2 * (row + gap));
+        juce::Desktop::getInstance().addFocusChangeListener(this);
     }
+    ~Browser() override { juce::Desktop::getInstance().removeFocusChangeListener(this); }
 
     void resized() override {
         juce::Rectangle<int> area = getLocalBounds(), top = area.removeFromTop(row),
@@ -62,17 +65,17 @@ public:
             list->setBounds(area.reduced(0, gap));
     }
 
-    // Its outline tells whether the keys go to the field inside it.
-    void focusOfChildComponentChanged(FocusChangeType) override {
+    juce::TextButton newFolder;
+    std::function<void()> onFile;
+
+private:
+    // The outline of the folder's field tells whether the keys go to the editor inside it.
+    void globalFocusChanged(juce::Component*) override {
         for (juce::Component* const child : getChildren())
             if (dynamic_cast<juce::ComboBox*>(child))
                 child->repaint();
     }
 
-    juce::TextButton newFolder;
-    std::function<void()> onFile;
-
-private:
     // A typed path leads into a folder that is there; everything else is the answer.
     void enter(juce::TextEditor& name) {
         const juce::File typed = getSelectedFile(0);

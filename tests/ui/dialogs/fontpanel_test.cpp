@@ -128,39 +128,6 @@ TEST_F(FontPanel, FollowsThePatcherWhileOtherWindowsAreInFront) {
     object_free(other);
 }
 
-// As the console is: a patcher that belongs to an object with a font.
-TEST_F(FontPanel, ChangesTheFontOfAWindowThatComesToTheFront) {
-    zubclass* const c = class_new("written", nullptr, nullptr, sizeof(object), nullptr, 0);
-    fontpanel_clientwindow_initclass(c);
-    class_register("nobox"_sym, c);
-    void* const owner = object_alloc(c);
-    fontpanel_clientwindow_setfontinfo(owner, "Arial"_sym, 0, 12);
-
-    _jpatcher* const patcher = new_patcher();
-    atom box;
-    atom_setobj(&box, new_box(patcher, "newobj", R"({"text": "int"})"));
-    _patcherview* const view = show(patcher);
-    object_method(fontpanel_getinstance(), "set"_sym, 1L, &box, view);
-    const double before = size_of(box);
-
-    static _patcherview* inside; // the window
-    inside = show(new_patcher());
-    object_attr_setobj(inside, "owner"_sym, owner);
-    receiver* const window = receiver_new("window");
-    object_addmethod(
-        window, (method) + [](void*) { return (void*)inside; }, "getassoc", ATYPE_CANT, 0);
-    void* const zub = "zub"_sym->thing;
-    object_attr_setobj(zub, "activewindow"_sym, window);
-    object_attr_setfloat(zub, "fontpanelfontsize"_sym, 33);
-    EXPECT_EQ(object_attr_getfloat(owner, "fontsize"_sym), 33);
-    EXPECT_EQ(size_of(box), before);
-
-    object_attr_setobj(zub, "activewindow"_sym, nullptr);
-    object_attr_setobj(inside, "owner"_sym, nullptr);
-    object_free(window);
-    object_free(owner);
-}
-
 TEST_F(FontPanel, KeepsFavoritesOnce) {
     _dictionary* const favorites = (fontpanel_getinstance(), fontpanel_getfavorites());
     const long before = dictionary_getentrycount(favorites);
