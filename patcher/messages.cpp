@@ -160,6 +160,11 @@ template <class Act>
 static long for_named_boxes(_jpatcher* x, long count, const atom* atoms, bool forward, Act act) {
     if (!x->boxes)
         return 0;
+    if (count == 1) { // there is no order
+        if (_jbox* const box = jpatcher_boxfromatom(x, atoms))
+            act(box);
+        return 0;
+    }
     jpatcher_box_pushtemp(x);
     jpatcher_box_cleartemp(x);
     jpatcher_box_marktemp(x, count, atoms);

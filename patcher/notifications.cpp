@@ -90,6 +90,18 @@ static void unset_name(_jpatcher* x, _jbox* box) {
     defer_low(x, (method)jpatcher_varname_unset, name, 0, nullptr);
 }
 
+namespace {
+// The ids of boxes whose cords follow once all have moved.
+struct movedboxes {
+    std::vector<std::vector<symbol*>> levels; // one change may hold another
+};
+} // namespace
+
+static std::vector<symbol*>& moved_in(_jpatcher* x) {
+    auto& levels = record_of<movedboxes>(x).levels;
+    return levels.empty() ? levels.emplace_back() : levels.back();
+}
+
 static void doboxnotify(_jpatcher* x, symbol* what, _jbox* box) {
     const bool gone = what == "free"_sym;
     const KeptPatcher kept(gone ? x : nullptr);
@@ -104,7 +116,7 @@ static void doboxnotify(_jpatcher* x, symbol* what, _jbox* box) {
         if (gone)
             jbox_applytolines(box, (method)jpatcher_freeifconnected_func, box);
         else if (what == "patching_rect"_sym && x->bulkupdate)
-            jpatcher_box_settemp(x, box, 1);
+            moved_in(x).push_back(box->id);
         else if (what == "patching_rect"_sym)
             jbox_applytolines(box, (method)jpatchline_updateifconnected_func, box);
     }
@@ -409,18 +421,21 @@ void jpatcher_redrawqfn(_jpatcher* x) {
 // Many changes at once.
 
 void jpatcher_beginbulkupdate(void* patcher) {
-    jpatcher_box_pushtemp(patcher);
-    jpatcher_box_cleartemp(patcher);
-    ((_jpatcher*)patcher)->bulkupdate = 1;
+    auto* x = (_jpatcher*)patcher;
+    auto& levels = record_of<movedboxes>(x).levels;
+    if (!std::exchange(x->bulkupdate, 1))
+        levels.clear();
+    levels.emplace_back();
 }
 
 void jpatcher_finishbulkupdate(void* patcher) {
     auto* x = (_jpatcher*)patcher;
-    jpatchline_beginsort();
-    if (x->lines)
-        linklist_funall(x->lines, (method)jpatchline_updateifboxmarked_func, nullptr);
-    jpatchline_endsort();
-    jpatcher_box_poptemp(x);
+    std::vector<symbol*> moved;
+    if (auto& levels = record_of<movedboxes>(x).levels; !levels.empty()) {
+        moved.swap(levels.back());
+        levels.pop_back();
+    }
+    jpatchline_updateatboxes(x, moved);
     x->bulkupdate = 0;
 }
 

@@ -1,5 +1,6 @@
 // Turns dictionaries into patchers and boxes.
 
+#include "kernel/attributes/cleaning.h"
 #include "kernel/containers/atomlist.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/header.h"
@@ -358,6 +359,7 @@ static void paste(_jpatcher* x, _dictionary* d, bool loads) {
     }
     {
         const Making making(x); // once for all boxes
+        const SharedCleaning cleaning;
         each_dictionary(
             d, "boxes"_sym,
             [=](_dictionary* record) {

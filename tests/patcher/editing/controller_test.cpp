@@ -8,6 +8,7 @@
 #include "zub/timerthread.h"
 
 #include <functional>
+#include <string>
 #include <vector>
 
 class Editing : public EditingTest {
@@ -44,6 +45,26 @@ TEST_F(Editing, KeepsTheFirstPlaceForUndoAndTheLastForRedo) {
     EXPECT_EQ(a->patching_rect.x, 500);
     EXPECT_EQ(steps(), "drag|");
     EXPECT_EQ(jpatchercontroller_redo(x), -1);
+}
+
+TEST_F(Editing, KeepsOneRecordOfManyBoxesThatMove) {
+    std::vector<_jbox*> boxes;
+    for (int i = 0; i < 50; ++i)
+        boxes.push_back(add_box(("many" + std::to_string(i)).c_str(), i / 3.0, 0));
+    begin("drag");
+    for (int i = 0; i < 50; ++i)
+        move(boxes[i], 1000 + i / 7.0);
+    end();
+    EXPECT_EQ(top()->do_list->count, 1);
+    EXPECT_EQ(top()->undo_list->count, 1);
+    for (int pass = 0; pass < 2; ++pass) {
+        EXPECT_EQ(jpatchercontroller_undo(x), 0);
+        for (int i = 0; i < 50; ++i)
+            EXPECT_EQ(boxes[i]->patching_rect.x, i / 3.0);
+        EXPECT_EQ(jpatchercontroller_redo(x), 0);
+        for (int i = 0; i < 50; ++i)
+            EXPECT_EQ(boxes[i]->patching_rect.x, 1000 + i / 7.0);
+    }
 }
 
 TEST_F(Editing, TakesMoreBoxesThanAMessageHolds) {
