@@ -1,7 +1,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
 #include "patcher/functions.h"
-#include "patcher/patcher.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
 #include "zub/object.h"
@@ -207,7 +206,7 @@ TEST_F(Editing, ReadsItsStepsBack) {
     const std::string file = "{\"undo\": " + written + R"(, "boxes": [{"box": {"zubclass":
         "testbox", "id": "a", "patching_rect": [20, 0, 50, 20]}}]})";
     _jpatcher* const copy = new_patcher(file.c_str());
-    auto* const other = (jpatchercontroller*)copy->controller;
+    auto* const other = (jpatchercontroller*)jpatcher_get_controller(copy);
     const _jbox* const box = jpatcher_getboxfromid(copy, "a"_sym);
     EXPECT_FALSE(jpatcher_getdirty(copy));
     EXPECT_EQ(jpatchercontroller_undo(other), 0);
