@@ -9,11 +9,23 @@
 
 constexpr int margin = 24, between = 12;
 
+// Such as the clue window, which would cover the dialog.
+static bool something_floats() {
+    const juce::Desktop& desktop = juce::Desktop::getInstance();
+    for (int i = 0; i < desktop.getNumComponents(); ++i)
+        if (const juce::ComponentPeer* const peer = desktop.getComponent(i)->getPeer();
+            peer && peer->getStyleFlags() & juce::ComponentPeer::windowIsFloating)
+            return true;
+    return false;
+}
+
 QuestionWindow::QuestionWindow(const juce::String& question, const juce::String& explanationText,
                                juce::Component* windowBelow)
     : AlertWindow(question, explanationText, juce::MessageBoxIconType::NoIcon, windowBelow),
       explanation(explanationText), below(windowBelow) {
     setOpaque(!get_roomforshadow());
+    if (something_floats())
+        setAlwaysOnTop(true);
 }
 
 void QuestionWindow::addContent(juce::Component& content) {
