@@ -96,16 +96,9 @@ template <bool ofcontent> static void jw_constrain(_jwind* x, void*, long count,
             limits[i + 2] = std::max(limits[i + 2], limits[i]);
     LegacyWindow& legacy = legacy_of(x);
     legacy.content = ofcontent ? limits : std::array<long, 4>{};
-    juce::BorderSize<int> frame;
-    if (const juce::ComponentPeer* const peer = x->component->getPeer(); ofcontent && peer)
-        if (const auto known = peer->getFrameSizeIfPresent())
-            frame = *known;
-    const auto applied = [&](size_t i, int border) {
-        return (int)(limits[i] ? limits[i] : greatest) + border;
-    };
-    constrainer->setSizeLimits(
-        applied(0, frame.getLeftAndRight()), applied(1, frame.getTopAndBottom()),
-        applied(2, frame.getLeftAndRight()), applied(3, frame.getTopAndBottom()));
+    // The constrainer applies them to the canvas, and adds what lies around it.
+    const auto applied = [&](size_t i) { return int(limits[i] ? limits[i] : greatest); };
+    constrainer->setSizeLimits(applied(0), applied(1), applied(2), applied(3));
     x->component->updateNativeLimits();
 }
 
