@@ -5,7 +5,7 @@
 #include "app/startup.h"
 #include "kernel/upcalls.h"
 #include "patcher/functions.h"
-#include "patcher/saving/rescue.h"
+#include "patcher/saving/recovery.h"
 #include "platform/desktop.h"
 #include "platform/openrequests.h"
 #include "system/remote/server.h"

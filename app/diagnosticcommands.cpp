@@ -4,6 +4,7 @@
 #include "app/ignoredcommand.h"
 #include "files/paths/pathobject.h"
 #include "files/searchpath/searchpath.h"
+#include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/bundleproperties.h"
 #include "ui/dialogs/jdialog.h"
@@ -105,7 +106,7 @@ static void report_nonfactory(t_pathid folder, std::set<t_pathid>& seen) {
     char name[PATH_NAME_SIZE];
     while (path_foldernextfile(state, &type, name, 0)) {
         t_pathid inner = 0;
-        if (type == ('f' << 24 | 'o' << 16 | 'l' << 8 | 'd')) {
+        if (type == filetype("fold")) {
             if (!path_getpath(folder, name, &inner))
                 report_nonfactory(inner, seen);
         } else if (std::find(types, types + count, type) != types + count &&

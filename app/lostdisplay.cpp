@@ -1,6 +1,6 @@
 #include "app/lostdisplay.h"
 
-#include "patcher/saving/rescue.h"
+#include "patcher/saving/recovery.h"
 #include "zub/post.h"
 #include "zub/systhread.h"
 

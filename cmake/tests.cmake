@@ -63,7 +63,7 @@ add_test_program(zub_webkit_tests libzub-webkit "${prefix}" ${test_support} ${we
 add_dependencies(zub_webkit_tests webkitviewer)
 set_source_files_properties(tests/web/webkit/rudi_test.cpp PROPERTIES COMPILE_DEFINITIONS
                             WEBKITVIEWER="$<TARGET_FILE:webkitviewer>")
-set_source_files_properties(tests/externals/support/externals.cpp tests/patcher/generated_test.cpp
+set_source_files_properties(tests/externals/support/externals.cpp tests/patcher/support/shippedboxes.cpp
                             tests/objects/midi/alsa_test.cpp
                             PROPERTIES COMPILE_DEFINITIONS
                             EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")

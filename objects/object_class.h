@@ -4,6 +4,7 @@
 #include "kernel/messaging/sends.h"
 #include "kernel/numbers.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/valueatoms.h"
 #include "zub/atom.h"
 #include "zub/binbuf.h"
 #include "zub/class.h"
@@ -47,18 +48,6 @@ inline double float_of(const atom& a) {
 
 inline bool is_number(const atom& a) {
     return a.type == ATYPE_LONG || a.type == ATYPE_FLOAT;
-}
-
-inline atom long_value(long value) {
-    return {ATYPE_LONG, {.as_long = value}};
-}
-
-inline atom float_value(double value) {
-    return {ATYPE_FLOAT, {.as_float = value}};
-}
-
-inline atom symbol_value(symbol* value) {
-    return {ATYPE_SYM, {.as_sym = value}};
 }
 
 // Changes the value and keeps the type, so that other threads may read it meanwhile. What doesn't

@@ -9,6 +9,7 @@
 #include "packages/bundleproperties.h"
 #include "packages/dependencies.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/dependencies.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/startupclasses.h"
 #include "patcher/walkedpatcher.h"

@@ -1,5 +1,5 @@
 // Dictionaries that outlive the patchers that left them here, by name, and whether patchers are
-// being restored from them. They are kept in memory only; patcher/saving/rescue.h writes which
+// being restored from them. They are kept in memory only; patcher/saving/recovery.h writes which
 // patchers are open. The workspace may be null, as it is once the program ends. Main thread.
 #pragma once
 

@@ -8,7 +8,7 @@
 #include "parameters/mapping.h"
 #include "parameters/mapping/banks.h"
 #include "parameters/parameters.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "zub/atom.h"
 #include "zub/post.h"
 #include "zub/registry.h"
@@ -499,7 +499,7 @@ void* parameter_get_hub_for_patcher(void* patcher, long create) {
     if (!patcher || !s_param_hub_class)
         return nullptr;
     object_obex_lookup(patcher, param_sym(_parameter_hub), &hub);
-    if (hub || !create || ((_jpatcher*)patcher)->freeing)
+    if (hub || !create || jpatcher_isfreeing((_jpatcher*)patcher))
         return hub;
     if (!(hub = param_hub_new(patcher)))
         return nullptr;

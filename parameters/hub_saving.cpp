@@ -11,7 +11,7 @@
 #include "parameters/mapping/banks.h"
 #include "parameters/parameters.h"
 #include "patcher/editing/controller.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"
@@ -129,8 +129,9 @@ static void param_hub_restorefromdictionary(param_hub* hub, _dictionary* d) {
 
 // What a box in the place of another one gets.
 
-static bool replaces(const _jpatcher* patcher) {
-    const auto* const controller = patcher ? (jpatchercontroller*)patcher->controller : nullptr;
+static bool replaces(_jpatcher* patcher) {
+    const auto* const controller =
+        patcher ? (jpatchercontroller*)jpatcher_get_controller(patcher) : nullptr;
     if (!controller)
         return false;
     if (is_replaying(controller)) // the box comes back

@@ -1,4 +1,4 @@
-// How a parameter gets its name and its place, and who takes them over.
+// How a parameter gets its place, and who takes it over. Its name: see uniquenames.h.
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/attributes/registry.h"
 #include "kernel/object/obex.h"
@@ -7,9 +7,9 @@
 #include "parameters/hub.h"
 #include "parameters/mapping.h"
 #include "parameters/parameters.h"
+#include "parameters/uniquenames.h"
 #include "parameters/valueof.h"
 #include "patcher/editing/controller.h"
-#include "patcher/functions.h"
 #include "patcher/plugdevice.h"
 #include "zub/atom.h"
 #include "zub/post.h"
@@ -114,58 +114,6 @@ void param_object_forget(param_object* p) {
     p->registeredas = nullptr;
     p->registryname = ps_;
     p->registered = 0;
-}
-
-// Names.
-
-static param_object* named(_hashtab* names, symbol* name) {
-    void* found = nullptr;
-    if (name)
-        hashtab_lookup(names, name, &found);
-    return (param_object*)found;
-}
-
-namespace {
-struct uniquename {
-    symbol* name;
-    param_object* predecessor; // a parameter without an owner that has the name
-};
-} // namespace
-
-// Halves its way towards a free number, and doesn't always find the lowest.
-static uniquename unique_name(param_object* p, _hashtab* names, symbol* candidate) {
-    std::string base = candidate->name;
-    base.resize(std::min({base.find('['), base.size(), (size_t)256}));
-    const auto half = [](long a, long b) { return (a + b + 1) / 2; };
-    long lo = 1, hi = std::max(hashtab_getsize(names) + 1, 2L), mid = half(lo, hi);
-    for (;;) {
-        const std::string text = base + "[" + std::to_string(mid) + "]";
-        long chain;
-        symbol* const known = lookupsym(text.c_str(), &chain);
-        param_object* const holder = named(names, known);
-        if (holder == p && holder)
-            return {known, nullptr};
-        if (holder && is_bogus(holder))
-            return {known, holder};
-        if (holder) {
-            if (lo >= hi)
-                hi = lo + 1;
-            lo = mid + 1;
-            mid = half(lo, hi);
-            continue;
-        }
-        hi = mid - 1;
-        if (lo >= mid)
-            return {gensym(text.c_str()), nullptr};
-        mid = half(lo, hi);
-    }
-}
-
-static symbol* first_name(param_object* p, _jpatcher* holder) {
-    if (void* const box = object_parameter_getbox(p->owner))
-        if (symbol* const name = g_upcalls.jbox_get_varname(box); name != ps_)
-            return name;
-    return jpatcher_uniqueboxname(holder, object_classname(p->owner));
 }
 
 static void replace_array(_atomarray*& to, const _atomarray* from) {
@@ -340,8 +288,8 @@ void param_object_loadfn(param_object* p) {
     symbol* const before = p->longname;
     symbol* name = cache.longname && cache.longname != ps_ ? cache.longname : before;
     if (name == ps_)
-        name = first_name(p, holder);
-    param_object* predecessor = named(names, name);
+        name = param_firstname(p, holder);
+    param_object* predecessor = param_named(names, name);
     bool inherits = false;
     if (predecessor == p) {
         p->registered = 1;
@@ -350,10 +298,10 @@ void param_object_loadfn(param_object* p) {
         return;
     }
     if (predecessor && !is_bogus(predecessor)) {
-        const uniquename other = unique_name(p, names, name);
+        const uniquename other = param_uniquename(p, names, name);
         name = other.name;
         predecessor = other.predecessor;
-        if (named(names, name) == p) { // it has one of these names already
+        if (param_named(names, name) == p) { // it has one of these names already
             const bool changed = p->longname != name;
             p->longname = name;
             p->registered = 1;
@@ -374,7 +322,7 @@ void param_object_loadfn(param_object* p) {
     if (predecessor)
         param_object_forget(predecessor);
     symbol* const former = p->registeredas;
-    if (former && named(names, former) == p) {
+    if (former && param_named(names, former) == p) {
         hashtab_chuckkey(names, former);
         param_hub_nameless(hub, p);
     }

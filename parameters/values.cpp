@@ -1,14 +1,12 @@
-// The way of a value: from whoever sets it into the owner, and to those who hear of it. Its steps
-// stand here from the last to the first. One state and one watch serve the whole way.
+// The way of a value: from whoever sets it into the owner, and to those who hear of it. Each step
+// calls the next. One state and one watch serve the whole way.
 #include "kernel/attributes/registry.h"
 #include "kernel/containers/threadfence.h"
-#include "kernel/object/class.h"
 #include "kernel/object/obex.h"
 #include "kernel/object/object_attr.h"
 #include "kernel/object/watch.h"
 #include "parameters/hub.h"
 #include "parameters/parameters.h"
-#include "parameters/valueof.h"
 #include "zub/atom.h"
 #include "zub/eventcontext.h"
 #include "zub/sysmem.h"
@@ -17,76 +15,122 @@
 
 #include <algorithm>
 
-// States.
+static void finish_tick(param_object* p, double now, SettingState& state, const ObjectWatch& alive);
+static void set_liveval(param_object* p, double linear, SettingState& state,
+                        const ObjectWatch& alive);
+static void push_value(param_object* p, SettingState& state, const ObjectWatch& alive);
+static void hand_over(param_object* p, double linear, SettingState& state,
+                      const ObjectWatch& alive);
 
-static const eventcontext* context_of(const void* p) {
-    const eventcontext* c = eventcontext_get();
-    while (c && (c->eventclass != SettingState::context_class || c->object != p))
-        c = c->previous;
-    return c;
+// What is on its way. A value that the owner has told of is marked before it is put there, any
+// other one afterwards: so the mark never hides that the owner has yet to get the last one.
+enum : int8_t { PENDING_NONE, PENDING_SILENTLY, PENDING_FOR_OWNER };
+
+void param_object_put(param_object* p, double linear, bool notify) {
+    if (p->automation.value == linear && !param_ramp_runs(&p->automation))
+        return;
+    if (!notify)
+        p->pending = PENDING_SILENTLY;
+    param_ramp_put(&p->automation, linear);
+    if (notify)
+        p->pending = PENDING_FOR_OWNER;
 }
 
-static long state_of(const eventcontext* c) {
-    const long state = c ? (long)(c->variant & 0xffff) - (long)SettingState::first_state : -1;
-    return state >= SETTING_ORDINARY && state <= SETTING_CONVERTING ? state : (long)SETTING_NONE;
+// The first step. Hosts and their ramps come in by param_hub_set_automation_value_imp.
+void param_object_set_automation_value(param_object* p, double linear, SettingState& state,
+                                       const ObjectWatch& alive) {
+    param_hub* const hub = param_object_get_hub(p);
+    if (!hub || (is_restoring(hub) && !p->restoreallowed && p->invisible != VISIBLE_HIDDEN))
+        return;
+    const double x = param_object_clip_and_step(p, linear);
+    const bool indexed = p->index >= 0;
+    if (!indexed || hub->data->restore != RESTORE_OPEN ||
+        !param_hub_keep_for_restore(hub, p->longname, one_value(x))) {
+        double now;
+        scheduler_gettime(p->clocks, &now);
+        param_object_put(p, x, state.notifies());
+        if (indexed)
+            state.become(SETTING_ORDINARY);
+        param_object_tick(p, !indexed, now, state, alive);
+        if (!alive.x || p->hub != hub)
+            return;
+        if (indexed && p->clients) {
+            param_event event = {now, p->index, (float)x, 0, 0};
+            param_object_automate(p, &event);
+            if (!alive.x || p->hub != hub)
+                return;
+        }
+        if (param_ramp_runs(&p->automation)) // somebody has answered with one
+            param_hub_schedule_param_change(hub, p);
+    }
+    if (hub->data->pluginterface)
+        param_hub_create_param_automation(hub, p);
 }
 
-static bool notifies(const eventcontext* c) {
-    return !c || c->variant & SettingState::notice;
+// The second step: no more often than the owner wants it, and on the thread that it wants.
+
+void param_object_tick(param_object* p, long force, double now, SettingState& state,
+                       const ObjectWatch& alive) {
+    if (!p->registered || (p->pushing && state.state() >= SETTING_PUSHING))
+        return;
+    double elapsed = now - p->lastoutput;
+    if (elapsed <= -1) { // the time was set back
+        p->lastoutput = 0;
+        elapsed = HUGE_VAL;
+    }
+    param_object_cancel_output(p);
+    for (param_ramp* r : {&p->automation, &p->modulation})
+        if (param_ramp_runs(r) && param_ramp_advance(r, now))
+            p->pending = PENDING_FOR_OWNER;
+    if (!force && !p->pending)
+        return;
+    if (elapsed != 0 && state.notifies()) {
+        const int8_t data[2] = {1, state.state() == SETTING_AUTOMATION};
+        if (p->speedlim > elapsed) {
+            param_object_output_after(p, p->speedlim - elapsed, data);
+            return;
+        }
+        if (p->defer && !systhread_ismainthread()) {
+            param_object_defer_set(p, data);
+            return;
+        }
+    }
+    finish_tick(p, now, state, alive);
 }
 
-void param_begin_setting_state(void* p, long state, long notify) {
-    if (state == SETTING_NONE)
-        state = SETTING_ORDINARY;
-    else if (state < SETTING_NONE || state > SETTING_CONVERTING)
-        state = SETTING_IGNORED;
-    eventcontext_begin(SettingState::context_class, SettingState::word(state, notify), nullptr, p);
+void param_object_tick(param_object* p, long force, double now) {
+    const ObjectWatch alive(p);
+    SettingState state(p, param_object_setting(p));
+    param_object_tick(p, force, now, state, alive);
 }
 
-void param_end_setting_state() {
-    eventcontext_end();
+void param_object_tick_finish(param_object* p, double now) {
+    const ObjectWatch alive(p);
+    SettingState state(p, param_object_setting(p));
+    finish_tick(p, now, state, alive);
 }
 
-param_setting param_object_setting(const void* p) {
-    const eventcontext* const context = context_of(p);
-    return {state_of(context), notifies(context)};
+static double combined(const param_object* p) {
+    const double a = p->automation.value;
+    if (p->modmode == MODULATION_NONE)
+        return a;
+    const double m = p->modulation.value, lo = p->lmin, hi = p->lmax;
+    double value = a;
+    switch (p->modmode) {
+    case MODULATION_UNIPOLAR:
+        return a * (m / 2 + 0.5) + lo * (0.5 - m / 2);
+    case MODULATION_BIPOLAR:
+        value = a + (a <= (lo + hi) / 2 ? a - lo : hi - a) * m;
+        break;
+    case MODULATION_ADDITIVE:
+        value = a + (hi - lo) / 2 * m;
+        break;
+    case MODULATION_ABSOLUTE:
+        value = a + m;
+        break;
+    }
+    return std::min(std::max(value, lo), hi);
 }
-
-long param_get_setting_state(void* p) {
-    return state_of(context_of(p));
-}
-
-long param_get_notify_state(void* p) {
-    return notifies(context_of(p));
-}
-
-long object_parameter_is_in_endrestorepreset(void* device) {
-    for (const eventcontext* c = eventcontext_get(); device && c; c = c->previous)
-        if (c->eventclass == SettingState::context_class && c->object == device &&
-            (c->variant & 0xffff) == SettingState::first_state + SETTING_PRESET)
-            return 1;
-    return 0;
-}
-
-// What few parameters have: an exponent, and steps. The value lies in the range already.
-
-double param_object_bend(const param_object* p, double x, bool toreal) {
-    const double a = param_object_parameter_do_mmin_get(p),
-                 b = param_object_parameter_do_mmax_get(p), e = p->exponent, width = b - a;
-    if (!(e > 0) || std::isinf(e) || x == a || x == b || std::isinf(width))
-        return x;
-    return clip_value(std::pow((x - a) / width, toreal ? e : 1 / e) * width + a, a, b);
-}
-
-double param_object_step(const param_object* p, double x) {
-    const double a = p->mmin, b = p->mmax;
-    if (p->type == PARAMETER_TYPE_ENUM || a == b)
-        return x;
-    const double step = (b - a) / (double)(p->steps - 1);
-    return clip_value(round_away((x - a) / step) * step + a, a, b);
-}
-
-// The last steps: the parameter stores the value, and one thread at a time hands it to the owner.
 
 static bool is_whole(const param_object* p) {
     return p->type == PARAMETER_TYPE_INT || p->type == PARAMETER_TYPE_ENUM;
@@ -101,6 +145,52 @@ static inline double store(param_object* p, double linear) {
     return p->liveval = allowed(p, linear);
 }
 
+// Two owners that set each other from two threads could hand the work back and forth for ever.
+constexpr int most_pushes = 16;
+
+// Another thread has set a value since this one looked. Either it still has it in hand, or it may
+// have been faster, and the older value stands now.
+__attribute__((noinline)) static void catch_up(param_object* p, long state,
+                                               const ObjectWatch& alive) {
+    SettingState told(p, state, true);
+    for (int turn = 0; turn < most_pushes && alive.x && !p->pending; ++turn) {
+        const double value = combined(p);
+        if (allowed(p, value) == p->liveval)
+            return;
+        set_liveval(p, value, told, alive);
+    }
+}
+
+static void finish_tick(param_object* p, double now, SettingState& state,
+                        const ObjectWatch& alive) {
+    p->lastoutput = now;
+    if (state.notifies()) {
+        p->pending = PENDING_NONE;
+    } else if (__atomic_exchange_n(&p->pending.number, PENDING_NONE, __ATOMIC_SEQ_CST) ==
+               PENDING_FOR_OWNER) { // another thread's value, which the owner doesn't know
+        SettingState told(p, state.state(), true);
+        finish_tick(p, now, told, alive);
+        return;
+    }
+    if (!p->owner || !p->registered)
+        return;
+    const double value = combined(p);
+    set_liveval(p, value, state, alive);
+    if (alive.x && __builtin_expect(combined(p) != value, 0))
+        catch_up(p, state.state(), alive);
+    if (state.notifies() && alive.x && p->hub)
+        param_hub_value_output(p->hub, p);
+}
+
+// The last steps: the parameter stores the value, and one thread at a time hands it to the owner.
+
+long param_object_parameter_liveval_setter(param_object* p, double linear) {
+    const ObjectWatch alive(p);
+    SettingState state(p, param_object_setting(p));
+    set_liveval(p, linear, state, alive);
+    return KERR_NONE;
+}
+
 double param_object_parameter_do_liveval_set(param_object* p, double linear) {
     return store(p, linear);
 }
@@ -113,6 +203,19 @@ static bool needs_update(const param_object* p, double linear, long state) {
 
 long param_object_parameter_needs_update(param_object* p, double linear) {
     return needs_update(p, linear, param_get_setting_state(p));
+}
+
+static void set_liveval(param_object* p, double linear, SettingState& state,
+                        const ObjectWatch& alive) {
+    if (!is_numeric(p) || !p->owner || state.state() == SETTING_PUSHING ||
+        state.state() == SETTING_CONVERTING)
+        return;
+    if (!needs_update(p, linear, state.state())) {
+        __atomic_fetch_or(&p->newer, 0, __ATOMIC_SEQ_CST); // a barrier, as a push is: see catch_up
+        return;
+    }
+    store(p, linear);
+    push_value(p, state, alive);
 }
 
 namespace {
@@ -153,10 +256,36 @@ uint32_t end_push(param_object* p) {
         return 0;
     return LEFT_BEFORE | __atomic_exchange_n(&p->newer, 0, __ATOMIC_SEQ_CST); // then read the value
 }
-
-// Two owners that set each other from two threads could hand the work back and forth for ever.
-constexpr int most_pushes = 16;
 } // namespace
+
+static void push_value(param_object* p, SettingState& state, const ObjectWatch& alive) {
+    const long before = state.state();
+    const bool notify = state.notifies();
+    if (!begin_push(p, notify))
+        return;
+    bool told = notify;
+    for (int pushes = 0;;) {
+        const double value = p->liveval;
+        if (p->owner)
+            hand_over(p, value, state, alive);
+        state.become(before, notify);
+        if (!alive.x)
+            return;
+        uint32_t left;
+        do
+            if (!(left = end_push(p)))
+                return;
+        while (p->liveval == value && (told || !(left & LEFT_FOR_OWNER)));
+        if (++pushes == most_pushes) {
+            __atomic_store_n(&p->pushing.number, 0, __ATOMIC_RELEASE);
+            constexpr int8_t later[2] = {1, 0};
+            param_object_defer_set(p, later);
+            return;
+        }
+        told = told || left & LEFT_FOR_OWNER;
+        state.become(before, told);
+    }
+}
 
 // Whether anybody but the parameter listens to the owner. A box itself has just got the value and
 // needs no notice; any other object hears of itself, and so does its box.
@@ -223,198 +352,7 @@ static void hand_over(param_object* p, double linear, SettingState& state,
         tell_followers(owner, common_sym(attr_modified), attribute);
 }
 
-static void push_value(param_object* p, SettingState& state, const ObjectWatch& alive) {
-    const long before = state.state();
-    const bool notify = state.notifies();
-    if (!begin_push(p, notify))
-        return;
-    bool told = notify;
-    for (int pushes = 0;;) {
-        const double value = p->liveval;
-        if (p->owner)
-            hand_over(p, value, state, alive);
-        state.become(before, notify);
-        if (!alive.x)
-            return;
-        uint32_t left;
-        do
-            if (!(left = end_push(p)))
-                return;
-        while (p->liveval == value && (told || !(left & LEFT_FOR_OWNER)));
-        if (++pushes == most_pushes) {
-            __atomic_store_n(&p->pushing.number, 0, __ATOMIC_RELEASE);
-            constexpr int8_t later[2] = {1, 0};
-            param_object_defer_set(p, later);
-            return;
-        }
-        told = told || left & LEFT_FOR_OWNER;
-        state.become(before, told);
-    }
-}
-
-static void set_liveval(param_object* p, double linear, SettingState& state,
-                        const ObjectWatch& alive) {
-    if (!is_numeric(p) || !p->owner || state.state() == SETTING_PUSHING ||
-        state.state() == SETTING_CONVERTING)
-        return;
-    if (!needs_update(p, linear, state.state())) {
-        __atomic_fetch_or(&p->newer, 0, __ATOMIC_SEQ_CST); // a barrier, as a push is: see catch_up
-        return;
-    }
-    store(p, linear);
-    push_value(p, state, alive);
-}
-
-long param_object_parameter_liveval_setter(param_object* p, double linear) {
-    const ObjectWatch alive(p);
-    SettingState state(p, param_object_setting(p));
-    set_liveval(p, linear, state, alive);
-    return KERR_NONE;
-}
-
-// The step before: no more often than the owner wants it, and on the thread that it wants.
-
-static double combined(const param_object* p) {
-    const double a = p->automation.value;
-    if (p->modmode == MODULATION_NONE)
-        return a;
-    const double m = p->modulation.value, lo = p->lmin, hi = p->lmax;
-    double value = a;
-    switch (p->modmode) {
-    case MODULATION_UNIPOLAR:
-        return a * (m / 2 + 0.5) + lo * (0.5 - m / 2);
-    case MODULATION_BIPOLAR:
-        value = a + (a <= (lo + hi) / 2 ? a - lo : hi - a) * m;
-        break;
-    case MODULATION_ADDITIVE:
-        value = a + (hi - lo) / 2 * m;
-        break;
-    case MODULATION_ABSOLUTE:
-        value = a + m;
-        break;
-    }
-    return std::min(std::max(value, lo), hi);
-}
-
-// What is on its way. A value that the owner has told of is marked before it is put there, any
-// other one afterwards: so the mark never hides that the owner has yet to get the last one.
-enum : int8_t { PENDING_NONE, PENDING_SILENTLY, PENDING_FOR_OWNER };
-
-void param_object_put(param_object* p, double linear, bool notify) {
-    if (p->automation.value == linear && !param_ramp_runs(&p->automation))
-        return;
-    if (!notify)
-        p->pending = PENDING_SILENTLY;
-    param_ramp_put(&p->automation, linear);
-    if (notify)
-        p->pending = PENDING_FOR_OWNER;
-}
-
-// Another thread has set a value since this one looked. Either it still has it in hand, or it may
-// have been faster, and the older value stands now.
-__attribute__((noinline)) static void catch_up(param_object* p, long state,
-                                               const ObjectWatch& alive) {
-    SettingState told(p, state, true);
-    for (int turn = 0; turn < most_pushes && alive.x && !p->pending; ++turn) {
-        const double value = combined(p);
-        if (allowed(p, value) == p->liveval)
-            return;
-        set_liveval(p, value, told, alive);
-    }
-}
-
-static void finish_tick(param_object* p, double now, SettingState& state,
-                        const ObjectWatch& alive) {
-    p->lastoutput = now;
-    if (state.notifies()) {
-        p->pending = PENDING_NONE;
-    } else if (__atomic_exchange_n(&p->pending.number, PENDING_NONE, __ATOMIC_SEQ_CST) ==
-               PENDING_FOR_OWNER) { // another thread's value, which the owner doesn't know
-        SettingState told(p, state.state(), true);
-        finish_tick(p, now, told, alive);
-        return;
-    }
-    if (!p->owner || !p->registered)
-        return;
-    const double value = combined(p);
-    set_liveval(p, value, state, alive);
-    if (alive.x && __builtin_expect(combined(p) != value, 0))
-        catch_up(p, state.state(), alive);
-    if (state.notifies() && alive.x && p->hub)
-        param_hub_value_output(p->hub, p);
-}
-
-void param_object_tick_finish(param_object* p, double now) {
-    const ObjectWatch alive(p);
-    SettingState state(p, param_object_setting(p));
-    finish_tick(p, now, state, alive);
-}
-
-void param_object_tick(param_object* p, long force, double now, SettingState& state,
-                       const ObjectWatch& alive) {
-    if (!p->registered || (p->pushing && state.state() >= SETTING_PUSHING))
-        return;
-    double elapsed = now - p->lastoutput;
-    if (elapsed <= -1) { // the time was set back
-        p->lastoutput = 0;
-        elapsed = HUGE_VAL;
-    }
-    param_object_cancel_output(p);
-    for (param_ramp* r : {&p->automation, &p->modulation})
-        if (param_ramp_runs(r) && param_ramp_advance(r, now))
-            p->pending = PENDING_FOR_OWNER;
-    if (!force && !p->pending)
-        return;
-    if (elapsed != 0 && state.notifies()) {
-        const int8_t data[2] = {1, state.state() == SETTING_AUTOMATION};
-        if (p->speedlim > elapsed) {
-            param_object_output_after(p, p->speedlim - elapsed, data);
-            return;
-        }
-        if (p->defer && !systhread_ismainthread()) {
-            param_object_defer_set(p, data);
-            return;
-        }
-    }
-    finish_tick(p, now, state, alive);
-}
-
-void param_object_tick(param_object* p, long force, double now) {
-    const ObjectWatch alive(p);
-    SettingState state(p, param_object_setting(p));
-    param_object_tick(p, force, now, state, alive);
-}
-
-// The first step. Hosts and their ramps come in by param_hub_set_automation_value_imp.
-void param_object_set_automation_value(param_object* p, double linear, SettingState& state,
-                                       const ObjectWatch& alive) {
-    param_hub* const hub = param_object_get_hub(p);
-    if (!hub || (is_restoring(hub) && !p->restoreallowed && p->invisible != VISIBLE_HIDDEN))
-        return;
-    const double x = param_object_clip_and_step(p, linear);
-    const bool indexed = p->index >= 0;
-    if (!indexed || hub->data->restore != RESTORE_OPEN ||
-        !param_hub_keep_for_restore(hub, p->longname, one_value(x))) {
-        double now;
-        scheduler_gettime(p->clocks, &now);
-        param_object_put(p, x, state.notifies());
-        if (indexed)
-            state.become(SETTING_ORDINARY);
-        param_object_tick(p, !indexed, now, state, alive);
-        if (!alive.x || p->hub != hub)
-            return;
-        if (indexed && p->clients) {
-            param_event event = {now, p->index, (float)x, 0, 0};
-            param_object_automate(p, &event);
-            if (!alive.x || p->hub != hub)
-                return;
-        }
-        if (param_ramp_runs(&p->automation)) // somebody has answered with one
-            param_hub_schedule_param_change(hub, p);
-    }
-    if (hub->data->pluginterface)
-        param_hub_create_param_automation(hub, p);
-}
+// What else values need.
 
 void param_object_parameter_setliveval(param_object* p, double linear) {
     if (!p->owner || !p->registered)
@@ -436,6 +374,75 @@ long param_object_is_visible(const param_object* p) {
 
 long param_object_is_automated(const param_object* p) {
     return is_numeric(p) && p->index >= 0 && p->invisible == VISIBLE_AUTOMATED;
+}
+
+// What few parameters have: an exponent, and steps. The value lies in the range already.
+
+double param_object_bend(const param_object* p, double x, bool toreal) {
+    const double a = param_object_parameter_do_mmin_get(p),
+                 b = param_object_parameter_do_mmax_get(p), e = p->exponent, width = b - a;
+    if (!(e > 0) || std::isinf(e) || x == a || x == b || std::isinf(width))
+        return x;
+    return clip_value(std::pow((x - a) / width, toreal ? e : 1 / e) * width + a, a, b);
+}
+
+double param_object_step(const param_object* p, double x) {
+    const double a = p->mmin, b = p->mmax;
+    if (p->type == PARAMETER_TYPE_ENUM || a == b)
+        return x;
+    const double step = (b - a) / (double)(p->steps - 1);
+    return clip_value(round_away((x - a) / step) * step + a, a, b);
+}
+
+// States: what a value that is on its way is set for, and whether its owner hears of it.
+
+static const eventcontext* context_of(const void* p) {
+    const eventcontext* c = eventcontext_get();
+    while (c && (c->eventclass != SettingState::context_class || c->object != p))
+        c = c->previous;
+    return c;
+}
+
+static long state_of(const eventcontext* c) {
+    const long state = c ? (long)(c->variant & 0xffff) - (long)SettingState::first_state : -1;
+    return state >= SETTING_ORDINARY && state <= SETTING_CONVERTING ? state : (long)SETTING_NONE;
+}
+
+static bool notifies(const eventcontext* c) {
+    return !c || c->variant & SettingState::notice;
+}
+
+void param_begin_setting_state(void* p, long state, long notify) {
+    if (state == SETTING_NONE)
+        state = SETTING_ORDINARY;
+    else if (state < SETTING_NONE || state > SETTING_CONVERTING)
+        state = SETTING_IGNORED;
+    eventcontext_begin(SettingState::context_class, SettingState::word(state, notify), nullptr, p);
+}
+
+void param_end_setting_state() {
+    eventcontext_end();
+}
+
+param_setting param_object_setting(const void* p) {
+    const eventcontext* const context = context_of(p);
+    return {state_of(context), notifies(context)};
+}
+
+long param_get_setting_state(void* p) {
+    return state_of(context_of(p));
+}
+
+long param_get_notify_state(void* p) {
+    return notifies(context_of(p));
+}
+
+long object_parameter_is_in_endrestorepreset(void* device) {
+    for (const eventcontext* c = eventcontext_get(); device && c; c = c->previous)
+        if (c->eventclass == SettingState::context_class && c->object == device &&
+            (c->variant & 0xffff) == SettingState::first_state + SETTING_PRESET)
+            return 1;
+    return 0;
 }
 
 // Values that are kept as atoms.

@@ -8,11 +8,12 @@
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
-#include "patcher/functions.h"
+#include "patcher/fields.h"
 #include "patcher/markedboxes.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/patcherproject.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
@@ -36,8 +37,24 @@
 #include <utility>
 #include <vector>
 
+_linklist* jpatcher_boxlist(const _jpatcher* x) {
+    return x->boxes;
+}
+
+_linklist* jpatcher_linelist(const _jpatcher* x) {
+    return x->lines;
+}
+
 _linklist* jpatcher_viewlist(const _jpatcher* x) {
     return x->views;
+}
+
+symbol* jpatcher_classnamespace(const _jpatcher* x) {
+    return x->classnamespace;
+}
+
+long jpatcher_folder(const _jpatcher* x) {
+    return x->path;
 }
 
 symbol* jpatcher_patcherid(const _jpatcher* x) {
@@ -496,7 +513,7 @@ static long is_dirty(_jpatcher* x) {
 
 long jpatcher_getdirty(void* patcher) {
     auto* x = (_jpatcher*)patcher;
-    if (!x || !x->cansave || x->collective)
+    if (!x || !x->cansave || patcher_collective(x))
         return 0;
     return jpatcher_traverse_flags(x, (method)is_dirty, nullptr, nullptr, PT_SKIPFILES);
 }

@@ -6,6 +6,7 @@
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/filewatching.h"
+#include "patcher/saving/patcherproject.h"
 #include "patcher/snapshots/snapshot.h"
 #include "patcher/views/patchertabs.h"
 #include "zub/atom.h"

@@ -6,6 +6,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherproject.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/views/patchertabs.h"
@@ -160,6 +161,11 @@ template <class Act>
 static long for_named_boxes(_jpatcher* x, long count, const atom* atoms, bool forward, Act act) {
     if (!x->boxes)
         return 0;
+    if (count == 1) { // there is no order
+        if (_jbox* const box = jpatcher_boxfromatom(x, atoms))
+            act(box);
+        return 0;
+    }
     jpatcher_box_pushtemp(x);
     jpatcher_box_cleartemp(x);
     jpatcher_box_marktemp(x, count, atoms);
@@ -438,7 +444,7 @@ long jpatcher_classupdate(_jpatcher* x, symbol* filename) {
         jpatcher_classupdate_iterfun(file, box);
         return 0; // goes on
     };
-    if (!x->collective)
+    if (!patcher_collective(x))
         jpatcher_iterate(x, (method) + update, filename, PI_WANTBOX, nullptr);
     return 0;
 }
@@ -473,15 +479,6 @@ void* jpatcher_preparetofree(_jpatcher* x) {
 void* jpatcher_getsearchdata(_jpatcher* x, symbol**, symbol** origin, symbol** type, symbol**) {
     put(type, "patcher"_sym);
     return put(origin, x->name);
-}
-
-void jpatcher_showproject(_jpatcher* x) {
-    if (x->project)
-        object_method(x->project, "vis"_sym);
-}
-
-void* jpatcher_getproject(_jpatcher* x) {
-    return jpatcher_get_toppatcher(x)->project;
 }
 
 void* jpatcher_signal_getcpuusage(_jpatcher* x, void* a, void* b, void* c) {

@@ -11,25 +11,20 @@
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/records.h"
+#include "patcher/saving/patcherproject.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/views/eachview.h"
-#include "patcher/views/obtrusiveerrors.h"
 #include "patcher/views/patchertabs.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
-#include "zub/attr.h"
 #include "zub/class.h"
-#include "zub/eventcontext.h"
 #include "zub/hashtab.h"
 #include "zub/jbox.h"
-#include "zub/legacy.h"
 #include "zub/linklist.h"
-#include "zub/loader.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
-#include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/style.h"
@@ -90,6 +85,18 @@ static void unset_name(_jpatcher* x, _jbox* box) {
     defer_low(x, (method)jpatcher_varname_unset, name, 0, nullptr);
 }
 
+namespace {
+// The ids of boxes whose cords follow once all have moved.
+struct movedboxes {
+    std::vector<std::vector<symbol*>> levels; // one change may hold another
+};
+} // namespace
+
+static std::vector<symbol*>& moved_in(_jpatcher* x) {
+    auto& levels = record_of<movedboxes>(x).levels;
+    return levels.empty() ? levels.emplace_back() : levels.back();
+}
+
 static void doboxnotify(_jpatcher* x, symbol* what, _jbox* box) {
     const bool gone = what == "free"_sym;
     const KeptPatcher kept(gone ? x : nullptr);
@@ -104,7 +111,7 @@ static void doboxnotify(_jpatcher* x, symbol* what, _jbox* box) {
         if (gone)
             jbox_applytolines(box, (method)jpatcher_freeifconnected_func, box);
         else if (what == "patching_rect"_sym && x->bulkupdate)
-            jpatcher_box_settemp(x, box, 1);
+            moved_in(x).push_back(box->id);
         else if (what == "patching_rect"_sym)
             jbox_applytolines(box, (method)jpatchline_updateifconnected_func, box);
     }
@@ -357,9 +364,8 @@ void* jpatcher_notify(_jpatcher* x, symbol*, symbol* message, void* sender, void
         hear_itself(x, message, data);
     } else if (message == "defaultvaluechanged"_sym || message == "defaultupdatetransaction"_sym) {
         hear_defaults(x, message, sender, data);
-    } else if (message == "free"_sym && sender == x->project) {
-        x->project = nullptr;
-        object_detach_byptr(x, sender);
+    } else if (message == "free"_sym && patcher_losesproject(x, sender)) {
+        return nullptr;
     } else if (message == "free"_sym && listens(x, sender)) {
         while (listens(x, sender)) // it may have been added more than once
             jpatcher_removeboxlistener(x, sender);
@@ -409,18 +415,21 @@ void jpatcher_redrawqfn(_jpatcher* x) {
 // Many changes at once.
 
 void jpatcher_beginbulkupdate(void* patcher) {
-    jpatcher_box_pushtemp(patcher);
-    jpatcher_box_cleartemp(patcher);
-    ((_jpatcher*)patcher)->bulkupdate = 1;
+    auto* x = (_jpatcher*)patcher;
+    auto& levels = record_of<movedboxes>(x).levels;
+    if (!std::exchange(x->bulkupdate, 1))
+        levels.clear();
+    levels.emplace_back();
 }
 
 void jpatcher_finishbulkupdate(void* patcher) {
     auto* x = (_jpatcher*)patcher;
-    jpatchline_beginsort();
-    if (x->lines)
-        linklist_funall(x->lines, (method)jpatchline_updateifboxmarked_func, nullptr);
-    jpatchline_endsort();
-    jpatcher_box_poptemp(x);
+    std::vector<symbol*> moved;
+    if (auto& levels = record_of<movedboxes>(x).levels; !levels.empty()) {
+        moved.swap(levels.back());
+        levels.pop_back();
+    }
+    jpatchline_updateatboxes(x, moved);
     x->bulkupdate = 0;
 }
 
@@ -463,70 +472,6 @@ void jpatcher_removeboxlistener(void* patcher, void* listener) {
         object_detach_byptr(x, listener);
     if (!linklist_getsize(x->boxlisteners))
         linklist_chuck(std::exchange(x->boxlisteners, nullptr));
-}
-
-// Files that change.
-
-long jpatcher_pupdate(void* patcher, void* owner) {
-    auto* x = (_jpatcher*)patcher;
-    if (!x || !owner)
-        return 0;
-    const t_pathid before = path_getdefault();
-    path_setdefault((t_pathid)x->path, 0);
-    eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr,
-                       jpatcher_get_toppatcher(x));
-    object_method(owner, "pupdate"_sym, owner, x); // may free both
-    eventcontext_end();
-    path_setdefault(before, 0);
-    return 0;
-}
-
-void jpatcher_filechanged(void* patcher) {
-    auto* x = (_jpatcher*)patcher;
-    void* owner = x->box ? (void*)x->box : x->owner;
-    if (!owner || jpatcher_is_in_zubtilde(x))
-        return;
-    if (x->filename && x->filename != ps_ && !path_exists((t_pathid)x->path, x->filename->name))
-        return; // what was loaded goes on without its file
-    _jpatcher* top = jpatcher_get_toppatcher(x);
-    if (jpatcher_getdirty(x)) {
-        jpatcher_error_obtrusive_owner(
-            top, x, "The file has changed on disk. This patcher has unsaved edits and keeps them.",
-            nullptr, nullptr, nullptr, nullptr, nullptr);
-        return;
-    }
-    jpatcher_pupdate(x, owner);
-    if (object* list = std::exchange(top->dependencylist, nullptr))
-        object_free(list);
-    object_notify(top, "pupdate"_sym, nullptr);
-}
-
-void jpatcher_classupdate_iterfun(symbol* filename, _jbox* box) {
-    // The kernel clears the context's object when the box is freed.
-    const eventcontext* current = eventcontext_get();
-    eventcontext* context = eventcontext_begin(current ? current->eventclass : 0,
-                                               current ? current->variant : 0, nullptr, box);
-    void* inside = jbox_get_object(box);
-    const method update = zgetfn(inside, "pupdate"_sym);
-    long index = 0;
-    while (auto* x = update ? (_jpatcher*)object_subpatcher(inside, &index, nullptr) : nullptr) {
-        if ((x->filename != filename && x->displayname != filename) || x->editedabstraction)
-            continue;
-        update(inside, box, x);
-        if (context->object != box || jbox_get_object(box) != inside)
-            break;
-    }
-    eventcontext_end();
-}
-
-void jpatcher_dopupdate(symbol* classname) {
-    loader_startrecursecheck();
-    patcher_eachdo(
-        (method) + [](void* patcher, symbol* classname) -> long {
-            object_method(patcher, "classupdate"_sym, classname);
-            return 0;
-        },
-        classname);
 }
 
 void jpatcher_notifypreview(void* patcher, void* value) {

@@ -20,9 +20,10 @@
 #include "patcher/names/freenames.h"
 #include "patcher/plugdevice.h"
 #include "patcher/records.h"
-#include "patcher/saving/crashrecovery.h"
-#include "patcher/saving/patcherfile.h"
+#include "patcher/saving/recoveryrecords.h"
+#include "patcher/saving/patcherproject.h"
 #include "patcher/snapshots/snapshotlist.h"
+#include "patcher/views/helpandlessons.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/views/patchertabs.h"
 #include "patcher/views/patchertoolbars.h"
@@ -39,7 +40,6 @@
 #include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object.h"
-#include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/preferences.h"
 #include "zub/qelem.h"
@@ -128,7 +128,7 @@ void jpatcher_initdefaults(_jpatcher* x) {
     x->pasteoffset = {};
     x->locked = 1;
     x->noedit = x->abstraction = x->editedabstraction = x->bglocked = x->compiled = 0;
-    x->cansave = !x->collective;
+    x->cansave = !patcher_collective(x);
     x->gridsize[0] = x->gridsize[1] = 15;
     x->boxscale = x->fontscale = 1;
     x->inlettargetwidth = 7;
@@ -167,7 +167,9 @@ void jpatcher_initdefaults(_jpatcher* x) {
     x->outlinecontrast = x->curveheight = 0.3;
     x->cordwidth = 3;
     x->outlinewidth = 0.5;
-    x->showcpuusage = x->ishelpfile = 0;
+    x->showcpuusage = 0;
+    if (peek_record<patcherhelp>(x).isfile || peek_record<patcherhelp>(x).sidebarclosed)
+        record_of<patcherhelp>(x) = {};
     x->description = x->digest = x->tags = ps_;
     x->newviewdisabled = x->workspacedisabled = x->isolateaudio = 0;
     record_of<patchertabs>(x).showroot = 1;
@@ -176,7 +178,7 @@ void jpatcher_initdefaults(_jpatcher* x) {
     toolbars.unpinned_last_save = 0;
     x->tallnewobj = 0;
     x->subpatcher_template = ps_;
-    x->helpsidebarclosed = x->assistshowspatchername = x->enabletransparentbgwithtitlebar = 0;
+    x->assistshowspatchername = x->enabletransparentbgwithtitlebar = 0;
     if (!x->globalpatchername)
         x->globalpatchername = ps_;
     const struct {
@@ -267,10 +269,6 @@ struct HandedDown {
 } // namespace
 
 // What is known of the device file whose patcher this is; null for any other patcher.
-static _dictionary* device_info(_jpatcher* x) {
-    return fileutils_is_lowload_kdev(x) ? fileutils_get_kdev_info() : nullptr;
-}
-
 // Whatever integrates the audio engine in a host brings the class. Nothing is missing without it.
 static void make_plugininterface(_jpatcher* x, HandedDown& handed) {
     constexpr long runs_here = 2;
@@ -290,7 +288,7 @@ static void make_plugininterface(_jpatcher* x, HandedDown& handed) {
     object_obex_store(x, "pluginterface_to_delete"_sym, plugin);
     object_attr_setlong(plugin, "plugcontext"_sym, runs_here);
     symbol* name = nullptr;
-    _dictionary* const info = device_info(x);
+    _dictionary* const info = patcher_deviceinfo(x);
     if (info && !dictionary_getsym(info, "name"_sym, &name))
         object_method(plugin, "setname"_sym, name);
     object_method(plugin, "setupnextobexprototype"_sym, handed.prototype);
@@ -377,7 +375,7 @@ static void take_prototype(_jpatcher* x, _jpatcher* around, _hashtab* prototype)
     if (!hashtab_lookup(prototype, "collective"_sym, &collective)) {
         jpatcher_setcoll(x, collective);
         hashtab_chuckkey(prototype, "collective"_sym);
-    } else if (_dictionary* const info = around ? nullptr : device_info(x);
+    } else if (_dictionary* const info = around ? nullptr : patcher_deviceinfo(x);
                info && !dictionary_getobject(info, "collective"_sym, &collective)) {
         jpatcher_setcoll(x, collective);
         object_obex_storelong(x, "frozen"_sym, 1);
@@ -476,52 +474,6 @@ static void restore_workspace(_jpatcher* x, _hashtab* prototype) {
     zubworkspace_removedata(zubworkspace_getglobal(), key);
 }
 
-// Whether it comes out of a device's file, or runs in a host of devices.
-static bool is_device(_jpatcher* x, _jpatcher* around) {
-    long folder = 0;
-    return !around &&
-           (!object_obex_lookuplong(x, "###pluginvol###"_sym, &folder) || jpatcher_is_in_rondo(x));
-}
-
-// A device carries its project with it.
-static void make_deviceproject(_jpatcher* x, _dictionary* d) {
-    object_obex_storelong(x, "##kdev##"_sym, 1);
-    void *inner = nullptr, *project = nullptr;
-    if (!d)
-        return;
-    if (dictionary_getdictionary(d, "patcher"_sym, &inner) || !inner)
-        inner = d;
-    symbol* name = nullptr;
-    if (!dictionary_getdictionary((_dictionary*)inner, "project"_sym, &project) && project)
-        project_newfrompatcherdictionary(x, (_dictionary*)project);
-    else if (!object_obex_lookupsym(x, "###pluginfilename###"_sym, &name) && name)
-        project_newfromdevicepatcher(name->name, x);
-}
-
-// The patcher takes the name of its device. A frozen one is found in its collective under that
-// name, until it can work from files of its own.
-static void name_device(_jpatcher* x) {
-    symbol* name = nullptr;
-    if (_dictionary* const info = device_info(x)) {
-        long type = 0, folder = 0;
-        if (!dictionary_getlong(info, "kdevtype"_sym, &type))
-            object_method(x->project, "setkdevtype"_sym, type);
-        if (dictionary_getsym(info, "name"_sym, &name) || !name)
-            return;
-        object_obex_lookuplong(x, "###pluginvol###"_sym, &folder);
-        if (auto* const collective = (xpcoll*)x->collective) {
-            xpcoll_renameentry(collective, nullptr, name);
-            folder = xpcoll_getvol(collective);
-            defer_low(x, (method)jpatcher_unfreeze, nullptr, 0, nullptr);
-        }
-        jpatcher_filename(x, name->name, (short)folder);
-    } else if (jpatcher_is_in_rondo(x)) {
-        if ((name = object_attr_getsym(x->project, "name"_sym)))
-            jpatcher_filename(x, name->name, (short)x->path);
-        object_method(x->project, "parentpatcher_changed"_sym, x);
-    }
-}
-
 // False when something in the patcher didn't want to be seen, and freed it.
 static bool show(_jpatcher* x) {
     const WalkedPatcher walked(x);
@@ -555,19 +507,16 @@ _jpatcher* jpatcher_new(symbol*, long argc, atom* argv) {
     _hashtab* const prototype = handed.prototype;
     jpatcher_setnextobexprototype(nullptr);
     take_prototype(x, around, prototype);
-    x->cansave = !x->collective;
+    x->cansave = !patcher_collective(x);
     auto* d = argc > 0 ? (_dictionary*)atom_getobjclass(argv, "dictionary"_sym) : nullptr;
     if (c.topofload)
         jpatcher_init_snapshotlist(x, d);
-    if (is_device(x, around))
-        make_deviceproject(x, d);
-    else if (void* project = event_getproject(nullptr))
-        jpatcher_setproject(x, project);
+    patcher_findproject(x, around, d);
 
     const openstate open = d ? read_dictionary(x, d) : read_legacy(x, around, argc, argv);
     define_attributes(x, d);
-    if (c.topofload && x->project)
-        name_device(x);
+    if (c.topofload && patcher_project(x))
+        patcher_namedevice(x);
     jpatcher_set_locked(x, open.locked != 0);
     jpatcher_set_presentation(x, x->openinpresentation);
     if (open.visible && !jpatcher_get_dontshowsubpatcher() &&
@@ -668,15 +617,7 @@ void jpatcher_free(_jpatcher* x) {
     free_object(x->vismessages);
     free_list(x->newobjectslog);
     free_list(record_of<patchertabs>(x).list);
-    if (object* project = x->project) {
-        const bool owned = x->ownsproject;
-        jpatcher_setproject(x, nullptr);
-        if (owned)
-            object_free(project);
-    }
-    free_object(x->dependencies);
-    free_object(x->dependencylist);
-    free_object(x->snippetinfo);
+    patcher_freeproject(x);
     if (complete)
         s_count.add(-1, sizeof(_jpatcher));
     jpatcher_free_snapshotlist(x);
@@ -718,51 +659,4 @@ static void dodispose(_jpatcher* x) {
 
 void jpatcher_dispose(void* patcher) {
     defer_low(patcher, (method)dodispose, nullptr, 0, nullptr);
-}
-
-void jpatcher_setproject(void* patcher, void* project) {
-    auto* x = (_jpatcher*)patcher;
-    if (!x || x->project == project)
-        return;
-    if (x->project)
-        object_detach_byptr(x, x->project);
-    x->project = (object*)project;
-    x->ownsproject = 0; // whoever gives it away says so afterwards
-    if (project)
-        object_attach_byptr_register(x, project, "nobox"_sym);
-}
-
-// Four characters, read from the other end.
-static long reversed(long type) {
-    return __builtin_bswap32((uint32_t)type);
-}
-
-extern "C" void jpatcher_embedproject(_jpatcher* x, void* project) {
-    if (!project)
-        return;
-    object* const before = x->ownsproject && x->project != project ? x->project : nullptr;
-    jpatcher_setproject(x, project);
-    x->ownsproject = 1;
-    object_free(before);
-    long value = 0;
-    if (!object_obex_lookuplong(x, "###pluginvol###"_sym, &value))
-        object_attr_setlong(project, "pluginvol"_sym, value);
-    if (object_obex_lookuplong(x, "###kdevtype###"_sym, &value))
-        return;
-    object_method(project, "setkdevtype"_sym, reversed(value));
-    if (object_attr_get(project, "kdevtype"_sym)) { // it stays a device
-        atom enabled[4];
-        for (long i = 0; i < 4; ++i)
-            atom_setlong(enabled + i, i > 0);
-        object_attr_setenumenabled(project, "kdevtype"_sym, 4, enabled);
-    }
-}
-
-void jpatcher_setcoll(void* patcher, void* collective) {
-    auto* x = (_jpatcher*)patcher;
-    if (x->collective)
-        xpcoll_dereference((xpcoll*)x->collective);
-    x->collective = (object*)collective;
-    if (collective)
-        xpcoll_reference((xpcoll*)collective);
 }

@@ -104,7 +104,6 @@ struct _jpatcher {
     int32_t fontface;
     symbol* globalpatchername;
     symbol* patcherid;
-    object* collective;
     _linklist* pvars; // listeners for named boxes
     symbol* defaultfocusbox;
     _jrgba editingbgcolor;
@@ -130,8 +129,6 @@ struct _jpatcher {
     long fileversion;
     long tempmark;
     object* dspchain;
-    _linklist* dependencies;
-    object* dependencylist;
     double zoomfactor; // while there is no view
     double devicewidth;
     double deviceheight;
@@ -147,19 +144,15 @@ struct _jpatcher {
     double curveheight;
     double cordwidth;
     double outlinewidth;
-    object* project;
-    int8_t ownsproject;
     int8_t showcpuusage;
     symbol* description;
     symbol* digest;
     symbol* tags;
     object* saver;
     int16_t savepath;
-    int8_t ishelpfile;
     int8_t constructing;
     int8_t newviewdisabled;
     int8_t workspacedisabled;
-    _dictionary* snippetinfo;
     int8_t isolateaudio;
     int8_t tallnewobj;
     symbol* subpatcher_template;
@@ -167,7 +160,6 @@ struct _jpatcher {
     _hashtab* boxids; // to boxes
     _jrgba default_multichannelplcolor;
     object* styleoverride;
-    int8_t helpsidebarclosed;
     int8_t assistshowspatchername;
     symbol* boxidprefix;
     int8_t enabletransparentbgwithtitlebar;

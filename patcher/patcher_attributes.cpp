@@ -13,7 +13,10 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
+#include "patcher/saving/patcherproject.h"
+#include "patcher/saving/snippetinfo.h"
 #include "patcher/views/eachview.h"
+#include "patcher/views/helpandlessons.h"
 #include "patcher/views/patchertabs.h"
 #include "patcher/views/patchertoolbars.h"
 #include "ui/toolbars/jtoolbar.h"
@@ -254,6 +257,13 @@ static long jpatcher_attrsettallnewobj(_jpatcher* x, void*, long count, atom* at
     return KERR_NONE;
 }
 
+template <int8_t patcherhelp::*value>
+static long set_help(_jpatcher* x, void*, long count, atom* atoms) {
+    if (count > 0)
+        record_of<patcherhelp>(x).*value = (int8_t)atom_getlong(atoms);
+    return KERR_NONE;
+}
+
 template <int side> static long set_pinned(_jpatcher* x, void*, long count, atom* atoms) {
     if (count > 0)
         record_of<patchertoolbars>(x).pinned[side] = (int8_t)atom_getlong(atoms);
@@ -306,8 +316,9 @@ static long jpatcher_attrset_showrootpatcherontab(_jpatcher* x, void*, long coun
 template <symbol* _jpatcher::*text>
 static long set_text(_jpatcher* x, void* attribute, long count, atom* atoms) {
     symbol* const before = std::exchange(x->*text, count > 0 ? atom_getsym(atoms) : ps_);
-    if (x->snippetinfo && text != &_jpatcher::digest && x->*text != before)
-        dictionary_appendstring(x->snippetinfo, ((_attr*)attribute)->name, (x->*text)->name);
+    _dictionary* const info = patcher_snippetinfo(x);
+    if (info && text != &_jpatcher::digest && x->*text != before)
+        dictionary_appendstring(info, ((_attr*)attribute)->name, (x->*text)->name);
     return KERR_NONE;
 }
 
@@ -448,7 +459,7 @@ static const attributerow s_before_noedit[] = {
 static const attributerow s_after_noedit[] = {
     {.name = "collective",
      .type = "object",
-     .offset = FIELD(collective),
+     .get = OBJECT(patcher_collective(x)),
      .set = jpatcher_attrsetcollective},
     {.name = "cansave", .type = "char", .flags = READONLY, .offset = FIELD(cansave)},
     {.name = "dirty",
@@ -499,7 +510,10 @@ static const attributerow s_after_noedit[] = {
      .type = "object",
      .flags = READONLY,
      .get = SYMBOL(jpatcher_getfiletype(x))},
-    {.name = "project", .type = "object", .offset = FIELD(project), .set = jpatcher_attrsetproject},
+    {.name = "project",
+     .type = "object",
+     .get = OBJECT(patcher_project(x)),
+     .set = jpatcher_attrsetproject},
     {.name = "default_plcolor",
      .type = "float64",
      .offset = FIELD(default_plcolor),
@@ -762,7 +776,8 @@ static const attributerow s_after_noedit[] = {
      .marks = "invisible"},
     {.name = "helpsidebarclosed",
      .type = "char",
-     .offset = FIELD(helpsidebarclosed),
+     .get = LONG(peek_record<patcherhelp>(x).sidebarclosed),
+     .set = set_help<&patcherhelp::sidebarclosed>,
      .category = "Editing",
      .label = "Help File Sidebar Closed",
      .style = "onoff",
@@ -793,7 +808,10 @@ static const attributerow s_after_noedit[] = {
      .marks = "save"},
     {.name = "saver", .type = "object", .flags = CODE_ONLY, .offset = FIELD(saver)},
     {.name = "showcpuusage", .type = "char", .offset = FIELD(showcpuusage)},
-    {.name = "ishelpfile", .type = "char", .offset = FIELD(ishelpfile)},
+    {.name = "ishelpfile",
+     .type = "char",
+     .get = LONG(peek_record<patcherhelp>(x).isfile),
+     .set = set_help<&patcherhelp::isfile>},
     {.name = "lockededit", .type = "char", .offset = FIELD(lockededit)},
     {.name = "newviewdisabled", .type = "char", .offset = FIELD(newviewdisabled), .standard = "0"},
     {.name = "workspacedisabled",

@@ -1,7 +1,8 @@
 #include "patcher/plugdevice.h"
 
+#include "files/userfolders/filedialog.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/saving/patcherproject.h"
 #include "zub/class.h"
 #include "zub/obex.h"
 
@@ -31,5 +32,9 @@ long jpatcher_is_in_zubtilde(void* patcher) {
 
 long jpatcher_holdskdev(_jpatcher* x) {
     void* marked = nullptr;
-    return x->project && !object_obex_lookup(x, "##kdev##"_sym, &marked);
+    return patcher_project(x) && !object_obex_lookup(x, "##kdev##"_sym, &marked);
+}
+
+_dictionary* patcher_deviceinfo(_jpatcher* x) {
+    return fileutils_is_lowload_kdev(x) ? fileutils_get_kdev_info() : nullptr;
 }

@@ -3,26 +3,33 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 
-#include <deque>
+#include <atomic>
 #include <utility>
 
-// Few, so a search is as fast as a table. Records stay where they are while others come.
+// A chain, the newest first. Few, so a search is as fast as a table.
 struct patcherrecords {
-    std::deque<std::pair<const void*, std::shared_ptr<void>>> all;
+    const void* kind;
+    std::shared_ptr<void> record;
+    patcherrecords* next;
 };
 
-std::shared_ptr<void>* patcher_recordplace(const _jpatcher* x, const void* kind, bool make) {
-    if (x->records)
-        for (auto& [itskind, record] : x->records->all)
-            if (itskind == kind)
-                return &record;
-    if (!make)
-        return nullptr;
-    if (!x->records)
-        const_cast<_jpatcher*>(x)->records = new patcherrecords;
-    return &x->records->all.emplace_back(kind, nullptr).second;
+void* patcher_findrecord(const _jpatcher* x, const void* kind) {
+    std::atomic_ref newest(const_cast<_jpatcher*>(x)->records);
+    for (const patcherrecords* r = newest.load(std::memory_order_acquire); r; r = r->next)
+        if (r->kind == kind)
+            return r->record.get();
+    return nullptr;
+}
+
+void* patcher_addrecord(_jpatcher* x, const void* kind, std::shared_ptr<void> record) {
+    auto* const made = new patcherrecords{kind, std::move(record), x->records};
+    std::atomic_ref(x->records).store(made, std::memory_order_release);
+    return made->record.get();
 }
 
 void patcher_freerecords(_jpatcher* x) {
-    delete std::exchange(x->records, nullptr);
+    while (patcherrecords* const newest = x->records) {
+        x->records = newest->next;
+        delete newest;
+    }
 }

@@ -1,33 +1,35 @@
 // Records that subsystems hang on a patcher, so that its own record needn't know them: whoever adds
-// a field there recompiles a seventh of the program. Main thread.
+// a field there recompiles all sources that include patcher.h.
 //
-//     struct lessonstate {
-//         long step = 0;
+//     struct patcherhelp {
+//         int8_t isfile = 0;
 //     };
-//     record_of<lessonstate>(patcher).step = 2; // made when it is first written
-//     if (peek_record<lessonstate>(patcher).step) // the values of a new one while there is none
+//     record_of<patcherhelp>(patcher).isfile = 1; // made when it is first written
+//     if (peek_record<patcherhelp>(patcher).isfile) // the values of a new one while there is none
 //
-// They go with the patcher, after its boxes.
+// They go with the patcher, after its boxes. The main thread makes them; any thread may read what
+// it could read in the patcher's own record.
 #pragma once
 
 #include <memory>
 
 struct _jpatcher;
 
-// The place of a kind, which the address stands for. Null when there is none and `make` is false.
-std::shared_ptr<void>* patcher_recordplace(const _jpatcher* x, const void* kind, bool make);
+// The record of a kind, which the address stands for; or null.
+void* patcher_findrecord(const _jpatcher* x, const void* kind);
+void* patcher_addrecord(_jpatcher* x, const void* kind, std::shared_ptr<void> record);
 
 template <class Record> inline constexpr char record_kind = 0;
 
 template <class Record> Record& record_of(_jpatcher* x) {
-    std::shared_ptr<void>& place = *patcher_recordplace(x, &record_kind<Record>, true);
-    if (!place)
-        place = std::make_shared<Record>();
-    return *static_cast<Record*>(place.get());
+    void* found = patcher_findrecord(x, &record_kind<Record>);
+    if (!found)
+        found = patcher_addrecord(x, &record_kind<Record>, std::make_shared<Record>());
+    return *static_cast<Record*>(found);
 }
 
 template <class Record> const Record& peek_record(const _jpatcher* x) {
     static const Record empty;
-    const std::shared_ptr<void>* const place = patcher_recordplace(x, &record_kind<Record>, false);
-    return place && *place ? *static_cast<const Record*>(place->get()) : empty;
+    const void* const found = patcher_findrecord(x, &record_kind<Record>);
+    return found ? *static_cast<const Record*>(found) : empty;
 }

@@ -3,6 +3,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "zub/obex.h"
+#include "zub/object.h"
 #include "zub/registry.h"
 
 #include <initializer_list>
@@ -16,6 +17,14 @@ inline void object_follow(void* x, object*& place, void* next) {
     place = (object*)next;
     if (next)
         object_attach_byptr_register(x, next, "nobox"_sym);
+}
+
+// Frees what x follows, and hears nothing of it.
+inline void object_freefollowed(void* x, object*& place) {
+    object* const followed = place;
+    object_follow(x, place, nullptr);
+    if (followed)
+        object_free(followed);
 }
 
 // It is gone.

@@ -5,3 +5,4 @@
 
 // `item` is one of the group "frame" in zubclues.json.
 void set_frameclue(juce::Component& component, const char* item);
+void set_frameclue_within(juce::Component& component, const char* item); // over its parts, too

@@ -5,7 +5,7 @@
 #include "parameters/mapping/sources.h"
 #include "parameters/parameters.h"
 #include "patcher/boxes/jboxview.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "ui/ZubLookAndFeel.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
@@ -54,7 +54,7 @@ symbol* ParameterMappingOverlay::getParameterName(_jbox* box) const {
 }
 
 _jbox* ParameterMappingOverlay::boxAt(juce::Point<int> place) const {
-    for (const linklistelem* e = canvas.getPatcher()->boxes->tail; e; e = e->prev)
+    for (const linklistelem* e = jpatcher_boxlist(canvas.getPatcher())->tail; e; e = e->prev)
         if (auto* const box = (_jbox*)e->thing; box && boundsOf(box).contains(place))
             return box;
     return nullptr;
@@ -98,7 +98,7 @@ static void paint_source(juce::Graphics& g, const juce::String& text, juce::Rect
 
 void ParameterMappingOverlay::paint(juce::Graphics& g) {
     _parameter_map* const table = parameter_map_frompatcher(canvas.getPatcher(), 0);
-    for (const linklistelem* e = canvas.getPatcher()->boxes->head; e; e = e->next) {
+    for (const linklistelem* e = jpatcher_boxlist(canvas.getPatcher())->head; e; e = e->next) {
         auto* const box = (_jbox*)e->thing;
         const juce::Rectangle<int> bounds = box ? boundsOf(box) : juce::Rectangle<int>();
         if (!bounds.intersects(g.getClipBounds().expanded(200, 20)) || !canBeMapped(box))

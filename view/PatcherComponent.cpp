@@ -222,18 +222,6 @@ void PatcherComponent::scrollBarsChanged() {
     contentBoundsChanged();
 }
 
-void PatcherComponent::zoomTo(double factor) {
-    const _rect seen = getVisibleCanvasRect();
-    const _pt centre = {seen.x + seen.width / 2, seen.y + seen.height / 2};
-    const double ratio = zoomController.getZoomFactor() / factor;
-    const juce::Rectangle<int> before = viewport.getViewArea();
-    zoomController.ZoomTo(factor);
-    contentBoundsChanged();
-    scrollTo(centre.x - seen.width * ratio / 2, centre.y - seen.height * ratio / 2, false);
-    if (viewport.getViewArea() == before) // the same pixels show other places
-        viewport.visibleAreaChanged(before);
-}
-
 // --- Coordinates
 
 void PatcherComponent::worldToCanvas(double x, double y, double& cx, double& cy) const {
@@ -272,47 +260,6 @@ _rect PatcherComponent::getVisibleCanvasRect() {
             viewport.getMaximumVisibleHeight() / zoom};
 }
 
-void PatcherComponent::scrollTo(double x, double y, bool animate) {
-    constexpr int animationtime = 200;
-    const juce::Point<int> corner = zoomController.canvasToWorld(x, y) - area.getPosition();
-    viewport.setViewPosition(corner.x, corner.y, animate ? animationtime : 0);
-    viewport.constrainVisibleArea();
-}
-
-void PatcherComponent::scrollToShow(const _rect& rect, bool animate) {
-    const _rect seen = getVisibleCanvasRect();
-    const auto nearest = [](double from, double size, double seenfrom, double seensize) {
-        if (from < seenfrom || size > seensize)
-            return from;
-        return std::max(seenfrom, from + size - seensize);
-    };
-    const double x = nearest(rect.x, rect.width, seen.x, seen.width);
-    const double y = nearest(rect.y, rect.height, seen.y, seen.height);
-    if (x != seen.x || y != seen.y)
-        scrollTo(x, y, animate);
-}
-
-void PatcherComponent::scrollBy(int dx, int dy) {
-    viewport.juce::Viewport::setViewPosition(viewport.getViewPositionX() + dx,
-                                             viewport.getViewPositionY() + dy);
-}
-
-void PatcherComponent::showCanvasRect(const _rect& rect) {
-    const int width = viewport.getMaximumVisibleWidth();
-    if (rect.width > 0 && rect.height > 0 && width > 0) {
-        const double factor =
-            std::min(width / rect.width, viewport.getMaximumVisibleHeight() / rect.height);
-        object_attr_setfloat(view, "zoomfactor"_sym, factor);
-    }
-    scrollTo(rect.x, rect.y, false);
-}
-
-void PatcherComponent::updateOffset(double dx, double dy) {
-    view->minimumviewspan = {dx, dy, getWidth() / getZoomFactor(), getHeight() / getZoomFactor()};
-    viewport.setConstrainViewPosition(false);
-    contentBoundsChanged();
-    scrollTo(dx, dy, false);
-}
 
 // --- How far the view scrolls
 

@@ -639,56 +639,6 @@ void PatcherComponent::showContextMenu(const juce::MouseEvent& event, const Targ
         menuPlace.reset();
 }
 
-// --- The wheel
-
-// A run of steps belongs to what got the first: scrolling past a slider must not turn it.
-void PatcherComponent::wheel(const juce::MouseEvent& e, const juce::MouseWheelDetails& details) {
-    typedef void (*wheelmethod)(void*, void*, _pt, long, double, double);
-    constexpr juce::uint32 pause = 250;
-    if (e.mods.isCommandDown()) {
-        zoomAt(e, std::exp(details.deltaY * preferences_getfloat("wheelzoomfactor") / 100));
-        return;
-    }
-    const juce::uint32 now = juce::Time::getMillisecondCounter();
-    const bool goesOn = now - std::exchange(lastWheel, now) < pause;
-    const Target target = targetAt(e);
-    _jbox* const box = target.kind == HIT_CONTENTS ? target.box : nullptr;
-    const method direct = box ? zgetfn(box, "mousewheeldirect"_sym) : nullptr;
-    const auto turn = box ? (wheelmethod)zgetfn(box, "mousewheel"_sym) : nullptr;
-    const void* const found = direct || turn ? box : nullptr;
-    if (!goesOn)
-        wheelTarget = found;
-    if (!wheelTarget || wheelTarget != found) {
-        if (!wheelTarget) {
-            juce::MouseWheelDetails d = details;
-            if (e.mods.isShiftDown() && d.deltaX == 0)
-                std::swap(d.deltaX, d.deltaY);
-            viewport.useMouseWheelMoveIfNeeded(
-                e.withNewPosition(e.position).getEventRelativeTo(&viewport), d);
-        }
-        return;
-    }
-    const WorkOf work(box);
-    if (direct)
-        direct(box, view, &e, &details);
-    else
-        turn(box, view, pointInBox(box, e), zub_modifiers_from_juce_modifier_keys(e.mods, 0),
-             details.deltaX, details.deltaY);
-}
-
-// The point under the mouse stays there.
-void PatcherComponent::zoomAt(const juce::MouseEvent& event, double factor) {
-    constexpr double least = 0.25, most = 4;
-    const juce::Point<double> place = positionOf(event);
-    const juce::Point<float> seen = viewport.getLocalPoint(event.eventComponent, event.position);
-    const double now = getZoomFactor();
-    const double next = std::clamp(now * factor, std::min(least, now), std::max(most, now));
-    const juce::WeakReference<juce::Component> alive(this);
-    object_attr_setfloat(view, "zoomfactor"_sym, next);
-    if (alive)
-        scrollTo(place.x - seen.x / getZoomFactor(), place.y - seen.y / getZoomFactor(), false);
-}
-
 // --- Typing
 
 BoxComponent* PatcherComponent::getCurrentEditBox() const {

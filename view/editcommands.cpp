@@ -6,7 +6,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/undomanager.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "ui/inspector/inspectorcontroller.h"
 #include "ui/viewers/wiretap.h"
 #include "view/BoxComponent.h"
@@ -363,7 +363,7 @@ static long can_unpack(_patcherview* x, const ViewCommand& c) {
 
 // Others stand as a text in an object box.
 static bool has_face(const _patcherview* x, symbol* classname) {
-    zubclass* const c = class_findbyname(x->patcher->classnamespace, classname);
+    zubclass* const c = class_findbyname(jpatcher_classnamespace(x->patcher), classname);
     return classname == "newobj"_sym || (c && class_is_ui(c));
 }
 
@@ -435,7 +435,7 @@ static bool is_class(symbol* name_space, symbol* name) {
 }
 
 static long can_add(_patcherview* x, const ViewCommand& c) {
-    return can_edit(x) && is_class(x->patcher->classnamespace, class_of(c));
+    return can_edit(x) && is_class(jpatcher_classnamespace(x->patcher), class_of(c));
 }
 
 static void add_box(_patcherview* x, const ViewCommand& c, long) {
@@ -449,7 +449,7 @@ static void show_palette(_patcherview* x, const ViewCommand& c, long) {
 }
 
 static long can_show_palette(_patcherview* x, const ViewCommand&) {
-    return can_edit(x) && x->patcher->classnamespace == "box"_sym;
+    return can_edit(x) && jpatcher_classnamespace(x->patcher) == "box"_sym;
 }
 
 // --- Frames that scale
@@ -473,7 +473,7 @@ static long can_paste(_patcherview* x, const ViewCommand& c) {
 
 // Snippets are listed for each kind of patcher.
 template <symbol_text kind> static long can_paste_snippet(_patcherview* x, const ViewCommand&) {
-    return can_edit(x) && x->patcher->classnamespace == operator""_sym<kind>();
+    return can_edit(x) && jpatcher_classnamespace(x->patcher) == operator""_sym<kind>();
 }
 
 // One that comes a second time lies a step further on.

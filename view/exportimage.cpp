@@ -1,4 +1,5 @@
 // Pictures of what a view shows, as sharp as one asks for.
+#include "files/types/filetags.h"
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "view/BoxComponent.h"
@@ -93,7 +94,7 @@ t_jsurface* patcherview_getexportimagesurface_ex(void* view, long dpi, long coun
 static bool choose_file(const _jpatcher* patcher, char* name, t_pathid* folder) {
     const std::string title = jpatcher_get_name((_jpatcher*)patcher)->name;
     strncpy_zero(name, ((title.empty() ? "patcher" : title) + ".png").c_str(), FILE_NAME_SIZE);
-    constexpr uint32_t png = 'P' << 24 | 'N' << 16 | 'G' << 8 | ' ';
+    constexpr uint32_t png = filetype("PNG ");
     uint32_t type = 0;
     dialog_setkey(png); // starts where the last picture went
     return !saveasdialog_extended(name, folder, &type, &png, 1);

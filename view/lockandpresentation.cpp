@@ -1,7 +1,7 @@
 // Locks a view, so that its boxes are played, or unlocks it for editing, and switches between the
 // two layouts of its patcher.
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
@@ -13,7 +13,7 @@
 
 long patcherview_setlocked(_patcherview* x, long count, atom* atoms) {
     const bool locked = count > 0 && atom_getlong(atoms);
-    if (locked == (x->locked != 0) || (!locked && (x->patcher->noedit || x->box)))
+    if (locked == (x->locked != 0) || (!locked && (jpatcher_get_noedit(x->patcher) || x->box)))
         return 0; // a box is there to be played
     const Busy busy(x);
     x->canvas->endEdit();
@@ -48,7 +48,7 @@ static void toggle_lock(_patcherview* x, const ViewCommand&, long) {
 
 static long can_lock(_patcherview* x, const ViewCommand&) {
     jmenu_command_setstate("lock"_sym, x->locked);
-    return !x->patcher->noedit;
+    return !jpatcher_get_noedit(x->patcher);
 }
 
 static void toggle_presentation(_patcherview* x, const ViewCommand&, long) {

@@ -4,7 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping.h"
 #include "parameters/parameters.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "view/ParameterMappingOverlay.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
@@ -56,7 +56,7 @@ void patcherview_addmappingmessages(zubclass* c) {
 // From a page of the sidebar, that beside it. The window of mappings knows whose they are.
 static _jpatcher* document_of(_patcherview* x) {
     void* tab = nullptr;
-    if (!x->patcher->noedit)
+    if (!jpatcher_get_noedit(x->patcher))
         return x->patcher;
     if (void* const mapped = x->owner ? object_method(x->owner, "getmappedpatcher"_sym) : nullptr)
         return (_jpatcher*)mapped;
@@ -84,7 +84,7 @@ static void toggle_mapping(_patcherview* x, const ViewCommand& command, long) {
 }
 
 static long is_document(_patcherview* x, const ViewCommand&) {
-    return !document_of(x)->noedit;
+    return !jpatcher_get_noedit(document_of(x));
 }
 
 static long can_map(_patcherview* x, const ViewCommand& command) {

@@ -1,5 +1,6 @@
 #include "view/patcherview.h"
 
+#include "files/types/filetags.h"
 #include "graphics/windowrect.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/watch.h"
@@ -520,7 +521,7 @@ static void* patcherview_saveto(_patcherview* x, const char* name, long folder, 
     return (void*)jpatcher_saveto(x->patcher, x, name, (short)folder, copy ? SAVETO_OWNFILE : 0);
 }
 
-constexpr uint32_t json_type = 'J' << 24 | 'S' << 16 | 'O' << 8 | 'N';
+constexpr uint32_t json_type = filetype("JSON");
 
 static void patcherview_getdeftype(_patcherview* x, uint32_t* type) {
     if (const method answer = saving_of_owner(x, "getdeftype"_sym)) {

@@ -5,6 +5,7 @@
 #include "patcher/defaults/templates.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
+#include "patcher/saving/patcherproject.h"
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/dialogs/jucefontpanel.h"
@@ -205,7 +206,7 @@ static void resolve_conflicts(_patcherview* x, const ViewCommand&, long) {
 
 static long is_frozen_device(_patcherview* x, const ViewCommand&) {
     auto* const top = (_jpatcher*)jpatcher_get_toppatcher(x->patcher);
-    return top && top->collective && jpatcher_holdskdev(top);
+    return top && patcher_collective(top) && jpatcher_holdskdev(top);
 }
 
 // --- The class

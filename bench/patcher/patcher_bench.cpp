@@ -1,7 +1,7 @@
 // Telling a patcher's views about a change, and finding one of many boxes by its id.
 #include "bench/support/yardstick.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "tests/support/start_kernel.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -52,7 +52,7 @@ struct Document {
         patcher = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
         for (int i = 0; i < box_count; ++i) {
             auto* box = (_jbox*)object_alloc(box_class);
-            box->patcher = &patcher->header;
+            box->patcher = (object*)patcher;
             box->id = jpatcher_newobjid(patcher);
             jpatcher_linkbox(patcher, box);
             boxes.push_back(box);

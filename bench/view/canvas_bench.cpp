@@ -3,7 +3,7 @@
 #include "bench/view/benchcanvas.h"
 #include "graphics/context.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "zub/jbox.h"
@@ -67,13 +67,13 @@ static void paint_directly(benchmark::State& state) {
     std::vector<kept_cord> cords;
     const _jpatcher* const patcher = crowded()->patcher;
     const juce::Font font("Liberation Sans", 16, 0);
-    for (const linklistelem* e = patcher->boxes->head; e; e = e->next) {
+    for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next) {
         const _rect& r = ((_jbox*)e->thing)->patching_rect;
         kept_box box{{(float)r.x, (float)r.y, (float)r.width, (float)r.height}, {}};
         box.text.addLineOfText(font, "pack 100 0", (float)r.x + 4, (float)r.y + 16);
         boxes.push_back(box);
     }
-    for (const linklistelem* e = patcher->lines->head; e; e = e->next) {
+    for (const linklistelem* e = jpatcher_linelist(patcher)->head; e; e = e->next) {
         kept_cord cord;
         cord.path =
             jgraphics_juce_path_from_path(jpatchline_getstrokedpath((_jpatchline*)e->thing));
@@ -102,7 +102,8 @@ static void find_cord(benchmark::State& state) {
 
 static void look_at_bounds(benchmark::State& state) {
     std::vector<_rect> bounds;
-    for (const linklistelem* e = full_of_cords()->patcher->lines->head; e; e = e->next) {
+    for (const linklistelem* e = jpatcher_linelist(full_of_cords()->patcher)->head; e;
+         e = e->next) {
         bounds.emplace_back();
         jpatchline_getbounds((_jpatchline*)e->thing, &bounds.back());
     }

@@ -5,7 +5,7 @@
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "view/PatcherComponent.h"
 #include "zub/atom.h"
 #include "zub/jbox.h"
@@ -116,14 +116,14 @@ public:
         setSize(1900, 1130);
         const juce::Font font("Liberation Sans", 16, 0);
         const _jpatcher* const patcher = crowd()->patcher;
-        for (const linklistelem* e = patcher->boxes->head; e; e = e->next) {
+        for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next) {
             const _rect& r = ((const _jbox*)e->thing)->patching_rect;
             boxes.push_back(std::make_unique<BareBox>(font));
             addAndMakeVisible(*boxes.back());
             boxes.back()->setBounds((int)r.x - 7, (int)r.y - 7, (int)r.width + 14,
                                     (int)r.height + 14);
         }
-        for (const linklistelem* e = patcher->lines->head; e; e = e->next) {
+        for (const linklistelem* e = jpatcher_linelist(patcher)->head; e; e = e->next) {
             const juce::Path path =
                 jgraphics_juce_path_from_path(jpatchline_getstrokedpath((_jpatchline*)e->thing));
             cords.push_back(std::make_unique<BareCord>(path));
@@ -196,7 +196,8 @@ static void delete_everything(benchmark::State& state) {
         object_method_typed(view, "clr"_sym, 0, nullptr, &done);
         paint(*view->canvas);
         state.PauseTiming();
-        if (linklist_getsize(patcher->boxes) || linklist_getsize(patcher->lines))
+        if (linklist_getsize(jpatcher_boxlist(patcher)) ||
+            linklist_getsize(jpatcher_linelist(patcher)))
             state.SkipWithError("something is left");
         object_free(patcher);
         state.ResumeTiming();

@@ -2,7 +2,7 @@
 #include "bench/support/yardstick.h"
 #include "bench/view/benchcanvas.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/viewcommands.h"
@@ -109,7 +109,7 @@ static juce::Image& picture() {
 
 template <int boxes> static void redraw_one(benchmark::State& state) {
     _patcherview* const view = crowd<boxes>();
-    auto* const box = (_jbox*)linklist_getindex(view->patcher->boxes, 5);
+    auto* const box = (_jbox*)linklist_getindex(jpatcher_boxlist(view->patcher), 5);
     for (auto _ : state) {
         jbox_redraw(box);
         jpatcher_redrawpendingnow(view->patcher);
@@ -146,7 +146,7 @@ template <int boxes> static void drag_one(benchmark::State& state) {
 template <int boxes> static void nudge_one(benchmark::State& state) {
     _patcherview* const view = crowd<boxes>();
     atom box;
-    atom_setobj(&box, linklist_getindex(view->patcher->boxes, 5));
+    atom_setobj(&box, linklist_getindex(jpatcher_boxlist(view->patcher), 5));
     view->canvas->deselectAll();
     view->canvas->setSelectedBoxes(1, &box);
     juce::Component& content = view->canvas->getContentComponent();

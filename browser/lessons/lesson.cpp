@@ -7,7 +7,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "patcher/functions.h"
-#include "patcher/patcher.h"
 #include "patcher/startupclasses.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"

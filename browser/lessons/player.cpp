@@ -3,8 +3,8 @@
 #include "browser/lessons/boxes.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
-#include "patcher/patcher.h"
 #include "patcher/startupclasses.h"
+#include "patcher/views/helpandlessons.h"
 #include "ui/following.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
@@ -505,7 +505,7 @@ bool make_patcher(lessonwindow* x) {
 
 void forget_view(lessonwindow* x) {
     if (x->workpatcher)
-        object_obex_chuck(x->workpatcher, "##lessonview##"_sym);
+        record_of<patcherlesson>((_jpatcher*)x->workpatcher).page = nullptr;
     x->keyboard->follow(nullptr);
 }
 
@@ -519,7 +519,7 @@ void* makepatcherview(lessonwindow* x, long embedded) {
     if (!x->view)
         return nullptr;
     if (x->workpatcher)
-        object_obex_storeflags(x->workpatcher, "##lessonview##"_sym, x->view, KFLAG_REF);
+        record_of<patcherlesson>((_jpatcher*)x->workpatcher).page = x->view;
     juce::Component* page = nullptr;
     if (x->content && !x->lesson->ismovie)
         object_method(x->view, "getcontainedcomponent"_sym, x->content, &page);

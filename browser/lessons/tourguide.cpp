@@ -3,7 +3,6 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/patcher.h"
 #include "patcher/startupclasses.h"
 #include "ui/following.h"
 #include "ui/toolbars/jtoolbar.h"

@@ -1,6 +1,7 @@
 // Attributes given as creation arguments ("@name" and its values) or in a dictionary.
 
 #include "kernel/attributes/attributes.h"
+#include "kernel/attributes/cleaning.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/class.h"
 #include "kernel/object/object_attr.h"
@@ -18,6 +19,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <vector>
 
 // Those who hear that an attribute changed may free the object: each next one looks first.
 
@@ -121,15 +123,38 @@ static void clean(void* attribute) {
         object_method(attribute, setflags, flags & ~(long)ATTR_FLAG_TOUCHED);
 }
 
+static void clean_all(_hashtab* attributes) {
+    if (attributes)
+        hashtab_funall(
+            attributes, (method) + [](_hashtab_entry* entry, void*) { clean(entry->value); },
+            nullptr);
+}
+
+static thread_local long t_sharing;
+static thread_local std::vector<_hashtab*> t_shared; // of classes
+
+SharedCleaning::SharedCleaning() {
+    ++t_sharing;
+}
+
+SharedCleaning::~SharedCleaning() {
+    if (--t_sharing)
+        return;
+    for (_hashtab* const attributes : t_shared)
+        clean_all(attributes);
+    t_shared = {};
+}
+
 void object_attr_cleanall(void* x) {
     zubclass* const c = class_of(x);
     if (!c || c->flags & CLASS_FLAG_NOATTRIBUTES)
         return;
     if (!attribute_hook(c, c->attr_getnames_hook, common_sym(attr_getnames))) {
-        const auto each = (method) + [](_hashtab_entry* entry, void*) { clean(entry->value); };
-        for (_hashtab* const attributes : {c->attributes, object_attributes(x)})
-            if (attributes)
-                hashtab_funall(attributes, each, nullptr);
+        clean_all(object_attributes(x));
+        if (!t_sharing)
+            clean_all(c->attributes);
+        else if (std::find(t_shared.begin(), t_shared.end(), c->attributes) == t_shared.end())
+            t_shared.push_back(c->attributes);
         return;
     }
     long count = 0;

@@ -3,6 +3,7 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/numbers.h"
 #include "kernel/object/class.h"
+#include "kernel/object/valueatoms.h"
 #include "zub/atomarray.h"
 #include "zub/commonsyms.h"
 #include "zub/object.h"
@@ -263,10 +264,6 @@ bool entry_append(jsonreader_stack_entry* entry, const atom& value) {
     return true;
 }
 
-atom object_atom(void* x) {
-    return {ATYPE_OBJ, {.as_obj = x}};
-}
-
 } // namespace
 
 // The entries stay allocated when they are popped, for the next push at the same depth.
@@ -375,7 +372,7 @@ long jsonreader_push(jsonreader* reader, int32_t mode, int64_t position = 0) {
         if (!d)
             return -1;
         dictionary_readonly(d, 1);
-        entry_append(entry, object_atom(d));
+        entry_append(entry, object_value(d));
     } else if (mode == mode_dictvalue) {
         entry_append(entry, {ATYPE_SYM, {.as_sym = reader->key}});
     }
@@ -420,7 +417,7 @@ long jsonreader_pop(jsonreader* reader, int32_t mode) {
         if (!array)
             return -1;
         // Without memory for its atoms it is empty.
-        if (array->ac != entry->count || !below || !entry_append(below, object_atom(array))) {
+        if (array->ac != entry->count || !below || !entry_append(below, object_value(array))) {
             freeobject(array); // doesn't own the elements yet
             return -1;
         }
@@ -513,7 +510,7 @@ long append_string(jsonreader* reader) {
             freeobject(string);
             return -1;
         }
-        value = object_atom(string);
+        value = object_value(string);
     }
     if (entry_append(top, value))
         return 0;

@@ -2,17 +2,9 @@
 // loads nothing from outside.
 #include "kernel/codecs/xmltext.h"
 
-#include "files/paths/pathfiles.h"
-#include "kernel/codecs/charset.h"
 #include "kernel/codecs/json.h"
 #include "kernel/text/wholechars.h"
-#include "system/diskfile.h"
-#include "zub/atom.h"
-#include "zub/commonsyms.h"
-#include "zub/eventcontext.h"
-#include "zub/filedialog.h"
 #include "zub/object.h"
-#include "zub/path.h"
 #include "zub/post.h"
 #include "zub/stringutil.h"
 #include "zub/symbol.h"
@@ -28,8 +20,6 @@
 #include <memory>
 #include <string>
 #include <string_view>
-
-static constexpr uint32_t type_text = 0x54455854; // 'TEXT'
 
 static xmltree_document* document(void* x) {
     return (xmltree_document*)x;
@@ -202,8 +192,8 @@ static void post_problem(const Parse& parse, const char* text, long length, cons
           std::string(rest.substr(0, (size_t)whole_characters(rest.data(), (long)end))).c_str());
 }
 
-static long xmltree_document_parse(xmltree_document* x, const char* text, long length,
-                                   const char* pathname) {
+long xmltree_document_parse(xmltree_document* x, const char* text, long length,
+                            const char* pathname) {
     x->cursor = &x->node;
     x->depth = 0;
     Parse parse{x, XML_ParserCreate(nullptr), {}};
@@ -238,48 +228,6 @@ static long xmltree_document_parse(xmltree_document* x, const char* text, long l
 long xmltree_document_read_frombuffer(xmltree_document* x, const char* text, long length) {
     return text && length >= 0 ? xmltree_document_parse(x, text, length, nullptr)
                                : (long)KERR_GENERIC;
-}
-
-long xmltree_document_readfile(const char* name, short path, xmltree_document** result) {
-    sysfile* file = nullptr;
-    if (path_opensysfile(name, path, &file, SYSFILE_READ))
-        return KERR_GENERIC;
-    if (!*result)
-        *result = (xmltree_document*)object_new(common_sym(nobox), gensym("xmltree_document"));
-    sysmem_handle text = nullptr;
-    const long unread = *result ? sysfile_readtohandle(file, &text) : (long)KERR_GENERIC;
-    sysfile_close(file);
-    if (unread || !text) {
-        error("xmltree_document: could not allocate buffer for reading file");
-        return KERR_GENERIC;
-    }
-    xmltree_document* const x = *result;
-    x->filename = gensym(name);
-    x->path = path;
-    char pathname[PATH_NAME_SIZE];
-    if (path_topathname(path, name, pathname))
-        strncpy_zero(pathname, name, sizeof pathname);
-    xmltree_node_removeallchildren(&x->node);
-    const long code = xmltree_document_parse(x, *text, (long)sysmem_handlesize(text), pathname);
-    sysmem_freehandle(text);
-    return code;
-}
-
-long xmltree_document_read(xmltree_document* x, symbol*, long argc, atom* argv) {
-    char name[PATH_NAME_SIZE] = "";
-    t_pathid path = 0;
-    uint32_t type = 0;
-    if (argc > 0 && argv[0].type == ATYPE_SYM) {
-        strncpy_zero(name, argv[0].value.as_sym->name, sizeof name);
-        if (locatefile_extended(name, &path, &type, nullptr, 0))
-            return KERR_GENERIC;
-    } else {
-        eventcontext_watch(x);
-        const short cancelled = open_dialog(name, &path, &type, nullptr, 0);
-        if (!eventcontext_unwatch() || cancelled)
-            return KERR_GENERIC;
-    }
-    return xmltree_document_readfile(name, path, &x);
 }
 
 // --- Writing
@@ -460,7 +408,7 @@ static void write_node(Output& out, const xmltree_node* x, long depth) {
     out.add(">\n");
 }
 
-static std::string document_text(const xmltree_document* x) {
+std::string xmltree_document_text(const xmltree_document* x) {
     Output out(x->encoding);
     if (x->declaration)
         out.add(std::string("<?xml version=\"1.0\" encoding=\"") + x->encoding->name +
@@ -478,41 +426,6 @@ void xmltree_node_write(xmltree_node* x, sysfile* file, long depth) {
     write_node(out, x, depth);
     uint64_t count = out.result.size();
     sysfile_write(file, &count, out.result.data());
-}
-
-static long xmltree_document_writefile(xmltree_document* x, const char* name, short path) {
-    const std::string text = document_text(x);
-    bool created = false;
-    const long code = path_replacecontent(name, path, type_text, [&](int file) -> long {
-        created = true;
-        size_t done = 0;
-        return disk_write(file, text.data(), text.size(), 0, &done);
-    });
-    if (code) {
-        if (created)
-            error("xmltree_document_write: could not write file %s%s", name, disk_reason(code));
-        else
-            error("xmltree_document_write: could not open file %s", name);
-        return KERR_GENERIC;
-    }
-    x->filename = gensym(name);
-    x->path = path;
-    return 0;
-}
-
-long xmltree_document_write(xmltree_document* x, symbol*, long argc, atom* argv) {
-    char name[PATH_NAME_SIZE] = "untitled.xml";
-    t_pathid path = 0;
-    if (argc > 0 && argv[0].type == ATYPE_SYM) {
-        strncpy_zero(name, argv[0].value.as_sym->name, sizeof name);
-    } else {
-        uint32_t type = type_text;
-        eventcontext_watch(x);
-        const short cancelled = saveasdialog_extended(name, &path, &type, &type, 1);
-        if (!eventcontext_unwatch() || cancelled)
-            return 0;
-    }
-    return xmltree_document_writefile(x, name, path);
 }
 
 // --- For people

@@ -8,6 +8,7 @@
 #include <string_view>
 
 std::string xmltree_valuetext(const xmltree_node* x); // of an attribute or a node
+std::string xmltree_document_text(const xmltree_document* x); // in its encoding
 long xmltree_charnode_addtext(xmltree_charnode* x, std::string_view text);
 // The element has none of that name yet.
 long xmltree_element_addattribute(xmltree_node* x, xmltree_attribute* attribute);
@@ -22,8 +23,9 @@ struct xml_textslurp_context {
 extern "C" {
 void xmltree_document_createprocessinginstruction(xmltree_document* x, symbol* target,
                                                   symbol* data);
-// Makes the document when there is none yet.
-long xmltree_document_readfile(const char* name, short path, xmltree_document** x);
+// `pathname`, which may be null, is for what the console says of errors.
+long xmltree_document_parse(xmltree_document* x, const char* text, long length,
+                            const char* pathname);
 void xml_textslurp(xmltree_node* x, xml_textslurp_context* to); // for linklist_funall
 
 // The parser's handlers, for who drives it with a document as its user data.

@@ -803,8 +803,6 @@ void xmltree_init() {
     s_cdata = MAKE_CLASS(cdata, xmltree_charnode);
 #undef MAKE_CLASS
 
-    class_addmethod(s_document, (method)xmltree_document_read, "read", ATYPE_GIMME, 0);
-    class_addmethod(s_document, (method)xmltree_document_write, "write", ATYPE_GIMME, 0);
     class_addmethod(s_document, (method)xmltree_document_print, "print", 0);
     class_addmessages(
         s_document,

@@ -12,14 +12,15 @@
 #include "kernel/object/classic.h"
 #include "kernel/object/methodcache.h"
 #include "kernel/object/obex.h"
+#include "kernel/object/valueatoms.h"
 #include "kernel/upcalls.h"
 #include "zub/backgroundtask.h"
-#include "zub/multigraph.h"
 #include "zub/clock.h"
 #include "zub/commonsyms.h"
 #include "zub/connection.h"
 #include "zub/fileformat.h"
 #include "zub/loader.h"
+#include "zub/multigraph.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -176,20 +177,6 @@ static void mark(void* method_object, const char* name, symbol* type, atom value
     object_addattr_atoms(method_object, name, type, 0, 1, &value);
 }
 
-static atom long_atom(long value) {
-    atom a = {};
-    a.type = ATYPE_LONG;
-    a.value.as_long = value;
-    return a;
-}
-
-static atom sym_atom(symbol* value) {
-    atom a = {};
-    a.type = ATYPE_SYM;
-    a.value.as_sym = value;
-    return a;
-}
-
 static _hashtab* methods_of(zubclass* c) {
     return (_hashtab*)class_extra_lookup(c, common_sym(methods));
 }
@@ -232,7 +219,7 @@ static long add_entry(zubclass* c, messlist entry, bool even_closed) {
     object_attrhash_apply(added, (_hashtab*)class_extra_lookup(c, common_sym(sticky_method)));
     if (old && c->superclass) {
         object_attrhash_apply(added, object_attributes(old));
-        mark(added, "overridden", common_sym(long), long_atom(1));
+        mark(added, "overridden", common_sym(long), long_value(1));
     }
     const long result = hashtab_store(methods, entry.selector, added);
     messages_changed();
@@ -388,7 +375,7 @@ long class_subclass(zubclass* superclass, zubclass* subclass) {
             continue;
         object_attrhash_apply(
             derived, object_attributes(class_getmethod_object(superclass, entry.selector)));
-        mark(derived, "derived", common_sym(symbol), sym_atom(superclass->name));
+        mark(derived, "derived", common_sym(symbol), symbol_value(superclass->name));
     }
     if (superclass->attributes)
         hashtab_objfunall(

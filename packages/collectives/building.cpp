@@ -7,7 +7,6 @@
 #include "packages/dependencies.h"
 #include "packages/files.h"
 #include "packages/packages.h"
-#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "platform/desktop.h"
 #include "ui/dialogs/progress.h"

@@ -7,7 +7,6 @@
 #include "packages/dependencies.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
-#include "patcher/patcher.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"

@@ -8,7 +8,6 @@
 #include "packages/archive.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
-#include "patcher/patcher.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"

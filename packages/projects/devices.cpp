@@ -2,7 +2,7 @@
 #include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/projects/messages.h"
-#include "patcher/patcher.h"
+#include "patcher/saving/patcherproject.h"
 #include "zub/attr.h"
 #include "zub/filedialog.h"
 #include "zub/fileformat.h"
@@ -34,7 +34,8 @@ long project_is_device(_project* x) {
 }
 
 long project_is_frozendevice(_project* x, void** collective) {
-    void* const found = project_is_device(x) ? ((_jpatcher*)x->devicepatcher)->collective : nullptr;
+    void* const found =
+        project_is_device(x) ? patcher_collective((_jpatcher*)x->devicepatcher) : nullptr;
     if (collective)
         *collective = found;
     return found != nullptr;

@@ -3,7 +3,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/projects/records.h"
-#include "patcher/patcher.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/fileformat.h"

@@ -3,7 +3,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "packages/projects/messages.h"
-#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/fileformat.h"

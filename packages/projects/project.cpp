@@ -5,7 +5,7 @@
 #include "kernel/upcalls.h"
 #include "packages/projects/messages.h"
 #include "packages/projects/records.h"
-#include "patcher/patcher.h"
+#include "patcher/saving/patcherproject.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/binbuf.h"
@@ -363,7 +363,7 @@ void* event_getproject(void** patcher) {
         }
         if (void* const top = patcher_of(each)) {
             found = top;
-            project = ((_jpatcher*)top)->project;
+            project = patcher_project((_jpatcher*)top);
             if (!project)
                 object_obex_lookup(top, "project"_sym, &project);
         }

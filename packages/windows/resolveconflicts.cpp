@@ -6,11 +6,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/collectives/merging.h"
 #include "packages/dependencies.h"
-#include "packages/files.h"
 #include "packages/projects/records.h"
-#include "patcher/patcher.h"
-#include "patcher/saving/patcherfile.h"
+#include "patcher/saving/patcherproject.h"
 #include "patcher/views/openwindows.h"
+#include "ui/following.h"
 #include "ui/tables/jdataview.h"
 #include "ui/tables/tablebox.h"
 #include "ui/tables/tabletexts.h"
@@ -24,7 +23,6 @@
 #include "zub/nametab.h"
 #include "zub/obex.h"
 #include "zub/object.h"
-#include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/post.h"
 #include "zub/registry.h"
@@ -66,7 +64,7 @@ zubclass *s_class, *s_tableclass, *s_preferencesclass;
 
 // An unfrozen device has none.
 xpcoll* collective_of(const resolveconflicts* x) {
-    return x && x->owner ? (xpcoll*)x->owner->collective : nullptr;
+    return x && x->owner ? (xpcoll*)patcher_collective(x->owner) : nullptr;
 }
 
 xpcentry* resolveconflicts_getnthconflict(const resolveconflicts* x, long index) {
@@ -279,8 +277,8 @@ void resolveconflicts_update(resolveconflicts* x) {
     if (!x->table)
         return;
     xpcoll* const collective = collective_of(x);
-    if (collective && x->owner->project) {
-        const InProject context((_project*)x->owner->project);
+    if (collective && patcher_project(x->owner)) {
+        const InProject context((_project*)patcher_project(x->owner));
         xpcoll_initmerge(collective, 0);
     }
     _jdataview* const table = x->table->table;
@@ -403,10 +401,7 @@ void resolveconflicts_free(resolveconflicts* x) {
           (object*)std::exchange(x->table, nullptr)})
         if (heard)
             object_detach_byptr(x, heard);
-    if (object* const patcher = std::exchange(x->patcher, nullptr)) {
-        object_detach_byptr(x, patcher);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
 }
 
 void resolveconflicts_initclass() {

@@ -1,4 +1,5 @@
 // Mapping files, and the box "mappings", which reads and writes them and switches learning on.
+#include "files/types/filetags.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/parameter_map.h"
@@ -19,7 +20,7 @@
 
 // --- Files
 
-static constexpr uint32_t s_filetype = 'm' << 24 | 'M' << 16 | 'a' << 8 | 'p';
+static constexpr uint32_t s_filetype = filetype("mMap");
 
 // The patcher may go while a dialog is open.
 template <class Ask> static bool chosen(_parameter_map* x, Ask ask) {

@@ -4,20 +4,15 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/banks.h"
 #include "parameters/windows/windows.h"
-#include "patcher/patcher.h"
-#include "ui/tables/jdataview.h"
+#include "ui/following.h"
 #include "ui/tables/tablebox.h"
 #include "ui/tables/tabletexts.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
-#include "zub/atomtext.h"
 #include "zub/class.h"
-#include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
-#include "zub/obex.h"
 #include "zub/object.h"
-#include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
@@ -297,10 +292,7 @@ static void window_free(param_banks_window* x) {
                           (object*)std::exchange(x->table, nullptr)})
         if (heard)
             object_detach_byptr(x, heard);
-    if (object* const patcher = std::exchange(x->patcher, nullptr)) {
-        object_detach_byptr(x, patcher);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
     delete x->rows;
 }
 

@@ -1,13 +1,12 @@
 // The Mappings window: the mappings of one source type, a row for each, in a window of its own or
 // in the sidebar of the patcher's.
-#include "graphics/readabletext.h"
 #include "graphics/themecolor.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/sources.h"
 #include "patcher/editing/controller.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/following.h"
 #include "ui/tables/jdataview.h"
 #include "ui/tables/tablebox.h"
 #include "ui/tables/tabletexts.h"
@@ -22,7 +21,6 @@
 #include "zub/menu.h"
 #include "zub/obex.h"
 #include "zub/object.h"
-#include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/preferences.h"
 #include "zub/registry.h"
@@ -562,21 +560,12 @@ static bool make_patcher(parameter_map_window* x) {
 static void* makepatcherview(parameter_map_window* x, long insidebar) {
     if (!x->patcher)
         return nullptr;
-    if (object* const before = std::exchange(x->view, nullptr)) {
-        object_detach_byptr(x, before);
-        object_free(before);
-    }
+    object_freefollowed(x, x->view);
     if (!insidebar)
         object_attr_setsym(x->patcher, "toolbarid"_sym, "mappings_notitle"_sym);
-    atom arguments[2];
-    atom_setobj(arguments, x->patcher);
-    atom_setsym(arguments + 1, ps_);
-    x->view =
-        (object*)object_new_typed("nobox"_sym, "patcherview"_sym, insidebar ? 2 : 1, arguments);
+    object_follow(x, x->view, toolwindow_newview(x->patcher, x, insidebar != 0));
     if (!x->view)
         return nullptr;
-    object_attr_setobj(x->view, "owner"_sym, x);
-    object_attach_byptr_register(x, x->view, "nobox"_sym);
     lay_out(x);
     refill(x);
     return x->view;
@@ -628,10 +617,7 @@ static void window_free(parameter_map_window* x) {
                           (object*)std::exchange(x->table, nullptr)})
         if (heard)
             object_detach_byptr(x, heard);
-    if (object* const patcher = std::exchange(x->patcher, nullptr)) {
-        object_detach_byptr(x, patcher);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
     delete x->rows;
 }
 

@@ -9,7 +9,7 @@
 #include "parameters/valueof.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "ui/console/reveal.h"
 #include "ui/tables/jdataview.h"
 #include "ui/tables/tabletexts.h"
@@ -304,7 +304,7 @@ static void tell_patcher(param_object* p) {
     auto* const keeper = jpatcher_get_hubholder(patcher);
     bool apart = false;
     for (auto* x = (_jpatcher*)patcher; x && x != keeper; x = jpatcher_getparentpatcher(x))
-        apart |= x->path != 0;
+        apart |= jpatcher_folder(x) != 0;
     if (apart)
         jpatcher_set_dirty(keeper, 1);
 }

@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/windows/parameterstable.h"
 #include "parameters/windows/windows.h"
+#include "ui/following.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
@@ -12,7 +13,6 @@
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/object.h"
-#include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/registry.h"
 #include "zub/translation.h"
@@ -231,10 +231,7 @@ static void window_free(param_hub_window* x) {
           std::exchange(x->view, nullptr), (object*)std::exchange(x->table, nullptr)})
         if (heard)
             object_detach_byptr(x, heard);
-    if (object* const patcher = std::exchange(x->patcher, nullptr)) {
-        object_detach_byptr(x, patcher);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
 }
 
 static void* getviewer(param_hub_window* x) {

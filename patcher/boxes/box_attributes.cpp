@@ -7,8 +7,8 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/fields.h"
 #include "patcher/functions.h"
-#include "patcher/patcher.h"
 #include "zub/binbuf.h"
 #include "zub/class.h"
 #include "zub/jgraphics.h"
@@ -48,8 +48,8 @@ static atom symbol_atom(symbol* name) {
 
 static _jbox* neighbour(_jbox* x, long (*find)(_linklist*, void*, void**)) {
     void* found = nullptr;
-    if (x->patcher && ((_jpatcher*)x->patcher)->boxes)
-        find(((_jpatcher*)x->patcher)->boxes, x, &found);
+    if (x->patcher && jpatcher_boxlist((_jpatcher*)x->patcher))
+        find(jpatcher_boxlist((_jpatcher*)x->patcher), x, &found);
     return (_jbox*)found;
 }
 

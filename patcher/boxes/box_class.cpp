@@ -9,7 +9,6 @@
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
-#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/legacy.h"
@@ -138,7 +137,8 @@ void* jbox_bpupdate(_jbox* x, void* argument) {
 
 void jbox_contentschanged(_jbox* x) {
     auto* const patcher = (_jpatcher*)x->patcher;
-    auto* const controller = patcher ? (jpatchercontroller*)patcher->controller : nullptr;
+    auto* const controller =
+        patcher ? (jpatchercontroller*)jpatcher_get_controller(patcher) : nullptr;
     if (!controller)
         return;
     editorlog_contentschanged(controller, x);

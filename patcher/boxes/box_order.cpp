@@ -1,12 +1,12 @@
 // What lies before what, and the background that lies behind everything.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "zub/linklist.h"
 #include "zub/qelem.h"
 
 static _linklist* boxes_around(const _jbox* x) {
-    return x->patcher ? ((_jpatcher*)x->patcher)->boxes : nullptr;
+    return x->patcher ? jpatcher_boxlist((_jpatcher*)x->patcher) : nullptr;
 }
 
 // Where the background ends. Counted without the box when that was taken out of the list.

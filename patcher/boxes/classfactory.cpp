@@ -2,8 +2,8 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
+#include "patcher/fields.h"
 #include "patcher/functions.h"
-#include "patcher/patcher.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/object.h"
@@ -37,7 +37,7 @@ static void* jpatcher_classfactory_anything(jpatcher_classfactory* x, symbol* na
 }
 
 void* jpatcher_getclassfactory(void* patcher) {
-    symbol* name_space = patcher ? ((_jpatcher*)patcher)->classnamespace : nullptr;
+    symbol* name_space = patcher ? jpatcher_classnamespace((_jpatcher*)patcher) : nullptr;
     if (!name_space || name_space == "box"_sym)
         return common_sym(hash_N)->thing;
     symbol* factories = "jpatcher_classfactory"_sym;

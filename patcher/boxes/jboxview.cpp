@@ -4,7 +4,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -190,7 +190,7 @@ long jbox_containsbpatcher(_jbox* box) {
     void* const held = jbox_get_object(box);
     if (object_classname(held) == "bpatcher"_sym)
         return 1;
-    return jpatcher_is_patcher(held) && isbpatcher(((_jpatcher*)held)->box);
+    return jpatcher_is_patcher(held) && isbpatcher(jpatcher_get_box((_jpatcher*)held));
 }
 
 void jbox_append_boxview_attributes(_jbox* box, _dictionary* d) {

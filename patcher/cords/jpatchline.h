@@ -4,6 +4,8 @@
 
 #include "zub/jpatchline.h"
 
+#include <vector>
+
 typedef struct _jpatcher _jpatcher;
 struct _jpatchline_animation;
 struct t_jgraphics;
@@ -186,7 +188,6 @@ void jpatchline_getpatchlinecolor(_jpatchline* line, _jrgba* color);
 void jpatcher_freeifconnected_func(_jpatchline* line, _jbox* box);
 void jpatcher_freelineifattached(_jpatchline* line, void* x, void* y, atom* port);
 void jpatchline_updateifconnected_func(_jpatchline* line, _jbox* box);
-void jpatchline_updateifboxmarked_func(_jpatchline* line);
 void jpatcher_updateline_func(_jpatchline* line, _jpatcher* patcher);
 
 // A box that the patcher moves together with others.
@@ -199,3 +200,6 @@ struct jpatcher_boxmove {
 };
 void jpatcher_offsetlines(_jpatchline* line, jpatcher_boxmove* move);
 }
+
+// After those boxes moved: the cords at them follow, each once. By ids, as boxes may go meanwhile.
+void jpatchline_updateatboxes(_jpatcher* x, const std::vector<symbol*>& ids);

@@ -5,7 +5,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/cords/probes.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "ui/viewers/wiretap.h"
 #include "zub/jgraphics.h"
 #include "zub/linklist.h"
@@ -118,8 +118,8 @@ static long get_colorattrname(_jpatchline*, void*, long* count, atom** atoms) {
 
 static long get_nextline(_jpatchline* line, void*, long* count, atom** atoms) {
     void* next = nullptr;
-    if (line->patcher->lines)
-        linklist_next(line->patcher->lines, line, &next);
+    if (jpatcher_linelist(line->patcher))
+        linklist_next(jpatcher_linelist(line->patcher), line, &next);
     return give_atoms(1, count, atoms, [=](atom* to) { atom_setobj(to, next); });
 }
 

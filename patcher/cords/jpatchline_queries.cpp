@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -34,6 +35,42 @@ static bool jpatcher_box_checktemp(const _jpatcher* x, const _jbox* box) {
     return box && box->marks & (uint64_t)x->tempmark;
 }
 
+// Those of a few boxes, without a look at all others. False when there are several: their order is
+// that of the patcher's list.
+template <class Wanted>
+static bool collect_few(_jpatcher* x, long boxcount, const atom* boxes, std::vector<atom>& found,
+                        Wanted wanted) {
+    constexpr long few = 16;
+    if (boxcount > few)
+        return false;
+    struct search {
+        std::vector<const _jbox*> boxes;
+        std::vector<_jpatchline*> lines;
+        Wanted wanted;
+        bool has(const _jbox* box) const {
+            return box && std::find(boxes.begin(), boxes.end(), box) != boxes.end();
+        }
+    } all{{}, {}, wanted};
+    for (long i = 0; boxes && i < boxcount; ++i)
+        if (const _jbox* const box = jpatcher_boxfromatom(x, boxes + i))
+            all.boxes.push_back(box);
+    for (const _jbox* const box : all.boxes)
+        jbox_applytolines((_jbox*)box,
+                          (method) +
+                              [](_jpatchline* line, search* s) {
+                                  if (s->lines.size() < 2 &&
+                                      s->wanted(s->has(line->box1), s->has(line->box2)) &&
+                                      (s->lines.empty() || s->lines[0] != line))
+                                      s->lines.push_back(line);
+                              },
+                          &all);
+    if (all.lines.size() > 1)
+        return false;
+    for (_jpatchline* const line : all.lines)
+        atom_setobj(&found.emplace_back(), line);
+    return true;
+}
+
 // `wanted` is asked with the marks of the start box and the end box.
 template <class Wanted>
 static long collect_lines(void* patcher, long boxcount, const atom* boxes, long* count,
@@ -45,17 +82,19 @@ static long collect_lines(void* patcher, long boxcount, const atom* boxes, long*
     auto* x = (_jpatcher*)patcher;
     if (!x || !x->lines)
         return KERR_NONE;
-    jpatcher_box_pushtemp(x);
-    jpatcher_box_cleartemp(x);
-    jpatcher_box_marktemp(x, boxcount, boxes);
     std::vector<atom> found;
-    for (const linklistelem* e = x->lines->head; e; e = e->next) {
-        auto* line = (_jpatchline*)e->thing;
-        if (line &&
-            wanted(jpatcher_box_checktemp(x, line->box1), jpatcher_box_checktemp(x, line->box2)))
-            atom_setobj(&found.emplace_back(), line);
+    if (!collect_few(x, boxcount, boxes, found, wanted)) {
+        jpatcher_box_pushtemp(x);
+        jpatcher_box_cleartemp(x);
+        jpatcher_box_marktemp(x, boxcount, boxes);
+        for (const linklistelem* e = x->lines->head; e; e = e->next) {
+            auto* line = (_jpatchline*)e->thing;
+            if (line && wanted(jpatcher_box_checktemp(x, line->box1),
+                               jpatcher_box_checktemp(x, line->box2)))
+                atom_setobj(&found.emplace_back(), line);
+        }
+        jpatcher_box_poptemp(x);
     }
-    jpatcher_box_poptemp(x);
     *lines = copy_atoms(found);
     *count = *lines ? (long)found.size() : 0;
     return KERR_NONE;
@@ -135,12 +174,27 @@ void jpatchline_updateifconnected_func(_jpatchline* line, _jbox* box) {
         update_line(line, line->box2 == box);
 }
 
-void jpatchline_updateifboxmarked_func(_jpatchline* line) {
+void jpatchline_updateatboxes(_jpatcher* x, const std::vector<symbol*>& ids) {
     main_thread_only();
-    const bool start = jpatcher_box_checktemp(line->patcher, line->box1);
-    const bool end = jpatcher_box_checktemp(line->patcher, line->box2);
-    if (start || end)
-        update_line(line, end);
+    struct search {
+        std::unordered_set<const _jbox*> moved;
+        std::unordered_set<int64_t> updated; // numbers of cords, as these may go
+    } all;
+    for (symbol* const id : ids)
+        if (const _jbox* const box = jpatcher_getboxfromid(x, id))
+            all.moved.insert(box);
+    jpatchline_beginsort();
+    for (symbol* const id : ids)
+        if (_jbox* const box = jpatcher_getboxfromid(x, id))
+            jbox_applytolines(
+                box,
+                (method) +
+                    [](_jpatchline* line, search* s) {
+                        if (s->updated.insert(line->number).second)
+                            update_line(line, s->moved.contains(line->box2));
+                    },
+                &all);
+    jpatchline_endsort();
 }
 
 void jpatcher_updateline_func(_jpatchline* line, _jpatcher* patcher) {

@@ -2,7 +2,7 @@
 
 #include "patcher/cords/astar.h"
 #include "patcher/cords/celltable.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "zub/atom.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"
@@ -109,7 +109,7 @@ public:
     jpatchline_routedata* of(const _jpatchline* line) {
         std::vector<const _jbox*> behind;
         const auto each_box = [line](auto fn) {
-            for (const linklistelem* e = line->patcher->boxes->head; e; e = e->next)
+            for (const linklistelem* e = jpatcher_boxlist(line->patcher)->head; e; e = e->next)
                 if (const auto* const box = (const _jbox*)e->thing; box && box->firstin)
                     fn(box);
         };

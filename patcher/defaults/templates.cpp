@@ -1,12 +1,13 @@
 #include "patcher/defaults/templates.h"
 
 #include "files/paths/replacetext.h"
+#include "files/types/filetags.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "packages/files.h"
 #include "patcher/defaults/folders.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/savedsettings.h"
 #include "zub/atom.h"
@@ -229,10 +230,10 @@ void templates_savepatcher(void* patcher, symbol* name, long setdefault) {
     file_name(name->name, file);
     const sysmem_handle text = sysmem_newhandle(0);
     bool created = false;
-    constexpr uint32_t json = 'J' << 24 | 'S' << 16 | 'O' << 8 | 'N';
+    constexpr uint32_t json = filetype("JSON");
     if (!object_method(patcher, "savetohandle"_sym, text) &&
         !replace_textfile(file, folder, json, text, 0, &created) && setdefault)
-        templates_setdefaultname(name, ((_jpatcher*)patcher)->classnamespace);
+        templates_setdefaultname(name, jpatcher_classnamespace((_jpatcher*)patcher));
     sysmem_freehandle(text);
     s_folders.clear();
     jmenu_command_invalidate("template"_sym, nullptr, nullptr);

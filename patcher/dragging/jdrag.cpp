@@ -3,7 +3,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/sysprocess.h"
 #include "zub/atom.h"
@@ -430,7 +430,8 @@ void jdrag_process_drop(_jdrag* x, void* receiver, void* view, symbol*, double d
     auto* const patcher = count > 1 && view ? (_jpatcher*)patcherview_get_patcher(view) : nullptr;
     const ObjectWatch there(patcher);
     if (patcher)
-        jpatchercontroller_begintransaction_localized(patcher->controller, "insertobject"_sym);
+        jpatchercontroller_begintransaction_localized(jpatcher_get_controller(patcher),
+                                                      "insertobject"_sym);
     for (long i = 0; i < count && !gone(); ++i) {
         x->selectdropped = 1;
         if (object* const first = item_at(x, 0))
@@ -440,7 +441,7 @@ void jdrag_process_drop(_jdrag* x, void* receiver, void* view, symbol*, double d
             act(receiver, x, i, view, action.argument);
     }
     if (there)
-        jpatchercontroller_endtransaction(patcher->controller);
+        jpatchercontroller_endtransaction(jpatcher_get_controller(patcher));
 }
 
 void jdrag_getlocation(_jdrag* x, void*, double* left, double* top) {

@@ -7,7 +7,7 @@
 #include "kernel/upcalls.h"
 #include "patcher/defaults/prototypes.h"
 #include "patcher/dragging/jdrag.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/eachview.h"
 #include "zub/atom.h"
@@ -157,8 +157,8 @@ symbol* drop_classname(const symbol* action) {
 // word.
 
 static void* controller_of(_jpatcher* x, void* view) {
-    jpatchercontroller_setpatcherview(x->controller, view);
-    return x->controller;
+    jpatchercontroller_setpatcherview(jpatcher_get_controller(x), view);
+    return jpatcher_get_controller(x);
 }
 
 static void* create(_jdrag* drag, void* view, symbol* classname, const char* text, long index) {
@@ -213,7 +213,7 @@ void* jpatcher_drag_attr_attrui(_jpatcher* x, _jdrag* drag, long index, void* vi
     symbol* const name = ask_name(jdrag_getobject(drag, index), "getname"_sym);
     if (!name)
         return nullptr;
-    jpatchercontroller_begintransaction_localized(x->controller, "insertobject"_sym);
+    jpatchercontroller_begintransaction_localized(jpatcher_get_controller(x), "insertobject"_sym);
     void* const box = create(drag, view, "newobj"_sym, "attrui", index);
     if (box) {
         atom object, value;
@@ -222,7 +222,7 @@ void* jpatcher_drag_attr_attrui(_jpatcher* x, _jdrag* drag, long index, void* vi
         jpatchercontroller_setattr(controller_of(x, nullptr), 1, &object, "attr"_sym, -1, 1,
                                    &value);
     }
-    jpatchercontroller_endtransaction(x->controller);
+    jpatchercontroller_endtransaction(jpatcher_get_controller(x));
     return box;
 }
 
@@ -291,11 +291,11 @@ static long jpatcher_drag_patcher_insertindex(_jpatcher* x, _jdrag* drag, long i
 static void* insert(_jpatcher* x, _jdrag* drag, long index, void* view) {
     if (index > 0)
         return nullptr;
-    jpatchercontroller_begintransaction_localized(x->controller, "insertobject"_sym);
+    jpatchercontroller_begintransaction_localized(jpatcher_get_controller(x), "insertobject"_sym);
     for (long i = 0; i < jdrag_itemcount(drag); ++i)
         jpatcher_drag_patcher_insertindex(x, drag, i, view);
-    jpatchercontroller_setpatcherview(x->controller, nullptr);
-    jpatchercontroller_endtransaction(x->controller);
+    jpatchercontroller_setpatcherview(jpatcher_get_controller(x), nullptr);
+    jpatchercontroller_endtransaction(jpatcher_get_controller(x));
     return nullptr;
 }
 
@@ -344,7 +344,7 @@ void* jpatcher_drag_clipping_patcher(_jpatcher* x, _jdrag* drag, long index, voi
             make_box(drag, view, "@zubclass bpatcher @extract 1", "name"_sym, i);
         else
             jpatcher_drag_patcher_insertindex(x, drag, i, view);
-    jpatchercontroller_setpatcherview(x->controller, nullptr);
+    jpatchercontroller_setpatcherview(jpatcher_get_controller(x), nullptr);
     return nullptr;
 }
 
@@ -363,7 +363,7 @@ void* jpatcher_drag_clipping_open(_jpatcher* x, _jdrag* drag, long index, void* 
 
 void* jpatcher_drag_object_new(_jpatcher* x, _jdrag* drag, long index, void* view) {
     const std::string name = item_of(drag, index);
-    zubclass* const c = class_findbyname_casefree(x->classnamespace, gensym(name.c_str()));
+    zubclass* const c = class_findbyname_casefree(jpatcher_classnamespace(x), gensym(name.c_str()));
     if (c && class_is_ui(c)) {
         void* const box = create(drag, view, c->name, nullptr, index);
         if (box && view &&
@@ -458,7 +458,8 @@ void* jpatcher_drag_fexojit(_jpatcher* x, _jdrag* drag, long index, void* view) 
 static void* jpatcher_setdragcolor(_jpatcher* x, _jdrag* drag, symbol* name) {
     const AttributeValue color(jdrag_getobject(drag, 0), "color"_sym);
     if (color.count > 0)
-        jpatchercontroller_setpatcherattr(x->controller, name, color.count, color.atoms);
+        jpatchercontroller_setpatcherattr(jpatcher_get_controller(x), name, color.count,
+                                          color.atoms);
     return nullptr;
 }
 
@@ -475,7 +476,7 @@ void* jpatcher_drag_patcher_dictionary(_jpatcher* x, _jdrag* drag, long index, v
     jdrag_getlocation(drag, view, &left, &top);
     jpatchercontroller_pastedictionaryat(
         controller_of(x, view), gensym(item_of(drag, index).c_str()), (void*)"drag"_sym, left, top);
-    jpatchercontroller_setpatcherview(x->controller, nullptr);
+    jpatchercontroller_setpatcherview(jpatcher_get_controller(x), nullptr);
     return nullptr;
 }
 }

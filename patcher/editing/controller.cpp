@@ -1,32 +1,24 @@
-// The controller itself: its transactions, undo and redo. What can be edited stands in the files
-// whose tables it lists.
+// The controller itself: what it records for undo, and undo and redo. What becomes one step stands
+// in undosteps.cpp, what can be edited in the files whose tables it lists.
 
 #include "patcher/editing/controller.h"
 
 #include "kernel/containers/atomlist.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "kernel/text/wholechars.h"
-#include "kernel/upcalls.h"
 #include "parameters/mapping.h"
-#include "patcher/editing/corners.h"
 #include "patcher/editing/editorlog.h"
-#include "patcher/editing/portorder.h"
-#include "ui/menus/jmenu.h"
+#include "patcher/editing/undosteps.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
-#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/sysmem.h"
-#include "zub/timerthread.h"
-#include "zub/typedmess.h"
 
 #include <cstddef>
 #include <cstring>
-#include <string>
 #include <utility>
 
 static const editmessage* const s_edits[] = {
@@ -153,187 +145,6 @@ void append_undo(jpatchercontroller* x, symbol* message, Arguments&& arguments) 
                                              nullptr);
 }
 
-long Transaction::end() {
-    return controller ? jpatchercontroller_endtransaction(std::exchange(controller, nullptr)) : 0;
-}
-
-void Transaction::drop() {
-    if (controller)
-        jpatchercontroller_wrapper_end(std::exchange(controller, nullptr), 1);
-}
-
-// Transactions.
-
-static void free_command(undoable_command*& command) {
-    if (command)
-        object_free(std::exchange(command, nullptr));
-}
-
-static void forget_kept(jpatchercontroller* x) {
-    delete std::exchange(x->corners, nullptr);
-    delete std::exchange(x->ports, nullptr);
-}
-
-// With `undone`, a step that the transaction continued goes, too.
-static void forget_transaction(jpatchercontroller* x, bool undone) {
-    forget_kept(x);
-    if (x->continued && !undone)
-        undomanager_putbackundoablecommand(x->undo, std::exchange(x->command, nullptr));
-    else if (x->continued)
-        editorlog_dropped(x, x->command);
-    free_command(x->command);
-    jpatcher_notifyendtransaction(x->patcher, x->view);
-}
-
-static constexpr double continues_within = 200; // milliseconds
-static constexpr long longest_name = 2047;
-
-// A run of small edits of one kind, such as nudging a box, becomes one step. After an undo it
-// begins a new one: what can be redone follows the step as it is.
-static undoable_command* take_step_to_continue(jpatchercontroller* x, const char* name) {
-    if (!name || !*name || strcmp(name, undomanager_topundoname(x->undo)) != 0 ||
-        systimer_gettime() >= x->endtime + continues_within || x->undo->redostack->head ||
-        !editorlog_maycontinue(x, (undoable_command*)x->undo->undostack->head->thing))
-        return nullptr;
-    return undomanager_popundoablecommand(x->undo);
-}
-
-long jpatchercontroller_begintransaction(void* controller, const char* name) {
-    jpatchercontroller* const x = self(controller);
-    if (x->command) {
-        ++x->depth;
-        return KERR_NONE;
-    }
-    x->command = take_step_to_continue(x, name);
-    if (!x->command)
-        x->command = undoable_command_new(name);
-    if (!x->command)
-        return KERR_OUT_OF_MEMORY;
-    x->continued = x->command->changes;
-    x->recorded = x->command->undo_list->count;
-    x->corners = new KeptCorners(x);
-    x->ports = new KeptPorts(x);
-    x->depth = 1;
-    jpatcher_notifybegintransaction(x->patcher, x->view);
-    return KERR_NONE;
-}
-
-static const char* label_of(symbol* command) {
-    const symbol* const label = jcommand_getlabel(command);
-    return label ? label->name : "";
-}
-
-long jpatchercontroller_begintransaction_command(void* controller, symbol* command) {
-    return jpatchercontroller_begintransaction(
-        controller, jpatchercontroller_insidetransaction(controller) ? "" : label_of(command));
-}
-
-long jpatchercontroller_begintransaction_submenu_command(void* controller, symbol* menu,
-                                                         symbol* command) {
-    std::string name;
-    if (!jpatchercontroller_insidetransaction(controller)) {
-        const symbol *const title = jmenu_getlabel(menu), *const label = jcommand_getlabel(command);
-        name = title ? title->name : "";
-        if (label)
-            name += std::string(" ") + label->name;
-        if (long(name.size()) > longest_name)
-            name.resize(whole_characters(name.c_str(), longest_name));
-    }
-    return jpatchercontroller_begintransaction(controller, name.c_str());
-}
-
-static const char* translated(symbol* key) {
-    const char* text = "";
-    return key && !g_upcalls.localize_lookupstring("transactions"_sym, key, &text) ? text : "";
-}
-
-long jpatchercontroller_begintransaction_localized(void* controller, symbol* key) {
-    return jpatchercontroller_begintransaction(
-        controller, jpatchercontroller_insidetransaction(controller) ? "" : translated(key));
-}
-
-long jpatchercontroller_renametransaction_localized(void* controller, symbol* key) {
-    undoable_command* const command = self(controller)->command;
-    if (!command)
-        return KERR_GENERIC;
-    undoable_command_setname(command, translated(key));
-    return KERR_NONE;
-}
-
-long jpatchercontroller_endtransaction(void* controller) {
-    jpatchercontroller* const x = self(controller);
-    if (x->depth <= 0)
-        return KERR_GENERIC;
-    if (--x->depth > 0)
-        return KERR_NONE;
-    ++x->depth; // what follows belongs to it
-    parameter_map_settle(x->patcher);
-    --x->depth;
-    const auto recorded = [x] { return x->command->changes > x->continued; };
-    if (recorded() || x->corners->wanted())
-        x->corners->record(x);
-    if (!recorded()) {
-        forget_transaction(x, false);
-        return KERR_NONE;
-    }
-    x->ports->record(x);
-    x->corners->recordOutside(x);
-    forget_kept(x);
-    undoable_command* const command = std::exchange(x->command, nullptr);
-    undoable_command_endmerging(command);
-    combine_rects(x, command);
-    undomanager_pushundoablecommand(x->undo, command);
-    x->endtime = systimer_gettime();
-    jpatcher_updatedirty(x->patcher);
-    jpatcher_notifyendtransaction(x->patcher, x->view);
-    return KERR_NONE;
-}
-
-long jpatchercontroller_canceltransaction(void* controller, long undo) {
-    jpatchercontroller* const x = self(controller);
-    if (!x->command)
-        return KERR_GENERIC;
-    if (--x->depth > 0)
-        return KERR_NONE;
-    if (undo) {
-        x->corners->record(x);
-        x->ports->record(x);
-        x->corners->recordOutside(x);
-        ++x->undo->insideundo;
-        undoable_command_undo(x->command);
-        parameter_map_settle(x->patcher);
-        --x->undo->insideundo;
-    }
-    forget_transaction(x, true);
-    return KERR_NONE;
-}
-
-long jpatchercontroller_wrapper_begin(void* controller, symbol* key) {
-    return is_replaying(self(controller))
-               ? 0
-               : jpatchercontroller_begintransaction_localized(controller, key);
-}
-
-long jpatchercontroller_wrapper_end(void* controller, long drop) {
-    jpatchercontroller* const x = self(controller);
-    if (is_replaying(x))
-        return KERR_NONE;
-    if (!drop)
-        jpatchercontroller_endtransaction(x);
-    else if (x->depth > 0 && --x->depth == 0)
-        forget_transaction(x, false);
-    return KERR_NONE;
-}
-
-long jpatchercontroller_insidetransaction(void* controller) {
-    return self(controller)->command != nullptr;
-}
-
-long jpatchercontroller_currenttransactionisempty(void* controller) {
-    const undoable_command* const command = self(controller)->command;
-    return !command || !command->do_list->count;
-}
-
 // Undo and redo.
 
 static void deselect(void* view) {
@@ -408,12 +219,10 @@ void* jpatchercontroller_new(void* patcher) {
 void jpatchercontroller_free(void* controller) {
     jpatchercontroller* const x = self(controller);
     editorlog_forget(x);
-    forget_kept(x);
-    free_command(x->command);
-    free_command(x->savedtext);
-    free_command(x->savedbox);
-    if (x->undo)
-        object_free(x->undo);
+    free_transaction(x);
+    for (void* const part : {(void*)x->savedtext, (void*)x->savedbox, (void*)x->undo})
+        if (part)
+            object_free(part);
     jpatchercontroller_freesavedselections(x);
 }
 

@@ -13,7 +13,8 @@
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/saving/patcherfile.h"
-#include "patcher/saving/rescue.h"
+#include "patcher/saving/patcherproject.h"
+#include "patcher/saving/recovery.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/walkedpatcher.h"
 #include "system/diskfile.h"
@@ -247,7 +248,7 @@ static jpatchercontroller* document_of(const jpatchercontroller* x, std::string&
     for (; !p->path && p->box && p->box->patcher; p = (_jpatcher*)p->box->patcher)
         in.insert(0, std::string(p->box->id->name) + (in.empty() ? "" : "::"));
     const bool kept = p->path || (!p->box && !p->owner);
-    return kept && p->cansave && !p->collective && !p->workspacedisabled
+    return kept && p->cansave && !patcher_collective(p) && !p->workspacedisabled
                ? (jpatchercontroller*)p->controller
                : nullptr;
 }

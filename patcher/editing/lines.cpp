@@ -2,6 +2,7 @@
 // straight down.
 
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/valueatoms.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/cords/routing.h"
@@ -44,12 +45,6 @@ Arguments describe_lines(const jpatchercontroller* x, long count, const atom* li
         sysmem_freeptr(dictionaries);
     }
     return records;
-}
-
-static atom atom_of(_jpatchline* line) {
-    atom a;
-    atom_setobj(&a, line);
-    return a;
 }
 
 // --- Making and removing
@@ -95,7 +90,7 @@ static long removelines(jpatchercontroller* x, symbol* message, long count, atom
     std::unordered_set<_jpatchline*> known;
     for (long i = 0; i < count; ++i)
         if (_jpatchline* const line = line_from(x, atoms + i); line && known.insert(line).second)
-            lines.push_back(atom_of(line));
+            lines.push_back(object_value(line));
     const long size = long(lines.size());
     if (step && size) {
         append_do(x, message, Arguments().add_monikers(x, size, lines.data()));
@@ -129,7 +124,7 @@ long jpatchercontroller_removelines(void* controller, long count, const atom* li
 }
 
 static void record_new_line(jpatchercontroller* x, _jpatchline* line) {
-    const atom a = atom_of(line);
+    const atom a = object_value(line);
     append_do(x, "newlines"_sym, describe_lines(x, 1, &a));
     append_undo(x, "removelines"_sym, Arguments().add_moniker(x, line));
 }

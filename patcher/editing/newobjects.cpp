@@ -9,6 +9,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/boxsets/boxgroups.h"
+#include "patcher/editing/boxset.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/eachview.h"
@@ -37,18 +38,16 @@ static Arguments describe_boxes(const jpatchercontroller* x, long bits, long cou
     const Restoring restoring;
     _jpatcher* const patcher = x->patcher;
     Arguments arguments = Arguments().add(bits);
-    jpatcher_box_pushtemp(patcher);
-    jpatcher_box_cleartemp(patcher);
-    jpatcher_box_marktemp(patcher, count, boxes);
+    const BoxSet wanted(patcher, count, boxes);
     std::vector<std::pair<_jbox*, _jbox*>> marked; // with the box above
     _jbox* above = nullptr;
-    for (const linklistelem* e = patcher->boxes->tail; e; e = e->prev)
+    for (const linklistelem* e = patcher->boxes->tail; e && marked.size() < wanted.size();
+         e = e->prev) // new ones are in front
         if (auto* const box = (_jbox*)e->thing) {
-            if (box->marks & (uint64_t)patcher->tempmark)
+            if (wanted.has(box))
                 marked.emplace_back(box, above);
             above = box;
         }
-    jpatcher_box_poptemp(patcher);
     for (const auto& [box, front] : marked) {
         _dictionary *const wrapper = new_record(), *const record = new_record();
         if (!wrapper || !record || !add_record(wrapper, "box"_sym, record)) {

@@ -2,6 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/editing/boxset.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -32,15 +33,20 @@ long jpatchercontroller_movetoavoidcollision(void* controller, long count, const
     probe = {probe.x - 3, probe.y - 3, probe.width + 6, probe.height + 6};
     const double start = probe.x;
 
+    // Only those that may be in the way.
     std::vector<_jbox*> others;
-    jpatcher_box_pushtemp(patcher);
-    jpatcher_box_cleartemp(patcher);
-    jpatcher_box_marktemp(patcher, count, boxes);
-    for (const linklistelem* e = patcher->boxes->head; e; e = e->next)
-        if (auto* const box = (_jbox*)e->thing;
-            box && !(box->marks & (uint64_t)patcher->tempmark) && !jbox_hiddenforview(box, view))
+    const BoxSet moved(patcher, count, boxes);
+    const bool presented = name == "presentation_rect"_sym;
+    for (const linklistelem* e = patcher->boxes->head; e; e = e->next) {
+        auto* const box = (_jbox*)e->thing;
+        if (!box)
+            continue;
+        const _rect& r = presented ? box->presentation_rect : box->patching_rect;
+        if (r.y <= probe.y + probe.height && r.y + r.height >= probe.y &&
+            r.x <= start + farthest + probe.width && r.x + r.width >= start && !moved.has(box) &&
+            !jbox_hiddenforview(box, view))
             others.push_back(box);
-    jpatcher_box_poptemp(patcher);
+    }
 
     for (double edge = start;; probe.x = edge) {
         for (_jbox* box : others) {

@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxsets/boxgroups.h"
+#include "patcher/editing/boxset.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/patcher.h"
 #include "patcher/views/eachview.h"
@@ -23,24 +24,17 @@ static _jbox* above(const jpatchercontroller* x, _jbox* box) {
 }
 
 void save_stacking(jpatchercontroller* x, long count, const atom* boxes) {
-    std::vector<_jbox*> moved;
-    for (long i = 0; i < count; ++i)
-        if (_jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i))
-            moved.push_back(box);
     // From the front to the rear, so that one pass restores the order.
-    jpatcher_box_pushtemp(x->patcher);
-    jpatcher_box_cleartemp(x->patcher);
-    for (_jbox* box : moved)
-        jpatcher_box_settemp(x->patcher, box, 1);
+    const BoxSet moved(x->patcher, count, boxes);
     Arguments order;
     const _jbox* next = nullptr;
-    for (const linklistelem* e = x->patcher->boxes->tail; e; e = e->prev)
+    for (const linklistelem* e = x->patcher->boxes->tail;
+         e && order.count() < 2 * (long)moved.size(); e = e->prev)
         if (auto* const box = (_jbox*)e->thing) {
-            if (box->marks & (uint64_t)x->patcher->tempmark)
+            if (moved.has(box))
                 order.add(box->id).add(next ? next->id : ps_);
             next = box;
         }
-    jpatcher_box_poptemp(x->patcher);
     append_undo(x, "setzorder"_sym, std::move(order));
 }
 

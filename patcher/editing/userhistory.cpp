@@ -38,12 +38,6 @@ static historyentry* new_entry(symbol* text, symbol* kind, symbol* othertext, in
     return entry;
 }
 
-static symbol* text_at(_dictionary* d, symbol* key) {
-    symbol* text = ps_;
-    dictionary_getdefsym(d, key, &text, ps_);
-    return text;
-}
-
 // The dates begin anew, so that they stay small.
 static void userhistory_restore() {
     t_pathid folder = 0;

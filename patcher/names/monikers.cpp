@@ -205,8 +205,9 @@ void jbox_cleartemp(_jbox* box, _jpatcher* x) {
 
 void jpatcher_box_cleartemp(void* patcher) {
     auto* x = (_jpatcher*)patcher;
-    if (x->boxes)
-        linklist_funall(x->boxes, (method)jbox_cleartemp, x);
+    for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next)
+        if (auto* const box = (_jbox*)e->thing)
+            jbox_cleartemp(box, x);
 }
 
 void jpatcher_box_settemp(void* patcher, void* box, long marked) {

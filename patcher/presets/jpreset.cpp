@@ -7,7 +7,7 @@
 #include "kernel/object/watch.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/editorlog.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "patcher/presets/collecting.h"
 #include "patcher/startupclasses.h"
 #include "zub/atom.h"
@@ -126,7 +126,7 @@ presetstate jpreset_getstate(const jpreset* x, long slot) {
 static std::unordered_set<void*> excluded(const jpreset* x) {
     constexpr long outlet_number = 2;
     std::unordered_set<void*> objects;
-    for (const linklistelem* e = patcher_of(x)->lines->head; e; e = e->next)
+    for (const linklistelem* e = jpatcher_linelist(patcher_of(x))->head; e; e = e->next)
         if (const auto* const line = (const _jpatchline*)e->thing;
             line && line->box1 == &x->box && line->outletnum == outlet_number)
             objects.insert(jbox_get_object(line->box2));
@@ -148,7 +148,7 @@ static void ask_objects(jpreset* x, presetcontent& content) {
     }
     const std::unordered_set<void*> others = excluded(x);
     std::vector<void*> asked;
-    for (const linklistelem* e = patcher_of(x)->boxes->tail; e; e = e->prev)
+    for (const linklistelem* e = jpatcher_boxlist(patcher_of(x))->tail; e; e = e->prev)
         if (void* const object = e->thing ? jbox_get_object(e->thing) : nullptr;
             object && !others.count(object) && answers_for_itself(object))
             asked.push_back(object);

@@ -4,8 +4,8 @@
 #include "kernel/checks.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/fields.h"
 #include "patcher/functions.h"
-#include "patcher/patcher.h"
 #include "patcher/presets/jpreset.h"
 #include "patcher/presets/preset.h"
 #include "patcher/saving/patcherfile.h"
@@ -192,8 +192,9 @@ static void* collector() {
 static bool lies_in_box(const void* x) {
     bool found = false;
     jpatcher_each([&](_jpatcher* patcher) {
-        for (const linklistelem* e = patcher->boxes ? patcher->boxes->head : nullptr; e;
-             e = e->next)
+        for (const linklistelem* e = jpatcher_boxlist(patcher) ? jpatcher_boxlist(patcher)->head
+                                                               : nullptr;
+             e; e = e->next)
             found |= jbox_get_object((_jbox*)e->thing) == x;
     });
     return found;

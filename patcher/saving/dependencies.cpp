@@ -1,9 +1,9 @@
-// Files and folders that the author of a patcher named as needed.
+#include "patcher/saving/dependencies.h"
 
 #include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/patcherproject.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/linklist.h"
@@ -15,12 +15,25 @@
 #include "zub/typedmess.h"
 
 #include <string>
+#include <utility>
 #include <vector>
 
 struct dependency {
     symbol* name;
     uint32_t type;
 };
+
+patcherdependencies::~patcherdependencies() {
+    if (named)
+        object_free(named);
+    if (found)
+        object_free(found);
+}
+
+void patcher_forgetdependencies(_jpatcher* x) {
+    if (peek_record<patcherdependencies>(x).found)
+        object_free(std::exchange(record_of<patcherdependencies>(x).found, nullptr));
+}
 
 // "JSON" and "fold"; shorter ones end with blanks.
 static uint32_t type_code(symbol* type) {
@@ -57,39 +70,81 @@ long jpatcher_adddependency(_jpatcher* x, symbol* name, symbol* type) {
         return KERR_GENERIC;
     const dependency wanted{name, type_code(type)};
     void* known = nullptr;
-    if (x->dependencies)
-        linklist_findfirst(x->dependencies, &known, (method)jpatcher_finddependency,
-                           (void*)&wanted);
+    _linklist* const before = peek_record<patcherdependencies>(x).named;
+    if (before)
+        linklist_findfirst(before, &known, (method)jpatcher_finddependency, (void*)&wanted);
     if (known)
         return KERR_GENERIC;
-    if (!x->dependencies && (x->dependencies = linklist_new()))
-        linklist_flags(x->dependencies, KFLAG_MEMORY);
+    _linklist*& named = record_of<patcherdependencies>(x).named;
+    if (!named && (named = linklist_new()))
+        linklist_flags(named, KFLAG_MEMORY);
     auto* const entry = (dependency*)sysmem_newptr(sizeof(dependency));
-    if (!x->dependencies || !entry) {
+    if (!named || !entry) {
         sysmem_freeptr(entry);
         return KERR_GENERIC;
     }
     *entry = wanted;
-    linklist_append(x->dependencies, entry);
+    linklist_append(named, entry);
     jpatcher_updatedependencies(x);
     return KERR_NONE;
 }
 
 long jpatcher_getnumdependencies(_jpatcher* x) {
-    return x && x->dependencies ? linklist_getsize(x->dependencies) : 0;
+    _linklist* const named = x ? peek_record<patcherdependencies>(x).named : nullptr;
+    return named ? linklist_getsize(named) : 0;
 }
 
 long jpatcher_getdependencyat(_jpatcher* x, long index, symbol** name, uint32_t* type) {
-    const auto* const entry =
-        x && x->dependencies ? (dependency*)linklist_getindex(x->dependencies, index) : nullptr;
+    _linklist* const named = x ? peek_record<patcherdependencies>(x).named : nullptr;
+    const auto* const entry = named ? (dependency*)linklist_getindex(named, index) : nullptr;
     *name = entry ? entry->name : nullptr;
     *type = entry ? entry->type : 0;
     return entry ? KERR_NONE : KERR_GENERIC;
 }
 
+static void add_to_project(object* project, symbol* name, symbol* type) {
+    char found[PATH_NAME_SIZE];
+    strncpy_zero(found, name->name, sizeof(found));
+    t_pathid folder = 0;
+    uint32_t kind = 0;
+    if (type == "fold"_sym) {
+        if (!nameinpath(found, &folder))
+            object_method(project, "addfolder"_sym, (long)folder);
+    } else if (!locatefile_extended(found, &folder, &kind, nullptr, 0)) {
+        object_method(project, "add"_sym, found, (long)folder);
+    }
+}
+
+void jpatcher_restoredependencies(_jpatcher* x, _dictionary* d) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (dictionary_getatoms(d, "dependencies"_sym, &count, &atoms)) {
+        _linklist*& named = record_of<patcherdependencies>(x).named;
+        if (named)
+            object_free(named);
+        named = nullptr;
+        return;
+    }
+    object* const project = patcher_project(x);
+    for (long i = 0; i < count; ++i) {
+        if (!atomisdictionary(atoms + i))
+            continue;
+        auto* const entry = (_dictionary*)atoms[i].value.as_obj;
+        symbol *const name = text_at(entry, "name"_sym), *const type = text_at(entry, "type"_sym);
+        if (name == ps_)
+            continue;
+        if (project)
+            add_to_project(project, name, type);
+        else
+            jpatcher_adddependency(x, name, type);
+    }
+    if (project)
+        object_method(project, "update"_sym);
+}
+
 long jpatcher_savedependencies(_jpatcher* x, _dictionary* d) {
     const long count = jpatcher_getnumdependencies(x);
-    if (x->project || !count)
+    if (patcher_project(x) || !count)
         return 0;
     std::vector<atom> entries;
     for (long i = 0; i < count; ++i) {

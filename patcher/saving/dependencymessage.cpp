@@ -7,6 +7,7 @@
 #include "packages/dependencies.h"
 #include "patcher/editing/stateedits.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/dependencies.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
@@ -79,11 +80,12 @@ static void dump_one(void* entry) {
 extern "C" void* jpatcher_getdependencylist(_jpatcher* x) {
     // Edits that were saved since, and scripts, leave no mark in the patcher. Files that stay as
     // they were aren't read again.
-    if (x->dependencylist)
-        dependencylist_refresh(x->dependencylist);
+    object*& found = record_of<patcherdependencies>(x).found;
+    if (found)
+        dependencylist_refresh(found);
     else
-        x->dependencylist = (object*)dependencylist_new(x);
-    return x->dependencylist;
+        found = (object*)dependencylist_new(x);
+    return found;
 }
 
 static void dump_all(_jpatcher* x) {
@@ -143,7 +145,7 @@ extern "C" void jpatcher_dependency(_jpatcher* x, symbol*, long count, atom* ato
     else if (what == "dumpall"_sym)
         dump_all(x);
     else if (what == "cleardependencylist"_sym)
-        object_free(std::exchange(x->dependencylist, nullptr));
+        patcher_forgetdependencies(x);
     else if (what == "build"_sym)
         build(x);
     else if (!name)

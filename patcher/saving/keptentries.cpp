@@ -10,6 +10,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/patcherproject.h"
 #include "patcher/saving/savedsettings.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -119,7 +120,7 @@ static bool has_writer(_jpatcher* x, symbol* key) {
     } others[] = {
         {"parameters", parameter_get_hub_for_patcher(x, 0) != nullptr},
         {"parameter_map", parameter_map_iskeptby(x) != 0},
-        {"project", x->ownsproject != 0},
+        {"project", peek_record<patcherproject>(x).owned},
         {"autosave", snapshots != nullptr},
         {"snapshot", snapshots != nullptr},
         {"boxgroups", class_getifloaded("nobox"_sym, "jboxgroup"_sym) != nullptr},

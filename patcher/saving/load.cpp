@@ -1,6 +1,6 @@
 // Turns dictionaries into patchers and boxes.
 
-#include "kernel/containers/atomlist.h"
+#include "kernel/attributes/cleaning.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
@@ -15,6 +15,7 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/savedsettings.h"
+#include "patcher/saving/snippetinfo.h"
 #include "patcher/views/eachview.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -29,13 +30,11 @@
 #include "zub/loader.h"
 #include "zub/obex.h"
 #include "zub/object.h"
-#include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/preferences.h"
 #include "zub/registry.h"
-#include "zub/stringutil.h"
 #include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"
@@ -74,7 +73,7 @@ static void take_as(_jpatcher* x, _dictionary* d, symbol* key, symbol* attribute
         dictionary_getattribute(d, key, attribute, x);
 }
 
-static symbol* text_at(_dictionary* d, symbol* key) {
+symbol* text_at(_dictionary* d, symbol* key) {
     symbol* text = ps_;
     dictionary_getdefsym(d, key, &text, ps_);
     return text ? text : ps_;
@@ -118,34 +117,6 @@ static void take_identity(_jpatcher* x, _dictionary* d) {
         jpatcher_filename(x, filename->name, (short)path);
     else
         x->path = (short)path;
-}
-
-static void take_snippetinfo(_jpatcher* x, _dictionary* d) {
-    void* info = nullptr;
-    if (dictionary_getdictionary(d, "snippetinfo"_sym, &info))
-        return;
-    if (x->snippetinfo)
-        object_free(x->snippetinfo);
-    x->snippetinfo = dictionary_clone((_dictionary*)info);
-    if (!x->snippetinfo)
-        return;
-    // The patcher's own texts replace those in there when they are set.
-    const std::pair<symbol*, symbol*&> texts[] = {{"description"_sym, x->description},
-                                                  {"tags"_sym, x->tags}};
-    for (const auto& [key, own] : texts)
-        if (const char* text = nullptr;
-            own == ps_ && !dictionary_getstring(x->snippetinfo, key, &text) && text)
-            own = gensym(text);
-}
-
-static void begin_snippet(_jpatcher* x) {
-    constexpr std::string_view suffix = ".zubsnip";
-    std::string name = x->filename->name;
-    if (x->snippetinfo || !name.ends_with(suffix) || !(x->snippetinfo = dictionary_new()))
-        return;
-    name.resize(name.size() - suffix.size());
-    x->name = gensym(name.c_str());
-    dictionary_appendsym(x->snippetinfo, "name"_sym, x->name);
 }
 
 // Only code hands over the box that the patcher is made for.
@@ -206,9 +177,9 @@ long jpatcher_fromdictionary(void* patcher, _dictionary* d) {
         jpatchercontroller_restoreundofromdictionary(x->controller, (_dictionary*)undo);
     if (void* const view = first_view(x))
         patcherview_set_rect(view, &x->defrect);
-    take_snippetinfo(x, d); // the type of its file, and so its name, depends on it
+    patcher_takesnippetinfo(x, d); // the type of its file, and so its name, depends on it
     take_identity(x, d);
-    begin_snippet(x);
+    patcher_beginsnippet(x);
     jpatcher_stylecolors_fromdictionary(x, d);
     jpatcher_toolbarmods_fromdictionary(x, d);
     jpatcher_keepentries(x, d);
@@ -218,44 +189,6 @@ long jpatcher_fromdictionary(void* patcher, _dictionary* d) {
     object_obex_chuck(x, "###box###"_sym);
     x->fileversion = 1;
     return 0;
-}
-
-static void add_to_project(object* project, symbol* name, symbol* type) {
-    char found[PATH_NAME_SIZE];
-    strncpy_zero(found, name->name, sizeof(found));
-    t_pathid folder = 0;
-    uint32_t kind = 0;
-    if (type == "fold"_sym) {
-        if (!nameinpath(found, &folder))
-            object_method(project, "addfolder"_sym, (long)folder);
-    } else if (!locatefile_extended(found, &folder, &kind, nullptr, 0)) {
-        object_method(project, "add"_sym, found, (long)folder);
-    }
-}
-
-void jpatcher_restoredependencies(_jpatcher* x, _dictionary* d) {
-    long count = 0;
-    atom* atoms = nullptr;
-    if (dictionary_getatoms(d, "dependencies"_sym, &count, &atoms)) {
-        if (x->dependencies)
-            object_free(x->dependencies);
-        x->dependencies = nullptr;
-        return;
-    }
-    for (long i = 0; i < count; ++i) {
-        if (!atomisdictionary(atoms + i))
-            continue;
-        auto* const entry = (_dictionary*)atoms[i].value.as_obj;
-        symbol *const name = text_at(entry, "name"_sym), *const type = text_at(entry, "type"_sym);
-        if (name == ps_)
-            continue;
-        if (x->project)
-            add_to_project(x->project, name, type);
-        else
-            jpatcher_adddependency(x, name, type);
-    }
-    if (x->project)
-        object_method(x->project, "update"_sym);
 }
 
 // The contents.
@@ -358,6 +291,7 @@ static void paste(_jpatcher* x, _dictionary* d, bool loads) {
     }
     {
         const Making making(x); // once for all boxes
+        const SharedCleaning cleaning;
         each_dictionary(
             d, "boxes"_sym,
             [=](_dictionary* record) {

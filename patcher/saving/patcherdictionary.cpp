@@ -6,6 +6,7 @@
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/snippetinfo.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/jgraphics.h"
@@ -187,7 +188,7 @@ symbol* jpatcher_getfiletype(void* patcher) {
         return ps_;
     if (jpatcher_holdskdev(x))
         return "kdev"_sym;
-    if (x->snippetinfo)
+    if (patcher_snippetinfo(x))
         return "mSnp"_sym;
     if (jpatcher_is_box_namespace(x))
         return "JSON"_sym;

@@ -29,6 +29,8 @@ _dictionary* new_record();
 bool add_record(_dictionary* d, symbol* key, _dictionary* record);
 bool add_records(_dictionary* d, symbol* key, long count, atom* records);
 
+symbol* text_at(_dictionary* d, symbol* key); // or the empty symbol
+
 // Deletes those that are there.
 void forget_entries(_dictionary* d, std::initializer_list<symbol*> keys);
 
@@ -51,12 +53,6 @@ bool jpatcher_filediffers(_jpatcher* x);
 
 // Stands in for a box whose class is missing, and keeps its dictionary.
 _jbox* jpatcher_makejuibogus(_jpatcher* x, symbol* classname, _dictionary* box);
-void jpatcher_restoredependencies(_jpatcher* x, _dictionary* d);
-long jpatcher_adddependency(_jpatcher* x, symbol* name, symbol* type);
-long jpatcher_getnumdependencies(_jpatcher* x);
-long jpatcher_getdependencyat(_jpatcher* x, long index, symbol** name, uint32_t* type);
-// Describes the file that is found for an entry, as patcher files list them. -1 without one.
-long jpatcher_finddependencyat(_jpatcher* x, long index, _dictionary* d);
 // Moves a new box by the paste offset, and makes it known.
 void jpatcher_finishnewbox(_jpatcher* x, _jbox* box);
 // What no part of the program reads from a file goes back into the next one.
@@ -84,15 +80,12 @@ long jpatcher_doappendboxestodictionary(_jpatcher* x, _dictionary* d, long marke
 long jpatcher_doappendlinestodictionary(_jpatcher* x, _dictionary* d, long markedonly);
 long jpatcher_appendboxestodictionary(_jpatcher* x, _dictionary* d, long count, atom* boxes);
 long jpatcher_appendlinestodictionary(_jpatcher* x, _dictionary* d, long count, atom* boxes);
-long jpatcher_savedependencies(_jpatcher* x, _dictionary* d);
 long jpatcher_doappenddependencycachetodictionary(_jpatcher* x, _dictionary* d, long filter);
 void jpatcher_boxstyles_appendtodictionary(_jpatcher* x, _dictionary* d);
 long jpatcher_appendboxstyletodictionary(_jpatcher* x, symbol* name, atom* style);
 void jpatcher_toolbarmods_appendtodictionary(_jpatcher* x, _dictionary* d);
 long jpatcher_appendappversiontodictionary(_dictionary* d);
 long jpatcher_appendclassnamespacetodictionary(_jpatcher* x, _dictionary* d);
-void jpatcher_parentpatcher_changed(_jpatcher* x, void* project);
-void jpatcher_unfreeze(_jpatcher* x);
 
 // What the font number of an old text file means.
 long jpatcher_getboxfont(_jpatcher* x, long number, double* size, symbol** name);

@@ -1,6 +1,5 @@
 // Turns patchers into dictionaries.
 
-#include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/bundleproperties.h"
 #include "parameters/mapping.h"
@@ -9,11 +8,13 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/dependencies.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/patcherproject.h"
 #include "patcher/saving/savedsettings.h"
+#include "patcher/saving/snippetinfo.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/views/eachview.h"
-#include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -194,19 +195,6 @@ static void append_identity(_jpatcher* x, _dictionary* d) {
     append_window(x, d);
 }
 
-static void append_snippetinfo(_jpatcher* x, _dictionary* d) {
-    if (!x->snippetinfo)
-        return;
-    for (symbol* name : {"tags"_sym, "description"_sym}) {
-        const char *own = nullptr, *text = nullptr;
-        if ((dictionary_getstring(d, name, &own) || !own || !*own) &&
-            !dictionary_getstring(x->snippetinfo, name, &text) && text)
-            dictionary_appendstring(d, name, text);
-    }
-    if (_dictionary* const copy = dictionary_clone(x->snippetinfo))
-        add_record(d, "snippetinfo"_sym, copy);
-}
-
 static void append_services(_jpatcher* x, _dictionary* d) {
     if (void* const hub = parameter_get_hub_for_patcher(x, 0)) {
         object_method(hub, "appendtodictionary"_sym, d);
@@ -217,10 +205,10 @@ static void append_services(_jpatcher* x, _dictionary* d) {
     object_obex_lookup(x, "##attributedefiner##"_sym, &definer);
     if (const method save = definer ? zgetfn(definer, "saveattributes"_sym) : nullptr)
         save(definer, x, d);
-    if (x->ownsproject && x->project)
-        if (void* const project = object_method(x->project, "serialize"_sym))
-            add_record(d, "project"_sym, (_dictionary*)project);
-    append_snippetinfo(x, d);
+    if (const auto& [project, owned] = peek_record<patcherproject>(x); owned && project)
+        if (void* const record = object_method(project, "serialize"_sym))
+            add_record(d, "project"_sym, (_dictionary*)record);
+    patcher_appendsnippetinfo(x, d);
     jpatcher_snapshot_appendtodictionary(x, d);
     jboxgroup_appendtodictionary(x, d);
     jpatcher_boxstyles_appendtodictionary(x, d);

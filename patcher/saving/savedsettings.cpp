@@ -2,6 +2,7 @@
 
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/saving/dependencies.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/patchertabs.h"

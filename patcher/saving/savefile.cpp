@@ -13,11 +13,12 @@
 #include "patcher/records.h"
 #include "patcher/saving/filewatching.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/patcherproject.h"
+#include "patcher/saving/snippetinfo.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "system/diskfile.h"
-#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/devicefile.h"
 #include "zub/dictionary.h"
@@ -130,28 +131,11 @@ symbol* jpatcher_getpathname(void* patcher) {
         return ps_;
     long folder = x->path;
     symbol* name = nullptr;
-    if (folder >= 0 && !device_place(x, &folder, &name) && x->collective)
-        folder = xpcoll_getpath((xpcoll*)x->collective);
+    if (folder >= 0 && !device_place(x, &folder, &name))
+        if (object* const collective = patcher_collective(x))
+            folder = xpcoll_getpath((xpcoll*)collective);
     symbol* const found = path_name(folder, "");
     return found ? found : ps_;
-}
-
-void jpatcher_parentpatcher_changed(_jpatcher* x, void* project) {
-    object_obex_storelong(x, "vol"_sym,
-                          x->collective ? xpcoll_getvol((xpcoll*)x->collective) : x->path);
-    object_method(project, "parentpatcher_changed"_sym, x);
-}
-
-void jpatcher_unfreeze(_jpatcher* x) {
-    auto* const top = (_jpatcher*)jpatcher_get_toppatcher(x);
-    if (!x->collective || !top || !top->project)
-        return;
-    const WalkedPatcher walked(x); // what is loaded on the way may close it
-    eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr, top->project);
-    xpcoll_unfreezedevice((xpcoll*)x->collective, x, top->project);
-    if (walked.there())
-        jpatcher_parentpatcher_changed(x, top->project);
-    eventcontext_end();
 }
 
 // Writing.
@@ -162,8 +146,8 @@ static long append_text(_jpatcher* x, sysmem_handle text) {
     jsonwriter* const writer = jsonwriter_new();
     sysmem_handle output = nullptr;
     long result = KERR_OUT_OF_MEMORY;
-    if (x->snippetinfo)
-        jpatcher_getsnippetinfo(x, nullptr, x->snippetinfo, 0, nullptr);
+    if (_dictionary* const info = patcher_snippetinfo(x))
+        jpatcher_getsnippetinfo(x, nullptr, info, 0, nullptr);
     if (d && writer && !jpatcher_appendtodictionary(x, d)) {
         jsonwriter_writedictionary(writer, d); // substitutes what JSON has no form for
         result = jsonwriter_getoutput(writer, &output);
@@ -185,8 +169,9 @@ static long append_text(_jpatcher* x, sysmem_handle text) {
 
 static long append_frozen_device(_jpatcher* x, sysmem_handle bytes) {
     post("freezing device...");
-    const long result = x->project ? (long)object_method(x->project, "buildtohandle"_sym, bytes)
-                                   : (long)KERR_GENERIC;
+    object* const project = patcher_project(x);
+    const long result =
+        project ? (long)object_method(project, "buildtohandle"_sym, bytes) : (long)KERR_GENERIC;
     if (result)
         return result;
     if (!sysmem_handlesize(bytes))
@@ -197,8 +182,9 @@ static long append_frozen_device(_jpatcher* x, sysmem_handle bytes) {
 
 static long write_device(_jpatcher* x, const char* filename, short path, sysmem_handle content) {
     constexpr uint32_t audio = 0x61616161, midi = 0x6d6d6d6d, instrument = 0x69696969;
-    const auto type = x->project ? (long)object_method(x->project, "getkdevtype"_sym) : 0;
-    symbol* const text = x->project ? object_attr_getsym(x->project, "browsertext"_sym) : nullptr;
+    object* const project = patcher_project(x);
+    const auto type = project ? (long)object_method(project, "getkdevtype"_sym) : 0;
+    symbol* const text = project ? object_attr_getsym(project, "browsertext"_sym) : nullptr;
     return devicefile_write(filename, path, type == midi || type == instrument ? type : audio,
                             text ? text->name : nullptr, *content, sysmem_handlesize(content));
 }
@@ -260,13 +246,14 @@ t_pathid jpatcher_getsavefolder() {
 
 // The project it belongs to takes the new file in, unless another one there has that name.
 static void tell_project(_jpatcher* x) {
-    if (!x->project || x->ownsproject || x->box ||
-        !object_method(x->project, "documentsaved"_sym, x, x->filename->name, x->path))
+    const auto& [project, owned] = peek_record<patcherproject>(x);
+    if (!project || owned || x->box ||
+        !object_method(project, "documentsaved"_sym, x, x->filename->name, x->path))
         return;
     char text[1024];
     snprintf(text, sizeof text,
              format_tr("Saved outside of the project \"%s\", which keeps the old file."),
-             object_attr_getsym(x->project, "name"_sym)->name);
+             object_attr_getsym(patcher_project(x), "name"_sym)->name);
     jpatcher_error_obtrusive(x, x, text, nullptr, nullptr, nullptr);
 }
 
@@ -310,9 +297,9 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
         tell_project(x);
     }
     x->displayname = ps_;
-    if (x->ownsproject && x->project) {
-        object_attr_setlong(x->project, "pluginvol"_sym, path);
-        jpatcher_parentpatcher_changed(x, x->project);
+    if (const auto& [project, owned] = peek_record<patcherproject>(x); owned && project) {
+        object_attr_setlong(project, "pluginvol"_sym, path);
+        jpatcher_parentpatcher_changed(x, project);
     }
     return KERR_NONE;
 }

@@ -1,4 +1,5 @@
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/valueatoms.h"
 #include "system/remote/connection.h"
 #include "system/remote/server.h"
 #include "system/remote/trace.h"
@@ -70,12 +71,6 @@ static atom id_of(const remoteobject* x) {
     return a;
 }
 
-static atom name_atom(symbol* name) {
-    atom a;
-    atom_setsym(&a, name);
-    return a;
-}
-
 static std::vector<atom> joined(std::initializer_list<atom> first, long argc, const atom* argv) {
     std::vector<atom> atoms = first;
     if (argv)
@@ -101,7 +96,7 @@ remoteobject* remote_object_new_typed_flags(const char* url, symbol* name_space,
                                             long argc, const atom* argv, long flags,
                                             long contentlength, const void* content) {
     return ask_forobject(url, {nullptr, "object_new_typed", flags, contentlength, content},
-                         joined({name_atom(name_space), name_atom(classname)}, argc, argv));
+                         joined({symbol_value(name_space), symbol_value(classname)}, argc, argv));
 }
 
 remoteobject* remote_object_new_typed(const char* url, symbol* name_space, symbol* classname,
@@ -114,7 +109,7 @@ remoteobject* remote_object_new_typed(const char* url, symbol* name_space, symbo
 remoteobject* remote_object_get_flags(const char* url, symbol* name, long flags, long contentlength,
                                       const void* content) {
     return ask_forobject(url, {nullptr, "object_get", flags, contentlength, content},
-                         {name_atom(name)});
+                         {symbol_value(name)});
 }
 
 remoteobject* remote_object_get(const char* url, symbol* name, long contentlength,
@@ -147,7 +142,7 @@ long remote_object_method_typed_flags(remoteobject* x, symbol* selector, long ar
         return -1;
     remotemessage answer;
     const long error = ask({x, "object_method_typed", flags, contentlength, content},
-                           joined({id_of(x), name_atom(selector)}, argc, argv), answer);
+                           joined({id_of(x), symbol_value(selector)}, argc, argv), answer);
     if (!result || answer.atoms.size() < 2)
         return error;
     if (answer.content.empty())
@@ -169,7 +164,7 @@ long remote_object_attr_setvalueof_flags(remoteobject* x, symbol* name, long arg
         return -1;
     remotemessage answer;
     return ask({x, "object_attr_setvalueof", flags, contentlength, content},
-               joined({id_of(x), name_atom(name)}, argc, argv), answer);
+               joined({id_of(x), symbol_value(name)}, argc, argv), answer);
 }
 
 long remote_object_attr_setvalueof(remoteobject* x, symbol* name, long argc, const atom* argv,
@@ -187,7 +182,7 @@ long remote_object_attr_getvalueof_flags(remoteobject* x, symbol* name, long* ar
         return -1;
     remotemessage answer;
     const long error = ask({x, "object_attr_getvalueof", flags, contentlength, content},
-                           {id_of(x), name_atom(name)}, answer);
+                           {id_of(x), symbol_value(name)}, answer);
     const size_t count = answer.atoms.empty() ? 0 : answer.atoms.size() - 1;
     if (count)
         *argv = (atom*)sysmem_newptr(count * sizeof(atom));

@@ -4,6 +4,7 @@
 #include "kernel/object/header.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/valueatoms.h"
 #include "kernel/upcalls.h"
 #include "system/remote/connection.h"
 #include "system/remote/trace.h"
@@ -157,12 +158,6 @@ static long zubserver_handleconnection(zubserver* x, void* connection) {
 
 // The operations, on the main thread.
 
-static atom long_atom(int64_t value) {
-    atom a;
-    atom_setlong(&a, value);
-    return a;
-}
-
 static std::string reply(const request& r, const std::vector<atom>& atoms, long contentlength = 0,
                          const void* content = nullptr) {
     const std::string selector = std::string(r.message.selector->name) + "_response";
@@ -233,15 +228,15 @@ static std::string serve_new(zubserver* x, request& r) {
         }
     }
     if (!made || s_server != x) // its constructor may do anything
-        return reply(r, {long_atom(-1), long_atom(0)});
-    return reply(r, {long_atom(0), long_atom(add_object(x, bind_new_name(made), true))});
+        return reply(r, {long_value(-1), long_value(0)});
+    return reply(r, {long_value(0), long_value(add_object(x, bind_new_name(made), true))});
 }
 
 static std::string serve_get(zubserver* x, request& r) {
     const std::vector<atom>& atoms = r.message.atoms;
     if (!are_names(atoms, 1) || !bound_object(atoms[0].value.as_sym))
-        return reply(r, {long_atom(-1), long_atom(0)});
-    return reply(r, {long_atom(0), long_atom(add_object(x, atoms[0].value.as_sym, false))});
+        return reply(r, {long_value(-1), long_value(0)});
+    return reply(r, {long_value(0), long_value(add_object(x, atoms[0].value.as_sym, false))});
 }
 
 static std::string serve_free(zubserver* x, request& r) {
@@ -250,19 +245,19 @@ static std::string serve_free(zubserver* x, request& r) {
                            ? x->objects->end()
                            : x->objects->find(atom_getlong(r.message.atoms.data()));
     if (found == x->objects->end())
-        return reply(r, {long_atom(-1)});
+        return reply(r, {long_value(-1)});
     const bool owned = found->second.owned;
     x->objects->erase(found);
     if (owned && object)
         object_free(object);
-    return reply(r, {long_atom(0)});
+    return reply(r, {long_value(0)});
 }
 
 static std::string serve_method(zubserver* x, request& r) {
     std::vector<atom>& atoms = r.message.atoms;
     void* const object = find_object(x, atoms);
     if (!object || atoms.size() < 2 || atoms[1].type != ATYPE_SYM)
-        return reply(r, {long_atom(-1)});
+        return reply(r, {long_value(-1)});
     symbol* const selector = atoms[1].value.as_sym;
     remote_trace("zubservercontext_object_method_typed: calling %s method on %p\n", selector->name,
                  object);
@@ -270,7 +265,7 @@ static std::string serve_method(zubserver* x, request& r) {
     const long failed =
         object_method_typed(object, selector, long(atoms.size()) - 2, atoms.data() + 2, &result);
     if (result.type != ATYPE_OBJ || !result.value.as_obj)
-        return reply(r, {long_atom(failed), result});
+        return reply(r, {long_value(failed), result});
     // Objects travel by value.
     void* const given = result.value.as_obj;
     sysmem_handle bytes = nullptr;
@@ -283,7 +278,7 @@ static std::string serve_method(zubserver* x, request& r) {
     else
         atom_setlong(&result, 0);
     const std::string text =
-        reply(r, {long_atom(failed), result}, bytes ? long(sysmem_handlesize(bytes)) : 0,
+        reply(r, {long_value(failed), result}, bytes ? long(sysmem_handlesize(bytes)) : 0,
               bytes ? *bytes : nullptr);
     if (bytes)
         sysmem_freehandle(bytes);
@@ -295,24 +290,24 @@ static std::string serve_setattribute(zubserver* x, request& r) {
     std::vector<atom>& atoms = r.message.atoms;
     void* const object = find_object(x, atoms);
     if (!object || atoms.size() < 2 || atoms[1].type != ATYPE_SYM)
-        return reply(r, {long_atom(-1)});
+        return reply(r, {long_value(-1)});
     remote_trace("zubservercontext_object_attr_setvalueof: attrname=%s and obj=%p\n",
                  atoms[1].value.as_sym->name, object);
-    return reply(r, {long_atom(object_attr_setvalueof(object, atoms[1].value.as_sym,
-                                                      long(atoms.size()) - 2, atoms.data() + 2))});
+    return reply(r, {long_value(object_attr_setvalueof(object, atoms[1].value.as_sym,
+                                                       long(atoms.size()) - 2, atoms.data() + 2))});
 }
 
 static std::string serve_getattribute(zubserver* x, request& r) {
     const std::vector<atom>& atoms = r.message.atoms;
     void* const object = find_object(x, atoms);
     if (!object || atoms.size() < 2 || atoms[1].type != ATYPE_SYM)
-        return reply(r, {long_atom(-1)});
+        return reply(r, {long_value(-1)});
     remote_trace("zubservercontext_object_attr_getvalueof: attrname=%s obj=%p\n",
                  atoms[1].value.as_sym->name, object);
     long count = 0;
     atom* values = nullptr;
     std::vector<atom> answer = {
-        long_atom(object_attr_getvalueof(object, atoms[1].value.as_sym, &count, &values))};
+        long_value(object_attr_getvalueof(object, atoms[1].value.as_sym, &count, &values))};
     if (values) {
         answer.insert(answer.end(), values, values + count);
         sysmem_freeptr(values);
@@ -335,7 +330,7 @@ static std::string serve(zubserver* x, request& r) {
     for (const auto& each : operations)
         if (!strcmp(r.message.selector->name, each.selector))
             return each.serve(x, r);
-    return reply(r, {long_atom(-1)});
+    return reply(r, {long_value(-1)});
 }
 
 // `fromread`: the main thread waits for an answer of its own.
@@ -538,7 +533,7 @@ symbol* zubserver_getremoteurl() {
         long count = 0;
         atom* atoms = nullptr;
         atom_setparse(&count, &atoms, s_commandline.c_str() + place + strlen(option));
-        atom port = count ? atoms[0] : long_atom(0);
+        atom port = count ? atoms[0] : long_value(0);
         if (atoms)
             sysmem_freeptr(atoms);
         object_method_typed("zub"_sym->thing, "startzubserver"_sym, 1, &port, nullptr);

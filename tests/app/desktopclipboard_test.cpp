@@ -3,7 +3,7 @@
 #include "app/displayanswers.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/clipboard.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "platform/desktop.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
@@ -44,13 +44,14 @@ protected:
         for (int i = 0; i < count; ++i)
             atom_setobj(&boxes.emplace_back(),
                         new_box(p, "viewbox", R"({"patching_rect": [10, 20, 50, 20]})"));
-        EXPECT_EQ(jpatchercontroller_copyboxes(p->controller, count, boxes.data(), 0), 0);
+        EXPECT_EQ(jpatchercontroller_copyboxes(jpatcher_get_controller(p), count, boxes.data(), 0),
+                  0);
     }
 
     long pasted() {
         _jpatcher* const p = new_patcher();
-        jpatchercontroller_paste(p->controller);
-        return linklist_getsize(p->boxes);
+        jpatchercontroller_paste(jpatcher_get_controller(p));
+        return linklist_getsize(jpatcher_boxlist(p));
     }
 
     const desktop_calls before = g_desktop;

@@ -2,7 +2,6 @@
 #include "app/zubobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
-#include "patcher/patcher.h"
 #include "platform/desktop.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"

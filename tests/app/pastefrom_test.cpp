@@ -2,7 +2,7 @@
 #include "app/pastefrom.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "tests/support/folder.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/enumeration.h"
@@ -125,10 +125,10 @@ TEST_F(PasteFrom, PutsTheChosenSnippetIntoThePatcher) {
     for (const bool locked : {true, false}) {
         object_attr_setchar(view, "locked"_sym, locked);
         object_method_typed(view, "pastefrom"_sym, 2, chosen, &done);
-        EXPECT_EQ(linklist_getsize(patcher->boxes), locked ? 0 : 2);
+        EXPECT_EQ(linklist_getsize(jpatcher_boxlist(patcher)), locked ? 0 : 2);
     }
-    jpatchercontroller_undo(patcher->controller);
-    EXPECT_EQ(linklist_getsize(patcher->boxes), 0);
+    jpatchercontroller_undo(jpatcher_get_controller(patcher));
+    EXPECT_EQ(linklist_getsize(jpatcher_boxlist(patcher)), 0);
     jmenu_free(menu);
     unwatch(command);
 }

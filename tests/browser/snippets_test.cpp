@@ -2,7 +2,7 @@
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "tests/view/support/view.h"
@@ -111,8 +111,8 @@ TEST_F(Snippets, AreDroppedWhereTheirBoxesWork) {
     _jdrag* const drag = snippet("any.zubsnip", cases[0].info);
     EXPECT_TRUE(object_method(patcher, "acceptsdrag"_sym, drag, view));
     object_method(patcher, "dragdrop"_sym, drag, view, nullptr, 110L, 60L);
-    ASSERT_EQ(linklist_getsize(patcher->boxes), 1);
-    const _rect& place = ((_jbox*)linklist_getindex(patcher->boxes, 0))->patching_rect;
+    ASSERT_EQ(linklist_getsize(jpatcher_boxlist(patcher)), 1);
+    const _rect& place = ((_jbox*)linklist_getindex(jpatcher_boxlist(patcher), 0))->patching_rect;
     EXPECT_EQ(std::pair(place.x, place.y), std::pair(100., 50.));
 }
 
@@ -158,7 +158,7 @@ TEST_F(Snippets, AreSavedByName) {
     jdrag_additem(drag, filedrag_new(ps_, gensym(pathname), "snippetfile"_sym));
     EXPECT_TRUE(object_method(patcher, "acceptsdrag"_sym, drag, view));
     object_method(patcher, "dragdrop"_sym, drag, view, nullptr, 10L, 10L);
-    EXPECT_EQ(linklist_getsize(patcher->boxes), 5);
+    EXPECT_EQ(linklist_getsize(jpatcher_boxlist(patcher)), 5);
     path_deletefolder(path_userzubfolder(), "snippets");
 }
 

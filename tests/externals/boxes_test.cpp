@@ -1,7 +1,7 @@
 // The boxes that come as plug-ins, in patchers, views and files.
 #include "files/paths/pathobject.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "tests/externals/support/boxes.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
@@ -198,8 +198,8 @@ TEST_F(Boxes, FollowTheThemeAndSaveNoneOfIt) {
         _jpatcher* const p = new_patcher((R"({"boxes": [{"box": {"zubclass": ")" + name +
                                           R"("}}, {"box": {"zubclass": ")" + name + R"("}}]})")
                                              .c_str());
-        auto* const box = (_jbox*)p->boxes->head->thing;
-        auto* const own = (_jbox*)p->boxes->tail->thing;
+        auto* const box = (_jbox*)jpatcher_boxlist(p)->head->thing;
+        auto* const own = (_jbox*)jpatcher_boxlist(p)->tail->thing;
         object_attr_setjrgba(own, "bgcolor"_sym, &red);
         _jrgba dark{}, light{}, kept{};
         object_attr_getjrgba(box, "bgcolor"_sym, &dark);

@@ -1,11 +1,9 @@
-#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
+#include "patcher/saving/dependencies.h"
 #include "patcher/saving/patcherfile.h"
-#include "tests/patcher/support/patcher.h"
+#include "tests/packages/reportingpatchers.h"
 #include "tests/support/atoms.h"
-#include "tests/support/folder.h"
-#include "tests/support/objects.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -21,51 +19,30 @@
 #include <chrono>
 #include <functional>
 
-static std::function<void(void*)> s_report; // of all testboxes
-
-class Dependencies : public PatcherTest, public TestFolder {
+class Dependencies : public ReportingPatchers {
 protected:
     void SetUp() override {
-        PatcherTest::SetUp();
-        start_objects();
+        ReportingPatchers::SetUp();
         write("deep.zubpat", patcher(""));
         write("adder.zubpat", patcher(object("deep")));
         write("parts/other.zubpat", patcher(object("deep")));
         write("parts/notes.txt", "la");
         write("new.zubpat", patcher(""));
         write("song.zubpat", patcher(object("adder")));
-        if (!path_getcache())
-            path_buildcache();
         for (const char* each : {"", "parts"})
             path_build(&s_pathlist_search, id(each), 1);
         song = (_jpatcher*)fileload("song.zubpat", id());
-        const auto report = [](void*, void* collector) {
-            if (s_report)
-                s_report(collector);
-        };
-        testbox = object_class(jpatcher_getboxfromid(song, "t"_sym));
-        class_replacemethod(testbox, (method) + report, "fileusage", ATYPE_CANT, 0);
+        let_report(song, nullptr);
         posted();
         banged();
     }
     void TearDown() override {
-        s_report = nullptr;
-        class_replacemethod(testbox, nullptr, "fileusage", ATYPE_CANT, 0);
         object_free(song);
         for (const char* each : {"parts", ""})
             path_removepath(id(each));
-        path_restoredefault(path_getapppath());
-        PatcherTest::TearDown();
+        ReportingPatchers::TearDown();
     }
 
-    static std::string object(const std::string& text) {
-        return R"(, {"box": {"zubclass": "newobj", "text": ")" + text + "\"}}";
-    }
-    static std::string patcher(const std::string& boxes) {
-        return R"({"patcher": {"fileversion": 1, "boxes": [
-            {"box": {"zubclass": "testbox", "id": "t"}})" +
-               boxes + "]}}";
-    }
     void age(const char* name, int hours) const {
         std::filesystem::last_write_time(folder / name,
                                          std::filesystem::file_time_type::clock::now() -
@@ -95,7 +72,6 @@ protected:
     }
 
     _jpatcher* song = nullptr;
-    zubclass* testbox = nullptr;
 };
 
 TEST_F(Dependencies, AreFoundInPatchersFoldersAndReports) {

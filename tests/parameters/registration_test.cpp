@@ -1,6 +1,6 @@
 #include "kernel/upcalls.h"
 #include "patcher/editing/controller.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/parameters/support/dial.h"
 #include "tests/patcher/support/records.h"
@@ -135,8 +135,9 @@ TEST_F(Registration, KeepsWhatNobodyClaimedWhenBoxesArePasted) {
     _jpatcher* const patcher = load(file);
     ASSERT_TRUE(patcher);
     for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(
-            jpatchercontroller_pastefromdictionary(patcher->controller, (_dictionary*)boxes, 0), 0);
+        EXPECT_EQ(jpatchercontroller_pastefromdictionary(jpatcher_get_controller(patcher),
+                                                         (_dictionary*)boxes, 0),
+                  0);
     _dictionary* const saved = dictionary_new();
     jpatcher_appendtodictionary(patcher, saved);
     const std::string text = json(saved);
@@ -176,10 +177,10 @@ TEST_F(Registration, SurvivesUndo) {
     set(x, 7);
     atom box;
     atom_setobj(&box, x);
-    object_method_typed(patcher->controller, "removeobjects"_sym, 1, &box, nullptr);
+    object_method_typed(jpatcher_get_controller(patcher), "removeobjects"_sym, 1, &box, nullptr);
     ASSERT_FALSE(jpatcher_getboxfromid(patcher, "mine"_sym));
     new_dial(patcher, {.name = "unrelated"});
-    ASSERT_EQ(jpatchercontroller_undo(patcher->controller), 0);
+    ASSERT_EQ(jpatchercontroller_undo(jpatcher_get_controller(patcher)), 0);
     auto* const back = (dial*)jpatcher_getboxfromid(patcher, "mine"_sym);
     ASSERT_TRUE(back);
     EXPECT_EQ(name(back), name_before);
@@ -199,7 +200,7 @@ TEST_F(Registration, LetsABoxThatReplacesAnotherTakeItsNameOnly) {
     set(old, 7);
     atom box, replace[2];
     atom_setobj(&box, other);
-    jpatchercontroller_copytodictionary(patcher->controller, 1, &box,
+    jpatchercontroller_copytodictionary(jpatcher_get_controller(patcher), 1, &box,
                                         (_dictionary**)&replace[0].value);
     replace[0].type = ATYPE_OBJ;
     atom_setobj(&replace[1], old);
@@ -208,9 +209,9 @@ TEST_F(Registration, LetsABoxThatReplacesAnotherTakeItsNameOnly) {
             *text = name == "replace"_sym ? "Replace" : name->name; // as the menu says it
             return 0;
         });
-    jpatchercontroller_begintransaction(patcher->controller, "Paste Replace");
+    jpatchercontroller_begintransaction(jpatcher_get_controller(patcher), "Paste Replace");
     jpatcher_replace(patcher, "replace"_sym, 2, replace);
-    jpatchercontroller_endtransaction(patcher->controller);
+    jpatchercontroller_endtransaction(jpatcher_get_controller(patcher));
     g_upcalls.localize_lookupstring = before;
     object_free(replace[0].value.as_obj);
     EXPECT_EQ(names(patcher).find("level") != std::string::npos, true) << names(patcher);

@@ -2,7 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/check.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "tests/patcher/support/patcher.h"
 #include "zub/linklist.h"
 #include "zub/outlet.h"
@@ -19,8 +19,8 @@ TEST_F(PatcherCheck, SeesWhatDoesNotAgree) {
         {"box": {"zubclass": "testbox", "id": "b"}}],
         "lines": [{"patchline": {"source": ["a", 1], "destination": ["b", 0]}}]})");
     _jbox *const a = jpatcher_getboxfromid(inside, "a"_sym), *stray = new_box(p);
-    ASSERT_TRUE(a && inside->lines->head);
-    auto* const line = (_jpatchline*)inside->lines->head->thing;
+    ASSERT_TRUE(a && jpatcher_linelist(inside)->head);
+    auto* const line = (_jpatchline*)jpatcher_linelist(inside)->head->thing;
     symbol* other = "other"_sym;
     object* nothing = nullptr;
     int64_t port = 0;

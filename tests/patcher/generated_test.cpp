@@ -5,6 +5,7 @@
 #include "tests/patcher/support/generator.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
+#include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/objects.h"
 #include "zub/jpatcher.h"
 #include "zub/loader.h"
@@ -14,7 +15,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
-#include <dlfcn.h>
 #include <filesystem>
 #include <functional>
 #include <iostream>
@@ -24,18 +24,7 @@ protected:
     void SetUp() override {
         PatcherTest::SetUp();
         start_objects();
-        static const bool loaded = [] {
-            for (const auto& each : std::filesystem::directory_iterator(EXTERNALS_FOLDER)) {
-                const std::string name = each.path().stem();
-                const std::string file = each.path() / "Contents/Linux" / (name + ".so");
-                void* const code = dlopen(file.c_str(), RTLD_LAZY | RTLD_LOCAL); // no windows
-                EXPECT_TRUE(code) << dlerror();
-                if (code)
-                    ((void (*)(void*))dlsym(code, "ext_main"))(nullptr);
-            }
-            return true;
-        }();
-        (void)loaded;
+        load_shippedboxes();
         posted();
     }
 

@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/patcherproject.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/unsaved.h"
 #include "tests/support/atoms.h"
@@ -211,7 +212,7 @@ TEST_F(Patcher, OwnsTheProjectThatIsEmbedded) {
     for (void* const project : {first, second, second})
         object_method(p, "embedproject"_sym, project);
     EXPECT_EQ(testproject::type, 0x61626364);
-    EXPECT_EQ(p->project, second);
+    EXPECT_EQ(patcher_project(p), second);
     EXPECT_EQ(testproject::freed, 1); // nobody else has the first
     object_free(p);
     EXPECT_EQ(testproject::freed, 2);

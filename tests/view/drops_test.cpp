@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/editing/controller.h"
+#include "patcher/fields.h"
 #include "patcher/patcher.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
@@ -144,7 +145,8 @@ TEST_F(CanvasDrops, OpenFilesWhereTheyFall) {
             view->canvas->getLocalPoint(nullptr, view->canvas->canvasToScreen(x, y));
         view->canvas->fileDragEnter(files, place.x, place.y);
         view->canvas->filesDropped(files, place.x, place.y);
-        return (_jbox*)linklist_getindex(p->boxes, linklist_getsize(p->boxes) - 1);
+        return (_jbox*)linklist_getindex(jpatcher_boxlist(p),
+                                         linklist_getsize(jpatcher_boxlist(p)) - 1);
     };
     _jbox* made = drop("found/Echo.zubpat", 60, 40);
     ASSERT_TRUE(made);
@@ -154,7 +156,7 @@ TEST_F(CanvasDrops, OpenFilesWhereTheyFall) {
     made = drop("hidden/Other one.zubpat", 10, 90);
     EXPECT_NE(text_of(made).find("hidden/Other one.zubpat"), std::string::npos);
     path_remove(&s_pathlist_search, id("found"), 1);
-    EXPECT_EQ(jpatchercontroller_undo(p->controller), 0);
+    EXPECT_EQ(jpatchercontroller_undo(jpatcher_get_controller(p)), 0);
 }
 
 TEST_F(CanvasDrops, ArriveAfterOneThatNobodyTook) {
@@ -199,14 +201,14 @@ TEST_F(CanvasDrops, SpliceNewBoxesIntoTheSelectedCord) {
     atom_setobj(&selected, cord);
     view->canvas->setSelectedLines(1, &selected);
     _dictionary* const d = dictionary_sprintf("@zubclass viewbox @id c @patching_rect 200 5 50 20");
-    jpatchercontroller_setpatcherview(p->controller, view);
+    jpatchercontroller_setpatcherview(jpatcher_get_controller(p), view);
     auto* const made =
-        (_jbox*)jpatchercontroller_createobject(p->controller, d, NEWOBJECTS_CONNECT);
-    jpatchercontroller_setpatcherview(p->controller, nullptr);
+        (_jbox*)jpatchercontroller_createobject(jpatcher_get_controller(p), d, NEWOBJECTS_CONNECT);
+    jpatchercontroller_setpatcherview(jpatcher_get_controller(p), nullptr);
     object_free(d);
     ASSERT_TRUE(made);
     const auto joins = [&](_jbox* from, long outlet, _jbox* to) {
-        for (const linklistelem* e = p->lines->head; e; e = e->next)
+        for (const linklistelem* e = jpatcher_linelist(p)->head; e; e = e->next)
             if (auto* const line = (_jpatchline*)e->thing; line->box1 == from && line->box2 == to) {
                 _jrgba color{};
                 jpatchline_get_color(line, &color);
@@ -218,6 +220,6 @@ TEST_F(CanvasDrops, SpliceNewBoxesIntoTheSelectedCord) {
     EXPECT_TRUE(joins(made, 0, below));
     EXPECT_FALSE(joins(above, 1, below));
     EXPECT_EQ(made->patching_rect.y, 60);
-    jpatchercontroller_undo(p->controller);
+    jpatchercontroller_undo(jpatcher_get_controller(p));
     EXPECT_TRUE(joins(above, 1, below));
 }

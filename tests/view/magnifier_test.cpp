@@ -1,5 +1,5 @@
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
@@ -40,7 +40,7 @@ protected:
         press(at, 0);
         handle_messages();
     }
-    long views() const { return linklist_getsize(patcher->views); }
+    long views() const { return linklist_getsize(jpatcher_viewlist(patcher)); }
 
     _jpatcher* patcher = nullptr;
     _patcherview* view = nullptr;
@@ -111,7 +111,7 @@ TEST_F(Lens, EndsWithWhatItShows) {
     const _jpatcher* const other = new_patcher(R"({"toolbarid": "patcher"})");
     window = std::make_unique<OffscreenWindow>(show((_jpatcher*)other));
     lens->updateWithScreenPosition({70, 50});
-    EXPECT_EQ(linklist_getsize(other->views), 2);
+    EXPECT_EQ(linklist_getsize(jpatcher_viewlist(other)), 2);
     window.reset();
     object_free((void*)other); // with both views
     lens->createComponentSnapshot(lens->getLocalBounds());

@@ -17,6 +17,7 @@
 #include "patcher/dragging/jdrag.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/controller.h"
+#include "patcher/fields.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/externals.h"
@@ -100,7 +101,7 @@ protected:
     }
     std::vector<_jbox*> boxes() const {
         std::vector<_jbox*> all;
-        for (const linklistelem* e = p->boxes->head; e; e = e->next)
+        for (const linklistelem* e = jpatcher_boxlist(p)->head; e; e = e->next)
             all.push_back((_jbox*)e->thing);
         return all;
     }
@@ -176,15 +177,15 @@ protected:
             for (_jbox* const box : boxes())
                 if (void* const held = jbox_get_object(box); jpatcher_is_patcher(held))
                     select({box});
-        if ((!strcmp(name, "clr") || !strcmp(name, "cut")) && p->boxes->count < 8)
+        if ((!strcmp(name, "clr") || !strcmp(name, "cut")) && jpatcher_boxlist(p)->count < 8)
             return;
-        if (!strcmp(name, "dup") && p->boxes->count > 40)
+        if (!strcmp(name, "dup") && jpatcher_boxlist(p)->count > 40)
             return;
         run_command(name);
     }
     void cord_command() {
         std::vector<void*> lines;
-        for (const linklistelem* e = p->lines->head; e; e = e->next)
+        for (const linklistelem* e = jpatcher_linelist(p)->head; e; e = e->next)
             lines.push_back(e->thing);
         if (lines.empty())
             return;
@@ -196,7 +197,7 @@ protected:
     void clipboard() {
         select(some_boxes());
         run_command("copy");
-        if (p->boxes->count > 40)
+        if (jpatcher_boxlist(p)->count > 40)
             return;
         select(some_boxes());
         run_command(chance(60) ? "paste" : "pastereplace");
@@ -280,7 +281,7 @@ protected:
         type_text();
     }
     void add() {
-        if (p->boxes->count > 40)
+        if (jpatcher_boxlist(p)->count > 40)
             return;
         move(shown, double(below(400)), double(below(300)));
         const std::string name = one_of<std::string>(
@@ -360,7 +361,7 @@ protected:
         for (param_object* const each :
              hub ? param_hub_parameters(hub) : std::vector<param_object*>())
             if (each->owner && each->enabled && object_parameter_getbox(each->owner) &&
-                ((_jbox*)object_parameter_getbox(each->owner))->patcher == &p->header)
+                ((_jbox*)object_parameter_getbox(each->owner))->patcher == (object*)p)
                 all.push_back(each);
         return all;
     }
@@ -606,7 +607,7 @@ protected:
 
     void start(_jpatcher* in) {
         p = in;
-        x = (jpatchercontroller*)p->controller;
+        x = (jpatchercontroller*)jpatcher_get_controller(p);
         object_method(p, "vis"_sym);
         shown = (_patcherview*)jpatcher_get_firstview(p);
         patcherview_set_locked(shown, 0);

@@ -1,7 +1,7 @@
 // Windows that come back: from what is kept of open patchers, and from old text files.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
-#include "patcher/saving/crashrecovery.h"
+#include "patcher/saving/recoveryrecords.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"

@@ -1,5 +1,6 @@
 #include "ui/colour/JColourSelector.h"
 
+#include "files/types/filetags.h"
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/colour/draggedpicture.h"
@@ -263,7 +264,7 @@ void JColourSelector::useSwatch(int index) {
 
 void JColourSelector::saveSwatches() {
     char name[FILE_NAME_SIZE] = "untitled.zubswatches";
-    const uint32_t types[] = {'J' << 24 | 'S' << 16 | 'O' << 8 | 'N'};
+    const uint32_t types[] = {filetype("JSON")};
     uint32_t type = types[0];
     t_pathid path = 0;
     if (!saveasdialog_extended(name, &path, &type, types, 1))
@@ -272,7 +273,7 @@ void JColourSelector::saveSwatches() {
 
 void JColourSelector::loadSwatches() {
     char name[FILE_NAME_SIZE] = "";
-    const uint32_t types[] = {'J' << 24 | 'S' << 16 | 'O' << 8 | 'N'};
+    const uint32_t types[] = {filetype("JSON")};
     uint32_t type = 0;
     t_pathid path = 0;
     const SafePointer<JColourSelector> self(this); // it may be closed meanwhile

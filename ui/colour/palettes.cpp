@@ -1,5 +1,6 @@
 #include "ui/colour/palettes.h"
 
+#include "files/types/filetags.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/packages.h"
@@ -28,12 +29,12 @@
 #include <vector>
 
 constexpr long swatches_count = 30;
-constexpr uint32_t palette_type = 'z' << 24 | 'b' << 16 | 'P' << 8 | 'L';
+constexpr uint32_t palette_type = filetype("zbPL");
 
 // All of them live until the program ends.
 static std::vector<_dictionary*> s_palettes;
 static long s_current;
-static _dictionary* s_user; // holds those of the user
+static _dictionary* s_user;                  // holds those of the user
 static std::vector<_dictionary*> s_imported; // become the user's
 
 void put_colorinfo(const _jrgba& color, symbol* transform, atom* atoms) {

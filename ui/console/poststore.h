@@ -20,6 +20,8 @@ struct qelem;
 struct sysqelem;
 struct _zubwindow;
 
+constexpr long smallest_queue = 10000; // of rows that wait
+
 class Poststore final : private Postqueue::Reader {
 public:
     Poststore(_zubwindow* owner, Postqueue& queue);

@@ -1,7 +1,7 @@
 #include "ui/console/reveal.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -45,7 +45,9 @@ static bool lies_in_box(void* view) {
 }
 
 static void* window_view(_jpatcher* patcher) {
-    for (const linklistelem* e = patcher->views ? patcher->views->head : nullptr; e; e = e->next)
+    for (const linklistelem* e = jpatcher_viewlist(patcher) ? jpatcher_viewlist(patcher)->head
+                                                            : nullptr;
+         e; e = e->next)
         if (e->thing && !lies_in_box(e->thing))
             return e->thing;
     return nullptr;

@@ -1,8 +1,8 @@
 #include "ui/console/zubwindowcontroller.h"
 
 #include "files/paths/replacetext.h"
+#include "files/types/filetags.h"
 #include "kernel/attributes/attributetable.h"
-#include "kernel/messaging/post.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/console/ZubWindowEventViewerModel.h"
@@ -10,6 +10,7 @@
 #include "ui/console/zubviewerbox.h"
 #include "ui/console/zubwindow.h"
 #include "ui/dialogs/fontpanel.h"
+#include "ui/following.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
 #include "view/patcherview.h"
@@ -176,7 +177,7 @@ static void zubwindowcontroller_updateactivepatcher(_zubwindowcontroller* x, voi
 
 // --- Saving. The window, whose owner is the view, asks for these.
 
-constexpr uint32_t text_type = 'T' << 24 | 'E' << 16 | 'X' << 8 | 'T';
+constexpr uint32_t text_type = filetype("TEXT");
 
 static void* zubwindowcontroller_saveto(_zubwindowcontroller* x, const char* name, long folder,
                                         long) {
@@ -511,10 +512,7 @@ static void zubwindowcontroller_free(_zubwindowcontroller* x) {
         x->viewerbox->controller = nullptr;
     if (object* const view = std::exchange(x->patcherview, nullptr))
         object_detach_byptr(x, view);
-    if (object* const patcher = std::exchange(x->patcher, nullptr)) {
-        object_detach_byptr(x, patcher);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
     delete x->searchrows;
     if (x->saveclock)
         object_free(x->saveclock);

@@ -2,11 +2,13 @@
 
 #include "app/settings/translation.h"
 #include "ui/dialogs/ModalEditorWindow.h"
+#include "ui/frameclue.h"
 
 constexpr int width = 640, list_height = 360, row = 24, gap = 8;
 
 // The parts of the framework's browser, on the lines of the dialog.
-class FileDialogWindow::Browser : public juce::FileBrowserComponent {
+class FileDialogWindow::Browser : public juce::FileBrowserComponent,
+                                  private juce::FocusChangeListener {
 public:
     Browser(int browserFlags, const juce::File& start, const juce::FileFilter* fileFilter)
         : FileBrowserComponent(browserFlags, start, fileFilter, nullptr) {
@@ -17,14 +19,24 @@ public:
                 label->setText(String_tr("Name"), juce::dontSendNotification);
             } else if (auto* const editor = dynamic_cast<juce::TextEditor*>(child)) {
                 editor->onReturnKey = [this, editor] { enter(*editor); };
+                set_frameclue(*editor, "dialog_name");
+            } else if (dynamic_cast<juce::ComboBox*>(child)) {
+                set_frameclue_within(*child, "dialog_folder");
+            } else if (dynamic_cast<juce::Button*>(child)) {
+                set_frameclue(*child, "dialog_up");
             }
         if (auto* const list = dynamic_cast<juce::FileListComponent*>(getDisplayComponent()))
             list->setRowHeight(row);
+        if (auto* const list = dynamic_cast<juce::Component*>(getDisplayComponent()))
+            set_frameclue_within(*list, "dialog_files");
+        set_frameclue(newFolder, "dialog_newfolder");
         newFolder.setButtonText(String_tr("New Folder"));
         if (isSaveMode())
             addAndMakeVisible(newFolder);
         setSize(width, list_height + 2 * (row + gap));
+        juce::Desktop::getInstance().addFocusChangeListener(this);
     }
+    ~Browser() override { juce::Desktop::getInstance().removeFocusChangeListener(this); }
 
     void resized() override {
         juce::Rectangle<int> area = getLocalBounds(), top = area.removeFromTop(row),
@@ -57,6 +69,13 @@ public:
     std::function<void()> onFile;
 
 private:
+    // The outline of the folder's field tells whether the keys go to the editor inside it.
+    void globalFocusChanged(juce::Component*) override {
+        for (juce::Component* const child : getChildren())
+            if (dynamic_cast<juce::ComboBox*>(child))
+                child->repaint();
+    }
+
     // A typed path leads into a folder that is there; everything else is the answer.
     void enter(juce::TextEditor& name) {
         const juce::File typed = getSelectedFile(0);

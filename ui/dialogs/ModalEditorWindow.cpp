@@ -1,6 +1,7 @@
 #include "ui/dialogs/ModalEditorWindow.h"
 
 #include "app/settings/translation.h"
+#include "ui/frameclue.h"
 
 ModalEditorWindow::ModalEditorWindow(juce::Component* over, const juce::String& initialText,
                                      const juce::String& title, bool multiLine)
@@ -11,6 +12,7 @@ ModalEditorWindow::ModalEditorWindow(juce::Component* over, const juce::String& 
     editor.selectAll();
     editor.onReturnKey = [this] { exitModalState(1); };
     editor.onEscapeKey = [this] { exitModalState(0); };
+    set_frameclue(editor, "dialog_text");
     addContent(editor);
     addButton(String_tr("OK"), 1, juce::KeyPress(juce::KeyPress::returnKey));
     addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::escapeKey));

@@ -2,17 +2,30 @@
 
 #include "ui/ZubLookAndFeel.h"
 #include "ui/floating.h"
+#include "ui/frameclue.h"
 
 #include <algorithm>
 #include <cmath>
 
 constexpr int margin = 24, between = 12;
 
+// Such as the clue window, which would cover the dialog.
+static bool something_floats() {
+    const juce::Desktop& desktop = juce::Desktop::getInstance();
+    for (int i = 0; i < desktop.getNumComponents(); ++i)
+        if (const juce::ComponentPeer* const peer = desktop.getComponent(i)->getPeer();
+            peer && peer->getStyleFlags() & juce::ComponentPeer::windowIsFloating)
+            return true;
+    return false;
+}
+
 QuestionWindow::QuestionWindow(const juce::String& question, const juce::String& explanationText,
                                juce::Component* windowBelow)
     : AlertWindow(question, explanationText, juce::MessageBoxIconType::NoIcon, windowBelow),
       explanation(explanationText), below(windowBelow) {
     setOpaque(!get_roomforshadow());
+    if (something_floats())
+        setAlwaysOnTop(true);
 }
 
 void QuestionWindow::addContent(juce::Component& content) {
@@ -54,18 +67,27 @@ void QuestionWindow::setGrowing() {
 }
 
 // The buttons come in the order in which they were added.
-static std::vector<juce::Component*> buttons_of(const juce::Component& window) {
-    std::vector<juce::Component*> buttons;
+static std::vector<juce::TextButton*> buttons_of(const juce::Component& window) {
+    std::vector<juce::TextButton*> buttons;
     for (juce::Component* const child : window.getChildren())
-        if (dynamic_cast<juce::TextButton*>(child))
-            buttons.push_back(child);
+        if (auto* const button = dynamic_cast<juce::TextButton*>(child))
+            buttons.push_back(button);
     return buttons;
+}
+
+static void set_clue(juce::TextButton& button) {
+    if (button.isRegisteredForShortcut(juce::KeyPress(juce::KeyPress::returnKey)))
+        set_frameclue(button, "dialog_default");
+    else if (button.isRegisteredForShortcut(juce::KeyPress(juce::KeyPress::escapeKey)))
+        set_frameclue(button, "dialog_cancel");
 }
 
 void QuestionWindow::layOut() {
     int needed = 0;
-    for (const juce::Component* const button : buttons_of(*this))
+    for (juce::TextButton* const button : buttons_of(*this)) {
+        set_clue(*button);
         needed += button->getWidth() + 8;
+    }
     int height = 3 * margin + getTextHeight() + getLookAndFeel().getAlertWindowButtonHeight();
     for (const juce::Component* const content : contents)
         height += between + content->getHeight();

@@ -2,6 +2,7 @@
 
 #include "app/menustate.h"
 #include "app/settings/translation.h"
+#include "files/types/filetags.h"
 #include "graphics/readabletext.h"
 #include "kernel/checks.h"
 #include "ui/dialogs/FileDialogWindow.h"
@@ -19,8 +20,8 @@
 
 using Browser = juce::FileBrowserComponent;
 
-constexpr uint32_t folder_type = 'f' << 24 | 'o' << 16 | 'l' << 8 | 'd';
-constexpr uint32_t text_type = 'T' << 24 | 'E' << 16 | 'X' << 8 | 'T';
+constexpr uint32_t folder_type = filetype("fold");
+constexpr uint32_t text_type = filetype("TEXT");
 
 bool has_display() {
     main_thread_only();

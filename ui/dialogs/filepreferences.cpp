@@ -3,15 +3,13 @@
 #include "files/searchpath/pathslots.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/saving/patcherfile.h"
 #include "ui/dialogs/fpviewer.h"
+#include "ui/following.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
-#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
-#include "zub/format.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -26,7 +24,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <utility>
 #include <vector>
 
 struct filepreferences {
@@ -193,10 +190,7 @@ static void filepreferences_free(filepreferences* x) {
     if (s_searchpath == x)
         s_searchpath = nullptr;
     x->viewer = nullptr;
-    if (object* const patcher = std::exchange(x->patcher, nullptr)) {
-        object_detach_byptr(x, patcher);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
 }
 
 void filepreferences_initclass() {

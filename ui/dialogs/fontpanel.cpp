@@ -207,9 +207,16 @@ static void follow(fontpanel* x, void* view, bool read) {
         read_targets(x);
 }
 
+static void* owner_of(void* view) {
+    return view && object_attr_get(view, "owner"_sym) ? object_attr_getobj(view, "owner"_sym)
+                                                      : nullptr;
+}
+
 static void follow_window(fontpanel* x, void* window) {
     const method get = window ? zgetfn(window, "getassoc"_sym) : nullptr;
-    void* const view = get ? get(window) : nullptr;
+    void* view = get ? get(window) : nullptr;
+    if (void* const owner = owner_of(view); owner && is_clientwindow(owner))
+        view = owner; // such as the console, which is a patcher and has a font itself
     if (view && object_classname(view) == "jucefontpanel"_sym)
         return; // the user is choosing for the others
     follow(x, view, true);

@@ -1,6 +1,7 @@
 #include "ui/dialogs/fpviewer.h"
 
 #include "files/searchpath/pathslots.h"
+#include "files/types/filetags.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
@@ -100,7 +101,7 @@ static void getcellvalue(fpviewer* x, symbol* column, void* row, long* count, at
 
 static void getcellfiletypes(fpviewer*, symbol*, void*, long* count, uint32_t** types,
                              char* allocated) {
-    static uint32_t folder = 'f' << 24 | 'o' << 16 | 'l' << 8 | 'd';
+    static uint32_t folder = filetype("fold");
     *types = &folder;
     *count = 1;
     *allocated = 0;

@@ -1,6 +1,7 @@
 #include "ui/dialogs/jdialog.h"
 
 #include "app/settings/translation.h"
+#include "files/types/filetags.h"
 #include "files/userfolders/filedialog.h"
 #include "graphics/readabletext.h"
 #include "kernel/checks.h"
@@ -122,7 +123,7 @@ long jdialog_choosefolder(short* path, short start) {
     return g_zub_testing_dialogsuppress ? -1 : g_desktop.choosefolder(path, start);
 }
 
-constexpr uint32_t folder_type = 'f' << 24 | 'o' << 16 | 'l' << 8 | 'd';
+constexpr uint32_t folder_type = filetype("fold");
 
 long jdialog_open_dialog_multi(_linklist** list, short start, const uint32_t* types, long count) {
     main_thread_only();

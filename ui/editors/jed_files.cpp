@@ -1,6 +1,7 @@
 // The text of an editor window: where it comes from and where it is saved.
 #include "app/quit.h"
 #include "files/paths/replacetext.h"
+#include "files/types/filetags.h"
 #include "kernel/checks.h"
 #include "kernel/codecs/charset.h"
 #include "kernel/object/messagerow.h"
@@ -28,8 +29,8 @@
 #include <memory>
 #include <string_view>
 
-constexpr uint32_t text_type = 'T' << 24 | 'E' << 16 | 'X' << 8 | 'T';
-constexpr uint32_t binary_type = 'z' << 24 | 'u' << 16 | 'b' << 8 | 'b';
+constexpr uint32_t text_type = filetype("TEXT");
+constexpr uint32_t binary_type = filetype("zubb");
 
 // --- In and out of the editor
 
@@ -194,7 +195,7 @@ void* jed_open() {
     char name[FILE_NAME_SIZE] = "";
     t_pathid path = 0;
     typelist_make(types, TYPELIST_PATCHERS, &count);
-    dialog_setkey('o' << 24 | 't' << 16 | 'x' << 8 | 't');
+    dialog_setkey(filetype("otxt"));
     if (!open_dialog(name, &path, &type, types, count))
         jed_openfile(name, path);
     return nullptr;

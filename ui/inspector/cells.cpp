@@ -1,6 +1,7 @@
 // What the table asks about the cells of an inspector, and what the user changes in them.
 #include "browser/reference/objectcategories.h"
 #include "browser/reference/refpages.h"
+#include "files/types/filetags.h"
 #include "graphics/themecolor.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/attributevalue.h"
@@ -168,7 +169,7 @@ static void getcellunitsyms(jinspector*, symbol* column, attreditor* row, long* 
 
 static void getcellfiletypes(jinspector*, symbol*, attreditor* row, long* count, uint32_t** types,
                              char* allocated) {
-    static uint32_t folder = 'f' << 24 | 'o' << 16 | 'l' << 8 | 'd';
+    static uint32_t folder = filetype("fold");
     void* const first = attreditor_first(row);
     if (!row->filetype || !first)
         return;

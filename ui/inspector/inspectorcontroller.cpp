@@ -6,8 +6,9 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/startupclasses.h"
+#include "patcher/views/helpandlessons.h"
 #include "ui/inspector/inspectorcontroller_record.h"
 #include "ui/inspector/inspectorpatcher.h"
 #include "ui/inspector/inspectorqueries.h"
@@ -267,7 +268,7 @@ static void check_selection(inspectorcontroller* x, bool forced) {
     objects wanted = x->tracked ? selection_of(x->tracked) : objects();
     object* patcher = nullptr;
     if (wanted.empty() && x->tracked && x->tracked->patcher && (!x->sidebar || x->showpatcher)) {
-        patcher = &x->tracked->patcher->header;
+        patcher = (object*)x->tracked->patcher;
         wanted.push_back(patcher);
     }
     if (!forced && x->window.patcher && shows(x, wanted))
@@ -515,7 +516,7 @@ static void patcher_gone(inspectorcontroller* x) {
 static bool is_users(const _patcherview* view) {
     const _jpatcher* const patcher = view->patcher;
     void* colorpanel = nullptr;
-    if (!patcher || (view->locked && patcher->ishelpfile))
+    if (!patcher || (view->locked && peek_record<patcherhelp>(patcher).isfile))
         return false;
     object_obex_lookup((void*)patcher, "colorpanel"_sym, &colorpanel);
     return !colorpanel &&

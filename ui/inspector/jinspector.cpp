@@ -1,12 +1,10 @@
 #include "ui/inspector/jinspector.h"
 
-#include "graphics/themecolor.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/startupclasses.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/inspector/inspectorcontroller.h"
 #include "ui/inspector/inspectorqueries.h"
@@ -20,11 +18,8 @@
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/object.h"
-#include "zub/object_attr.h"
 #include "zub/post.h"
-#include "zub/registry.h"
 #include "zub/sysmem.h"
-#include "zub/systhread.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
@@ -35,73 +30,6 @@
 static zubclass* s_class;
 
 // --- Rows
-
-static attreditor* add_editor(jinspector* x, objectlist* list, symbol* name, bool objectlevel) {
-    attreditor* const row = attreditor_new(x, list, name, objectlevel);
-    if (!row)
-        return nullptr;
-    attreditor*& place = x->parts->rows[name];
-    if (place)
-        object_free(place);
-    return place = row;
-}
-
-static void free_names(symbol** names) {
-    if (names)
-        sysmem_freeptr(names);
-}
-
-// When the class marks next to nothing as basic, its first own attributes are.
-static void promote_basics(jinspector* x) {
-    std::vector<attreditor*> own;
-    long basic = 0;
-    for (const auto& [name, row] : x->parts->rows) {
-        if (!row->boxattribute)
-            own.push_back(row);
-        basic += row->basic;
-    }
-    if (basic <= 2) {
-        const size_t places = std::min(own.size(), (size_t)(5 - basic));
-        std::partial_sort(own.begin(), own.begin() + (long)places, own.end(), attreditor_sort);
-        for (size_t i = 0; i < places; ++i)
-            own[i]->basic = 1;
-    }
-    if (own.size() > 2)
-        return;
-    for (symbol* const name : {"hidden"_sym, "varname"_sym, "annotation"_sym, "color"_sym})
-        if (const auto found = x->parts->rows.find(name);
-            found != x->parts->rows.end() && found->second->boxattribute)
-            found->second->basic = 1;
-}
-
-static bool holds_other_object(void* x) {
-    return class_is_box(object_class(x)) && jbox_get_object(x) != x;
-}
-
-static void make_rows(jinspector* x) {
-    inspectorparts& parts = *x->parts;
-    void* const first = objectlist_getfirst(parts.inspectees);
-    if (!first)
-        return;
-    long count = 0;
-    symbol** names = nullptr;
-    if (holds_other_object(first)) {
-        parts.inner = objectlist_fromboxobjectlist(parts.inspectees);
-        if (!objectlist_same(parts.inner, parts.inspectees))
-            objectlist_getcommonobjattributes(parts.inner, &count, &names);
-        for (long i = 0; i < count; ++i)
-            add_editor(x, parts.inner, names[i], true);
-        free_names(names);
-    }
-    objectlist_getcommonboxattributes(parts.inspectees, &count, &names);
-    for (long i = 0; i < count; ++i)
-        add_editor(x, parts.inspectees, names[i], false);
-    free_names(names);
-    promote_basics(x);
-    objectlist_attach(parts.inspectees, x);
-    if (parts.inner)
-        objectlist_attach(parts.inner, x);
-}
 
 attreditor* jinspector_getselected(jinspector* x) {
     main_thread_only();
@@ -158,7 +86,7 @@ attreditor* jinspector_attr_added(jinspector* x, symbol* name) {
     main_thread_only();
     if (attreditor* const known = find_row(x, name))
         remove_row(x, known);
-    attreditor* const row = add_editor(x, x->parts->inspectees, name, false);
+    attreditor* const row = jinspector_makerow(x, x->parts->inspectees, name, false);
     if (row)
         jinspector_addrow(x, row);
     return row;
@@ -183,7 +111,7 @@ static void visibility_changed(jinspector* x, symbol* name, void* sender) {
     if (row)
         return;
     if (attreditor* const made =
-            add_editor(x, inner ? x->parts->inner : x->parts->inspectees, name, inner))
+            jinspector_makerow(x, inner ? x->parts->inner : x->parts->inspectees, name, inner))
         jinspector_addrow(x, made);
 }
 
@@ -479,7 +407,7 @@ static void* jinspector_new(symbol*, long count, atom* atoms) {
     if (const method customize = first ? zgetfn(first, "inspector_customize"_sym) : nullptr)
         customize(first, x);
     make_table(x);
-    make_rows(x);
+    jinspector_makerows(x);
     show_columns(x);
     jdataview_sortcolumn(x->table, "name"_sym, 1);
     jbox_ready(&x->box);

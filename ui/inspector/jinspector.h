@@ -83,8 +83,13 @@ symbol* jinspector_allname(); // of the tab "All"
 void jinspector_selectview(jinspector* x, long index);
 void jinspector_selectcategory(jinspector* x, symbol* name);
 void jinspector_setsearch(jinspector* x, const char* text); // for the next selected view
+// Which rows a view has.
+long jinspector_basic_filter(attreditor* row);
 long jinspector_common_filter(attreditor* row);
 long jinspector_color_filter(attreditor* row);
+long jinspector_recent_filter(attreditor* row);
+long jinspector_all_filter(attreditor* row);
+long jinspector_category_filter(attreditor* row); // the view is named like a category
 // For a "tab" box: a press on "All" offers the categories.
 void jinspector_tabdrag(jinspector* x, void* view, symbol* name, _rect* rect, double offset);
 
@@ -122,6 +127,9 @@ symbol* objectlist_objectname(objectlist* x, long inside, long emptyifmixed);
 
 // The parts of the class in other files.
 void jinspector_addcellmessages(zubclass* c);
+void jinspector_makerows(jinspector* x); // of all attributes that can be inspected
+attreditor* jinspector_makerow(jinspector* x, objectlist* list, symbol* name, bool objectlevel);
+bool jinspector_wants(jinspector* x, attreditor* row);  // in the present view, with its search
 void jinspector_addrow(jinspector* x, attreditor* row); // to its section, which may be new
 void jinspector_fontchanged(jinspector* x);             // of what is inspected
 

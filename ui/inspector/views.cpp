@@ -1,4 +1,5 @@
-// The tabs of an inspector: which rows each shows, in which sections, and how a view was left.
+// The tabs of an inspector: the sections of its rows, and how a view was left. Which rows a tab has
+// is decided in shownattributes.cpp.
 #include "graphics/context.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
@@ -6,76 +7,18 @@
 #include "ui/inspector/jinspector.h"
 #include "ui/inspector/recentattributes.h"
 #include "ui/tables/jdataview.h"
-#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
-#include "zub/eventcontext.h"
 #include "zub/jsvg.h"
 #include "zub/object.h"
 #include "zub/patcherview.h"
 #include "zub/popupmenu.h"
-#include "zub/registry.h"
-#include "zub/sysmem.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
 #include <string_view>
-
-// --- Filters
-
-long jinspector_common_filter(attreditor* row) {
-    main_thread_only();
-    return row->boxattribute && row->name != "ignoreclick"_sym && row->name != "varname"_sym &&
-           row->name != "hint"_sym && row->name != "annotation"_sym;
-}
-
-long jinspector_color_filter(attreditor* row) {
-    main_thread_only();
-    return object_attr_geteditortype(attreditor_first(row), row->name) == "rgba"_sym;
-}
-
-static long basic_filter(attreditor* row) {
-    return row->basic;
-}
-
-static long recent_filter(attreditor* row) {
-    return row->name != "patching_rect"_sym &&
-           jinspector_isrecent(attreditor_first(row), row->name, row->boxattribute);
-}
-
-static long all_filter(attreditor* row) {
-    return !object_attr_params_purgeable(attreditor_first(row), row->name);
-}
-
-static long category_filter(attreditor* row) {
-    symbol* const view = row->inspector->parts->view;
-    if (!all_filter(row))
-        return 0;
-    if (view == gensym_tr("Color"))
-        return jinspector_color_filter(row);
-    return view == jinspector_allname() || attreditor_category(row) == view ||
-           objectlist_classname(row->list) == view;
-}
-
-void jinspector_setsearch(jinspector* x, const char* text) {
-    main_thread_only();
-    x->parts->search = text ? text : "";
-}
-
-static bool is_found(const inspectorparts& parts, const attreditor* row) {
-    if (parts.search.empty())
-        return true;
-    const juce::String wanted = juce::String::fromUTF8(parts.search.c_str());
-    return juce::String::fromUTF8(row->name->name).containsIgnoreCase(wanted) ||
-           juce::String::fromUTF8(row->label->name).containsIgnoreCase(wanted);
-}
-
-static bool is_wanted(jinspector* x, attreditor* row) {
-    return attreditor_first(row) && is_found(*x->parts, row) &&
-           (!x->parts->filter || x->parts->filter(row));
-}
 
 // --- Sections. Those whose name is that of a drawing show it.
 
@@ -127,7 +70,7 @@ static _jdvsection* new_section(jinspector* x, const std::string& category) {
 
 void jinspector_addrow(jinspector* x, attreditor* row) {
     main_thread_only();
-    if (!x->parts->view || !is_wanted(x, row))
+    if (!x->parts->view || !jinspector_wants(x, row))
         return;
     row->shown = 1;
     const std::string category = attreditor_category(row)->name;
@@ -151,7 +94,7 @@ static void show_rows(jinspector* x) {
     const ObjectWatch there(x);
     std::map<std::string, std::vector<attreditor*>> categories;
     for (const auto& [name, row] : x->parts->rows) {
-        row->shown = is_wanted(x, row);
+        row->shown = jinspector_wants(x, row);
         if (row->shown)
             categories[attreditor_category(row)->name].push_back(row);
     }
@@ -206,7 +149,7 @@ void jinspector_selectview(jinspector* x, long index) {
     const ObjectWatch there(x);
     switch (index) {
     case VIEW_BASIC:
-        show_view(x, gensym_tr("Basic"), basic_filter);
+        show_view(x, gensym_tr("Basic"), jinspector_basic_filter);
         break;
     case VIEW_COMMON: {
         auto* const name = (symbol*)ask_controller(x, "getcommontabname"_sym);
@@ -214,13 +157,14 @@ void jinspector_selectview(jinspector* x, long index) {
         break;
     }
     case VIEW_RECENT:
-        show_view(x, gensym_tr("Recent"), recent_filter);
+        show_view(x, gensym_tr("Recent"), jinspector_recent_filter);
         break;
     case VIEW_ALL:
-        show_view(x, jinspector_allname(), all_filter);
+        show_view(x, jinspector_allname(), jinspector_all_filter);
         break;
     default:
-        show_view(x, (symbol*)ask_controller(x, "viewnameforindex"_sym, index), category_filter);
+        show_view(x, (symbol*)ask_controller(x, "viewnameforindex"_sym, index),
+                  jinspector_category_filter);
         return;
     }
     if (there)
@@ -237,7 +181,7 @@ void jinspector_selectcategory(jinspector* x, symbol* name) {
         return;
     }
     const ObjectWatch there(x);
-    show_view(x, name, category_filter);
+    show_view(x, name, jinspector_category_filter);
     if (there)
         remember_tab(x);
 }
@@ -260,7 +204,7 @@ static void open_category(jinspector* x, symbol* category, long, const atom*) {
 static std::vector<std::string> categories_of(jinspector* x) {
     std::vector<std::string> names;
     for (const auto& [name, row] : x->parts->rows)
-        if (attreditor_first(row) && all_filter(row))
+        if (attreditor_first(row) && jinspector_all_filter(row))
             names.emplace_back(attreditor_category(row)->name);
     std::sort(names.begin(), names.end());
     names.erase(std::unique(names.begin(), names.end()), names.end());

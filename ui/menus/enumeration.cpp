@@ -1,5 +1,6 @@
 #include "ui/menus/enumeration.h"
 
+#include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -206,7 +207,7 @@ struct FolderList {
     }
 
     void add_folder(t_jmenu* menu, short parent, const char* name) {
-        if (folderfilter && folderfilter('f' << 24 | 'o' << 16 | 'l' << 8 | 'd', name, parent))
+        if (folderfilter && folderfilter(filetype("fold"), name, parent))
             return;
         symbol* const id = folder_menu_name(name, suffix, parent);
         jmenu_free(jmenu_lookup(id));
@@ -234,7 +235,7 @@ struct FolderList {
         while (path_foldernextfile(state, &type, name, 0)) {
             if (*name == '.')
                 continue;
-            if (type != ('f' << 24 | 'o' << 16 | 'l' << 8 | 'd')) {
+            if (type != filetype("fold")) {
                 if (!database)
                     add_file(menu, folder, type, name);
             } else if (options & ENUMERATE_SUBFOLDERS) {

@@ -1,5 +1,6 @@
 #include "ui/menus/interfacefile.h"
 
+#include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/menus/jmenu.h"
 #include "ui/menus/jmenubar.h"
@@ -163,8 +164,8 @@ long jmenu_interface_fromjsonfile(const char* name, short folder) {
     return found ? 0 : -1;
 }
 
-constexpr uint32_t text_type = 'T' << 24 | 'E' << 16 | 'X' << 8 | 'T';
-constexpr uint32_t json_type = 'J' << 24 | 'S' << 16 | 'O' << 8 | 'N';
+constexpr uint32_t text_type = filetype("TEXT");
+constexpr uint32_t json_type = filetype("JSON");
 
 long jmenu_interface_fromfile(const char* name, short folder) {
     fileinfo info{};

@@ -7,6 +7,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/valueatoms.h"
 #include "patcher/editing/stateedits.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/startupclasses.h"
@@ -18,7 +19,6 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
-#include "zub/format.h"
 #include "zub/jcolor.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/menu.h"
@@ -27,7 +27,6 @@
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/qelem.h"
-#include "zub/registry.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"
@@ -35,7 +34,6 @@
 
 #include <cstddef>
 #include <cstdio>
-#include <utility>
 
 namespace {
 
@@ -160,13 +158,9 @@ void send(const snapshotwindow* x, symbol* message, std::initializer_list<atom> 
     object_method_typed(x->shown, message, (long)atoms.size(), (atom*)atoms.begin(), nullptr);
 }
 
-atom number(long value) {
-    return {ATYPE_LONG, {.as_long = value}};
-}
-
 void restore(snapshotwindow* x) {
     if (const long row = selected(x); row >= 0)
-        send(x, "restore"_sym, {number(row)});
+        send(x, "restore"_sym, {long_value(row)});
 }
 
 void take(snapshotwindow* x) {
@@ -174,7 +168,7 @@ void take(snapshotwindow* x) {
     if (row < 0)
         return;
     const SnapshotEdit editing(x->shown);
-    send(x, "snapshot"_sym, {number(row)});
+    send(x, "snapshot"_sym, {long_value(row)});
     if (x->shown)
         object_method(x->shown, "setcurrentsnapshot"_sym, row);
 }
@@ -187,7 +181,7 @@ void add(snapshotwindow* x) {
     {
         const SnapshotEdit editing(x->shown);
         send(x, "addsnapshot"_sym,
-             {number(ask(x, "getnumsnapshots"_sym)), {ATYPE_SYM, {.as_sym = name}}});
+             {long_value(ask(x, "getnumsnapshots"_sym)), {ATYPE_SYM, {.as_sym = name}}});
     }
     if (x->shown && x->list)
         object_attr_setlong(x->list, "selectedsnapshot"_sym, ask(x, "getcurrentsnapshot"_sym));
@@ -209,12 +203,12 @@ void delete_selected(snapshotwindow* x) {
     if (row < 0)
         return;
     const SnapshotEdit editing(x->shown);
-    send(x, "deletesnapshot"_sym, {number(row)});
+    send(x, "deletesnapshot"_sym, {long_value(row)});
 }
 
 void export_selected(snapshotwindow* x) {
     if (const long row = selected(x); row >= 0)
-        send(x, "exportsnapshot"_sym, {number(row)});
+        send(x, "exportsnapshot"_sym, {long_value(row)});
 }
 
 void export_all(snapshotwindow* x) {
@@ -347,34 +341,21 @@ void setautosavesnapshotstate(snapshotwindow* x, long on) {
 // --- Its own patcher
 
 void* makepatcherview(snapshotwindow* x, long embedded) {
-    if (object* const former = x->view) {
-        object_follow(x, x->view, nullptr);
-        object_free(former);
-    }
+    object_freefollowed(x, x->view);
     object* const view = toolwindow_newview(x->patcher, x, embedded != 0);
     object_follow(x, x->view, view);
     return view;
 }
 
 bool make_patcher(snapshotwindow* x) {
-    constexpr double place[] = {600, 100, 250, 600};
-    _dictionary* const d = dictionary_sprintf("@defrect %.6f %.6f %.6f %.6f @title snapshots "
-                                              "@presentation 0 @noedit 1 @toolbarid snapshots",
-                                              place[0], place[1], place[2], place[3]);
-    atom argument;
-    atom_setobj(&argument, d);
-    void* const patcher = object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
-    object_free(d);
-    if (!patcher)
+    constexpr _rect place{600, 100, 250, 600};
+    object_follow(x, x->patcher, toolwindow_newpatcher(place, "snapshots", "snapshots"));
+    if (!x->patcher)
         return false;
-    jcolor_linkcolor(patcher, "inspector_background"_sym, "locked_bgcolor"_sym);
-    object_attr_setchar(patcher, "locked"_sym, 1);
-    for (symbol* const bar : {"enablehscroll"_sym, "enablevscroll"_sym})
-        object_attr_setchar(patcher, bar, 0);
-    object_follow(x, x->patcher, patcher);
+    jcolor_linkcolor(x->patcher, "inspector_background"_sym, "locked_bgcolor"_sym);
     x->list = (snapshotlistview*)newobject_sprintf(
-        patcher, "@zubclass snapshotlistview @patching_rect %.2f %.2f %.2f %.2f", place[0],
-        place[1], place[2], place[3]);
+        x->patcher, "@zubclass snapshotlistview @patching_rect %.2f %.2f %.2f %.2f", place.x,
+        place.y, place.width, place.height);
     if (x->list)
         object_attr_setobj(x->list, "owner"_sym, x);
     return x->list;
@@ -410,10 +391,7 @@ void* snapshotwindow_new(object* shown, object* host) {
 void snapshotwindow_free(snapshotwindow* x) {
     for (object** const place : {&x->application, &x->shown, &x->tracked, &x->view})
         object_follow(x, *place, nullptr);
-    if (object* const patcher = x->patcher) {
-        object_follow(x, x->patcher, nullptr);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
 }
 
 // Whoever tells that it goes is still at it.

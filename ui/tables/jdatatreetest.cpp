@@ -1,6 +1,7 @@
 // "jdatatreetest": a tree of the default folder. Its callbacks post what they are asked.
 #include "ui/tables/jdatatree.h"
 
+#include "files/types/filetags.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/facebox.h"
@@ -31,7 +32,7 @@ struct jdatatreetest {
     std::unordered_map<const jdatatreeitem*, entry>* entries; // of the items that live
 };
 
-constexpr uint32_t folder_type = 'f' << 24 | 'o' << 16 | 'l' << 8 | 'd';
+constexpr uint32_t folder_type = filetype("fold");
 
 zubclass* s_class;
 

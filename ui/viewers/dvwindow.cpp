@@ -1,8 +1,9 @@
 // dvwindow: a window that shows a dictionary of its own.
+#include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/following.h"
 #include "ui/viewers/dictionaryview.h"
 #include "ui/windows/toolwindow.h"
-#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -10,7 +11,6 @@
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
 #include "zub/jpatcher.h"
-#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/patcherview.h"
 #include "zub/post.h"
@@ -99,7 +99,7 @@ static void dvwindow_dblclick(dvwindow* x) {
 
 static void read_chosen(dvwindow* x, symbol*, long, atom*) {
     char name[FILE_NAME_SIZE] = "";
-    const uint32_t types[] = {'J' << 24 | 'S' << 16 | 'O' << 8 | 'N'};
+    const uint32_t types[] = {filetype("JSON")};
     uint32_t type = 0;
     t_pathid folder = 0;
     eventcontext_watch(x);
@@ -124,10 +124,7 @@ static void dvwindow_read(dvwindow* x, symbol* name) {
 static void dvwindow_free(dvwindow* x) {
     if (x->view)
         object_detach_byptr(x, std::exchange(x->view, nullptr));
-    if (object* const patcher = std::exchange(x->patcher, nullptr)) {
-        object_detach_byptr(x, patcher);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
     if (x->dictionary)
         object_free(x->dictionary);
 }

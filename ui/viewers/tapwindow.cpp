@@ -3,8 +3,8 @@
 #include "graphics/windowrect.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/following.h"
 #include "ui/windows/toolwindow.h"
-#include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jcolor.h"
@@ -18,7 +18,6 @@
 #include "zub/typedmess.h"
 
 #include <cstddef>
-#include <utility>
 
 namespace {
 struct tapcontroller {
@@ -127,10 +126,7 @@ static long tapcontroller_updatecommand(tapcontroller* x, symbol* name, long* ha
 static void tapcontroller_free(tapcontroller* x) {
     if (s_window == x)
         s_window = nullptr;
-    if (object* const patcher = std::exchange(x->patcher, nullptr)) {
-        object_detach_byptr(x, patcher);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
 }
 
 // --- Settings

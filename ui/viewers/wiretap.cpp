@@ -5,6 +5,7 @@
 #include "kernel/checks.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/valueatoms.h"
 #include "kernel/upcalls.h"
 #include "patcher/cords/jpatchline.h"
 #include "ui/console/postrow.h"
@@ -81,22 +82,16 @@ std::string wiretap_text(const std::vector<atom>& atoms, long flags) {
 
 // --- Recording. Any thread.
 
-static atom symbol_atom(symbol* value) {
-    atom a;
-    atom_setsym(&a, value);
-    return a;
-}
-
 static std::vector<atom> message_of(symbol* selector, long count, const atom* atoms) {
     const bool numbers = count > 0 && (atoms->type == ATYPE_LONG || atoms->type == ATYPE_FLOAT);
     const bool list = !selector || selector == ps_ || selector == "list"_sym;
     if (selector == "bang"_sym)
-        return {symbol_atom(selector)};
+        return {symbol_value(selector)};
     if ((selector == "int"_sym || selector == "float"_sym) && count > 0)
         return {*atoms};
     std::vector<atom> message;
     if (!(list && numbers))
-        message.push_back(symbol_atom(selector ? selector : ps_));
+        message.push_back(symbol_value(selector ? selector : ps_));
     message.insert(message.end(), atoms, atoms + count);
     return message;
 }

@@ -24,6 +24,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <utility>
 
 int8_t g_zub_inside_titleset;
 
@@ -467,12 +468,29 @@ void ZubTopLevelWindow::setRecreateDisabled(bool disabled) {
         recreateDesktopWindow();
 }
 
+bool ZubTopLevelWindow::isPressed() const {
+    const juce::MouseInputSource mouse = juce::Desktop::getInstance().getMainMouseSource();
+    const juce::Component* const pressed =
+        mouse.isDragging() ? mouse.getComponentUnderMouse() : nullptr;
+    return pressed && (pressed == this || isParentOf(pressed));
+}
+
 void ZubTopLevelWindow::recreateDesktopWindow() {
     if (!isOnDesktop() || !ready)
         return;
     recreatePending = recreateDisabled;
     if (recreateDisabled)
         return;
+    if (isPressed()) { // the release would go with the window, and the next click be taken for it
+        if (!std::exchange(awaitsRelease, true))
+            juce::Timer::callAfterDelay(20, [window = SafePointer(this)] {
+                if (!window)
+                    return;
+                window->awaitsRelease = false;
+                window->recreateDesktopWindow();
+            });
+        return;
+    }
     const bool wasVisible = isVisible(), wasFull = reallyFullScreen;
     if (owner)
         object_method(owner, "recreate_invis"_sym);

@@ -98,6 +98,7 @@ public:
 
 private:
     void change(bool& flag, bool on);
+    bool isPressed() const;
     juce::Point<int> getCanonicalPosition();
     void leaveCascade();
     void comeBack();
@@ -129,6 +130,7 @@ private:
     bool hasZoomButton = true, hasCloseButton = true, hasMinimiseButton = true;
     bool recreatePending = false;
     bool recreateDisabled = false;
+    bool awaitsRelease = false; // a new desktop window is made when the mouse is released
     bool returning = false; // it was hidden, and is to appear where it was
     bool ready = false;     // the constructor has run
     int savedTitleBarHeight;

@@ -3,6 +3,8 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "ui/windows/ZubTopLevelWindow.h"
+#include "ui/windows/jwind.h"
+#include "zub/attr.h"
 #include "zub/base.h"
 #include "zub/qelem.h"
 
@@ -45,3 +47,14 @@ void jwind_bringtofront(_jwind* x);
 void jwind_addattributes(zubclass* c);
 void jwind_addlegacymessages(zubclass* c);
 void jwind_freelegacy(_jwind* x);
+
+// Saving and closing ask this after each alert and dialog: whether the window is still there for
+// the same owner.
+inline bool jwind_shows(const _jwind* x, const object* owner) {
+    return jwind_isopen(x) && x->assoc == owner;
+}
+
+inline const char* jwind_textof(object* owner, symbol* attribute) { // never null
+    const symbol* const text = object_attr_getsym(owner, attribute);
+    return text ? text->name : "";
+}

@@ -2,6 +2,7 @@
 // "exec", which applies all that was asked for until then, so that the desktop window is made anew
 // at most once.
 #include "kernel/object/messagerow.h"
+#include "kernel/object/valueatoms.h"
 #include "objects/builtin.h"
 #include "ui/windows/jwind_record.h"
 #include "zub/atom.h"
@@ -95,16 +96,9 @@ template <bool ofcontent> static void jw_constrain(_jwind* x, void*, long count,
             limits[i + 2] = std::max(limits[i + 2], limits[i]);
     LegacyWindow& legacy = legacy_of(x);
     legacy.content = ofcontent ? limits : std::array<long, 4>{};
-    juce::BorderSize<int> frame;
-    if (const juce::ComponentPeer* const peer = x->component->getPeer(); ofcontent && peer)
-        if (const auto known = peer->getFrameSizeIfPresent())
-            frame = *known;
-    const auto applied = [&](size_t i, int border) {
-        return (int)(limits[i] ? limits[i] : greatest) + border;
-    };
-    constrainer->setSizeLimits(
-        applied(0, frame.getLeftAndRight()), applied(1, frame.getTopAndBottom()),
-        applied(2, frame.getLeftAndRight()), applied(3, frame.getTopAndBottom()));
+    // The constrainer applies them to the canvas, and adds what lies around it.
+    const auto applied = [&](size_t i) { return int(limits[i] ? limits[i] : greatest); };
+    constrainer->setSizeLimits(applied(0), applied(1), applied(2), applied(3));
     x->component->updateNativeLimits();
 }
 
@@ -152,14 +146,8 @@ static void answer(std::vector<atom> atoms) {
         outlet_anything(to, "window"_sym, (long)atoms.size(), atoms.data());
 }
 
-static atom word(symbol* s) {
-    atom a;
-    atom_setsym(&a, s);
-    return a;
-}
-
 static std::vector<atom> corners(symbol* name, const _rect& r) {
-    std::vector<atom> atoms(5, word(name));
+    std::vector<atom> atoms(5, symbol_value(name));
     const double values[] = {r.x, r.y, r.x + r.width, r.y + r.height};
     for (size_t i = 0; i < 4; ++i)
         atom_setlong(&atoms[i + 1], (long)values[i]);
@@ -169,7 +157,7 @@ static std::vector<atom> corners(symbol* name, const _rect& r) {
 static void jw_gettitle(_jwind* x, void*, long, atom*) {
     const bool title =
         x->component->getDesktopWindowStyleFlags() & juce::ComponentPeer::windowHasTitleBar;
-    answer({word(title ? "title"_sym : "notitle"_sym)});
+    answer({symbol_value(title ? "title"_sym : "notitle"_sym)});
 }
 
 static _rect rect_of(_jwind* x, void* patcher) {
@@ -197,11 +185,13 @@ template <symbol_text attribute> static void jw_getrect(_jwind* x, void*, long, 
 static void jw_getflags(_jwind* x, void*, long, atom*) {
     const int style = x->component->getDesktopWindowStyleFlags();
     using Peer = juce::ComponentPeer;
-    answer({word("flags"_sym), word(style & Peer::windowIsResizable ? "grow"_sym : "nogrow"_sym),
-            word(style & Peer::windowHasCloseButton ? "close"_sym : "noclose"_sym),
-            word(style & Peer::windowHasMaximiseButton ? "zoom"_sym : "nozoom"_sym),
-            word(x->component->isFloating() ? "float"_sym : "nofloat"_sym),
-            word(style & Peer::windowHasMinimiseButton ? "minimize"_sym : "nominimize"_sym)});
+    answer(
+        {symbol_value("flags"_sym),
+         symbol_value(style & Peer::windowIsResizable ? "grow"_sym : "nogrow"_sym),
+         symbol_value(style & Peer::windowHasCloseButton ? "close"_sym : "noclose"_sym),
+         symbol_value(style & Peer::windowHasMaximiseButton ? "zoom"_sym : "nozoom"_sym),
+         symbol_value(x->component->isFloating() ? "float"_sym : "nofloat"_sym),
+         symbol_value(style & Peer::windowHasMinimiseButton ? "minimize"_sym : "nominimize"_sym)});
 }
 
 // --- As messages of an old text file
@@ -210,16 +200,16 @@ static void jwind_savewindow(_jwind* x, binbuf* messages, symbol* prefix) {
     if (!x->component)
         return;
     const auto save = [&](std::vector<atom> atoms) {
-        atoms.insert(atoms.begin(), {word(prefix), word("window"_sym)});
+        atoms.insert(atoms.begin(), {symbol_value(prefix), symbol_value("window"_sym)});
         binbuf_insert(messages, nullptr, (long)atoms.size(), atoms.data());
     };
     const auto is_on = [x](symbol* attribute) { return object_attr_getchar(x, attribute) != 0; };
-    save({word("flags"_sym), word(is_on("hasgrow"_sym) ? "grow"_sym : "nogrow"_sym),
-          word(is_on("hasclose"_sym) ? "close"_sym : "noclose"_sym),
-          word(is_on("haszoom"_sym) ? "zoom"_sym : "nozoom"_sym),
-          word(is_on("floating"_sym) ? "float"_sym : "nofloat"_sym),
-          word(is_on("hasmenu"_sym) ? "menu"_sym : "nomenu"_sym),
-          word(is_on("hasminimize"_sym) ? "minimize"_sym : "nominimize"_sym)});
+    save({symbol_value("flags"_sym), symbol_value(is_on("hasgrow"_sym) ? "grow"_sym : "nogrow"_sym),
+          symbol_value(is_on("hasclose"_sym) ? "close"_sym : "noclose"_sym),
+          symbol_value(is_on("haszoom"_sym) ? "zoom"_sym : "nozoom"_sym),
+          symbol_value(is_on("floating"_sym) ? "float"_sym : "nofloat"_sym),
+          symbol_value(is_on("hasmenu"_sym) ? "menu"_sym : "nomenu"_sym),
+          symbol_value(is_on("hasminimize"_sym) ? "minimize"_sym : "nominimize"_sym)});
 
     const std::array<long, 4> content = legacy_of(x).content;
     const bool ofcontent =
@@ -230,14 +220,15 @@ static void jwind_savewindow(_jwind* x, binbuf* messages, symbol* prefix) {
                       : std::array<long, 4>{
                             constrainer->getMinimumWidth(), constrainer->getMinimumHeight(),
                             constrainer->getMaximumWidth(), constrainer->getMaximumHeight()};
-        std::vector<atom> atoms(5, word(ofcontent ? "constraincontent"_sym : "constrain"_sym));
+        std::vector<atom> atoms(5,
+                                symbol_value(ofcontent ? "constraincontent"_sym : "constrain"_sym));
         for (size_t i = 0; i < 4; ++i)
             atom_setlong(&atoms[i + 1], limits[i]);
         save(atoms);
     }
     save(corners("size"_sym, rect_of(x, nullptr)));
-    save({word(is_on("hastitlebar"_sym) ? "title"_sym : "notitle"_sym)});
-    save({word("exec"_sym)});
+    save({symbol_value(is_on("hastitlebar"_sym) ? "title"_sym : "notitle"_sym)});
+    save({symbol_value("exec"_sym)});
 }
 
 void jwind_addlegacymessages(zubclass* c) {

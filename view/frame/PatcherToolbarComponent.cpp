@@ -2,7 +2,6 @@
 
 #include "app/menustate.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/views/patchertoolbars.h"
 #include "ui/DrawableRemapper.h"

@@ -5,7 +5,8 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
+#include "patcher/views/helpandlessons.h"
 #include "ui/console/zubwindow.h"
 #include "ui/inspector/inspectorcontroller.h"
 #include "view/patcherview.h"
@@ -205,8 +206,7 @@ static void show_snapshots(drawercontroller* x) {
 
 // Beside a patcher in which one works at a lesson, that lesson's page.
 static void show_lessons(drawercontroller* x) {
-    void* view = nullptr;
-    object_obex_lookup(x->owner->patcher, "##lessonview##"_sym, &view);
+    void* view = peek_record<patcherlesson>(x->owner->patcher).page;
     if (!view)
         view = x->views[LESSONS_TAB];
     void* const made = view ? nullptr : object_new("nobox"_sym, "lessonbrowser"_sym, x->owner);
@@ -255,13 +255,14 @@ symbol* drawercontroller_defaulttab(void* controller) {
 
 void drawercontroller_openatstart(void* controller) {
     auto* const x = (drawercontroller*)controller;
-    const _jpatcher* const patcher = x->owner ? x->owner->patcher : nullptr;
+    _jpatcher* const patcher = x->owner ? x->owner->patcher : nullptr;
     if (!patcher)
         return;
     const symbol* const file = jpatcher_get_filepath(x->owner->patcher);
-    const bool isnew = !patcher->noedit && !patcher->box && !x->owner->owner && // no tool's
+    const bool isnew = !jpatcher_get_noedit(patcher) && !jpatcher_get_box(patcher) &&
+                       !x->owner->owner && // no tool's
                        (!file || !*file->name);
-    symbol* const tab = patcher->ishelpfile
+    symbol* const tab = peek_record<patcherhelp>(patcher).isfile
                             ? s_helppatcher ? sidebar_tabname(REFERENCE_TAB) : nullptr
                         : isnew && g_newpatchershowsdrawer ? drawercontroller_defaulttab(x)
                                                            : nullptr;
@@ -293,7 +294,8 @@ long drawercontroller_canshow(void* controller, symbol* tab) {
             return 1;
     }
     if (tab == sidebar_tabname(REFERENCE_TAB) &&
-        !object_refpage_isavailable(x->owner ? current_view(x)->patcher->classnamespace : nullptr))
+        !object_refpage_isavailable(x->owner ? jpatcher_classnamespace(current_view(x)->patcher)
+                                             : nullptr))
         return 0; // nobody wants an empty page
     for (int i = 0; i < SIDEBAR_TABS; ++i)
         if (tab == sidebar_tabname((SidebarTab)i))

@@ -4,7 +4,7 @@
 
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "ui/FindComponent.h"
 #include "ui/menus/popupmenu.h"
 #include "view/BoxComponent.h"
@@ -64,7 +64,7 @@ bool matches(const _jbox* box, const juce::String& wanted) {
 // In the order in which one reads them.
 std::vector<_jbox*> matches_in(const _patcherview* view, const juce::String& wanted) {
     std::vector<_jbox*> found;
-    const _linklist* const boxes = view->patcher ? view->patcher->boxes : nullptr;
+    const _linklist* const boxes = view->patcher ? jpatcher_boxlist(view->patcher) : nullptr;
     for (const linklistelem* e = boxes && wanted.isNotEmpty() ? boxes->head : nullptr; e;
          e = e->next) {
         const BoxComponent* const c =
@@ -94,7 +94,9 @@ struct Inside {
 
 long count_in(_jpatcher* patcher, Inside* all) {
     int count = 0;
-    for (const linklistelem* e = patcher->boxes ? patcher->boxes->head : nullptr; e; e = e->next)
+    for (const linklistelem* e = jpatcher_boxlist(patcher) ? jpatcher_boxlist(patcher)->head
+                                                           : nullptr;
+         e; e = e->next)
         count += e->thing && matches((_jbox*)e->thing, all->wanted);
     if (count > 0 && patcher != all->around)
         all->places.push_back({patcher, count});
@@ -260,7 +262,7 @@ void patcherview_findresults2clicked(_patcherview* x, double left, double top) {
     std::vector<symbol*> ids;
     std::vector<juce::String> texts;
     for (const Place& place : subpatchers_with(searched(x), wanted)) {
-        ids.push_back(place.patcher->patcherid);
+        ids.push_back(jpatcher_patcherid(place.patcher));
         texts.push_back(juce::String::fromUTF8(jpatcher_get_name(place.patcher)->name) + " (" +
                         juce::String(place.count) + ")");
     }

@@ -3,7 +3,7 @@
 #include "graphics/context.h"
 #include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "view/BoxComponent.h"
 #include "view/PatchlineComponent.h"
 #include "view/patcherview.h"
@@ -71,12 +71,13 @@ void Marquee::moveTo(juce::Point<double> place, const juce::MouseEvent& event) {
                                       zoom.canvasToWorld(area.getRight(), area.getBottom()));
     frame->setBounds(pixels);
     const _rect rect{area.getX(), area.getY(), area.getWidth(), area.getHeight()};
-    const _jpatcher* const patcher = canvas->getPatcher();
+    _jpatcher* const patcher = canvas->getPatcher();
+    const bool backgroundlocked = jpatcher_get_bglocked(patcher);
     const bool presented = canvas->getPresentation();
     std::vector<SelectableComponent*> boxes, cords;
-    for (const linklistelem* e = patcher->boxes->head; e; e = e->next) {
+    for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next) {
         const auto* const box = (const _jbox*)e->thing;
-        if (!box || (patcher->bglocked && box->background) || (presented && !box->presentation))
+        if (!box || (backgroundlocked && box->background) || (presented && !box->presentation))
             continue;
         if (jgraphics_rectintersectsrect(presented ? box->presentation_rect : box->patching_rect,
                                          rect))

@@ -4,7 +4,7 @@
 #include "patcher/cords/cordanimation.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "view/BoxComponent.h"
 #include "view/PatchlineComponent.h"
 #include "view/PostCircularMenu.h"
@@ -28,7 +28,7 @@ void OfferedPorts::collect(PatcherComponent& canvas, _jbox* from, long port, boo
     ports.clear();
     fitting.clear();
     const _rect seen = canvas.getVisibleCanvasRect();
-    const _linklist* const boxes = canvas.getPatcher()->boxes;
+    const _linklist* const boxes = jpatcher_boxlist(canvas.getPatcher());
     for (const linklistelem* e = boxes->head; e; e = e->next) {
         auto* const box = (_jbox*)e->thing;
         if (!box || box == from || !jgraphics_rectintersectsrect(box->patching_rect, seen))
@@ -186,7 +186,8 @@ void PullCord::connect() {
         return;
     }
     // Whoever heard of the new cord may have removed the old one.
-    if (old && step.getController() && linklist_objptr2index(patcher->lines, old) >= 0) {
+    if (old && step.getController() &&
+        linklist_objptr2index(jpatcher_linelist(patcher), old) >= 0) {
         const bool wasSelected = canvas && canvas->lineComponentFromLine(old) &&
                                  canvas->lineComponentFromLine(old)->isSelected();
         const long watchpoint = old->wiretap_id, flags = old->wiretap_flags;
@@ -194,7 +195,7 @@ void PullCord::connect() {
         atom_setobj(&a, old);
         jpatchercontroller_removelines(controller, 1, &a);
         if (target.box && step.getController() &&
-            linklist_objptr2index(patcher->lines, pulled) >= 0)
+            linklist_objptr2index(jpatcher_linelist(patcher), pulled) >= 0)
             pass_watchpoint(controller, pulled, watchpoint, flags);
         PatchlineComponent* const component =
             canvas && target.box ? canvas->lineComponentFromLine(pulled) : nullptr;

@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/beforechange.h"
 #include "ui/windows/jclue.h"
 #include "view/BoxScalingComponent.h"
 #include "view/gestures/SizeBoxes.h"
@@ -112,6 +113,7 @@ void ScaleBoxes::scale(double left, double top, double right, double bottom, boo
         if (!line || layout != "patching_rect"_sym || cords[i].first.empty() ||
             line->trail->count != (long)cords[i].first.size())
             continue;
+        edits_keepcorners(line);
         for (size_t k = 0; k < cords[i].first.size(); ++k)
             line->trail->points[k] = scaled(cords[i].first[k].x, cords[i].first[k].y);
         jpatchline_notifychanged(line);

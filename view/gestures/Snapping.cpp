@@ -4,7 +4,7 @@
 #include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "view/BoxComponent.h"
 #include "view/patcherview.h"
 #include "zub/boxlists.h"
@@ -70,7 +70,7 @@ void Snapping::collect() {
     const _rect seen = canvas.getVisibleCanvasRect();
     const _jpatcher* const patcher = canvas.getPatcher();
     const bool presented = canvas.getPresentation();
-    for (const linklistelem* e = patcher->boxes->head; e && canvas.getView()->objectsnap;
+    for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e && canvas.getView()->objectsnap;
          e = e->next) {
         const auto* const other = (const _jbox*)e->thing;
         if (!other || other == box || (presented && !other->presentation))

@@ -3,7 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "zub/atom.h"
 #include "zub/jbox.h"
 #include "zub/jpatchercontroller.h"
@@ -41,7 +41,7 @@ bool connect_loose_cord(void* controller, _jpatchline* line, _jbox* box, long po
     const ObjectWatch there(patcher);
     if (!jpatchercontroller_completeconnection(controller, line, box, port))
         return true;
-    if (there && linklist_objptr2index(patcher->lines, line) >= 0)
+    if (there && linklist_objptr2index(jpatcher_linelist(patcher), line) >= 0)
         object_free(line);
     return false;
 }

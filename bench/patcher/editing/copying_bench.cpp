@@ -3,7 +3,7 @@
 #include "bench/support/yardstick.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/controller.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/jpatchline.h"
 #include "zub/json.h"
@@ -39,9 +39,9 @@ static void paste(benchmark::State& state) {
         state.PauseTiming();
         _jpatcher* const patcher = new_benchpatcher();
         state.ResumeTiming();
-        jpatchercontroller_paste(patcher->controller);
+        jpatchercontroller_paste(jpatcher_get_controller(patcher));
         state.PauseTiming();
-        if (linklist_getsize(patcher->boxes) != 1000)
+        if (linklist_getsize(jpatcher_boxlist(patcher)) != 1000)
             state.SkipWithError("boxes are missing");
         object_free(patcher);
         state.ResumeTiming();

@@ -5,7 +5,7 @@
 #include "graphics/context.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
@@ -314,7 +314,7 @@ TEST_F(PhotoGrid, TakesPicturesThatAreDropped) {
     canvas.fileDragEnter(files, 60, 60);
     canvas.fileDragMove(files, 60, 60);
     canvas.filesDropped(files, 60, 60);
-    EXPECT_EQ(patcher->boxes->count, 1);
+    EXPECT_EQ(jpatcher_boxlist(patcher)->count, 1);
     EXPECT_EQ(color_at(50, 50), "FF0000");
     EXPECT_EQ(color_at(150, 50), "00FF00");
 }

@@ -3,7 +3,6 @@
 #include "browser/panels/panelparts.h"
 #include "browser/panels/patcherbrowser.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "patcher/startupclasses.h"
 #include "tests/browser/support/fileindex.h"
 #include "tests/externals/support/externals.h"

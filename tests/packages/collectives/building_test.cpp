@@ -1,17 +1,14 @@
 // A patcher with all that it needs, in one file that opens anywhere.
-#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
-#include "kernel/upcalls.h"
 #include "packages/collectives/record.h"
 #include "packages/dependencies.h"
 #include "packages/packages.h"
 #include "packages/projects/messages.h"
+#include "patcher/saving/dependencies.h"
 #include "patcher/saving/patcherfile.h"
 #include "platform/desktop.h"
-#include "tests/patcher/support/patcher.h"
+#include "tests/packages/reportingpatchers.h"
 #include "tests/support/atoms.h"
-#include "tests/support/folder.h"
-#include "tests/support/objects.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -31,17 +28,11 @@ namespace fs = std::filesystem;
 
 extern bool g_cancelled; // what the user sees the progress of
 
-static std::function<void(void*)> s_report; // of all testboxes
-
-class Building : public PatcherTest, public TestFolder {
+class Building : public ReportingPatchers {
 protected:
     void SetUp() override {
-        PatcherTest::SetUp();
-        start_objects();
-        project_init(); // fills its own once
-        before = g_upcalls;
-        packages_fillupcalls();
-        xpcoll_init();
+        ReportingPatchers::SetUp();
+        start_packages();
         write("source/deep.zubpat", patcher(""));
         write("source/adder.zubpat", patcher(object("deep")));
         write("source/song.zubpat", patcher(object("adder")));
@@ -49,43 +40,22 @@ protected:
         write("source/parts/more/beat.txt", "boom");
         write("source/hit.txt", std::string(3000000, 'h'));
         write("source/synth.vst3/Contents/x86_64-linux/synth.so", "code");
-        if (!path_getcache())
-            path_buildcache();
         path_build(&s_pathlist_search, id("source"), 1);
         song = (_jpatcher*)fileload("song.zubpat", id("source"));
-        const auto report = [](void*, void* collector) {
-            if (s_report)
-                s_report(collector);
-        };
-        testbox = object_class(jpatcher_getboxfromid(song, "t"_sym));
-        class_replacemethod(testbox, (method) + report, "fileusage", ATYPE_CANT, 0);
-        s_report = [this](void* collector) {
+        let_report(song, [this](void* collector) {
             fileusage_addfile(collector, 0, "hit.txt", 0);
             fileusage_addfile(collector, 0, "synth.vst3", id("source"));
             fileusage_addfolder(collector, id("source/parts"), 0);
-        };
+        });
         posted();
         banged();
     }
     void TearDown() override {
-        s_report = nullptr;
         g_cancelled = false;
-        class_replacemethod(testbox, nullptr, "fileusage", ATYPE_CANT, 0);
         if (song)
             object_free(song);
         path_remove(&s_pathlist_search, id("source"), 1);
-        path_restoredefault(path_getapppath());
-        g_upcalls = before;
-        pass_time(2000); // folders that were watched
-        PatcherTest::TearDown();
-    }
-    static std::string object(const std::string& text) {
-        return R"(, {"box": {"zubclass": "newobj", "id": "o", "text": ")" + text + "\"}}";
-    }
-    static std::string patcher(const std::string& boxes) {
-        return R"({"patcher": {"fileversion": 1, "boxes": [
-            {"box": {"zubclass": "testbox", "id": "t"}})" +
-               boxes + "]}}";
+        ReportingPatchers::TearDown();
     }
     long build(const char* file) const {
         void* const list = dependencylist_new(song);
@@ -107,9 +77,7 @@ protected:
         return !locatefile_extended(name, &path, &type, nullptr, 0);
     }
 
-    kernel_upcalls before;
     _jpatcher* song = nullptr;
-    zubclass* testbox = nullptr;
 };
 
 static std::vector<_jpatcher*> s_loaded;

@@ -1,7 +1,5 @@
 // A frozen device: made, opened where nothing of it is, and back in files.
-#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
-#include "kernel/upcalls.h"
 #include "packages/collectives/merging.h"
 #include "packages/collectives/record.h"
 #include "packages/files.h"
@@ -9,10 +7,9 @@
 #include "packages/projects/records.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
-#include "tests/patcher/support/patcher.h"
+#include "patcher/saving/patcherproject.h"
+#include "tests/packages/reportingpatchers.h"
 #include "tests/support/failing.h"
-#include "tests/support/folder.h"
-#include "tests/support/objects.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -28,19 +25,11 @@
 
 namespace fs = std::filesystem;
 
-static std::function<void(void*)> s_report; // of all testboxes
-
-class FrozenDevice : public PatcherTest, public TestFolder {
+class FrozenDevice : public ReportingPatchers {
 protected:
     void SetUp() override {
-        PatcherTest::SetUp();
-        start_objects();
-        project_init(); // fills its own once
-        before = g_upcalls;
-        packages_fillupcalls();
-        xpcoll_init();
-        if (!path_getcache())
-            path_buildcache();
+        ReportingPatchers::SetUp();
+        start_packages();
         project_setdefaultpath(id("home"), 1);
         write("source/swell.zubpat", patcher(object("adder")));
         write("source/adder.zubpat", patcher(""));
@@ -49,41 +38,22 @@ protected:
         freeze();
     }
     void TearDown() override {
-        s_report = nullptr;
-        class_replacemethod(testbox, nullptr, "fileusage", ATYPE_CANT, 0);
         project_clean_defaultpath(1);
-        path_restoredefault(path_getapppath());
-        g_upcalls = before;
-        pass_time(2000); // folders that were watched
-        PatcherTest::TearDown();
-    }
-    static std::string object(const std::string& text) {
-        return R"(, {"box": {"zubclass": "newobj", "id": "o", "text": ")" + text + "\"}}";
-    }
-    static std::string patcher(const std::string& boxes) {
-        return R"({"patcher": {"fileversion": 1, "boxes": [
-            {"box": {"zubclass": "testbox", "id": "t"}})" +
-               boxes + "]}}";
+        ReportingPatchers::TearDown();
     }
 
-    void needs_files_of(const std::string& place) const {
-        s_report = [this, place](void* collector) {
+    void needs_files_of(_jpatcher* x, const std::string& place) {
+        let_report(x, [this, place](void* collector) {
             fileusage_addfile(collector, 0, "hit.txt", id(place));
             fileusage_addfolder(collector, id(place + "/kit"), 0);
-        };
+        });
     }
 
     // Made of what lies in source/, which is away then.
     void freeze() {
         path_build(&s_pathlist_search, id("source"), 1);
         auto* const x = (_jpatcher*)fileload("swell.zubpat", id("source"));
-        testbox = object_class(jpatcher_getboxfromid(x, "t"_sym));
-        const auto report = [](void*, void* collector) {
-            if (s_report)
-                s_report(collector);
-        };
-        class_replacemethod(testbox, (method) + report, "fileusage", ATYPE_CANT, 0);
-        needs_files_of("source");
+        needs_files_of(x, "source");
         object_obex_storelong(x, "##kdev##"_sym, 1);
         ASSERT_TRUE(project_newfromdevicepatcher("swell.kdev", x));
         object_obex_storelong(x, "frozen"_sym, 1);
@@ -124,20 +94,17 @@ protected:
     static void* adder_in(_jpatcher* x) {
         return jbox_getobject(jpatcher_getboxfromid(x, "o"_sym));
     }
-
-    kernel_upcalls before;
-    zubclass* testbox = nullptr;
 };
 
 TEST_F(FrozenDevice, ComesBackAsFiles) {
     _jpatcher* const x = open();
     ASSERT_TRUE(x) << posted();
-    ASSERT_TRUE(x->collective);
+    ASSERT_TRUE(patcher_collective(x));
     EXPECT_EQ(object_attr_getlong(x, "cansave"_sym), 0);
     long index = 0;
     EXPECT_TRUE(object_subpatcher(adder_in(x), &index, nullptr)); // out of the device
     turn();
-    EXPECT_EQ(x->collective, nullptr);
+    EXPECT_EQ(patcher_collective(x), nullptr);
     EXPECT_EQ(object_attr_getlong(x, "cansave"_sym), 1);
     EXPECT_EQ(listing(in_files()), "adder.zubpat hit.txt kit kit/beat.txt");
     EXPECT_EQ(read(in_files("hit.txt")), "boom");
@@ -165,7 +132,7 @@ TEST_F(FrozenDevice, LosesNothingOfWhatWasOnDisk) {
     change("kit/beat.txt", "my tick");
     change("kit/more.txt", "more");
     _jpatcher* const x = open_and_unfreeze();
-    EXPECT_EQ(x->collective, nullptr) << posted();
+    EXPECT_EQ(patcher_collective(x), nullptr) << posted();
     EXPECT_EQ(read(in_files("hit.txt")), "boom");
     EXPECT_EQ(read(in_files("kit/beat.txt")), "tick");
     const std::string discarded = listing(in_files("discarded"));
@@ -185,7 +152,7 @@ TEST_F(FrozenDevice, FindsItsOwnFilesFirstAndNothingElseInItself) {
     auto* const adder = (_jpatcher*)object_subpatcher(adder_in(x), &index, nullptr);
     ASSERT_TRUE(adder);
     EXPECT_FALSE(jpatcher_getboxfromid(adder, "other"_sym));
-    const InProject context((_project*)x->project);
+    const InProject context((_project*)patcher_project(x));
     char name[PATH_NAME_SIZE] = "slider";
     const uint32_t plugin = 0x694c6158;
     t_pathid found = 0;
@@ -200,9 +167,9 @@ TEST_F(FrozenDevice, WaitsForADecision) {
     change("hit.txt", "my boom");
     change("adder.zubpat", patcher(R"(, {"box": {"zubclass": "testbox", "id": "mine"}})"));
     _jpatcher* const x = open();
-    auto* const collective = (xpcoll*)x->collective;
+    auto* const collective = (xpcoll*)patcher_collective(x);
     {
-        const InProject context((_project*)x->project);
+        const InProject context((_project*)patcher_project(x));
         xpcoll_initmerge(collective, 0);
     }
     EXPECT_EQ(xpcoll_numconflicts(collective), 2);
@@ -215,13 +182,13 @@ TEST_F(FrozenDevice, WaitsForADecision) {
     turn();
     EXPECT_EQ(posted(), "unfreezing device...\n"
                         "swell has new unresolved conflicts and cannot be unfrozen");
-    EXPECT_EQ(x->collective, &collective->header);
+    EXPECT_EQ(patcher_collective(x), &collective->header);
     EXPECT_EQ(read(in_files("hit.txt")), "my boom");
     EXPECT_EQ(xpcoll_nummergeaction(collective, XPCENTRY_MERGE_USEDISK), 1);
 
     xpcentry_setmergeaction(hit, XPCENTRY_MERGE_USECOLLECTIVE);
     jpatcher_unfreeze(x);
-    EXPECT_EQ(x->collective, nullptr) << posted();
+    EXPECT_EQ(patcher_collective(x), nullptr) << posted();
     EXPECT_EQ(read(in_files("hit.txt")), "boom");
     long index = 0;
     auto* const inner = (_jpatcher*)object_subpatcher(adder_in(x), &index, nullptr);
@@ -240,7 +207,7 @@ TEST_F(FrozenDevice, LeavesTheFilesOfOthersAlone) {
     write("shared/hit.txt", "shared boom");
     path_build(&s_pathlist_search, id("home/Zub for Rondo Devices/swell Project 2"), 1);
     _jpatcher* const x = open_and_unfreeze();
-    EXPECT_EQ(x->collective, nullptr) << posted();
+    EXPECT_EQ(patcher_collective(x), nullptr) << posted();
     EXPECT_EQ(read("home/Zub for Rondo Devices/swell Project 2/hit.txt"), "neighbour");
     EXPECT_EQ(read(in_files("hit.txt")), "boom");
     path_remove(&s_pathlist_search, id("home/Zub for Rondo Devices/swell Project 2"), 1);
@@ -258,7 +225,7 @@ TEST_F(FrozenDevice, StaysFrozenWhenTheDiskIsFull) {
         _jpatcher* const x = open();
         ASSERT_TRUE(x);
         jpatcher_unfreeze(x);
-        done = !x->collective;
+        done = !patcher_collective(x);
         EXPECT_EQ(posted().find("unfreeze complete") != std::string::npos, done);
         EXPECT_TRUE(done || full.happened());
         // Either in its place or put aside.
@@ -277,9 +244,9 @@ TEST_F(FrozenDevice, StaysFrozenWhenTheDiskIsFull) {
 
 TEST_F(FrozenDevice, FreezesWhatItHasBecome) {
     _jpatcher* x = open_and_unfreeze();
-    ASSERT_EQ(x->collective, nullptr) << posted();
+    ASSERT_EQ(patcher_collective(x), nullptr) << posted();
     change("deep.zubpat", patcher(""));
-    project_pathcache_rebuild((_project*)x->project);
+    project_pathcache_rebuild((_project*)patcher_project(x));
     change("adder.zubpat", patcher(object("deep")));
     object_method(x, "classupdate"_sym, "adder.zubpat"_sym);
     long index = 0;

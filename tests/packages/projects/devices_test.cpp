@@ -1,16 +1,13 @@
 // Projects that live in devices, and projects that become one.
-#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
-#include "kernel/upcalls.h"
 #include "packages/archive.h"
 #include "packages/collective.h"
 #include "packages/packages.h"
 #include "packages/projects/records.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherproject.h"
 #include "platform/desktop.h"
-#include "tests/patcher/support/patcher.h"
-#include "tests/support/folder.h"
-#include "tests/support/objects.h"
+#include "tests/packages/reportingpatchers.h"
 #include "zub/attr.h"
 #include "zub/devicefile.h"
 #include "zub/loader.h"
@@ -22,17 +19,11 @@
 
 static t_pathid s_target; // where the user saves; 0 to cancel
 
-class DeviceProjects : public PatcherTest, public TestFolder {
+class DeviceProjects : public ReportingPatchers {
 protected:
     void SetUp() override {
-        PatcherTest::SetUp();
-        start_objects();
-        project_init(); // fills its own once
-        before = g_upcalls;
-        packages_fillupcalls();
-        xpcoll_init();
-        if (!path_getcache())
-            path_buildcache();
+        ReportingPatchers::SetUp();
+        start_packages();
         project_setdefaultpath(id("home"), 1);
         desktop = g_desktop;
         g_desktop.savefile = [](char* name, short* path, uint32_t* type, const uint32_t*, long,
@@ -48,10 +39,8 @@ protected:
     void TearDown() override {
         g_desktop = desktop;
         project_free_open();
-        g_upcalls = before;
         project_clean_defaultpath(1);
-        pass_time(2000); // folders that were watched
-        PatcherTest::TearDown();
+        ReportingPatchers::TearDown();
     }
 
     // With a patcher that opens with it for each name.
@@ -72,7 +61,6 @@ protected:
                                      (long)PROJECT_NOAUTOOPEN);
     }
 
-    kernel_upcalls before;
     desktop_calls desktop;
 };
 
@@ -103,7 +91,7 @@ TEST_F(DeviceProjects, ComeOutOfTheFileOfTheDevice) {
               0);
     auto* const patcher = (_jpatcher*)fileload("swell.kdev", id("devices"));
     ASSERT_TRUE(patcher) << posted();
-    auto* const x = (_project*)patcher->project;
+    auto* const x = (_project*)patcher_project(patcher);
     ASSERT_TRUE(x);
     EXPECT_STREQ(x->browsertext->name, "Long waves");
     EXPECT_STREQ(x->name->name, "swell.kdev");
@@ -134,14 +122,14 @@ TEST_F(DeviceProjects, BecomeADeviceWithAllTheyHold) {
 
     auto* const patcher = (_jpatcher*)fileload("song.kdev", id("devices"));
     ASSERT_TRUE(patcher) << posted();
-    EXPECT_TRUE(patcher->collective);
+    EXPECT_TRUE(patcher_collective(patcher));
     for (int i = 0; i < 20; ++i)
         sched_dequeue();
-    EXPECT_FALSE(patcher->collective) << posted();
+    EXPECT_FALSE(patcher_collective(patcher)) << posted();
     EXPECT_EQ(listing("home/Zub for Rondo Devices/song Project"), "adder.zubpat words.txt");
 
     // A snapshot of it, as it is now.
-    EXPECT_EQ(project_freezedevice_and_ziptofile((_project*)patcher->project, "then.kdev",
+    EXPECT_EQ(project_freezedevice_and_ziptofile((_project*)patcher_project(patcher), "then.kdev",
                                                  id("devices"), "then.zip"),
               0)
         << posted();

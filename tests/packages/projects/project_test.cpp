@@ -123,6 +123,7 @@ TEST_F(Projects, KeepAnItemWhoseDocumentStaysOpen) {
 }
 
 TEST_F(Projects, TakeInWhatTheirPatchersAreSavedAs) {
+    jpatcher_api_init();
     start_objects();
     write("song/patchers/main.zubpat", R"({"patcher": {"boxes": []}})");
     write("song/media/kick.wav", "kick");

@@ -5,7 +5,7 @@
 #include "packages/files.h"
 #include "packages/projects/records.h"
 #include "patcher/functions.h"
-#include "patcher/patcher.h"
+#include "patcher/saving/patcherproject.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
@@ -123,16 +123,16 @@ TEST_F(Conflicts, AreSettledWhenTheWindowCloses) {
         return;
     open();
     close();
-    EXPECT_TRUE(device->collective); // nothing was chosen
+    EXPECT_TRUE(patcher_collective(device)); // nothing was chosen
     open();
     choose(0);
     close();
-    EXPECT_TRUE(device->collective);
+    EXPECT_TRUE(patcher_collective(device));
     open();
     EXPECT_EQ(cell("action"), "Choose...");
     choose(2);
     close();
-    EXPECT_EQ(device->collective, nullptr) << posted();
+    EXPECT_EQ(patcher_collective(device), nullptr) << posted();
     EXPECT_EQ(read("files/hit.txt"), "on disk");
     EXPECT_NE(listing("files/discarded").find("hit.txt"), std::string::npos);
     posted();

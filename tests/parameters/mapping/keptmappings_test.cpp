@@ -1,7 +1,7 @@
 // Mappings and settings of parameters stay with them, whatever an edit does with their boxes, and
 // whether it is undone or done again.
 #include "parameters/mapping/parameter_map.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "tests/parameters/mapping/support/maps.h"
 #include "tests/patcher/support/records.h"
 #include "zub/boxlists.h"
@@ -48,7 +48,7 @@ TEST_F(KeptMappings, ComeBackWithWhatUndoBringsBack) {
         {"pack", [this] { send("encapsulate", {atom_of(b)}); }},
         {"unpack",
          [this] {
-             for (const linklistelem* e = p->boxes->head; e; e = e->next)
+             for (const linklistelem* e = jpatcher_boxlist(p)->head; e; e = e->next)
                  if (void* const held = jbox_get_object(e->thing); jpatcher_is_patcher(held))
                      return (void)send("deencapsulate", {atom_of(e->thing)});
          }},

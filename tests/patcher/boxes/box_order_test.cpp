@@ -1,6 +1,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "tests/patcher/support/patcher.h"
 #include "zub/linklist.h"
 #include "zub/qelem.h"
@@ -30,7 +30,7 @@ protected:
 
     std::string order() const {
         std::string names;
-        for (const linklistelem* e = p->boxes->head; e; e = e->next)
+        for (const linklistelem* e = jpatcher_boxlist(p)->head; e; e = e->next)
             names += ((_jbox*)e->thing)->id->name;
         return names;
     }
@@ -77,7 +77,7 @@ TEST_F(BoxOrder, KeepsTheBackgroundBelow) {
 
 TEST_F(BoxOrder, WaitsForTheEndOfAWalk) {
     linklist_funall(
-        p->boxes,
+        jpatcher_boxlist(p),
         (method) +
             [](_jbox* b, _jbox* wanted) -> long { return b == wanted ? jbox_bringtofront(b) : 0; },
         box('c'));

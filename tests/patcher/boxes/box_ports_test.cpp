@@ -1,6 +1,5 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
-#include "patcher/patcher.h"
 #include "tests/patcher/support/patcher.h"
 #include "zub/connection.h"
 #include "zub/inlet.h"
@@ -69,7 +68,7 @@ TEST_F(BoxPorts, SendFromRightToLeftAndFromTheBottomUp) {
 TEST_F(BoxPorts, FollowTheBoxesOfASubpatcher) {
     _jbox* holder = new_box(new_patcher());
     _jpatcher* inner = new_patcher(); // freed later
-    holder->firstin = &inner->header;
+    holder->firstin = (object*)inner;
     holder->drawfirstin = 0;
     while (holder->header.outlets) // of the class
         freeobject(holder->header.outlets);

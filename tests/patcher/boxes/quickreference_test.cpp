@@ -1,12 +1,13 @@
 #include "patcher/boxes/boxpath.h"
+#include "tests/patcher/support/shippedboxes.h"
 #include "tests/patcher/support/steps.h"
+#include "tests/support/objects.h"
 #include "zub/class.h"
 #include "zub/jpatchline.h"
 #include "zub/linklist.h"
 
 using QuickReference = Edits;
 
-// The classes of the new boxes are plug-ins that aren't there: placeholders keep what they get.
 TEST_F(QuickReference, MakesWhatControlsAnInlet) {
     const struct {
         const char *selector, *classname;
@@ -21,9 +22,13 @@ TEST_F(QuickReference, MakesWhatControlsAnInlet) {
         {"say \"it\"", "message", "text", R"("say \"it\" $1")"}, // unknown, and in quotes
         {"varname", "attrui", "attr", R"("varname")"},
     };
+    start_objects();
+    load_shippedboxes();
     make({"c"});
     zubclass* const c = object_class(box("c"));
     const auto nothing = [] {};
+    class_replacemethod(c, (method) + nothing, "bang", 0);
+    class_replacemethod(c, (method) + nothing, "float", ATYPE_FLOAT, 0);
     class_replacemethod(c, (method) + nothing, "takeall", ATYPE_GIMME, 0);
     class_replacemethod(c, (method) + nothing, "takenothing", 0);
     class_replacemethod(c, (method) + nothing, "taketwo", ATYPE_LONG, ATYPE_SYM, 0);

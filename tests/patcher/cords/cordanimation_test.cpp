@@ -2,7 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/cordanimation.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "tests/patcher/support/patcher.h"
 #include "zub/atom.h"
 #include "zub/linklist.h"
@@ -30,7 +30,9 @@ protected:
             sched_dequeue();
         }
     }
-    static long cords(_jpatcher* p) { return p->lines ? linklist_getsize(p->lines) : 0; }
+    static long cords(_jpatcher* p) {
+        return jpatcher_linelist(p) ? linklist_getsize(jpatcher_linelist(p)) : 0;
+    }
 };
 
 } // namespace

@@ -1,5 +1,4 @@
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
@@ -45,7 +44,7 @@ TEST_F(BoxRects, AreLinedUpAndSpreadInOneStep) {
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.message) + " " + c.before);
         p = new_patcher();
-        x = (jpatchercontroller*)p->controller;
+        x = (jpatchercontroller*)jpatcher_get_controller(p);
         double at[6];
         sscanf(c.before, "%lf,%lf %lf,%lf %lf,%lf", at, at + 1, at + 2, at + 3, at + 4, at + 5);
         for (int i = 0; i < 3; ++i)

@@ -1,13 +1,13 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
 #include "patcher/functions.h"
-#include "patcher/patcher.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
 #include "zub/object.h"
 #include "zub/timerthread.h"
 
 #include <functional>
+#include <string>
 #include <vector>
 
 class Editing : public EditingTest {
@@ -44,6 +44,26 @@ TEST_F(Editing, KeepsTheFirstPlaceForUndoAndTheLastForRedo) {
     EXPECT_EQ(a->patching_rect.x, 500);
     EXPECT_EQ(steps(), "drag|");
     EXPECT_EQ(jpatchercontroller_redo(x), -1);
+}
+
+TEST_F(Editing, KeepsOneRecordOfManyBoxesThatMove) {
+    std::vector<_jbox*> boxes;
+    for (int i = 0; i < 50; ++i)
+        boxes.push_back(add_box(("many" + std::to_string(i)).c_str(), i / 3.0, 0));
+    begin("drag");
+    for (int i = 0; i < 50; ++i)
+        move(boxes[i], 1000 + i / 7.0);
+    end();
+    EXPECT_EQ(top()->do_list->count, 1);
+    EXPECT_EQ(top()->undo_list->count, 1);
+    for (int pass = 0; pass < 2; ++pass) {
+        EXPECT_EQ(jpatchercontroller_undo(x), 0);
+        for (int i = 0; i < 50; ++i)
+            EXPECT_EQ(boxes[i]->patching_rect.x, i / 3.0);
+        EXPECT_EQ(jpatchercontroller_redo(x), 0);
+        for (int i = 0; i < 50; ++i)
+            EXPECT_EQ(boxes[i]->patching_rect.x, 1000 + i / 7.0);
+    }
 }
 
 TEST_F(Editing, TakesMoreBoxesThanAMessageHolds) {
@@ -186,7 +206,7 @@ TEST_F(Editing, ReadsItsStepsBack) {
     const std::string file = "{\"undo\": " + written + R"(, "boxes": [{"box": {"zubclass":
         "testbox", "id": "a", "patching_rect": [20, 0, 50, 20]}}]})";
     _jpatcher* const copy = new_patcher(file.c_str());
-    auto* const other = (jpatchercontroller*)copy->controller;
+    auto* const other = (jpatchercontroller*)jpatcher_get_controller(copy);
     const _jbox* const box = jpatcher_getboxfromid(copy, "a"_sym);
     EXPECT_FALSE(jpatcher_getdirty(copy));
     EXPECT_EQ(jpatchercontroller_undo(other), 0);

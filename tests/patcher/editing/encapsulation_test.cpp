@@ -1,7 +1,7 @@
 // Packing boxes into a subpatcher and unpacking it.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "tests/patcher/support/edits.h"
 #include "zub/class.h"
 #include "zub/jbox.h"
@@ -24,7 +24,7 @@ protected:
             const symbol* const given = jbox_get_varname(b);
             return std::string(given && *given->name ? given->name : object_classname(b)->name);
         };
-        for (const linklistelem* e = patcher->lines->head; e; e = e->next)
+        for (const linklistelem* e = jpatcher_linelist(patcher)->head; e; e = e->next)
             if (const auto* const line = (const _jpatchline*)e->thing)
                 all.push_back(name(line->box1) + ">" + name(line->box2));
         std::sort(all.begin(), all.end());
@@ -34,7 +34,7 @@ protected:
         return text;
     }
     _jbox* the_subpatcher() const {
-        for (const linklistelem* e = p->boxes->head; e; e = e->next)
+        for (const linklistelem* e = jpatcher_boxlist(p)->head; e; e = e->next)
             if (jpatchercontroller_candeencapsulate(x, e->thing))
                 return (_jbox*)e->thing;
         return nullptr;

@@ -8,8 +8,8 @@
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/check.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/fields.h"
 #include "patcher/functions.h"
-#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
@@ -52,7 +52,7 @@ protected:
                     "lines": [{"patchline": {"source": ["i", 0], "destination": ["t", 0]}}]}}},
             {"box": {"zubclass": "newobj", "id": "c", "text": "t i b", "patching_rect": [90, 9, 60, 20]}}],
             "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}}]})");
-        x = (jpatchercontroller*)p->controller;
+        x = (jpatchercontroller*)jpatcher_get_controller(p);
         show(p);
         jpatcher_update_boxes_before_vis(p);
         jpatcher_set_dontshowsubpatcher(p, 1); // whether they are open is no edit
@@ -73,7 +73,7 @@ protected:
         const char* const all[] = {texts...};
         return all[below(sizeof...(texts))];
     }
-    atom any_box() { return atom_of(jpatcher_getnthobject(p, below(p->boxes->count))); }
+    atom any_box() { return atom_of(jpatcher_getnthobject(p, below(jpatcher_boxlist(p)->count))); }
     // Different ones, up to five.
     std::vector<atom> some_boxes() {
         long count = 0;
@@ -87,7 +87,7 @@ protected:
     }
     std::vector<atom> some_lines() {
         std::vector<atom> all;
-        for (const linklistelem* e = p->lines->head; e; e = e->next)
+        for (const linklistelem* e = jpatcher_linelist(p)->head; e; e = e->next)
             all.push_back(atom_of(e->thing));
         std::shuffle(all.begin(), all.end(), random);
         all.resize(std::min<size_t>(all.size(), 1 + below(3)));
@@ -217,7 +217,7 @@ protected:
     }
     void remove_boxes() {
         const std::vector<atom> boxes = some_boxes();
-        if (p->boxes->count > long(boxes.size()) + 3)
+        if (jpatcher_boxlist(p)->count > long(boxes.size()) + 3)
             jpatchercontroller_removeobjects(x, long(boxes.size()), boxes.data());
     }
     void type() {
@@ -278,7 +278,7 @@ protected:
     }
     void copy() {
         const std::vector<atom> boxes = some_boxes();
-        if (p->boxes->count < 60)
+        if (jpatcher_boxlist(p)->count < 60)
             jpatchercontroller_duplicateboxes(x, long(boxes.size()), boxes.data());
         posted();
     }
@@ -466,7 +466,7 @@ TEST_F(RandomEdits, AreUndoneAndRedoneWithoutLoss) {
 TEST_F(RandomEdits, AreUndoneInASubpatcherToo) {
     random.seed(new_seed());
     p = (_jpatcher*)jbox_get_object(box("b"));
-    x = (jpatchercontroller*)p->controller;
+    x = (jpatchercontroller*)jpatcher_get_controller(p);
     show(p);
     jpatcher_update_boxes_before_vis(p);
     EXPECT_TRUE(run(setting("EDITS_COUNT", 300)));
@@ -492,14 +492,14 @@ protected:
     }
     void look_at(_jpatcher* patcher) {
         p = patcher;
-        x = (jpatchercontroller*)p->controller;
+        x = (jpatchercontroller*)jpatcher_get_controller(p);
     }
     void look_anywhere() {
         look_at(document);
         while (chance(30)) {
             _jpatcher* const inner =
                 jpatcher_subpatcherfrombox_withindex(any_box().value.as_obj, 0);
-            if (!inner || !inner->boxes || inner->boxes->count < 1)
+            if (!inner || !jpatcher_boxlist(inner) || jpatcher_boxlist(inner)->count < 1)
                 return;
             look_at(inner);
         }
@@ -547,8 +547,8 @@ protected:
         jpatcher_update_boxes_before_vis(p);
         jpatcher_set_dontshowsubpatcher(p, 1);
         if (*name)
-            jpatchercontroller_setlogfilename(p->controller, "copy.log");
-        jpatchercontroller_restorependingchanges(p->controller);
+            jpatchercontroller_setlogfilename(jpatcher_get_controller(p), "copy.log");
+        jpatchercontroller_restorependingchanges(jpatcher_get_controller(p));
         const std::string text = file();
         EXPECT_EQ(jpatcher_getdirty(p) != 0, jpatcher_getdirty(document) != 0);
         object_free(p);
@@ -573,7 +573,7 @@ TEST_F(CrashedEdits, ComeBackFromTheirLog) {
         if (chance(70) && !each)
             continue;
         editorlog_writeall();
-        const bool lasts = document->path || jpatcher_getdirty(document);
+        const bool lasts = jpatcher_folder(document) || jpatcher_getdirty(document);
         if ((chance(70) && !each) || !lasts)
             continue;
         const std::string lost = file(), back = restored_file();

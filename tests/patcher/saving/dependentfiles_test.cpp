@@ -2,6 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/dependencies.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"

@@ -3,6 +3,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
+#include "patcher/saving/dependencies.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/patchertoolbars.h"
 #include "tests/patcher/support/patcher.h"

@@ -2,7 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "zub/typedmess.h"
 
 #include <sstream>
@@ -15,7 +15,7 @@ void EditingTest::SetUp() {
         return element == "unknown"_sym ? -1L : 0L;
     };
     p = new_patcher();
-    x = (jpatchercontroller*)p->controller;
+    x = (jpatchercontroller*)jpatcher_get_controller(p);
 }
 
 void EditingTest::TearDown() {

@@ -1,7 +1,7 @@
 #include "tests/patcher/support/records.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "zub/atom.h"
 #include "zub/jbox.h"
 #include "zub/json.h"
@@ -12,14 +12,14 @@
 
 std::string boxes_of(const _jpatcher* p) {
     std::string all;
-    for (const linklistelem* e = p->boxes->head; e; e = e->next)
+    for (const linklistelem* e = jpatcher_boxlist(p)->head; e; e = e->next)
         all += (all.empty() ? "" : " ") + std::string(((_jbox*)e->thing)->id->name);
     return all;
 }
 
 std::string cords_of(const _jpatcher* p) {
     std::string all;
-    for (const linklistelem* e = p->lines->tail; e; e = e->prev) {
+    for (const linklistelem* e = jpatcher_linelist(p)->tail; e; e = e->prev) {
         const auto* const line = (const _jpatchline*)e->thing;
         all += (all.empty() ? "" : ", ") + std::string(line->box1->id->name) + ":" +
                std::to_string(line->outletnum) + "-" + line->box2->id->name + ":" +

@@ -5,7 +5,7 @@
 #include "patcher/editing/controller.h"
 
 inline void edit(_jpatcher* patcher) {
-    auto* const controller = (jpatchercontroller*)patcher->controller;
+    auto* const controller = (jpatchercontroller*)jpatcher_get_controller(patcher);
     jpatchercontroller_begintransaction(controller, nullptr);
     append_do(controller, "setboxrect"_sym, {});
     jpatchercontroller_endtransaction(controller);

@@ -1,5 +1,5 @@
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/records.h"
 #include "patcher/views/patchertabs.h"
 #include "tests/patcher/support/patcher.h"
@@ -62,9 +62,9 @@ TEST_F(PatcherTabs, StandInTheOrderOfTheirBoxes) {
 
     void* const view = show(host);
     notified();
-    move_to(right->box, 150, 10); // nothing passes another
+    move_to(jpatcher_get_box(right), 150, 10); // nothing passes another
     EXPECT_EQ(notified().find("tabschanged"), std::string::npos);
-    move_to(right->box, 10, 10);
+    move_to(jpatcher_get_box(right), 10, 10);
     EXPECT_NE(notified().find("tabschanged"), std::string::npos);
     EXPECT_EQ(tabs(), "Night clock (root)\nright\nhigh\nlow\n");
     object_attr_setsym(low, "title"_sym, "Bells"_sym);
@@ -86,7 +86,7 @@ TEST_F(PatcherTabs, AreThereWhileSubpatchersAreShownOnThem) {
     EXPECT_EQ(tabs(), "two\n");
     object_attr_setlong(host, "showrootpatcherontab"_sym, 1);
     EXPECT_EQ(tabs(), "Night clock (root)\ntwo\n");
-    object_free(two->box); // with its patcher
+    object_free(jpatcher_get_box(two)); // with its patcher
     EXPECT_EQ(peek_record<patchertabs>(host).list, nullptr);
     EXPECT_EQ(peek_record<patchertabs>(host).entry, nullptr);
     show_on_tab(one, SHOWONTAB_PARENT);
@@ -133,7 +133,7 @@ TEST_F(PatcherTabs, AreTheSameWhenTheirFileIsOpenedAgain) {
             object_free(d);
         }
         show_on_tab(inside(inside(host, "p"), "s"), SHOWONTAB_NOT);
-        move_to(inside(host, "q")->box, 5, 10);
+        move_to(jpatcher_get_box(inside(host, "q")), 5, 10);
         EXPECT_EQ(tabs(), c.withoutinner);
         EXPECT_EQ(tabs_of(inside(host, "p")), "");
     }

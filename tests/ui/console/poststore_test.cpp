@@ -2,7 +2,7 @@
 #include "kernel/messaging/debugger.h"
 #include "kernel/messaging/systemlog.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "tests/ui/console/support/console.h"
 #include "ui/console/postrow.h"
@@ -306,7 +306,7 @@ TEST_F(Poststores, RevealOnlyWhatHasAPatcher) {
     _jbox* const box = new_box(p, "viewbox", R"({"patching_rect": [10, 10, 50, 20]})");
     EXPECT_EQ(object_patcher(box), p);
     EXPECT_EQ(object_reveal(box, 0), nullptr);
-    EXPECT_EQ(p->views ? linklist_getsize(p->views) : 0, 0);
+    EXPECT_EQ(jpatcher_viewlist(p) ? linklist_getsize(jpatcher_viewlist(p)) : 0, 0);
     _patcherview* const view = show(p);
     EXPECT_EQ(object_reveal(box, 0), view);
     void* const x = new_receiver();

@@ -6,7 +6,7 @@
 #include "patcher/patcher.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/cords/probes.h"
-#include "patcher/patcher.h"
+#include "patcher/fields.h"
 #include "tests/ui/console/support/console.h"
 #include "ui/viewers/tapwindow.h"
 #include "ui/viewers/wiretap.h"
@@ -172,7 +172,7 @@ TEST_F(Watchpoint, SurvivesReconnectingSavingAndUndo) {
     jpatchercontroller_undo(controller);
     EXPECT_EQ(wiretap_count(), 1);
 
-    auto* const restored = (_jpatchline*)patcher->lines->head->thing;
+    auto* const restored = (_jpatchline*)jpatcher_linelist(patcher)->head->thing;
     jpatchline_unplug(restored);
     object_free(from); // which the watchpoint has known
     EXPECT_EQ(wiretap_count(), 0);

@@ -1,5 +1,5 @@
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
+#include "patcher/functions.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "view/frame/PatcherFrameComponent.h"
@@ -96,7 +96,7 @@ TEST_F(Tabs, KeepViewsScrollAndFocusWhenTheyAreListedAgain) {
         return juce::Component::getCurrentlyFocusedComponent() == focused;
     };
 
-    move_to(inside("a")->box, 5, 20); // now it stands before "b"
+    move_to(jpatcher_get_box(inside("a")), 5, 20); // now it stands before "b"
     settle();
     EXPECT_EQ(tabs().getPatcherviewForTab(1), second);
     EXPECT_EQ(tabs().getCurrentTabPatcherview(), second);
@@ -148,9 +148,9 @@ TEST_F(Tabs, GoWithTheirPatchers) {
     settle();
     EXPECT_EQ(tabs().getNumTabs(), 2);
     EXPECT_EQ(tabs().getCurrentTabPatcherview(), view);
-    EXPECT_EQ(inside("a")->views ? inside("a")->views->count : 0, 0);
+    EXPECT_EQ(jpatcher_viewlist(inside("a")) ? jpatcher_viewlist(inside("a"))->count : 0, 0);
     tabs().setCurrentTabIndex(1);
-    object_free(inside("b")->box);
+    object_free(jpatcher_get_box(inside("b")));
     settle();
     EXPECT_EQ(view->frame->getTabs(), nullptr);
     EXPECT_TRUE(view->canvas->isShowing());

@@ -239,7 +239,8 @@ TEST_F(WebKit, HidesWhileItsWindowIsEdited) {
 TEST_F(WebKit, IsCutOffOnlyWhereThereIsNoRoom) {
     if (!runs_on_display())
         return;
-    write("click.html", R"(<title>Click</title><body style="margin: 0; height: 100vh"
+    write("click.html",
+          R"(<title>Click</title><body style="margin: 0; height: 100vh; background: #f00"
 onmousedown="document.title = 'at ' + event.clientY">)");
     open(R"("url": ")" + address("click.html") + '"');
     until({"title Click"});
@@ -252,7 +253,10 @@ onmousedown="document.title = 'at ' + event.clientY">)");
     handle_messages(200);
     around.setTopLeftPosition(0, 0);
     around.setSize(400, 300);
-    handle_messages(200);
+    EXPECT_TRUE(wait_until([&] {
+        return juce::createSnapshotOfNativeWindow(window->getWindowHandle()).getPixelAt(50, 180) ==
+               juce::Colours::red;
+    }));
     const auto place = window->getScreenPosition();
     do_by_hand("mousemove " + std::to_string(place.x + 50) + " " + std::to_string(place.y + 180) +
                " click 1");

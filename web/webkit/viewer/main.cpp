@@ -411,6 +411,7 @@ void clip(const View& view, const char* place) {
     if (children)
         XFree(children);
     gdk_x11_display_error_trap_pop_ignored(display);
+    gtk_widget_queue_draw(view.window); // what comes into sight would stay empty
 }
 
 // --- Commands

@@ -6,7 +6,7 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
-#include "patcher/saving/crashrecovery.h"
+#include "patcher/saving/recoveryrecords.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"

@@ -1,4 +1,4 @@
-#include "patcher/saving/rescue.h"
+#include "patcher/saving/recovery.h"
 
 #include "app/settings/preferences.h"
 #include "files/paths/replacetext.h"
@@ -13,7 +13,7 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
-#include "patcher/saving/crashrecovery.h"
+#include "patcher/saving/recoveryrecords.h"
 #include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
 #include "platform/desktop.h"

@@ -1,4 +1,4 @@
-#include "patcher/saving/crashrecovery.h"
+#include "patcher/saving/recoveryrecords.h"
 
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
@@ -11,6 +11,7 @@
 #include "patcher/plugdevice.h"
 #include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/patcherproject.h"
 #include "patcher/saving/savedsettings.h"
 #include "patcher/scripting/scripting.h"
 #include "patcher/views/openwindows.h"
@@ -43,12 +44,6 @@ static _dictionary* s_restored;
 
 static bool given(const symbol* text) {
     return text && *text->name;
-}
-
-static symbol* text_at(_dictionary* d, symbol* key) {
-    symbol* text = ps_;
-    dictionary_getsym(d, key, &text);
-    return text ? text : ps_;
 }
 
 static void append_text(_dictionary* d, symbol* key, symbol* text) {
@@ -165,8 +160,8 @@ void jpatcher_getzubworkspacedata(_jpatcher* x, _dictionary* d) {
             return;
         dictionary_appendsym(d, "name"_sym, x->name);
     }
-    if (x->project)
-        append_text(d, "projectfilepath"_sym, object_attr_getsym(x->project, "filepath"_sym));
+    if (object* const project = patcher_project(x))
+        append_text(d, "projectfilepath"_sym, object_attr_getsym(project, "filepath"_sym));
     jpatcher_traverse(x, (method)jpatcher_getzubworkspacedata_fun, d, nullptr);
 }
 

@@ -1,0 +1,5 @@
+// XML documents read and write files: the messages "read" and "write", which ask for a file when
+// they name none.
+#pragma once
+
+extern "C" void xmlfile_init(); // after xmltree_init

@@ -1,0 +1,10 @@
+// While one of these lives, objects that this thread restores share the cleaning of their class's
+// attributes (ATTR_FLAG_TOUCHED), which is done at the end: 10,000 boxes are of few classes.
+#pragma once
+
+class SharedCleaning {
+public:
+    SharedCleaning();
+    ~SharedCleaning();
+    SharedCleaning(const SharedCleaning&) = delete;
+};

@@ -1,0 +1,55 @@
+#include "parameters/uniquenames.h"
+
+#include "kernel/upcalls.h"
+#include "parameters/parameters.h"
+#include "parameters/valueof.h"
+#include "zub/commonsyms.h"
+#include "zub/hashtab.h"
+#include "zub/jpatcher.h"
+#include "zub/object.h"
+
+#include <algorithm>
+#include <string>
+
+param_object* param_named(_hashtab* names, symbol* name) {
+    void* found = nullptr;
+    if (name)
+        hashtab_lookup(names, name, &found);
+    return (param_object*)found;
+}
+
+// Halves its way towards a free number, and doesn't always find the lowest.
+uniquename param_uniquename(param_object* p, _hashtab* names, symbol* candidate) {
+    std::string base = candidate->name;
+    base.resize(std::min({base.find('['), base.size(), (size_t)256}));
+    const auto half = [](long a, long b) { return (a + b + 1) / 2; };
+    long lo = 1, hi = std::max(hashtab_getsize(names) + 1, 2L), mid = half(lo, hi);
+    for (;;) {
+        const std::string text = base + "[" + std::to_string(mid) + "]";
+        long chain;
+        symbol* const known = lookupsym(text.c_str(), &chain);
+        param_object* const holder = param_named(names, known);
+        if (holder == p && holder)
+            return {known, nullptr};
+        if (holder && is_bogus(holder))
+            return {known, holder};
+        if (holder) {
+            if (lo >= hi)
+                hi = lo + 1;
+            lo = mid + 1;
+            mid = half(lo, hi);
+            continue;
+        }
+        hi = mid - 1;
+        if (lo >= mid)
+            return {gensym(text.c_str()), nullptr};
+        mid = half(lo, hi);
+    }
+}
+
+symbol* param_firstname(param_object* p, _jpatcher* holder) {
+    if (void* const box = object_parameter_getbox(p->owner))
+        if (symbol* const name = g_upcalls.jbox_get_varname(box); name != ps_)
+            return name;
+    return jpatcher_uniqueboxname(holder, object_classname(p->owner));
+}

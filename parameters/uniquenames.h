@@ -1,0 +1,14 @@
+// The names of parameters. Each is the only one of its name in a hub: the second "dial" becomes
+// "dial[1]". Main thread.
+#pragma once
+
+#include "parameters/record.h"
+
+struct uniquename {
+    symbol* name;
+    param_object* predecessor; // a parameter without an owner that has the name
+};
+
+param_object* param_named(_hashtab* names, symbol* name); // or null
+uniquename param_uniquename(param_object* p, _hashtab* names, symbol* candidate);
+symbol* param_firstname(param_object* p, _jpatcher* holder); // of one that has none yet

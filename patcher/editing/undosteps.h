@@ -1,0 +1,7 @@
+// What becomes one step of undo. Steps are begun and ended by messages and by `Transaction`
+// (controller.h).
+#pragma once
+
+struct jpatchercontroller;
+
+void free_transaction(jpatchercontroller* x); // that is open when the controller goes

@@ -1,0 +1,88 @@
+// When the file of a patcher changes on disk, all boxes that show it take the new one; a patcher
+// with unsaved edits keeps them and says so.
+#include "kernel/object/symbol_literal.h"
+#include "kernel/text/wholechars.h"
+#include "patcher/cords/jpatchline.h"
+#include "patcher/functions.h"
+#include "patcher/markedboxes.h"
+#include "patcher/patcher.h"
+#include "patcher/plugdevice.h"
+#include "patcher/records.h"
+#include "patcher/saving/dependencies.h"
+#include "patcher/views/obtrusiveerrors.h"
+#include "zub/eventcontext.h"
+#include "zub/jbox.h"
+#include "zub/legacy.h"
+#include "zub/loader.h"
+#include "zub/obex.h"
+#include "zub/patcherview.h"
+#include "zub/path.h"
+#include "zub/typedmess.h"
+
+#include <atomic>
+#include <cstring>
+#include <mutex>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+long jpatcher_pupdate(void* patcher, void* owner) {
+    auto* x = (_jpatcher*)patcher;
+    if (!x || !owner)
+        return 0;
+    const t_pathid before = path_getdefault();
+    path_setdefault((t_pathid)x->path, 0);
+    eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr,
+                       jpatcher_get_toppatcher(x));
+    object_method(owner, "pupdate"_sym, owner, x); // may free both
+    eventcontext_end();
+    path_setdefault(before, 0);
+    return 0;
+}
+
+void jpatcher_filechanged(void* patcher) {
+    auto* x = (_jpatcher*)patcher;
+    void* owner = x->box ? (void*)x->box : x->owner;
+    if (!owner || jpatcher_is_in_zubtilde(x))
+        return;
+    if (x->filename && x->filename != ps_ && !path_exists((t_pathid)x->path, x->filename->name))
+        return; // what was loaded goes on without its file
+    _jpatcher* top = jpatcher_get_toppatcher(x);
+    if (jpatcher_getdirty(x)) {
+        jpatcher_error_obtrusive_owner(
+            top, x, "The file has changed on disk. This patcher has unsaved edits and keeps them.",
+            nullptr, nullptr, nullptr, nullptr, nullptr);
+        return;
+    }
+    jpatcher_pupdate(x, owner);
+    patcher_forgetdependencies(top);
+    object_notify(top, "pupdate"_sym, nullptr);
+}
+
+void jpatcher_classupdate_iterfun(symbol* filename, _jbox* box) {
+    // The kernel clears the context's object when the box is freed.
+    const eventcontext* current = eventcontext_get();
+    eventcontext* context = eventcontext_begin(current ? current->eventclass : 0,
+                                               current ? current->variant : 0, nullptr, box);
+    void* inside = jbox_get_object(box);
+    const method update = zgetfn(inside, "pupdate"_sym);
+    long index = 0;
+    while (auto* x = update ? (_jpatcher*)object_subpatcher(inside, &index, nullptr) : nullptr) {
+        if ((x->filename != filename && x->displayname != filename) || x->editedabstraction)
+            continue;
+        update(inside, box, x);
+        if (context->object != box || jbox_get_object(box) != inside)
+            break;
+    }
+    eventcontext_end();
+}
+
+void jpatcher_dopupdate(symbol* classname) {
+    loader_startrecursecheck();
+    patcher_eachdo(
+        (method) + [](void* patcher, symbol* classname) -> long {
+            object_method(patcher, "classupdate"_sym, classname);
+            return 0;
+        },
+        classname);
+}

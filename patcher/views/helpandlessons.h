@@ -1,0 +1,15 @@
+// What the sidebar beside a patcher goes by: whether it is a help file, and which lesson is worked
+// at in it. Hangs on each patcher (patcher/records.h).
+#pragma once
+
+#include "patcher/records.h"
+#include "zub/base.h"
+
+struct patcherhelp {
+    int8_t isfile = 0;
+    int8_t sidebarclosed = 0;
+};
+
+struct patcherlesson {
+    object* page = nullptr; // the view that shows it; whoever sets it takes it back
+};

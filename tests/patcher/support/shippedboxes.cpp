@@ -1,0 +1,21 @@
+#include "tests/patcher/support/shippedboxes.h"
+
+#include <dlfcn.h>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <string>
+
+void load_shippedboxes() {
+    static const bool loaded = [] {
+        for (const auto& each : std::filesystem::directory_iterator(EXTERNALS_FOLDER)) {
+            const std::string name = each.path().stem();
+            const std::string file = each.path() / "Contents/Linux" / (name + ".so");
+            void* const code = dlopen(file.c_str(), RTLD_LAZY | RTLD_LOCAL); // no windows
+            EXPECT_TRUE(code) << dlerror();
+            if (code)
+                ((void (*)(void*))dlsym(code, "ext_main"))(nullptr);
+        }
+        return true;
+    }();
+    (void)loaded;
+}

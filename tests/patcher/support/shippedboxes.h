@@ -1,0 +1,4 @@
+// The object classes that ship as plug-ins, for tests that need more than placeholders for them.
+#pragma once
+
+void load_shippedboxes(); // once a process, after start_objects

@@ -1,0 +1,151 @@
+// Save and Save As of a window: where its document goes, and whether it may replace what another
+// program wrote meanwhile.
+#include "packages/project.h"
+#include "patcher/saving/patcherfile.h"
+#include "system/diskfile.h"
+#include "ui/editors/jed_record.h"
+#include "files/types/filetags.h"
+#include "ui/windows/jwind.h"
+#include "ui/windows/jwind_record.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/filedialog.h"
+#include "zub/fileformat.h"
+#include "zub/jpatcher.h"
+#include "zub/linklist.h"
+#include "zub/nametab.h"
+#include "zub/post.h"
+#include "zub/quit.h"
+#include "zub/stringutil.h"
+#include "zub/sysmem.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+#include "zub/window.h"
+
+#include <cstdio>
+#include <string>
+
+static bool is_example(t_pathid folder) {
+    const t_pathid examples = path_examplesfolder();
+    return examples && (folder == examples || path_inpath(folder, examples));
+}
+
+long jwind_saveas(void* window) {
+    auto* const x = (_jwind*)window;
+    object* const owner = x->assoc;
+    if (!owner)
+        return -1;
+    uint32_t type = 0;
+    uint32_t* types = nullptr;
+    long count = 0;
+    char extension[FILE_NAME_SIZE] = "";
+    object_method(owner, "getdeftype"_sym, &type);
+    object_method(owner, "gettypelist"_sym, &count, &types);
+    object_method(owner, "getdefext"_sym, extension);
+
+    constexpr uint32_t device = filetype("kdev");
+    dialog_setkey(type == device ? device : filetype("msav"));
+    t_pathid folder = 0;
+    char name[FILE_NAME_SIZE] = "";
+    const char* const path = jwind_textof(owner, "filepath"_sym);
+    if (*path && !path_frompathname(path, &folder, name)) {
+        if (is_example(folder)) {
+            saveasdialog_pathset(path_userzubfolder(), 1);
+            folder = 0;
+        } else {
+            saveasdialog_pathset(folder, 1);
+        }
+    }
+    if (!*name) {
+        const char* known = jwind_textof(owner, "filename"_sym);
+        if (!*known)
+            known = jwind_textof(owner, "name"_sym);
+        std::string proposed = *known ? known : jwind_getuntitledprefix();
+        char suffix[FILE_NAME_SIZE] = "";
+        if (*known)
+            fileformat_typesuffix(known, suffix, types, (short)count);
+        if (!*suffix)
+            proposed += extension;
+        strncpy_zero(name, proposed.c_str(), sizeof name);
+    }
+    const short cancelled = saveasdialog_extended(name, &folder, &type, types, (short)count);
+    if (types)
+        sysmem_freeptr(types);
+    if (cancelled || !jwind_shows(x, owner))
+        return -1;
+    recent_add(name, folder, type, 0);
+    const long result = (long)object_method(owner, "saveto"_sym, name, (long)folder, 0L);
+    recent_save();
+    return result;
+}
+
+// Documents of a project that stand in no folder by their path lie in the project's own.
+static bool find_in_project(const char* path, t_pathid* folder, char* name) {
+    void* const project = event_getproject(nullptr);
+    if (!project || object_attr_getlong(project, "readonly"_sym))
+        return false;
+    const auto inside = (t_pathid)object_attr_getlong(project, "pluginvol"_sym);
+    strncpy_zero(name, path, FILE_NAME_SIZE);
+    return inside && !path_resolvefile(name, inside, folder);
+}
+
+// False when somebody else has written the file since, and the user wants to keep that.
+static bool may_replace(_jwind* x, const char* name) {
+    object* const owner = x->assoc;
+    auto* const patcher = (_jpatcher*)object_attr_getobj(owner, "patcher"_sym);
+    if (patcher ? !jpatcher_filediffers(patcher)
+                : object_classname(owner) != "jed"_sym || !jed_filediffers((jed*)owner))
+        return true;
+    char question[2048];
+    snprintf(question, sizeof question, format_tr("%s was changed by another program. Replace it?"),
+             name);
+    return wind_advise_explain(
+               x, question,
+               str_tr("What the other program wrote is lost then. \"Save As\" keeps both."),
+               str_tr("Replace"), str_tr("Cancel"), nullptr) == ADVISE_FIRST &&
+           jwind_shows(x, owner);
+}
+
+static bool wants_other_place(_jwind* x, const char* name, long code) {
+    char message[2048];
+    snprintf(message, sizeof message, format_tr("%s can't be saved%s."), name,
+             str_tr(disk_reason(code)));
+    return wind_advise_explain(x, message, str_tr("Make room and try again, or take another place."),
+                               str_tr("Save As..."), str_tr("Cancel"), nullptr) == ADVISE_FIRST;
+}
+
+long jwind_save(void* window) {
+    auto* const x = (_jwind*)window;
+    object* const owner = x->assoc;
+    if (!owner)
+        return -1;
+    if (const method raw = zgetfn(owner, "rawsave"_sym)) {
+        long handled = 0;
+        const long result = (long)raw(owner, &handled);
+        if (handled)
+            return result;
+    }
+    const char* path = jwind_textof(owner, "filepath"_sym);
+    bool copy = false;
+    if (!*path) {
+        path = jwind_textof(owner, "savefilepath"_sym);
+        copy = *path != 0;
+    }
+    t_pathid folder = 0;
+    char name[FILE_NAME_SIZE] = "";
+    if (!*path || (path_frompathname(path, &folder, name) && !find_in_project(path, &folder, name)))
+        return jwind_saveas(x);
+    if (is_example(folder)) {
+        object_warn(nullptr, "Please save Examples to a new location");
+        return jwind_saveas(x);
+    }
+    if (*name && !copy && !may_replace(x, name))
+        return -1;
+    const long failed =
+        *name ? (long)object_method(owner, "saveto"_sym, name, (long)folder, (long)copy) : 0;
+    if (*name && !failed)
+        return 0;
+    if (!jwind_isopen(x) || (failed && !wants_other_place(x, name, failed)))
+        return -1;
+    return jwind_isopen(x) ? jwind_saveas(x) : -1;
+}
