@@ -75,6 +75,8 @@ std::map<KeptCorners::cord, KeptCorners::before> KeptCorners::typed;
 
 void KeptCorners::beginTyping(_jbox* box) {
     typed.clear();
+    if (!box)
+        return;
     for_lines(box, [](const _jpatchline* line) {
         if (line->trail->count)
             typed[name_of(line)] = {corners_of(line), line->number};

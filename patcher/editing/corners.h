@@ -17,6 +17,7 @@ public:
     void keep(_jpatchline* line);
     void keepNew(const _jpatchline* line);
     // A box grows while it is typed into, long before the step: its cords count from the beginning.
+    // Null: a step is open already, and knows them.
     static void beginTyping(_jbox* box);
     void keepTyped();
     void record(jpatchercontroller* x); // what changed since, in the open transaction

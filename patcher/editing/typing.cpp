@@ -87,7 +87,7 @@ long jpatchercontroller_beginentertext(void* controller, void* box) {
     if (undoable_command* const command = note(x->savedtext, "savetext"))
         save_text_and_rects(x, command, command->undo_list, (_jbox*)box);
     x->typedbox = jbox_get_id(box);
-    KeptCorners::beginTyping((_jbox*)box);
+    KeptCorners::beginTyping(x->command ? nullptr : (_jbox*)box);
     return KERR_GENERIC;
 }
 
