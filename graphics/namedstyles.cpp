@@ -27,6 +27,7 @@ struct style {
     void* obex;
     symbol* name;
     _dictionary* record; // as in files, but for the name
+    _jpatcher* patcher;  // that holds it
 };
 } // namespace
 
@@ -53,6 +54,11 @@ static style* find_in(const _linklist* list, const symbol* name) {
 
 static _jpatcher* around(_jpatcher* x) {
     return (_jpatcher*)object_attr_getobj(x, "parentpatcher"_sym);
+}
+
+static bool is_shared(const style* x) {
+    const auto shared = s_shared.find(x->name);
+    return shared != s_shared.end() && shared->second == x;
 }
 
 static style* find(_jpatcher* x, symbol* name) {
@@ -112,7 +118,7 @@ bool is_style(void* x) {
 
 bool style_findinobject(void* x, symbol* entry, std::vector<atom>& value) {
     return is_style(x) && x != s_global &&
-           style_findinrecord(nullptr, ((style*)x)->record, entry, value);
+           style_findinrecord(((style*)x)->patcher, ((style*)x)->record, entry, value);
 }
 
 void* style_lookup(void* patcher, symbol* name) {
@@ -152,7 +158,7 @@ long style_getnames(void* patcher, long* count, symbol*** result) {
     const auto add_used = [&](symbol* name) {
         for (int i = 0; i < longest_chain; ++i) {
             const style* const s = find(x, name);
-            if (!s || s_shared.count(name))
+            if (!s || is_shared(s))
                 return;
             add_name(names, name);
             name = parent_of(s->record);
@@ -255,6 +261,7 @@ long style_mergetopatcher(void* patcher, _dictionary* record, long* conflict) {
     style* const made = list ? make(name, record) : nullptr;
     if (!made)
         return KERR_OUT_OF_MEMORY;
+    made->patcher = (_jpatcher*)patcher;
     style_change([=] { linklist_append(list, made); }); // what waited for a style of this name
     return KERR_NONE;
 }
@@ -270,7 +277,7 @@ static void style_setvalueof(style* x, symbol* entry, symbol* state, long count,
         void* values = nullptr;
         if (dictionary_getdictionary(x->record, "default"_sym, &values))
             dictionary_appenddictionary(x->record, "default"_sym, values = dictionary_new());
-        dictionary_appendatoms((_dictionary*)values, entry, count, atoms);
+        dictionary_appendatoms_flags((_dictionary*)values, entry, count, atoms, KFLAG_CLONE);
     });
 }
 
@@ -345,8 +352,8 @@ static void* style_new(symbol*, long argc, atom* argv) {
 }
 
 static void style_free(style* x) {
-    if (const auto shared = s_shared.find(x->name); shared != s_shared.end() && shared->second == x)
-        s_shared.erase(shared);
+    if (is_shared(x))
+        style_change([=] { s_shared.erase(x->name); });
     if (x == s_global)
         s_global = nullptr;
     if (x->record)

@@ -61,8 +61,14 @@ void* qd_new(t_jgraphics* g) {
     return s_pen = s_pens.emplace_back(std::make_unique<Pen>(g)).get();
 }
 
+// A pen goes with its context, but who made it may still know it.
 void qd_copystate(void* from, void* to) {
-    if (from && to)
+    std::lock_guard hold(s_lock);
+    const auto lives = [](const void* x) {
+        return std::any_of(s_pens.begin(), s_pens.end(),
+                           [x](const auto& pen) { return pen.get() == x; });
+    };
+    if (lives(from) && lives(to))
         copy_state(*(Pen*)from, *(Pen*)to);
 }
 

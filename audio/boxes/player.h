@@ -36,7 +36,7 @@ public:
     symbol* getFile() const { return playback ? playback->getFile() : nullptr; }
 
 private:
-    void play(std::shared_ptr<Playback> next);
+    void play(std::shared_ptr<Playback> next, bool behind = false); // the one that waits
     std::shared_ptr<Playback> openAgain() const;
     void changed(); // tells clients
     void finish();
@@ -49,6 +49,7 @@ private:
     std::shared_ptr<Playback> playback;
     Playing* playing = nullptr; // the signal's state
     bool loops = false;
+    bool follows = false; // another one that waited, too
     std::atomic<bool> begun{false}; // and its end wasn't told yet
     std::atomic<bool> told{false};  // the clock is set
     struct clock* clock;

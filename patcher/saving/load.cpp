@@ -282,6 +282,7 @@ static void paste(_jpatcher* x, _dictionary* d, bool loads) {
         if (_dictionary* const version = jpatcher_fallback_version())
             add_record(d, "appversion"_sym, version);
     long conflicts = 0;
+    _hashtab* const outer = std::exchange(s_styleconflicts, nullptr); // patchers hold patchers
     jpatcher_definestylesfromdictionary(x, d, &conflicts);
     if (loads) {
         load_parameters(x, d);
@@ -304,7 +305,8 @@ static void paste(_jpatcher* x, _dictionary* d, bool loads) {
             goes);
     }
     if (s_styleconflicts)
-        hashtab_chuck(std::exchange(s_styleconflicts, nullptr));
+        hashtab_chuck(s_styleconflicts);
+    s_styleconflicts = outer;
     jpatchline_beginsort();
     each_dictionary(
         d, "lines"_sym,

@@ -37,8 +37,14 @@ long set_paper(lamp* x, void*, long count, atom* atoms) {
 }
 
 zubclass* s_class;
+_jpatcher* s_inner; // takes something while a lamp is made
 
 void* lamp_new(symbol*, long count, atom* atoms) {
+    if (s_inner) {
+        _dictionary* const d = dictionary_new();
+        jpatcher_pastefromdictionary(std::exchange(s_inner, nullptr), d);
+        object_free(d);
+    }
     auto* const x = (lamp*)object_alloc(s_class);
     if (x && !jbox_new(&x->box, 0, count, atoms)) {
         attr_dictionary_process(x, object_dictionaryarg(count, atoms));
@@ -157,6 +163,7 @@ TEST_F(Styles, KeepTheLookOfWhatIsPasted) {
     }
     _dictionary* const pasted = parse(R"({"styles": [{"name": "warm", "default":
         {"color": [0, 1, 0, 1]}}], "boxes": [{"box": {"zubclass": "lamp", "style": "warm"}}]})");
+    s_inner = new_patcher();
     jpatcher_pastefromdictionary(p, pasted);
     object_free(pasted);
     auto* const x = (_jbox*)p->boxes->head->thing;
@@ -188,6 +195,28 @@ TEST_F(Styles, BearWhatIsWrong) {
     set(x, "style", "g");
     EXPECT_EQ(get(x, "light"), blue); // one colour in place of a gradient
     saved(p);
+}
+
+TEST_F(Styles, OwnTheirGradients) {
+    _jpatcher* const p = new_patcher(R"({"styles": [{"name": "a", "parentstyle": "b"},
+        {"name": "b", "default": {"color": {"type": "gradient", "color1": [0, 0, 1, 1]}}}]})");
+    _jbox* const x = new_lamp(p, R"({"style": "a"})");
+    void *const a = style_lookup(p, "a"_sym), *const b = style_lookup(p, "b"_sym);
+    object_attr_setinherited(a, "color"_sym, 0, 1);
+    set(b, "color", "1 0 0 1");
+    EXPECT_EQ(get(x, "light"), blue);
+}
+
+TEST_F(Styles, GoWithoutTakingBoxesAlong) {
+    _jpatcher* const p = new_patcher();
+    atom name;
+    atom_setsym(&name, "brief"_sym);
+    void* const style = object_new_typed("nobox"_sym, "style"_sym, 1, &name);
+    set(style, "color", "1 0 0 1");
+    _jbox* const x = new_lamp(p, R"({"style": "brief"})");
+    EXPECT_EQ(get(x, "light"), red);
+    object_free(style);
+    EXPECT_EQ(get(x, "light"), get(p, "color"));
 }
 
 TEST_F(Styles, HaveAGlobalOneWithTheValuesOfTheTheme) {

@@ -279,8 +279,8 @@ void jpopupmenu_addownerdrawitem(t_jpopupmenu* m, int id, void* object) {
     double width = 0, height = 0;
     getsize(object, id, &width, &height);
     constexpr double most = 4096;
-    width = std::ceil(std::clamp(width, 1.0, most));
-    height = std::ceil(std::clamp(height, 1.0, most));
+    for (double* const side : {&width, &height})
+        *side = *side > 1 ? std::ceil(std::min(*side, most)) : 1; // also when it is no number
     double sharpness = 1;
     for (long i = 0; i < jmonitor_getnumdisplays(); ++i)
         sharpness = std::max(sharpness, jmonitor_getdisplayscalefactor(i));
