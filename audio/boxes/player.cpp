@@ -14,10 +14,12 @@
 #include <vector>
 
 // What the audio thread plays. When another playback comes, the one before goes on until that
-// begins, and fades out.
+// begins, and fades out. Several may wait, each behind the one before.
 struct Playing {
     Playing(std::shared_ptr<Playback> first, int channels, bool position);
     void replace(std::shared_ptr<Playback> next); // main thread
+    void follow(std::shared_ptr<Playback> next);  // main thread: behind the newest
+    bool hasRoom();                               // main thread: for one that follows
     void release();                               // main thread: those that were left
     void perform(const signal_block& b);
 
@@ -46,31 +48,56 @@ Playing::Playing(std::shared_ptr<Playback> first, int count, bool withposition)
 void Playing::replace(std::shared_ptr<Playback> made) {
     release();
     held.push_back(made);
-    if (Playback* const untouched = next.exchange(made.get(), std::memory_order_acq_rel))
-        untouched->left = true;
+    for (Playback* each = next.exchange(made.get(), std::memory_order_acq_rel); each;) {
+        Playback* const after = each->follower.exchange(nullptr);
+        each->left = true;
+        each = after;
+    }
+}
+
+void Playing::follow(std::shared_ptr<Playback> made) {
+    Playback* const newest = held.back().get();
+    held.push_back(made);
+    newest->follower.store(made.get(), std::memory_order_release);
+}
+
+// None begins while nobody listens.
+bool Playing::hasRoom() {
+    release();
+    return held.size() < 16;
 }
 
 void Playing::release() {
     std::erase_if(held, [](const auto& each) { return each->left.load(); });
 }
 
+// With those that wait behind it.
 void Playing::leave(Playback*& x) {
     if (!x)
         return;
-    x->plays.store(false, std::memory_order_relaxed); // nothing is read any more
-    x->left.store(true, std::memory_order_release);
+    for (Playback* each = std::exchange(x, nullptr); each;) {
+        Playback* const after = each->follower.exchange(nullptr, std::memory_order_acq_rel);
+        each->plays.store(false, std::memory_order_relaxed); // nothing is read any more
+        each->left.store(true, std::memory_order_release);
+        each = after;
+    }
     leaves.store(true, std::memory_order_release);
     pulse_wake();
-    x = nullptr;
 }
 
 void Playing::perform(const signal_block& b) {
+    if (!coming)
+        coming = current->follower.exchange(nullptr, std::memory_order_acq_rel);
     if (next.load(std::memory_order_relaxed)) {
         leave(coming);
         coming = next.exchange(nullptr, std::memory_order_acq_rel);
     }
-    const bool waits = coming && coming->plays.load(std::memory_order_acquire);
-    const long change = !coming ? b.frames : waits ? coming->getBegin(b.frames) : 0;
+    bool waits = false; // or it is silent, and takes over at once
+    const auto find_change = [&](long from) {
+        waits = coming && coming->plays.load(std::memory_order_acquire);
+        return !coming ? b.frames : waits ? std::max(coming->getBegin(b.frames), from) : from;
+    };
+    long change = find_change(0);
     current->play(b.out, channels, position ? b.out[channels] : nullptr, b.frames,
                   current->getBegin(b.frames), change);
 
@@ -89,12 +116,15 @@ void Playing::perform(const signal_block& b) {
             if (each->isSilent())
                 leave(each);
         }
-    if (!coming || change == b.frames)
-        return;
-    leave(fading.back());
-    std::move_backward(fading.begin(), fading.end() - 1, fading.end());
-    fading.front() = std::exchange(current, std::exchange(coming, nullptr));
-    add(*current, waits ? change : b.frames, b.frames);
+    while (coming && change < b.frames) {
+        leave(fading.back());
+        std::move_backward(fading.begin(), fading.end() - 1, fading.end());
+        fading.front() = std::exchange(current, coming);
+        coming = current->follower.exchange(nullptr, std::memory_order_acq_rel);
+        const long from = waits ? change : b.frames;
+        change = find_change(change);
+        add(*current, from, change);
+    }
 }
 
 static void perform(void* state, const signal_block* b) {
@@ -135,18 +165,21 @@ void Player::finish() {
     outlet_bang(end);
 }
 
-void Player::play(std::shared_ptr<Playback> next) {
+void Player::play(std::shared_ptr<Playback> next, bool behind) {
     pulse_remove(this);
     clock_unset(clock); // the end of the former one
     playback = std::move(next);
     told = false;
+    follows = behind;
     if (!playback) {
         playing = nullptr;
         graph_silence(signal);
         return;
     }
     playback->loops = loops;
-    if (playing && engine().isActive()) {
+    if (behind) {
+        playing->follow(playback);
+    } else if (playing && engine().isActive()) {
         playing->replace(playback);
     } else {
         playing = new Playing(playback, channels, position);
@@ -172,6 +205,20 @@ bool Player::open(symbol* file) {
     return true;
 }
 
+void Player::change(symbol* file, double when) {
+    std::shared_ptr<Playback> next = Playback::open(x, file, channels, engine().getRate(), loops);
+    if (!next)
+        return;
+    next->asked = when;
+    next->plays = true;
+    const bool untold = begun.exchange(true);
+    play(std::move(next));
+    reader_wake();
+    changed();
+    if (untold)
+        outlet_bang(end);
+}
+
 std::shared_ptr<Playback> Player::openAgain() const {
     return Playback::open(x, playback->getFile(), channels, engine().getRate(), loops);
 }
@@ -180,16 +227,16 @@ void Player::start(double when) {
     if (!playback)
         return;
     const bool untold = playback->ended && begun.exchange(false);
-    if (playback->isFresh() && !playback->ended) {
+    const bool fresh = playback->isFresh() && !playback->ended;
+    const bool behind = fresh && playback->plays && when > playback->asked && engine().isActive() &&
+                        playing->hasRoom();
+    if (fresh && !behind) {
         resume(when);
-    } else {
-        std::shared_ptr<Playback> next = openAgain();
-        if (next) {
-            next->asked = when;
-            next->plays = true; // the one before goes on until then
-            begun = true;
-        }
-        play(std::move(next));
+    } else if (std::shared_ptr<Playback> next = openAgain()) { // or it may be there again later
+        next->asked = when;
+        next->plays = true; // the one before goes on until then
+        begun = true;
+        play(std::move(next), behind);
         reader_wake();
         changed();
     }
@@ -201,15 +248,20 @@ void Player::stop() {
     if (!playback)
         return;
     begun = false;
-    if (playback->isFresh()) // it was to begin soon
+    std::shared_ptr<Playback> next;
+    if (playback->isFresh() && !follows) // it was to begin soon
         playback->plays = false;
+    else if ((next = openAgain()))
+        play(std::move(next));
     else
-        play(openAgain());
+        playback->plays = false;
     changed();
 }
 
 void Player::pause() {
-    if (playback && playback->plays.exchange(false))
+    if (follows && playback && playback->isFresh()) // and so do those before it
+        stop();
+    else if (playback && playback->plays.exchange(false))
         changed();
 }
 

@@ -32,6 +32,7 @@ public:
     std::atomic<bool> plays{false}, loops{false}; // after a change: reader_wake
     std::atomic<bool> left{false};                // the audio thread won't touch it again
     std::atomic<bool> ended{false};               // the last sample was played
+    std::atomic<Playback*> follower{nullptr};     // comes after this one
 
     bool isFresh() const { return taken == begin; }
     double getPosition() const; // 0 to 1

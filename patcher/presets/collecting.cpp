@@ -2,14 +2,22 @@
 
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/cords/jpatchline.h"
+#include "patcher/fields.h"
+#include "patcher/presets/jpreset.h"
 #include "zub/atom.h"
 #include "zub/binbuf.h"
 #include "zub/class.h"
+#include "zub/linklist.h"
 #include "zub/object.h"
+#include "zub/outlet.h"
 #include "zub/preset.h"
+#include "zub/typedmess.h"
 
 #include <cstdarg>
+#include <unordered_set>
 #include <utility>
+#include <vector>
 
 static zubclass* s_preobj_class;
 
@@ -28,6 +36,25 @@ static void preobj_append(preobj* x, void* target, symbol* message, long count, 
     line.insert(line.end(), atoms, atoms + count);
     x->slots->add(*x->content, (long)line.size(), line.data());
 }
+
+namespace {
+
+// While one lives, objects that get "preset" describe theirs. The content has them when it is gone.
+class Collecting {
+public:
+    Collecting(PresetSlots& slots, presetcontent& content);
+    ~Collecting();
+    Collecting(const Collecting&) = delete;
+
+private:
+    PresetSlots& slots;
+    presetcontent& content;
+    binbuf* const messages;
+    preobj* const slot;
+    void* outer[2];
+};
+
+} // namespace
 
 Collecting::Collecting(PresetSlots& slots, presetcontent& content)
     : slots(slots), content(content), messages(binbuf_new()),
@@ -54,6 +81,46 @@ Collecting::~Collecting() {
     object_free(messages);
     object_free(slot);
 }
+
+// --- Who is asked
+
+// The boxes at the outlet whose objects are left out.
+static std::unordered_set<void*> excluded(const jpreset* x) {
+    constexpr long outlet_number = 2;
+    std::unordered_set<void*> objects;
+    for (const linklistelem* e = jpatcher_linelist((_jpatcher*)x->box.patcher)->head; e;
+         e = e->next)
+        if (const auto* const line = (const _jpatchline*)e->thing;
+            line && line->box1 == &x->box && line->outletnum == outlet_number)
+            objects.insert(jbox_get_object(line->box2));
+    return objects;
+}
+
+static bool answers_for_itself(void* object) {
+    symbol* const name = object_classname(object);
+    return class_is_ui(object_class(object)) && name != "jpatcher"_sym && name != "newobj"_sym &&
+           name != "preset"_sym && object_mess(object, "preset"_sym);
+}
+
+void collect_states(jpreset* x, presetcontent& content) {
+    PresetSlots& slots = x->data->slots;
+    if (jbox_io_isconnected(&x->box, 0, 1)) {
+        const Collecting collecting(slots, content);
+        outlet_anything(x->include, "preset"_sym, 0, nullptr);
+        return;
+    }
+    const std::unordered_set<void*> others = excluded(x);
+    std::vector<void*> asked;
+    for (const linklistelem* e = jpatcher_boxlist((_jpatcher*)x->box.patcher)->tail; e; e = e->prev)
+        if (void* const object = e->thing ? jbox_get_object(e->thing) : nullptr;
+            object && !others.count(object) && answers_for_itself(object))
+            asked.push_back(object);
+    const Collecting collecting(slots, content);
+    for (void* const object : asked)
+        object_method_typed(object, "preset"_sym, 0, nullptr, nullptr);
+}
+
+// --- What they answer
 
 static binbuf* being_stored() {
     return (binbuf*)bound_object("_preset"_sym, "binbuf"_sym);

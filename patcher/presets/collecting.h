@@ -3,22 +3,10 @@
 
 #include "patcher/presets/presetslots.h"
 
-struct binbuf;
-struct preobj;
+struct jpreset;
 
-// While one lives, objects that get "preset" describe theirs. The content has them when it is gone.
-class Collecting {
-public:
-    Collecting(PresetSlots& slots, presetcontent& content);
-    ~Collecting();
-    Collecting(const Collecting&) = delete;
-
-private:
-    PresetSlots& slots;
-    presetcontent& content;
-    binbuf* const messages;
-    preobj* const slot;
-    void* outer[2];
-};
+// Asks the boxes around the preset box: those at its first outlet when there are any, else all that
+// answer "preset" and aren't at its third. The box may be gone afterwards.
+void collect_states(jpreset* x, presetcontent& content);
 
 extern "C" void collecting_initclass();

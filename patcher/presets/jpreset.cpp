@@ -5,16 +5,13 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
-#include "patcher/cords/jpatchline.h"
 #include "patcher/editing/editorlog.h"
-#include "patcher/fields.h"
 #include "patcher/presets/collecting.h"
 #include "patcher/startupclasses.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/keys.h"
-#include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
@@ -29,7 +26,6 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstring>
-#include <unordered_set>
 #include <utility>
 
 static zubclass* s_class;
@@ -122,41 +118,6 @@ presetstate jpreset_getstate(const jpreset* x, long slot) {
     return slot == d.pressed ? PRESET_PRESSED : slot == d.current ? PRESET_CURRENT : PRESET_STORED;
 }
 
-// The boxes at the outlet whose objects are left out.
-static std::unordered_set<void*> excluded(const jpreset* x) {
-    constexpr long outlet_number = 2;
-    std::unordered_set<void*> objects;
-    for (const linklistelem* e = jpatcher_linelist(patcher_of(x))->head; e; e = e->next)
-        if (const auto* const line = (const _jpatchline*)e->thing;
-            line && line->box1 == &x->box && line->outletnum == outlet_number)
-            objects.insert(jbox_get_object(line->box2));
-    return objects;
-}
-
-static bool answers_for_itself(void* object) {
-    symbol* const name = object_classname(object);
-    return class_is_ui(object_class(object)) && name != "jpatcher"_sym && name != "newobj"_sym &&
-           name != "preset"_sym && object_mess(object, "preset"_sym);
-}
-
-static void ask_objects(jpreset* x, presetcontent& content) {
-    PresetSlots& slots = x->data->slots;
-    if (jbox_io_isconnected(&x->box, 0, 1)) {
-        const Collecting collecting(slots, content);
-        outlet_anything(x->include, "preset"_sym, 0, nullptr);
-        return;
-    }
-    const std::unordered_set<void*> others = excluded(x);
-    std::vector<void*> asked;
-    for (const linklistelem* e = jpatcher_boxlist(patcher_of(x))->tail; e; e = e->prev)
-        if (void* const object = e->thing ? jbox_get_object(e->thing) : nullptr;
-            object && !others.count(object) && answers_for_itself(object))
-            asked.push_back(object);
-    const Collecting collecting(slots, content);
-    for (void* const object : asked)
-        object_method_typed(object, "preset"_sym, 0, nullptr, nullptr);
-}
-
 // 0 stands for the current slot. 0 when there is no such one.
 static long slot_meant(jpreset* x, long n) {
     presetdata& d = *x->data;
@@ -178,7 +139,7 @@ static void store(jpreset* x, long n) {
     } else {
         const ObjectWatch there(x);
         const auto content = std::make_shared<presetcontent>();
-        ask_objects(x, *content);
+        collect_states(x, *content);
         if (!there.x)
             return;
         d.slots.set(n, content);

@@ -123,6 +123,45 @@ TEST_F(PlayedFiles, KeepTheDistanceAtWhichTheyWereStarted) {
     freeobject(starts);
 }
 
+// The second one is asked for before the first is heard.
+TEST_F(PlayedFiles, BeginTwiceWithinABlock) {
+    const std::string file = save("a.wav", 44100);
+    make("play: sfplay~ 1 0 1 @audiofile " + file +
+         "\n"
+         "out: dac~ 1 2\n"
+         "play 0 -> out 0\n"
+         "play 1 -> out 1");
+    start_system_time();
+    send("out", "1");
+    render(64 * 30);
+
+    void* const player = (*this)["play"];
+    struct clock* const starts[] = {clock_new(
+                                        player, (method) + [](void* x) { send_text(x, 0, "1"); }),
+                                    clock_new(
+                                        player, (method) + [](void* x) { send_text(x, 0, "1"); })};
+    double block = 0;
+    scheduler_getaudioschedulertime(scheduler_getglobal(), &block);
+    constexpr double length = 64 / 44.1;
+    clock_fset(starts[0], block + 13.2 * length); // both within one block
+    clock_fset(starts[1], block + 13.7 * length);
+    std::vector<double> ms;
+    long first = 0, frame = 0;
+    for (int n = 0; n < 40; ++n, frame += 64) {
+        scheduler_getaudioschedulertime(scheduler_getglobal(), &block);
+        block += 64 / 44.1; // of the next one
+        sched_takepoll(1, &block);
+        ms = render(64, 1);
+        for (long i = 0; i < 64 && !first; ++i)
+            if (ms[(size_t)i] > 0)
+                first = frame + i;
+    }
+    const long second = frame - 64 - std::lround(ms[0] * 44.1);
+    EXPECT_NEAR(second - first, 32, 2.01);
+    for (struct clock* const each : starts)
+        freeobject(each);
+}
+
 TEST_F(PlayedFiles, LoopAndFollowTheRate) {
     const std::string file = save("half.wav", 11025, 22050);
     make("play: sfplay~ 1\n"

@@ -1,5 +1,5 @@
-// Edits of patch cords: making and removing them, their corners, and boxes whose cords are to run
-// straight down.
+// Edits of patch cords: making and removing them, their corners, and "Straighten Cords", which
+// moves boxes so that their cords run straight down.
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/valueatoms.h"
