@@ -217,6 +217,9 @@ static void fill(param_object* p, _dictionary* d) {
     const bool typed = take_long(param_sym(parameter_type), &type);
     if (typed)
         param_object_settype(p, type, true);
+    // A box that comes back has the range that it had, which its owner may have taken in part only.
+    const bool ranged = Restoring::isOn() && (dictionary_hasentry(d, param_sym(parameter_mmin)) ||
+                                              dictionary_hasentry(d, param_sym(parameter_mmax)));
     // Together: one after the other, each would be cut by what the other still is.
     double min = p->mmin, max = p->mmax;
     take_float(param_sym(parameter_mmin), &min);
@@ -227,7 +230,8 @@ static void fill(param_object* p, _dictionary* d) {
     if (!typed && object_parameter_enable_inmapping() &&
         object_attr_get(p->owner, param_sym(parameter_minmax)))
         object_attr_setlong(p->owner, param_sym(parameter_hasminmax), 1);
-    take_ownrange(p);
+    if (!ranged)
+        take_ownrange(p);
     if (!typed)
         param_object_settype(p,
                              is_value_class(p->owner) && object_parameter_hasrange(p->owner)

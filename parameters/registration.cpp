@@ -290,6 +290,13 @@ void param_object_loadfn(param_object* p) {
     if (name == ps_)
         name = param_firstname(p, holder);
     param_object* predecessor = param_named(names, name);
+    if (predecessor && predecessor != p && predecessor->bogus == BOGUS_OFF &&
+        comes_back(patcher_of(p))) {
+        // It kept the name of an owner that is no parameter now.
+        param_object_forget(predecessor);
+        param_hub_nameless(hub, predecessor);
+        predecessor = nullptr;
+    }
     bool inherits = false;
     if (predecessor == p) {
         p->registered = 1;

@@ -214,8 +214,8 @@ void Player::start(double when) {
         return;
     const bool untold = playback->ended && begun.exchange(false);
     const bool fresh = playback->isFresh() && !playback->ended;
-    const bool behind = fresh && playback->plays && when > playback->asked &&
-                        engine().isActive() && playing->hasRoom();
+    const bool behind = fresh && playback->plays && when > playback->asked && engine().isActive() &&
+                        playing->hasRoom();
     if (fresh && !behind) {
         resume(when);
     } else if (std::shared_ptr<Playback> next = openAgain()) { // or it may be there again later

@@ -49,7 +49,7 @@ private:
     std::shared_ptr<Playback> playback;
     Playing* playing = nullptr; // the signal's state
     bool loops = false;
-    bool follows = false; // another one that waited, too
+    bool follows = false;           // another one that waited, too
     std::atomic<bool> begun{false}; // and its end wasn't told yet
     std::atomic<bool> told{false};  // the clock is set
     struct clock* clock;

@@ -106,7 +106,10 @@ static long setattr(jpatchercontroller* x, symbol* message, long count, atom* at
     const Transaction step(x, jpatchercontroller_begintransaction, message->name);
     const KeptPlaces places(x, objectcount, objects);
     std::optional<KeptParameters> parameters;
-    if (step && changes_parameter(object_from_atom(x, objects), name))
+    if (step && std::any_of(objects, objects + objectcount, [=](const atom& a) {
+            void* const object = object_from_atom(x, &a);
+            return object && changes_parameter(object, name);
+        }))
         parameters.emplace(x, objectcount, objects);
     if (step && name == "background"_sym)
         save_stacking(x, objectcount, objects);

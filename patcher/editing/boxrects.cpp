@@ -274,7 +274,7 @@ long jpatchercontroller_finishmoveorsizebox(void* controller, void* box, symbol*
         return KERR_GENERIC;
     auto* const b = (_jbox*)box;
     append_undo(x, "setboxrect"_sym, rect_arguments(x, name, SETBOXRECT_RECORD, b, *oldrect));
-    const double fontsize = jbox_get_fontsize(box);
+    const double fontsize = b->fontsize;
     if (oldfontsize > 0 && oldfontsize != fontsize) {
         const auto set = [x, box](double size) {
             return Arguments().add("fontsize"_sym).add(-1L).add(1L).add(size).add_moniker(x, box);

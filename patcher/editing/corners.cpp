@@ -13,6 +13,7 @@
 #include "zub/linklist.h"
 
 #include <algorithm>
+#include <utility>
 
 bool KeptCorners::corners::operator==(const corners& other) const {
     return straightstart == other.straightstart && straightend == other.straightend &&
@@ -68,6 +69,23 @@ void KeptCorners::keep(_jpatchline* line) {
 
 void KeptCorners::keepNew(const _jpatchline* line) {
     kept.try_emplace(name_of(line), before{{}, line->number});
+}
+
+std::map<KeptCorners::cord, KeptCorners::before> KeptCorners::typed;
+
+void KeptCorners::beginTyping(_jbox* box) {
+    typed.clear();
+    if (!box)
+        return;
+    for_lines(box, [](const _jpatchline* line) {
+        if (line->trail->count)
+            typed[name_of(line)] = {corners_of(line), line->number};
+    });
+}
+
+void KeptCorners::keepTyped() {
+    for (const auto& [which, before] : std::exchange(typed, {}))
+        kept[which] = before;
 }
 
 static KeptCorners* kept_in(const _jpatchline* line) {

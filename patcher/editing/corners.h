@@ -16,6 +16,10 @@ public:
     bool wanted() const { return edited; }
     void keep(_jpatchline* line);
     void keepNew(const _jpatchline* line);
+    // A box grows while it is typed into, long before the step: its cords count from the beginning.
+    // Null: a step is open already, and knows them.
+    static void beginTyping(_jbox* box);
+    void keepTyped();
     void record(jpatchercontroller* x); // what changed since, in the open transaction
     // Those of the cords at the box around the patcher, which follow its ports: once these are
     // recorded.
@@ -35,6 +39,7 @@ private:
         int64_t number;       // of the cord: a disabled one may lie between the same ports
         bool changed = false; // when it was last about to change, or to go
     };
+    static std::map<cord, before> typed;
     std::map<cord, before> kept;
     std::map<cord, corners> outside;
     bool edited = false;

@@ -28,9 +28,15 @@ static _jbox* box_of(void* object) {
     return (_jbox*)box;
 }
 
+// A text of the box that its parameter takes over.
+static bool is_shared(const symbol* name) {
+    return name == "annotation"_sym || name == "annotation_name"_sym;
+}
+
 bool changes_parameter(void* object, symbol* name) {
     return name == "parameter_enable"_sym || !strncmp(name->name, "_parameter_", 11) ||
-           (object_parameter_is_parameter(object) && name == object_parameter_watchedattr(object));
+           (object_parameter_is_parameter(object) &&
+            (name == object_parameter_watchedattr(object) || is_shared(name)));
 }
 
 namespace {
@@ -58,10 +64,15 @@ static void read(void* object, KeptParameters::state& state) {
     _jbox* const box = box_of(object);
     state.name = box ? box->varname : ps_;
     state.attributes.clear();
-    for (symbol* name : saved_attributes((zubclass*)object_class(object))) {
+    std::vector<symbol*> names = saved_attributes((zubclass*)object_class(object));
+    for (symbol* name : {"annotation"_sym, "annotation_name"_sym})
+        if (object_attr_get(object, name))
+            names.push_back(name);
+    for (symbol* name : names) {
         const AttributeValue value(object, name);
-        if (name != "varname"_sym && std::none_of(value.atoms, value.atoms + value.count,
-                                                  [](const atom& a) { return a.type == ATYPE_OBJ; }))
+        if (name != "varname"_sym &&
+            std::none_of(value.atoms, value.atoms + value.count,
+                         [](const atom& a) { return a.type == ATYPE_OBJ; }))
             state.attributes[name].assign(value.atoms, value.atoms + value.count);
     }
 }

@@ -13,8 +13,17 @@ static std::vector<symbol*> order_in(const _jpatcher* patcher, bool outlets) {
     return patcher->box ? jbox_getportorder(patcher->box, outlets) : std::vector<symbol*>();
 }
 
+static bool share_place(_jpatcher* patcher, const std::vector<symbol*>& ids) {
+    return std::adjacent_find(ids.begin(), ids.end(), [=](symbol* a, symbol* b) {
+               const _jbox *const one = jpatcher_getboxfromid(patcher, a),
+                                  *const next = jpatcher_getboxfromid(patcher, b);
+               return !one || !next || one->patching_rect.x == next->patching_rect.x;
+           }) != ids.end();
+}
+
 KeptPorts::KeptPorts(const jpatchercontroller* x)
-    : before{order_in(x->patcher, false), order_in(x->patcher, true)} {
+    : before{order_in(x->patcher, false), order_in(x->patcher, true)},
+      shared{share_place(x->patcher, before[0]), share_place(x->patcher, before[1])} {
 }
 
 static sendorder order_of(_jbox* box, long outlet) {
@@ -52,14 +61,6 @@ void edits_keepsendorders(_jbox* to) {
         to);
 }
 
-static bool share_place(_jpatcher* patcher, const std::vector<symbol*>& ids) {
-    return std::adjacent_find(ids.begin(), ids.end(), [=](symbol* a, symbol* b) {
-               const _jbox *const one = jpatcher_getboxfromid(patcher, a),
-                                  *const next = jpatcher_getboxfromid(patcher, b);
-               return !one || !next || one->patching_rect.x == next->patching_rect.x;
-           }) != ids.end();
-}
-
 // "setports" whether they are outlets, id, id...
 static Arguments describe(bool outlets, const std::vector<symbol*>& ids) {
     Arguments arguments = Arguments().add((long)outlets);
@@ -89,7 +90,7 @@ void KeptPorts::record(jpatchercontroller* x) const {
     for (const bool outlets : {false, true}) {
         const std::vector<symbol*>& old = before[outlets];
         const std::vector<symbol*> now = order_in(x->patcher, outlets);
-        if (old == now && !share_place(x->patcher, now))
+        if (old == now && !shared[outlets] && !share_place(x->patcher, now))
             continue;
         undoable_command_insert_undo_invocation(x->command,
                                                 x->command->undo_list->count - x->recorded,

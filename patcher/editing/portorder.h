@@ -19,5 +19,6 @@ public:
 
 private:
     std::vector<symbol*> before[2]; // of inlets, of outlets
+    bool shared[2]; // whether some of their boxes lie at one x: moving these may exchange them
     std::map<sender, sendorder> sending;
 };

@@ -5,6 +5,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/defaults/prototypes.h"
+#include "patcher/editing/corners.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
@@ -86,6 +87,7 @@ long jpatchercontroller_beginentertext(void* controller, void* box) {
     if (undoable_command* const command = note(x->savedtext, "savetext"))
         save_text_and_rects(x, command, command->undo_list, (_jbox*)box);
     x->typedbox = jbox_get_id(box);
+    KeptCorners::beginTyping(x->command ? nullptr : (_jbox*)box);
     return KERR_GENERIC;
 }
 
@@ -112,6 +114,8 @@ static long entertext(jpatchercontroller* x, symbol*, long count, atom* atoms) {
     const Transaction step(x, jpatchercontroller_begintransaction_localized, "typing"_sym);
     if (step && x->typedbox != id) // nobody told that the typing began
         jpatchercontroller_beginentertext(x, box);
+    else if (step)
+        x->corners->keepTyped();
     x->typedbox = nullptr;
     const NewBoxes made(x);
     if (count > 2) {

@@ -52,10 +52,11 @@ static void forget_transaction(jpatchercontroller* x, bool undone) {
 static constexpr double continues_within = 200; // milliseconds
 static constexpr long longest_name = 2047;
 
-// A run of small edits of one kind, such as nudging a box, becomes one step.
+// A run of small edits of one kind, such as nudging a box, becomes one step. After an undo it
+// begins a new one: what can be redone follows the step as it is.
 static undoable_command* take_step_to_continue(jpatchercontroller* x, const char* name) {
     if (!name || !*name || strcmp(name, undomanager_topundoname(x->undo)) != 0 ||
-        systimer_gettime() >= x->endtime + continues_within ||
+        systimer_gettime() >= x->endtime + continues_within || x->undo->redostack->head ||
         !editorlog_maycontinue(x, (undoable_command*)x->undo->undostack->head->thing))
         return nullptr;
     return undomanager_popundoablecommand(x->undo);

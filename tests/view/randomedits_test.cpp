@@ -139,15 +139,38 @@ protected:
         return true;
     }
     void command() {
-        static const std::vector<const char*> names = {
-            "dup",         "clr",          "cut",           "setdefaults",
-            "hide",        "show",         "ignoreclick",   "respondtoclick",
-            "lineup",      "align_left",   "align_middle",  "distribute_horizontally",
-            "fixwidth",    "encapsulate",  "deencapsulate", "addtopresentation",
-            "includebg",   "excludebg",    "bfront",        "removefrompresentation",
-            "forward",     "backward",     "back",          "distribute_vertically",
-            "align_right", "align_bottom", "encapsulate",   "boxgroup_create",
-            "copy",        "deencapsulate", "boxgroup_delete", "lineupconnections"};
+        static const std::vector<const char*> names = {"dup",
+                                                       "clr",
+                                                       "cut",
+                                                       "setdefaults",
+                                                       "hide",
+                                                       "show",
+                                                       "ignoreclick",
+                                                       "respondtoclick",
+                                                       "lineup",
+                                                       "align_left",
+                                                       "align_middle",
+                                                       "distribute_horizontally",
+                                                       "fixwidth",
+                                                       "encapsulate",
+                                                       "deencapsulate",
+                                                       "addtopresentation",
+                                                       "includebg",
+                                                       "excludebg",
+                                                       "bfront",
+                                                       "removefrompresentation",
+                                                       "forward",
+                                                       "backward",
+                                                       "back",
+                                                       "distribute_vertically",
+                                                       "align_right",
+                                                       "align_bottom",
+                                                       "encapsulate",
+                                                       "boxgroup_create",
+                                                       "copy",
+                                                       "deencapsulate",
+                                                       "boxgroup_delete",
+                                                       "lineupconnections"};
         const char* const name = one_of(names);
         select(some_boxes());
         if (!strcmp(name, "deencapsulate"))
@@ -293,8 +316,8 @@ protected:
         for (const char* const each :
              {// what isn't the document's, or reads files
               "name", "filename", "pic", "file", "valueof", "parameter_mappable", "locked",
-              "defrect", "savedwindowposition", "openrect", "rect", "toolbarid",
-              "editing_fontsize", "subpatcher_template", "workspacedisabled"})
+              "defrect", "savedwindowposition", "openrect", "rect", "toolbarid", "editing_fontsize",
+              "subpatcher_template", "workspacedisabled"})
             if (!strcmp(each, name->name))
                 return true;
         return false;
@@ -344,15 +367,17 @@ protected:
     }
     void parameters() {
         static const std::vector<const char*> names = {
-            "parameter_longname", "parameter_shortname", "parameter_type",  "parameter_range",
-            "parameter_units",    "parameter_exponent",  "parameter_order", "parameter_initial",
-            "parameter_invisible", "parameter_initial_enable", "parameter_unitstyle"};
+            "parameter_longname",       "parameter_shortname", "parameter_type",
+            "parameter_range",          "parameter_units",     "parameter_exponent",
+            "parameter_order",          "parameter_initial",   "parameter_invisible",
+            "parameter_initial_enable", "parameter_unitstyle"};
         const std::vector<param_object*> all = parameters_here();
         if (all.empty())
             return;
         param_object* const chosen = one_of(all);
         symbol* const name = gensym(one_of(names));
-        const std::string value = name == "parameter_range"_sym ? "2. 50." : changed_value(chosen, name);
+        const std::string value =
+            name == "parameter_range"_sym ? "2. 50." : changed_value(chosen, name);
         doing += std::string(" ") + chosen->longname->name + " " + name->name + " " + value;
         long count = 0;
         atom* atoms = nullptr;
@@ -440,8 +465,8 @@ protected:
             if (line.find("\"boxes\" : [ \"") != std::string::npos)
                 groups.push_back(line);
             else if (line.find("\"value\" :") == std::string::npos &&
-                line.find("\"visible\" :") == std::string::npos &&
-                line.find("\"outlettype\" :") == std::string::npos)
+                     line.find("\"visible\" :") == std::string::npos &&
+                     line.find("\"outlettype\" :") == std::string::npos)
                 text += line + "\n";
         std::sort(groups.begin(), groups.end());
         for (const std::string& group : groups)
@@ -456,26 +481,36 @@ protected:
                 lines.push_back(line);
         return lines;
     }
-    // From the first line that differs to the last one.
+    // The lines that differ, with three around them.
     static std::string difference(const std::string& before, const std::string& now) {
         const std::vector<std::string> a = lines_of(before), b = lines_of(now);
-        size_t start = 0, end = 0;
-        while (start < a.size() && start < b.size() && a[start] == b[start])
-            ++start;
-        while (end < a.size() - start && end < b.size() - start &&
-               a[a.size() - 1 - end] == b[b.size() - 1 - end])
-            ++end;
-        std::string text;
-        const auto show = [&](const char* mark, const std::vector<std::string>& lines, size_t from,
-                              size_t to) {
-            constexpr size_t most = 60;
-            for (size_t i = from; i < std::min(to, from + most); ++i)
-                text += "\n" + std::string(mark) + lines[i];
+        const size_t rows = a.size(), columns = b.size();
+        std::vector<std::vector<int>> common(rows + 1, std::vector<int>(columns + 1));
+        for (size_t i = rows; i--;)
+            for (size_t j = columns; j--;)
+                common[i][j] = a[i] == b[j] ? common[i + 1][j + 1] + 1
+                                            : std::max(common[i + 1][j], common[i][j + 1]);
+        std::vector<std::string> all;
+        std::vector<bool> differs;
+        const auto add = [&](const char* mark, const std::string& line, bool different) {
+            all.push_back(mark + line);
+            differs.push_back(different);
         };
-        show("  ", a, start - std::min<size_t>(start, 8), start);
-        show("- ", a, start, a.size() - end);
-        show("+ ", b, start, b.size() - end);
-        show("  ", a, a.size() - end, std::min(a.size(), a.size() - end + 8));
+        for (size_t i = 0, j = 0; i < rows || j < columns;)
+            if (i < rows && j < columns && a[i] == b[j])
+                add("  ", a[i++], false), ++j;
+            else if (j == columns || (i < rows && common[i + 1][j] >= common[i][j + 1]))
+                add("- ", a[i++], true);
+            else
+                add("+ ", b[j++], true);
+        constexpr size_t around = 6, most = 8000;
+        std::string text;
+        for (size_t i = 0; i < all.size() && text.size() < most; ++i) {
+            const auto from = differs.begin() + (long)(i - std::min(i, around));
+            const auto to = differs.begin() + (long)std::min(i + around + 1, all.size());
+            if (std::find(from, to, true) != to)
+                text += "\n" + all[i];
+        }
         return text;
     }
 
@@ -497,6 +532,16 @@ protected:
         ADD_FAILURE() << when << difference(wanted, now);
         return false;
     }
+    // As the log of edits has it.
+    static std::string recorded(const _linklist* stack) {
+        if (!stack->head || !getenv("EDITS_TALK"))
+            return "";
+        _dictionary* const d = dictionary_new();
+        undoable_command_appendtodictionary((undoable_command*)stack->head->thing, d);
+        const std::string text = "\n" + json(d);
+        object_free(d);
+        return text;
+    }
     bool step(const char* command) {
         atom result;
         object_method_typed(shown, gensym(command), 0, nullptr, &result);
@@ -505,19 +550,40 @@ protected:
     }
     bool go_back() {
         const size_t from = (size_t)done();
-        return !from || (step("undo") && expect_file(files[from - 1], "undoing" + made[from]));
+        return !from ||
+               (step("undo") && expect_file(files[from - 1],
+                                            "undoing" + made[from] + recorded(x->undo->redostack)));
     }
     bool go_forward() {
         if (!x->undo->redostack->count)
             return true;
-        return step("redo") && expect_file(files[(size_t)done()], "redoing" + made[(size_t)done()]);
+        return step("redo") && expect_file(files[(size_t)done()], "redoing" + made[(size_t)done()] +
+                                                                      recorded(x->undo->undostack));
     }
+    long redone_next() const {
+        const linklistelem* const next = x->undo->redostack->head;
+        return next ? ((undoable_command*)next->thing)->serialnumber : 0;
+    }
+    // A new box that is left with Escape is undone at once: that step was never seen.
     bool edit_once(const std::vector<std::pair<std::string, edit>>& chosen) {
+        const long next = redone_next();
+        const bool good = try_edit(chosen);
+        const auto now = (size_t)done();
+        if (redone_next() != next) {
+            files.resize(now + 1);
+            made.resize(now + 1);
+        }
+        files.resize(now + 1 + (size_t)x->undo->redostack->count);
+        made.resize(files.size(), " (undone by itself)");
+        return good;
+    }
+    bool try_edit(const std::vector<std::pair<std::string, edit>>& chosen) {
         const long before = jpatchercontroller_topserialnumber(x);
         std::string old = files[(size_t)done()];
         const long steps = done();
-        if (chance(80))
-            x->endtime = -1000; // else the step may join the last one
+        // It joins the last one, if it is of its kind, by chance and not by how busy the machine
+        // is.
+        x->endtime = chance(80) ? -1e9 : 1e18;
         const auto& [name, run] = one_of(chosen);
         doing = " " + name;
         object_attr_setlong(shown, "presentation"_sym, chance(15));

@@ -26,6 +26,8 @@ MovedBoxes::MovedBoxes(PatcherComponent& patcherComponent, const std::vector<_jb
     : canvas(&patcherComponent), step(undoStep),
       layout(patcherComponent.getPresentation() ? "presentation_rect"_sym : "patching_rect"_sym) {
     for (_jbox* box : all) {
+        if (patcherComponent.getPresentation() && !box->presentation)
+            continue; // selected with its group: it has no place there
         places[box] = boxes.size();
         Box& moved = boxes.emplace_back(Box{box, {}, box->fontsize, false});
         jbox_getrect(box, layout, &moved.first);

@@ -110,7 +110,8 @@ TEST_F(Toolbars, StandWhereTheInterfaceFileSays) {
     } bars[] = {
         {PatcherToolbarComponent::bottom, frame.withTop(frame.getBottom() - 32),
          "lock presentation grid snaptogrid zoommenu audiomute audiobutton"},
-        {PatcherToolbarComponent::top, frame.withHeight(32), "transport calendar windowsubmenu searchbar"},
+        {PatcherToolbarComponent::top, frame.withHeight(32),
+         "transport calendar windowsubmenu searchbar"},
         {PatcherToolbarComponent::left, frame.reduced(0, 32).withWidth(32),
          "objectpalette browser_objects browser_audio browser_images browser_video browser_plugin "
          "browsecollections browser_snippet savesnippet"},
@@ -384,7 +385,10 @@ TEST_F(Toolbars, ExplainTheirButtonsOneAtATime) {
                 captions.push_back(c);
         return captions;
     };
-    const juce::Point<int> mouse = juce::Desktop::getMousePosition();
+    // Over the canvas: the toolbar's own buttons would be explained, too.
+    const juce::Point<int> mouse = view->canvas->getScreenBounds().getCentre();
+    juce::Desktop::setMousePosition(mouse);
+    ASSERT_TRUE(wait_until([&] { return juce::Desktop::getMousePosition() == mouse; }));
     const _rect area{mouse.x - 10., mouse.y - 10., 20, 20};
     const juce::uint32 before = juce::Time::getMillisecondCounter();
     for (const char* const text : {"Lock", "Unlock"})
@@ -394,7 +398,7 @@ TEST_F(Toolbars, ExplainTheirButtonsOneAtATime) {
     ASSERT_EQ(shown().size(), 1u);
     object_method(caption, "hide"_sym);
     EXPECT_TRUE(shown().empty());
-    const _rect away{mouse.x + 50., mouse.y, 20, 20};
+    const _rect away{mouse.x + 50., mouse.y - 10., 20, 20};
     object_method(caption, "show"_sym, view, &away, "Lock", nullptr, nullptr, 1L, 0L);
     juce::MessageManager::getInstance()->runDispatchLoopUntil(600);
     EXPECT_TRUE(shown().empty());
