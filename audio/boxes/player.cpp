@@ -205,6 +205,20 @@ bool Player::open(symbol* file) {
     return true;
 }
 
+void Player::change(symbol* file, double when) {
+    std::shared_ptr<Playback> next = Playback::open(x, file, channels, engine().getRate(), loops);
+    if (!next)
+        return;
+    next->asked = when;
+    next->plays = true;
+    const bool untold = begun.exchange(true);
+    play(std::move(next));
+    reader_wake();
+    changed();
+    if (untold)
+        outlet_bang(end);
+}
+
 std::shared_ptr<Playback> Player::openAgain() const {
     return Playback::open(x, playback->getFile(), channels, engine().getRate(), loops);
 }

@@ -24,8 +24,9 @@ public:
     Player(playerobject* x, outlet* end, long channels, bool position);
     ~Player(); // first in the free function
 
-    bool open(symbol* file); // null: none. Ends what played
-    void start(double when); // from the beginning. Times are those of the scheduler
+    bool open(symbol* file);                // null: none. Ends what played
+    void change(symbol* file, double when); // the one before goes on until the new one begins
+    void start(double when);                // from the beginning. Times are those of the scheduler
     void stop();
     void pause();
     void resume(double when);
@@ -38,7 +39,8 @@ public:
 private:
     void play(std::shared_ptr<Playback> next, bool behind = false); // the one that waits
     std::shared_ptr<Playback> openAgain() const;
-    void changed(); // tells clients
+    bool waitsBefore(double when); // and another one has room behind it
+    void changed();                // tells clients
     void finish();
 
     playerobject* const x;
