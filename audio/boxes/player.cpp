@@ -205,6 +205,11 @@ bool Player::open(symbol* file) {
     return true;
 }
 
+bool Player::waitsBefore(double when) {
+    return playback && playback->isFresh() && !playback->ended && playback->plays &&
+           when > playback->asked && engine().isActive() && playing->hasRoom();
+}
+
 void Player::change(symbol* file, double when) {
     std::shared_ptr<Playback> next = Playback::open(x, file, channels, engine().getRate(), loops);
     if (!next)
@@ -212,7 +217,8 @@ void Player::change(symbol* file, double when) {
     next->asked = when;
     next->plays = true;
     const bool untold = begun.exchange(true);
-    play(std::move(next));
+    const bool behind = waitsBefore(when);
+    play(std::move(next), behind);
     reader_wake();
     changed();
     if (untold)
@@ -228,8 +234,7 @@ void Player::start(double when) {
         return;
     const bool untold = playback->ended && begun.exchange(false);
     const bool fresh = playback->isFresh() && !playback->ended;
-    const bool behind = fresh && playback->plays && when > playback->asked && engine().isActive() &&
-                        playing->hasRoom();
+    const bool behind = waitsBefore(when);
     if (fresh && !behind) {
         resume(when);
     } else if (std::shared_ptr<Playback> next = openAgain()) { // or it may be there again later
