@@ -23,6 +23,7 @@
 #include "zub/qelem.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -166,14 +167,17 @@ static void zub_about(void*, symbol*, long, atom*) {
     sysabout_show(1);
 }
 
-static void inspect(void* x) {
+static void* inspect(void* x) {
     atom argument;
     atom_setobj(&argument, x);
-    object_new_typed("nobox"_sym, "singleinspector"_sym, 1, &argument);
+    return object_new_typed("nobox"_sym, "singleinspector"_sym, 1, &argument);
 }
 
-static void zub_preferences(void* x, symbol*, long, atom*) {
-    inspect(x);
+// With the name of a category, that one is shown.
+static void zub_preferences(void* x, symbol*, long count, atom* atoms) {
+    void* const window = inspect(x);
+    if (window && count > 0 && atoms->type == ATYPE_SYM)
+        object_method(window, "showcategory"_sym, symbol_tr(atoms->value.as_sym));
 }
 
 static void zub_defaults(void*, symbol*, long, atom*) {

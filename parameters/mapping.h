@@ -8,6 +8,7 @@
 #include "zub/atom.h"
 
 struct _dictionary;
+struct keyrecord;
 struct param_object;
 
 // A MIDI message from a port that feeds mappings.
@@ -53,6 +54,7 @@ void parameter_map_setlearning_forparameter(void* patcher, symbol* name);
 void parameter_map_setlearningfocus(void* patcher, void* box); // null: to none
 void parameter_map_showlearning(void* patcher, void* view);    // which is new
 long parameter_map_ismapped(void* patcher, symbol* type, symbol* name);
+long parameter_map_iskeymapped(void* patcher, const keyrecord* key);
 long parameter_map_deletemap_forsource(void* patcher, symbol* type, symbol* name);
 
 void* parameter_map_showmappings(void* patcher); // makes the object that shows them, or null

@@ -112,8 +112,10 @@ bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& pres
     const typedkey key = typedkey_from_juce(press);
     if (mapping)
         return mapKey(press, key);
-    if (press.getKeyCode() == juce::KeyPress::escapeKey && patcherview_endmapping(view))
-        return true; // from the sidebar or a tool window
+    if (press.getKeyCode() == juce::KeyPress::escapeKey &&
+        (patcherview_endmapping(view) || // from the sidebar or a tool window
+         patcherview_dismissfloating(view)))
+        return true;
     if (isEditingWithMouse()) {
         if (press.getKeyCode() == juce::KeyPress::escapeKey || gesture->goesOn())
             cancelGesture();
@@ -133,12 +135,17 @@ bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& pres
         return false; // the canvas around the box hears of it next
     std::erase_if(heldKeys, [&](const auto& held) { return held.first == press.getKeyCode(); });
     heldKeys.emplace_back(press.getKeyCode(), key);
+    const keyrecord record{key.character, key.code, key.modifiers, key.keycode};
+    const bool mapped = parameter_map_iskeymapped(view->patcher, &record);
     const bool taken =
         zub_unicodekeydown_flags(key.character, key.code, key.modifiers, key.keycode, 0);
     if (!alive)
         return true;
     // Shortcuts work all the same.
-    const bool used = taken && !(key.modifiers & MODIFIER_COMMAND) && !is_functionkey(press);
+    const bool shortcut = key.modifiers & MODIFIER_COMMAND || is_functionkey(press);
+    const bool used = taken && !shortcut;
+    if (mapped && !shortcut)
+        return true;  // it has moved a parameter of this patcher
     if (!getLocked()) // who edits needs the keys, also beside boxes that hear them
         return editWithKey(press, key) || used;
     if (taken)

@@ -40,5 +40,6 @@ void patcherview_insertobj(_patcherview* x, long count, atom* atoms, double left
 void patcherview_insertat(_patcherview* x, symbol* classname, _pt where, long bits);
 void patcherview_addcommands(zubclass* c);
 void patcherview_addmappingmessages(zubclass* c);
-bool patcherview_endmapping(_patcherview* x); // false when nothing is mapped
+bool patcherview_endmapping(_patcherview* x);      // false when nothing is mapped
+bool patcherview_dismissfloating(_patcherview* x); // what a click beside it closes; false: none
 void patcherview_addaudiocommands(zubclass* c);

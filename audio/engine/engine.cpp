@@ -228,8 +228,10 @@ void Engine::status() {
         object_post(dsp, "audio device \"%s\": %.0f Hz, load %.0f %%, %ld late blocks",
                     device.getName().c_str(), rate.load(), 100 * load, late.load());
     void* const zub = gensym("zub")->thing;
+    atom category;
+    atom_setsym(&category, gensym("Audio"));
     if (zub && zgetfn(zub, gensym("preferences")))
-        typedmess(zub, gensym("preferences"), 0, nullptr);
+        typedmess(zub, gensym("preferences"), 1, &category);
 }
 
 // --- Blocks

@@ -13,6 +13,7 @@
 #include "zub/filedialog.h"
 #include "zub/jpatcher.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/post.h"
 #include "zub/registry.h"
 #include "zub/stringutil.h"
@@ -34,6 +35,9 @@ static long project_itfn_preconsolidate(_project* x, dataspec* item, catref*, vo
         return 0;
     }
     symbol* const name = item->name;
+    void* const view =
+        jpatcher_is_patcher(item->document) ? jpatcher_get_firstview(item->document) : nullptr;
+    item->unlocked = view && !object_attr_getlong(view, "locked"_sym);
     const bool closed = project_close_dataspec(x, item);
     dataspec* now = nullptr; // the user may have been asked
     if (project_itemname_is_unique(x, name->name, &now) || now != item)
@@ -51,8 +55,13 @@ static long project_itfn_disablewatchers(_project* x, dataspec* item, catref*, v
 
 static void open_again(_project* x, symbol* name) {
     dataspec* item = nullptr;
-    if (!project_itemname_is_unique(x, name->name, &item) && !item->document)
-        project_open_dataspec(x, item);
+    if (project_itemname_is_unique(x, name->name, &item) || item->document)
+        return;
+    const bool unlocked = std::exchange(item->unlocked, false);
+    project_open_dataspec(x, item);
+    if (unlocked && !project_itemname_is_unique(x, name->name, &item) && item->document)
+        if (void* const view = jpatcher_get_firstview(item->document))
+            object_attr_setlong(view, "locked"_sym, 0);
 }
 
 static void reopen(_project* x, dataspec* item) {

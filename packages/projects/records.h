@@ -44,6 +44,7 @@ struct dataspec {
     bool missing;
     bool localchanged; // found inside instead of outside, or the other way round
     bool consolidating;
+    bool unlocked;        // until its document is open again
     bool marked;          // depends on what is selected
     _hashtab* dependents; // names of the items that need this one, or null
     object* document;     // while it is open

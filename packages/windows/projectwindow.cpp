@@ -18,6 +18,7 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/post.h"
+#include "zub/quit.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"
@@ -168,33 +169,46 @@ static std::string ask_for_name(const std::string& proposed) {
     if (jdialog_showtext(str_tr("Name of the new project:"), proposed.c_str(), 0, &typed) != 1 ||
         !typed)
         return "";
-    const std::string name = typed;
+    std::string name = typed;
     sysmem_freeptr((void*)typed);
+    name.erase(0, name.find_first_not_of(" \t"));
+    name.erase(name.find_last_not_of(" \t") + 1);
     return name;
 }
 
+static void tell_failure(const char* message, const char* explanation) {
+    wind_advise_explain(nullptr, message, explanation, str_tr("OK"), nullptr, nullptr);
+}
+
+// Null when a project can have the name.
+static const char* fault_of(const std::string& name, t_pathid projects) {
+    if (name.find('/') != std::string::npos)
+        return str_tr("The name can't contain \"/\".");
+    if (!is_plainname(name.c_str()) || name[0] == '.')
+        return str_tr("A folder can't have this name.");
+    return path_exists(projects, name.c_str()) ? str_tr("There is a project of this name already.")
+                                               : nullptr;
+}
+
 _project* project_create() {
+    const char* const failure = str_tr("Couldn't make the project.");
     const t_pathid projects = project_get_defaultpath(nullptr);
     if (!projects) {
-        error("new project: there is no folder for projects");
+        tell_failure(failure, str_tr("There is no folder for projects."));
         return nullptr;
     }
-    std::string name = ask_for_name(free_filename(projects, str_tr("New Project")));
-    name.erase(0, name.find_first_not_of(" \t"));
-    name.erase(name.find_last_not_of(" \t") + 1);
-    if (name.empty())
-        return nullptr; // cancelled
-    if (!is_plainname(name.c_str()) || name[0] == '.') {
-        error("new project: \"%s\" can't be the name of a folder", name.c_str());
-        return nullptr;
-    }
-    if (path_exists(projects, name.c_str())) {
-        error("new project: there is a project \"%s\" already", name.c_str());
-        return nullptr;
+    std::string name = free_filename(projects, str_tr("New Project"));
+    for (const char* fault = ""; fault;) { // asks again with the name as it was typed
+        name = ask_for_name(name);
+        if (name.empty())
+            return nullptr; // cancelled
+        fault = fault_of(name, projects);
+        if (fault)
+            tell_failure(failure, fault);
     }
     _project* const made = project_create_named(name.c_str(), projects);
     if (!made) {
-        error("new project: could not make \"%s\"", name.c_str());
+        tell_failure(failure, name.c_str());
         return nullptr;
     }
     recent_add(project_filename(made).c_str(), made->path, filetype("mPrj"), 0);

@@ -8,6 +8,7 @@
 
 #include <juce_core/juce_core.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
@@ -133,13 +134,25 @@ long parameter_map_source_key_newevent_keycode(long code, long modifiers, long d
         "key"_sym, parameter_map_keysourcename(code, modifiers), nullptr, down != 0, down != 0, -1);
 }
 
+static long code_of(const keyrecord& key) { // -1: none
+    const long code = key.keycode < 0 ? key.keycode : code_of(key.keycode);
+    return code == -1 ? key.code : code;
+}
+
+long parameter_map_iskeymapped(void* patcher, const keyrecord* key) {
+    const long code = code_of(*key);
+    const symbol* const name =
+        code == -1 ? nullptr : parameter_map_keysourcename(code, key->modifiers);
+    const auto maps = parameter_map_getmaps(parameter_map_frompatcher(patcher, 0), "key"_sym);
+    return std::any_of(maps.begin(), maps.end(),
+                       [=](const _parameter_mapinfo& m) { return m.srcname == name; });
+}
+
 static void hear_key(void*, symbol*, symbol* message, void*, void* data) {
     if (message != "key"_sym && message != "keyup"_sym)
         return;
     const auto& key = *(const keyrecord*)data;
-    long code = key.keycode < 0 ? key.keycode : code_of(key.keycode);
-    if (code == -1)
-        code = key.code;
+    const long code = code_of(key);
     if (code != -1)
         parameter_map_source_key_newevent_keycode(code, key.modifiers, message == "key"_sym);
 }

@@ -65,6 +65,14 @@ public:
             list->setBounds(area.reduced(0, gap));
     }
 
+    // The framework lets nobody type where several files can be chosen. Its field names the file,
+    // unless there are several.
+    void updateName() {
+        for (juce::Component* const child : getChildren())
+            if (auto* const editor = dynamic_cast<juce::TextEditor*>(child))
+                editor->setReadOnly(getNumSelectedFiles() > 1);
+    }
+
     juce::TextButton newFolder;
     std::function<void()> onFile;
 
@@ -144,6 +152,7 @@ bool FileDialogWindow::hasAnswer() const {
 }
 
 void FileDialogWindow::selectionChanged() {
+    browser->updateName();
     confirmButton->setEnabled(hasAnswer());
 }
 

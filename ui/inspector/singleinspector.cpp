@@ -25,6 +25,7 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
+#include <string>
 #include <utility>
 
 namespace {
@@ -160,9 +161,10 @@ static void keep_state(singleinspector* x) {
     inspector_keepstate(x->inspectee, state);
 }
 
-static void show_searchtext(singleinspector* x, symbol* text, long, const atom*) {
-    if (x->window.view)
-        patcherview_setsearchbartext(x->window.view, text->name);
+static void show_searchtext(singleinspector* x) {
+    if (x->window.view && x->window.inspector)
+        patcherview_setsearchbartext(x->window.view,
+                                     std::string(x->window.inspector->parts->search).c_str());
 }
 
 static void restore_state(singleinspector* x) {
@@ -172,7 +174,7 @@ static void restore_state(singleinspector* x) {
     symbol *search = nullptr, *category = nullptr;
     if (state && !dictionary_getsym(state, "filtertext"_sym, &search) && *search->name) {
         jinspector_setsearch(shown, search->name);
-        defer_low(x, (method)show_searchtext, search, 0, nullptr);
+        defer_low(x, (method)show_searchtext, nullptr, 0, nullptr);
     }
     if (!state || dictionary_getsym(state, "tabcategory"_sym, &category) || category == ps_)
         category = jinspector_allname();
@@ -185,6 +187,19 @@ static void restore_state(singleinspector* x) {
         jinspector_restorecachestate(shown, state);
     if (state)
         object_free(state);
+}
+
+// An earlier search would hide what one comes for.
+static void showcategory(singleinspector* x, symbol* name) {
+    if (!x->window.inspector)
+        return;
+    jinspector_setsearch(x->window.inspector, "");
+    defer_low(x, (method)show_searchtext, nullptr, 0, nullptr);
+    const ObjectWatch there(x->window.inspector);
+    jinspector* const shown = x->window.inspector;
+    inspector_choosetab(x->window, jinspector_allname());
+    if (there)
+        jinspector_opencategory(shown, name);
 }
 
 static void patcherview_hidden(singleinspector* x, void* view) {
@@ -498,6 +513,7 @@ void singleinspector_initclass() {
         {"updatecommand", (method)owner_updatecommand},
         {"patcherview_invis", (method)patcherview_hidden},
         {"performsearch", (method)performsearch},
+        {"showcategory", (method)showcategory},
         {"getcommontabname", (method)getcommontabname},
         {"getcommontabfiltermethod", (method)getcommontabfiltermethod},
         {"fontinfochanged", (method)fontinfochanged},

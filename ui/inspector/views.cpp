@@ -200,6 +200,10 @@ static void open_category(jinspector* x, symbol* category, long, const atom*) {
         jdataview_scrolltosection(x->table, wanted);
 }
 
+void jinspector_opencategory(jinspector* x, symbol* category) {
+    open_category(x, category, 0, nullptr);
+}
+
 // What "All" has.
 static std::vector<std::string> categories_of(jinspector* x) {
     std::vector<std::string> names;

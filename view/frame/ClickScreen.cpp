@@ -6,6 +6,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <limits>
 #include <memory>
 #include <unordered_map>
 
@@ -83,6 +84,12 @@ void ClickScreen::mouseUp(const juce::MouseEvent& event) {
             if (alive)
                 tellThoseBefore(click);
         });
+}
+
+bool ClickScreen::dismiss() {
+    const bool floats = !receivers.empty();
+    tellThoseBefore(std::numeric_limits<int>::max());
+    return floats;
 }
 
 // Those that this very click has opened don't hear of it.

@@ -23,6 +23,7 @@ public:
 
     void add(object* receiver);
     void remove(object* receiver);
+    bool dismiss(); // as a click there does; false when nothing floats
 
 private:
     void mouseDown(const juce::MouseEvent& event) override; // anywhere in the program

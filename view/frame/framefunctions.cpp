@@ -99,6 +99,12 @@ void patcherview_removeclickscreen(void* view, object* receiver) {
         ClickScreen::of(*frame).remove(receiver);
 }
 
+bool patcherview_dismissfloating(_patcherview* x) {
+    // A page in the sidebar has a frame of its own.
+    PatcherFrameComponent* const frame = patcherview_getrootview(x)->frame;
+    return frame && ClickScreen::of(*frame).dismiss();
+}
+
 void patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(void* view) {
     const auto* const x = (_patcherview*)view;
     if (x && x->frame && x->patcher)

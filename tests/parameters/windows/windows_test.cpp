@@ -239,6 +239,23 @@ TEST_F(ParameterWindows, MapKeys) {
     object_free(p); // with everything that learns
 }
 
+TEST_F(ParameterWindows, KeepMappedKeysFromEditing) {
+    _jbox* const box = new_parameter("a", 20);
+    _patcherview* const view = show(p);
+    const juce::KeyPress down(juce::KeyPress::downKey), right(juce::KeyPress::rightKey);
+    parameter_map_mappingenabled(p, "key"_sym, 1);
+    parameter_map_setlearning_forparameter(p, "a"_sym);
+    view->canvas->keyPressedFromContentComponent(down);
+    parameter_map_mappingenabled(p, nullptr, 0);
+    settle();
+    object_attr_setlong(view, "locked"_sym, 0);
+    view->canvas->selectAlone(view->canvas->boxComponentFromBox(box));
+    for (const juce::KeyPress& key : {down, right})
+        EXPECT_TRUE(view->canvas->keyPressedFromContentComponent(key));
+    EXPECT_EQ(box->patching_rect.y, 20);
+    EXPECT_EQ(box->patching_rect.x, 21);
+}
+
 TEST_F(ParameterWindows, ListMappingsAndChangeThem) {
     for (const char* id : {"a", "b", "c"})
         new_parameter(id, 20);

@@ -389,10 +389,16 @@ TEST_F(Inspection, ShowsOneObjectInAWindowOfItsOwn) {
     object_attr_setlong(tab_in(first), "activetab"_sym, 1); // its own tab, "Sound"
     EXPECT_TRUE(row->shown);
 
+    object_method(window, "performsearch"_sym, "theme");
+    EXPECT_FALSE(row->shown);
     object_method(first, "wclose"_sym);
     wait();
-    EXPECT_NE(object_attr_getobj(singleinspector_new(x), "inspector_patcher"_sym), nullptr);
+    void* const again = singleinspector_new(x);
+    auto* const reopened = (_jpatcher*)object_attr_getobj(again, "inspector_patcher"_sym);
+    ASSERT_NE(reopened, nullptr);
+    object_method(again, "showcategory"_sym, "Sound"_sym);
     wait();
+    EXPECT_TRUE(row_in((_patcherview*)jpatcher_get_firstview(reopened), "volume")->shown);
     object_free(x); // and its window with it
     wait();
 }

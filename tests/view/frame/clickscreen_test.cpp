@@ -80,9 +80,13 @@ TEST_F(ClickScreens, SwallowTheClickBesideWhatFloats) {
     click(*view->canvas);
     EXPECT_EQ(s_clicks, 1);
     EXPECT_EQ(heard(), "");
+    const juce::KeyPress escape(juce::KeyPress::escapeKey);
+    EXPECT_TRUE(view->canvas->keyPressedFromContentComponent(escape));
+    EXPECT_EQ(s_clicks, 2);
     object_method(view, "removeclickscreen"_sym, x);
+    view->canvas->keyPressedFromContentComponent(escape);
     click(*view->canvas);
-    EXPECT_EQ(s_clicks, 1);
+    EXPECT_EQ(s_clicks, 2);
     EXPECT_NE(heard().find("b mousedown"), std::string::npos);
     object_free(x);
 }
