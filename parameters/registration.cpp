@@ -196,8 +196,8 @@ static bool comes_back(_jpatcher* patcher) {
 }
 
 namespace {
-// What the hub remembers of a box in this place. Nothing for one that comes back: another one may
-// have had its place since. Those in files of their own have no other record.
+// What the hub remembers of a box in this place. For one that comes back only the value: the rest
+// stands in its record, unless it lies in a file of its own.
 struct remembered {
     symbol* longname = nullptr;
     symbol* shortname = nullptr;
@@ -206,7 +206,7 @@ struct remembered {
     _dictionary* settings = nullptr;
 
     remembered(param_hub* hub, param_object* p, bool infile) {
-        if (!param_hub_expectsparameters(hub) || (!infile && comes_back(patcher_of(p))))
+        if (!param_hub_expectsparameters(hub))
             return;
         _atomarray* const all =
             param_hub_getcachedvalsforboxpath(hub, param_object_get_boxpath(p), &settings);
@@ -226,6 +226,12 @@ struct remembered {
             value = keep_atoms(atoms->ac, atoms->av);
         }
         object_free(all);
+        if (infile || !comes_back(patcher_of(p)))
+            return;
+        longname = shortname = nullptr;
+        order = -1;
+        if (settings)
+            object_free(std::exchange(settings, nullptr));
     }
     ~remembered() {
         free_atoms(value);
