@@ -160,13 +160,6 @@ void PatcherComponent::setGreyedOut(bool grey) {
     addAndMakeVisible(*greyScreen);
 }
 
-void PatcherComponent::presentationChanged() {
-    zoomController.animationTime = view->patcher->boxanimatetime;
-    zoomController.notifyZoom(&reference);
-    zoomController.animationTime = 0;
-    modeChanged();
-}
-
 void PatcherComponent::modeChanged() {
     // The focus goes a little later: what the box does then may free the view that is changing.
     if (focused)
@@ -259,7 +252,6 @@ _rect PatcherComponent::getVisibleCanvasRect() {
     return {x, y, viewport.getMaximumVisibleWidth() / zoom,
             viewport.getMaximumVisibleHeight() / zoom};
 }
-
 
 // --- How far the view scrolls
 

@@ -5,12 +5,10 @@
 #include "patcher/boxes/jboxview.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
-#include "ui/menus/jmenu.h"
 #include "view/BoxComponent.h"
 #include "view/InspectorButtonComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/PatchlineComponent.h"
-#include "view/PostCircularMenu.h"
 #include "view/bubbles/CordProbe.h"
 #include "view/bubbles/PointerHints.h"
 #include "view/gestures/DragCanvas.h"
@@ -24,12 +22,10 @@
 #include "view/modifiers.h"
 #include "view/objectclue.h"
 #include "view/patcherview.h"
-#include "view/tellboxes.h"
 #include "view/workof.h"
 #include "zub/attr.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"
-#include "zub/menu.h"
 #include "zub/obex.h"
 #include "zub/object_attr.h"
 #include "zub/preferences.h"
@@ -38,7 +34,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <string>
 #include <utility>
 #include <vector>
 
@@ -614,31 +609,6 @@ void PatcherComponent::setHotPort(const Target& target) {
         component->setHilitedInletOutlet((int)target.index, outlet);
 }
 
-// --- Menus
-
-void PatcherComponent::showContextMenu(const juce::MouseEvent& event, const Target& target) {
-    const int boxCount = boxSelection.getNumSelected(), cordCount = lineSelection.getNumSelected();
-    std::string name =
-        getLocked()   ? "lockedpatchercontextmenu"
-        : target.box  ? boxCount > 1 ? "multiboxcontextmenu" : "modifymenu"
-        : target.cord ? cordCount > 1 ? "multilinecontextmenu" : "linecontextmenu"
-                      : std::string("patchercontextmenu_") + view->patcher->classnamespace->name;
-    if (name == "modifymenu") {
-        showCircleMenuFor(boxComponentFromBox(target.box));
-        return;
-    }
-    t_jmenu* const menu = jmenu_lookup(gensym(name.c_str()));
-    if (!menu)
-        return;
-    const Busy busy(view); // the menu handles events until it is closed
-    const juce::Point<double> place = positionOf(event);
-    const juce::Point<int> screen = event.getScreenPosition();
-    menuPlace = _pt{place.x, place.y};
-    jmenu_popup(menu, view->holder, screen.x, screen.y, nullptr);
-    if (busy.there())
-        menuPlace.reset();
-}
-
 // --- Typing
 
 BoxComponent* PatcherComponent::getCurrentEditBox() const {
@@ -682,11 +652,6 @@ void PatcherComponent::offerInspectorButton(BoxComponent* component) {
 
 void PatcherComponent::freeInspectorButtonIfSafe(const juce::MouseEvent&) {
     offerInspectorButton(nullptr);
-}
-
-void PatcherComponent::showCircleMenuFor(BoxComponent* component) {
-    if (component)
-        PostCircularMenu::show(*component, *this);
 }
 
 juce::Colour PatcherComponent::getAssistanceBackgroundColor() const {

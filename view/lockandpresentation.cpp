@@ -2,6 +2,7 @@
 // two layouts of its patcher.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview_attributes.h"
 #include "view/tellboxes.h"
@@ -25,6 +26,14 @@ long patcherview_setlocked(_patcherview* x, long count, atom* atoms) {
     if (busy.there() && tell_boxes(x, "patcherview_notify_locked"_sym))
         object_attr_touch(x, "bgcolor"_sym);
     return 0;
+}
+
+// The boxes glide to their places in the other layout.
+void PatcherComponent::presentationChanged() {
+    zoomController.animationTime = view->patcher->boxanimatetime;
+    zoomController.notifyZoom(&reference);
+    zoomController.animationTime = 0;
+    modeChanged();
 }
 
 long patcherview_setpresentation(_patcherview* x, long count, atom* atoms) {

@@ -205,6 +205,26 @@ bool Player::open(symbol* file) {
     return true;
 }
 
+bool Player::waitsBefore(double when) {
+    return playback && playback->isFresh() && !playback->ended && playback->plays &&
+           when > playback->asked && engine().isActive() && playing->hasRoom();
+}
+
+void Player::change(symbol* file, double when) {
+    std::shared_ptr<Playback> next = Playback::open(x, file, channels, engine().getRate(), loops);
+    if (!next)
+        return;
+    next->asked = when;
+    next->plays = true;
+    const bool untold = begun.exchange(true);
+    const bool behind = waitsBefore(when);
+    play(std::move(next), behind);
+    reader_wake();
+    changed();
+    if (untold)
+        outlet_bang(end);
+}
+
 std::shared_ptr<Playback> Player::openAgain() const {
     return Playback::open(x, playback->getFile(), channels, engine().getRate(), loops);
 }
@@ -214,8 +234,7 @@ void Player::start(double when) {
         return;
     const bool untold = playback->ended && begun.exchange(false);
     const bool fresh = playback->isFresh() && !playback->ended;
-    const bool behind = fresh && playback->plays && when > playback->asked &&
-                        engine().isActive() && playing->hasRoom();
+    const bool behind = waitsBefore(when);
     if (fresh && !behind) {
         resume(when);
     } else if (std::shared_ptr<Playback> next = openAgain()) { // or it may be there again later

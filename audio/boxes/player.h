@@ -24,8 +24,9 @@ public:
     Player(playerobject* x, outlet* end, long channels, bool position);
     ~Player(); // first in the free function
 
-    bool open(symbol* file); // null: none. Ends what played
-    void start(double when); // from the beginning. Times are those of the scheduler
+    bool open(symbol* file);                // null: none. Ends what played
+    void change(symbol* file, double when); // the one before goes on until the new one begins
+    void start(double when);                // from the beginning. Times are those of the scheduler
     void stop();
     void pause();
     void resume(double when);
@@ -38,7 +39,8 @@ public:
 private:
     void play(std::shared_ptr<Playback> next, bool behind = false); // the one that waits
     std::shared_ptr<Playback> openAgain() const;
-    void changed(); // tells clients
+    bool waitsBefore(double when); // and another one has room behind it
+    void changed();                // tells clients
     void finish();
 
     playerobject* const x;
@@ -49,7 +51,7 @@ private:
     std::shared_ptr<Playback> playback;
     Playing* playing = nullptr; // the signal's state
     bool loops = false;
-    bool follows = false; // another one that waited, too
+    bool follows = false;           // another one that waited, too
     std::atomic<bool> begun{false}; // and its end wasn't told yet
     std::atomic<bool> told{false};  // the clock is set
     struct clock* clock;

@@ -33,8 +33,8 @@ void playlist_play(playlist* x, symbol*, long, atom* atoms) {
     }
     if (!n)
         x->ob.player->stop();
-    else if (x->ob.player->open((*x->sources)[n - 1]))
-        x->ob.player->start(atom_getfloat(atoms + 1));
+    else
+        x->ob.player->change((*x->sources)[n - 1], atom_getfloat(atoms + 1));
 }
 
 void playlist_int(playlist* x, long number) {

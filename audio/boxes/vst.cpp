@@ -115,7 +115,11 @@ struct pluginowner {
     std::atomic<bool>* changes; // of each parameter; those who hear of them reset it
     std::atomic<bool> changed;
     std::atomic<long> count; // last, when there is room for them
+    long known;              // the main thread's: whose change isn't told
 };
+
+// Of pluginowner::known. Others are parameters, counted from 1.
+constexpr long none_known = 0, all_known = -1;
 
 zubclass *s_class, *s_owner_class;
 
@@ -179,6 +183,8 @@ void owner_parameterchanged(pluginowner* x, int32_t index, float value) {
     if (index < 0 || index >= x->count)
         return;
     x->values[index].store(value, std::memory_order_relaxed);
+    if (systhread_ismainthread() && (x->known == all_known || x->known == index + 1))
+        return;
     x->changes[index].store(true, std::memory_order_release);
     x->changed.store(true, std::memory_order_release);
     if (!systhread_ismainthread()) // the pulse sees to it while there is sound
@@ -375,7 +381,9 @@ void set_state(vst* x) {
     Plugin* const p = plugin_of(x);
     if (!p || !x->state)
         return;
+    p->owner->known = all_known;
     object_method(p->wrapper, gensym("setpresetblobbase64"), 1L, string_getptr(x->state));
+    p->owner->known = none_known;
     p->owner->changed = false; // a patcher that opens tells nobody how it was
     forget_changes(*p);
     object_free(x->state);
@@ -511,10 +519,12 @@ void set_parameter(vst* x, Plugin& p, long count, atom* atoms) {
         return;
     }
     symbol* const message = gensym("setparameter");
+    p.owner->known = index + 1; // whoever sent it knows: a slider may hang on both ends
     ((audioplugin_setparameter)object_method_direct_getmethod(p.wrapper, message))(
         object_method_direct_getobject(p.wrapper, message), index,
         std::clamp<double>(atom_getfloat(atoms + 1), 0, 1));
-    p.owner->changes[index] = false; // whoever sent it knows: a slider may hang on both ends
+    p.owner->known = none_known;
+    p.owner->changes[index] = false; // some tell it on a thread of their own
 }
 
 void set_program(vst*, Plugin& p, long, atom* atoms) {
@@ -536,8 +546,10 @@ void read_preset(vst* x, Plugin& p, long count, atom* atoms) {
         object_error(x, "can't find \"%s\"", name);
         return;
     }
+    p.owner->known = all_known; // thousands may come at once, as with a state
     object_method(p.wrapper, gensym("loadpresetfile"), name, (long)path, 0L);
-    forget_changes(p); // thousands may have come at once, as with a state
+    p.owner->known = none_known;
+    forget_changes(p);
 }
 
 void write_preset(vst* x, Plugin& p, long count, atom* atoms) {

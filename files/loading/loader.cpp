@@ -1,6 +1,7 @@
 // Opens patchers and what works like one, in every format that they were ever saved in.
 #include "zub/loader.h"
 
+#include "files/loading/damagedfiles.h"
 #include "files/loading/openers.h"
 #include "files/loading/translated.h"
 #include "files/types/filesuffixes.h"
@@ -17,7 +18,6 @@
 #include "zub/dictionary_files.h"
 #include "zub/eventcontext.h"
 #include "zub/fileformat.h"
-#include "zub/json.h"
 #include "zub/legacy.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -219,47 +219,10 @@ void* jpatcher_load_frombuffer(const char* name, short path, const char* text, l
     return jpatcher_load_frombuffer_namespace(name, path, text, length, argc, argv, nullptr);
 }
 
-static long s_damaged;
-
-static void post_damaged(const char* name) {
-    ++s_damaged;
-    post("%s", translated("error parsing patcher file %s", name ? name : "").c_str());
-}
-
-static void post_missing_patcher(const char* name) {
-    ++s_damaged;
-    post("patcher file %s missing patcher!", name ? name : "");
-}
-
-long loader_damagedfiles() {
-    return s_damaged;
-}
-
-// Null after two lines in the console.
-static dictionary_owner parse(const char* name, const char* text, long length) {
-    const std::unique_ptr<jsonreader, freed> reader(jsonreader_new());
-    if (!reader)
-        return nullptr;
-    atom result{};
-    if (jsonreader_parse_len(reader.get(), text, length, &result) || result.type != ATYPE_OBJ) {
-        char reason[256];
-        jsonreader_errorstring(reader.get(), text, reason);
-        post_damaged(name);
-        post("%s", reason);
-        return nullptr;
-    }
-    auto* const d = (_dictionary*)atom_getobjclass(&result, "dictionary"_sym);
-    if (!d) {
-        object_free(result.value.as_obj);
-        post_missing_patcher(name);
-    }
-    return dictionary_owner(d);
-}
-
 void* jpatcher_load_frombuffer_namespace(const char* name, short path, const char* text,
                                          long length, long argc, atom* argv,
                                          const char* name_space) {
-    const dictionary_owner d = parse(name, text, length);
+    const dictionary_owner d(parse_patcherfile(name, text, length));
     // A file that the outermost load reads isn't read again: it would contain itself.
     if (d && name && s_parsed && (s_parsed->bulk || g_loader_depth > 1))
         s_parsed->files[parsed_key(name, path)].reset(dictionary_clone(d.get()));

@@ -1,19 +1,42 @@
 #include "objects/midi/portsettings.h"
 
 #include "files/userfolders/preferencefolder.h"
+#include "kernel/checks.h"
 #include "objects/midi/system.h"
+#include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
 #include <cstring>
 #include <string>
+#include <utility>
 
 constexpr int letters = 26;
 constexpr int16_t port_channels = 16;
 
 static std::string file_name(const _sysmididriver* driver) {
     return std::string("midi@") + driver->name->name + ".txt";
+}
+
+// --- Switches: which ports are used, and for what
+
+void sysmidi_doportenable(_midiportinfo* port, long on) {
+    main_thread_only();
+    const long before = port->enabled;
+    __atomic_store_n(&port->enabled, on != 0, __ATOMIC_RELAXED);
+    auto* const record = (portrecord*)port;
+    if (before && !on && record->isinput)
+        release_held_keys(record); // nothing more comes of them
+    if (port->driver)
+        object_method(port->driver, gensym("portenable"), port, before);
+}
+
+void sysmidi_domappingenable(_midiportinfo* port, long on, long isinput) {
+    main_thread_only();
+    const bool before = std::exchange(port->mapping, on != 0);
+    if (sysmidi* const x = g_sysmidi; x && !isinput)
+        x->outgoing_mappings += (on != 0) - before;
 }
 
 // --- Letters and offsets

@@ -87,24 +87,6 @@ void sysmidi_updateobjects(_midiportinfo* port, long isinput) {
     object_method(g_sysmidi.load(), gensym("updateobjects"), port, isinput);
 }
 
-void sysmidi_doportenable(_midiportinfo* port, long on) {
-    main_thread_only();
-    const long before = port->enabled;
-    __atomic_store_n(&port->enabled, on != 0, __ATOMIC_RELAXED);
-    auto* const record = (portrecord*)port;
-    if (before && !on && record->isinput)
-        release_held_keys(record); // nothing more comes of them
-    if (port->driver)
-        object_method(port->driver, gensym("portenable"), port, before);
-}
-
-void sysmidi_domappingenable(_midiportinfo* port, long on, long isinput) {
-    main_thread_only();
-    const bool before = std::exchange(port->mapping, on != 0);
-    if (sysmidi* const x = g_sysmidi; x && !isinput)
-        x->outgoing_mappings += (on != 0) - before;
-}
-
 long sysmidi_has_outgoing_mapping() {
     const sysmidi* const x = g_sysmidi;
     return x && x->outgoing_mappings > 0;

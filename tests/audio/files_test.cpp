@@ -133,19 +133,18 @@ TEST_F(PlayedFiles, BeginTwiceWithinABlock) {
          "play 1 -> out 1");
     start_system_time();
     send("out", "1");
-    render(2000);
+    render(64 * 30);
 
     void* const player = (*this)["play"];
-    struct clock* const starts[] = {
-        clock_new(
-            player, (method) + [](void* x) { send_text(x, 0, "1"); }),
-        clock_new(
-            player, (method) + [](void* x) { send_text(x, 0, "1"); })};
+    struct clock* const starts[] = {clock_new(
+                                        player, (method) + [](void* x) { send_text(x, 0, "1"); }),
+                                    clock_new(
+                                        player, (method) + [](void* x) { send_text(x, 0, "1"); })};
     double block = 0;
     scheduler_getaudioschedulertime(scheduler_getglobal(), &block);
-    const double asked = block + 20;
-    clock_fset(starts[0], asked);
-    clock_fset(starts[1], asked + 0.9);
+    constexpr double length = 64 / 44.1;
+    clock_fset(starts[0], block + 13.2 * length); // both within one block
+    clock_fset(starts[1], block + 13.7 * length);
     std::vector<double> ms;
     long first = 0, frame = 0;
     for (int n = 0; n < 40; ++n, frame += 64) {
@@ -158,7 +157,7 @@ TEST_F(PlayedFiles, BeginTwiceWithinABlock) {
                 first = frame + i;
     }
     const long second = frame - 64 - std::lround(ms[0] * 44.1);
-    EXPECT_NEAR(second - first, 0.9 * 44.1, 2.01);
+    EXPECT_NEAR(second - first, 32, 2.01);
     for (struct clock* const each : starts)
         freeobject(each);
 }

@@ -105,22 +105,6 @@ bool attreditor_changed(const attreditor* row) {
                                         row->revert->end(), same_value);
 }
 
-// --- The order of rows
-
-bool attreditor_sort(const attreditor* a, const attreditor* b) {
-    main_thread_only();
-    // With a place, without one, from the end.
-    const auto group = [](const attreditor* row) {
-        return row->order > 0 ? 0 : row->order ? 2 : 1;
-    };
-    if (group(a) != group(b))
-        return group(a) < group(b);
-    if (a->order != b->order)
-        return group(a) == 0 ? a->order < b->order : a->order > b->order;
-    const int labels = strcmp(a->label->name, b->label->name);
-    return labels ? labels < 0 : strcmp(a->name->name, b->name->name) < 0;
-}
-
 // --- What is asked while a row is dragged
 
 static symbol* attreditor_getname(attreditor* row) {

@@ -39,5 +39,5 @@ bool attreditor_changed(const attreditor* row); // since the row was made
 void attreditor_keepvalue(attreditor* row);     // for "revert"
 
 // Whether row a stands before row b: first those with a place, by place, then the others by label,
-// and at the end those whose place counts from there.
+// and at the end those whose place counts from there. In shownattributes.cpp.
 bool attreditor_sort(const attreditor* a, const attreditor* b);

@@ -1,4 +1,5 @@
-// Which attributes an inspector shows: those that get a row, and which of the rows each tab has.
+// Which attributes an inspector shows, and in what order: those that get a row, and which of the
+// rows each tab has.
 //
 // An attribute that says "invisible" gets none: object_attr_inspectable decides that, for the edits
 // of patchers, too.
@@ -14,6 +15,7 @@
 #include "zub/translation.h"
 
 #include <algorithm>
+#include <cstring>
 
 // --- Which attributes get a row
 
@@ -136,4 +138,20 @@ static bool is_found(const inspectorparts& parts, const attreditor* row) {
 bool jinspector_wants(jinspector* x, attreditor* row) {
     return attreditor_first(row) && is_found(*x->parts, row) &&
            (!x->parts->filter || x->parts->filter(row));
+}
+
+// --- The order of rows
+
+bool attreditor_sort(const attreditor* a, const attreditor* b) {
+    main_thread_only();
+    // With a place, without one, from the end.
+    const auto group = [](const attreditor* row) {
+        return row->order > 0 ? 0 : row->order ? 2 : 1;
+    };
+    if (group(a) != group(b))
+        return group(a) < group(b);
+    if (a->order != b->order)
+        return group(a) == 0 ? a->order < b->order : a->order > b->order;
+    const int labels = strcmp(a->label->name, b->label->name);
+    return labels ? labels < 0 : strcmp(a->name->name, b->name->name) < 0;
 }

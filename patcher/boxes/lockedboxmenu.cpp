@@ -1,4 +1,5 @@
-// The menu of a box in a locked view: what its parameter offers, then what its class does.
+// The menu of a box that is played: what its parameter offers, then what its class does. While a
+// patcher is edited, boxes have the menus in view/PatcherComponent_menus.cpp.
 //
 // A class answers "locked_contextmenu" with a pointer to a number and its part of the table of
 // names. The number is 0 at first: the class fills the table and puts the number of names there.
@@ -26,7 +27,8 @@ static _jrgba color_from_host(symbol* name, _jrgba color) {
 
 static void set_looks(t_jpopupmenu* menu) {
     const _jrgba text = color_from_host("control_fg"_sym, {0, 0.019608, 0.078431, 1});
-    const _jrgba background = color_from_host("control_text_bg"_sym, {0.909804, 0.909804, 0.909804, 1});
+    const _jrgba background =
+        color_from_host("control_text_bg"_sym, {0.909804, 0.909804, 0.909804, 1});
     const _jrgba selection = color_from_host("selection"_sym, {0.976471, 0.823529, 0.054902, 1});
     t_jfont* const font = jfont_create(systemfontsym()->name, 0, 0, 10.5);
     jpopupmenu_setfont(menu, font);

@@ -1,0 +1,93 @@
+// What a project hears of its files on disk: which of them are missing, come back or have changed.
+#include "kernel/object/symbol_literal.h"
+#include "packages/projects/records.h"
+#include "zub/attr.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+
+#include <iterator>
+#include <utility>
+
+void project_check_missing(_project* x) {
+    bool any = false;
+    const auto all = x->parts->byname; // a name may gain its suffix on the way
+    for (const auto& [lower, item] : all) {
+        if (!item->missing && (item->folder || item->path == PROJECT_INPATCHER))
+            continue;
+        char name[PATH_NAME_SIZE];
+        t_pathid folder = 0;
+        long local = item->local;
+        if (const t_pathid back = item->missing ? project_saved_place(x, item->place) : 0;
+            back && path_exists(back, item->name->name))
+            item->path = back;
+        const bool missing = project_locate_dataspec(x, item, name, &folder, &local) || !folder;
+        any |= missing != item->missing;
+        item->missing = missing;
+        if (!missing) {
+            project_watch_dataspec_forfile(x, item, folder);
+            if (project_spec_ispatcher(item))
+                project_find_dependencies(x, item->name);
+        }
+    }
+    if (any)
+        project_view_update(x);
+}
+
+void project_filechanged(_project* x, const char* name, long path) {
+    if (x->freeing || x->busy)
+        return;
+    if (name && *name) {
+        dataspec* item = nullptr;
+        if (project_itemname_is_unique(x, name, &item))
+            return;
+        symbol* const itemname = item->name;
+        if (item->folder && !path_exists(item->folder->path, itemname->name)) {
+            project_unwatch_dataspec(x, item);
+            item->missing = true;
+            project_check_missing(x);
+        }
+        char found[PATH_NAME_SIZE];
+        itemrecord record = project_dataspec_topath(x, item, found);
+        if (project_spec_ispatcher(item)) {
+            project_forget_dependent(x, itemname);
+            project_find_dependencies(x, itemname);
+        }
+        object_notify(x, "modified"_sym, &record);
+        project_view_update(x);
+    } else if (!x->autoorganize || !project_organize(x, 0)) {
+        project_filewatchers_stop(x);
+        project_pathcache_rebuild(x);
+        project_filewatchers_start(x);
+    }
+    project_check_missing(x);
+}
+
+void project_filewatchers_start(_project* x) {
+    static constexpr const char* names[] = {"", "patchers", "media", "data", "code", "other"};
+    if (!x->autoorganize || x->busy || !project_has_path(x))
+        return;
+    for (size_t i = 0; i < std::size(names) && !x->freeing; ++i) {
+        filewatcher*& watcher = x->folderwatchers[i];
+        if (*names[i] && !path_exists(x->path, names[i])) {
+            if (watcher)
+                object_free(std::exchange(watcher, nullptr));
+            continue;
+        }
+        if (!watcher)
+            watcher = filewatcher_new(x, x->path, names[i]);
+        if (watcher && !object_attr_getchar(watcher, "started"_sym))
+            filewatcher_start(watcher);
+    }
+}
+
+void project_filewatchers_stop(_project* x) {
+    for (filewatcher* each : x->folderwatchers)
+        if (each)
+            filewatcher_stop(each);
+}
+
+void project_filewatchers_free(_project* x) {
+    for (filewatcher*& each : x->folderwatchers)
+        if (each)
+            object_free(std::exchange(each, nullptr));
+}
