@@ -216,6 +216,8 @@ long xmltree_node_replacechild(xmltree_node* parent, xmltree_node* child, xmltre
 }
 
 long xmltree_node_removeallchildren(xmltree_node* x) {
+    if (!x)
+        return KERR_GENERIC;
     Region hold;
     if (_linklist* const children = std::exchange(x->childnodes, nullptr))
         object_free(children);
@@ -224,12 +226,12 @@ long xmltree_node_removeallchildren(xmltree_node* x) {
 }
 
 long xmltree_node_haschildnodes(xmltree_node* x) {
-    return x->childnodes && linklist_getsize(x->childnodes) > 0;
+    return x && x->childnodes && linklist_getsize(x->childnodes) > 0;
 }
 
 long xmltree_node_sortchildlist(xmltree_node* x, method compare) {
     Region hold;
-    if (!x->childnodes)
+    if (!x || !x->childnodes)
         return KERR_GENERIC;
     linklist_sort(x->childnodes, compare);
     xmltree_node* previous = nullptr;
@@ -266,6 +268,8 @@ _linklist* xmltree_document_getelementsbytagname(xmltree_document* x, symbol* ta
 // --- Values
 
 long xmltree_node_nodevalue(xmltree_node* x, void*, long argc, atom* argv) {
+    if (!x)
+        return KERR_GENERIC;
     atom* copy = nullptr;
     if (argc > 0 && argv) {
         copy = (atom*)sysmem_newptr((uint64_t)argc * sizeof(atom));
@@ -283,6 +287,8 @@ long xmltree_node_nodevalue(xmltree_node* x, void*, long argc, atom* argv) {
 }
 
 long xmltree_node_setnodevalasstring(xmltree_node* x, const char* text) {
+    if (!x)
+        return KERR_GENERIC;
     char* const copy = copy_text(text ? text : "");
     if (!copy)
         return KERR_OUT_OF_MEMORY;
@@ -305,6 +311,8 @@ static long give_atoms(long count, const atom* atoms, long* argc, atom** argv) {
 }
 
 long xmltree_node_getnodevalue(xmltree_node* x, void*, long* argc, atom** argv) {
+    if (!x || !argc || !argv)
+        return KERR_GENERIC;
     if (x->value_form == 1)
         return give_atoms(x->value_count, x->value_atoms, argc, argv);
     if (x->value_form != 2)
@@ -368,6 +376,8 @@ std::string xmltree_valuetext(const xmltree_node* x) {
 }
 
 long xmltree_node_getnodevalasstring(xmltree_node* x, long* size, char** text) {
+    if (!x || !size || !text)
+        return KERR_GENERIC;
     const std::string value = xmltree_valuetext(x);
     if (*text && *size > 0) {
         const long room = *size - 1;
@@ -777,6 +787,8 @@ long xmltree_charnode_addinterface(zubclass* c) {
 }
 
 long xmltree_document_filename(xmltree_document* x, void*, long count, atom* atoms) {
+    if (!x)
+        return KERR_GENERIC;
     x->filename = count > 0 ? atom_getsym(atoms) : common_sym(empty);
     return KERR_NONE;
 }

@@ -95,16 +95,11 @@ static long first_tab(const inspectorcontroller* x, _dictionary* state) {
     return tab >= 0 ? tab : inspector_of(x)->parts->inner != nullptr;
 }
 
-static void show_searchtext(inspectorcontroller* x, symbol* text, long, const atom*) {
-    if (x->window.view)
-        patcherview_setsearchbartext(x->window.view, text->name);
-}
-
-static void restore_state(inspectorcontroller* x, _dictionary* state) {
-    symbol* search = nullptr;
-    if (!dictionary_getsym(state, "filtertext"_sym, &search) && *search->name)
-        defer_low(x, (method)show_searchtext, search, 0, nullptr);
-    jinspector_restorecachestate(inspector_of(x), state);
+// Once, in a field that is empty.
+static void show_searchtext(inspectorcontroller* x) {
+    const jinspector* const shown = inspector_of(x);
+    if (!--x->searchwaits && x->window.view && shown && !shown->parts->search.empty())
+        patcherview_setsearchbartext(x->window.view, std::string(shown->parts->search).c_str());
 }
 
 // --- Showing other objects
@@ -122,6 +117,7 @@ static void set_title(inspectorcontroller* x) {
 static void refresh_toolbars(inspectorcontroller* x) {
     if (x->window.view)
         object_method(x->window.view, "refreshtoolbars"_sym);
+    defer_low(x, (method)show_searchtext, nullptr, 0, nullptr); // when the toolbars are new
 }
 
 // The button for patchers is of use only while there is no object.
@@ -191,7 +187,7 @@ static void make_contents(inspectorcontroller* x, const objects& shown) {
         inspector_layout(x->window);
     }
     if (there && state)
-        restore_state(x, state);
+        jinspector_restorecachestate(made, state);
     if (state)
         object_free(state);
 }
@@ -207,10 +203,12 @@ static void show(inspectorcontroller* x, const objects& shown) {
         show_nothing(x);
     else
         make_contents(x, shown);
-    if (offered != offers_patcher(x) || searched) // which takes the text out of the search field
-        defer_low(x, (method)refresh_toolbars, nullptr, 0, nullptr);
-    else if (x->window.view)
+    const bool refreshes = offered != offers_patcher(x) || searched; // and empties the search field
+    if (!refreshes && x->window.view)
         patcherview_invalidatetoolbar(x->window.view);
+    ++x->searchwaits;
+    defer_low(x, refreshes ? (method)refresh_toolbars : (method)show_searchtext, nullptr, 0,
+              nullptr);
 }
 
 static bool shows(const inspectorcontroller* x, const objects& wanted) {

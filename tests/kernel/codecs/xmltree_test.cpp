@@ -294,3 +294,14 @@ TEST_F(XmlTree, CollectsText) {
     }
     linklist_chuck(texts);
 }
+
+// Plug-ins ask for the value of an attribute that isn't there.
+TEST_F(XmlTree, HasNoValueWithoutANode) {
+    long size = 0, count = 0;
+    char* text = nullptr;
+    atom* atoms = nullptr;
+    EXPECT_EQ(xmltree_node_getnodevalasstring(nullptr, &size, &text), KERR_GENERIC);
+    EXPECT_EQ(xmltree_node_getnodevalue(nullptr, nullptr, &count, &atoms), KERR_GENERIC);
+    EXPECT_EQ(xmltree_node_setnodevalasstring(nullptr, "x"), KERR_GENERIC);
+    EXPECT_EQ(xmltree_node_haschildnodes(nullptr), 0);
+}
