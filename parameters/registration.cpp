@@ -186,8 +186,18 @@ static void tell_followers(param_object* p, symbol* message, void* data) {
         notify(p->owner, followers->name, message, p, data);
 }
 
+// Undo or redo makes the box: its record holds all settings, as they were then.
+static bool comes_back(_jpatcher* patcher) {
+    for (_jpatcher* x = patcher; x; x = jpatcher_getparentpatcher(x))
+        if (const auto* const controller = (jpatchercontroller*)jpatcher_get_controller(x);
+            controller && is_replaying(controller))
+            return true;
+    return false;
+}
+
 namespace {
-// What the hub remembers of a box in this place.
+// What the hub remembers of a box in this place. For one that comes back only the value: the rest
+// stands in its record, unless it lies in a file of its own.
 struct remembered {
     symbol* longname = nullptr;
     symbol* shortname = nullptr;
@@ -195,7 +205,7 @@ struct remembered {
     _atomarray* value = nullptr;
     _dictionary* settings = nullptr;
 
-    remembered(param_hub* hub, param_object* p) {
+    remembered(param_hub* hub, param_object* p, bool infile) {
         if (!param_hub_expectsparameters(hub))
             return;
         _atomarray* const all =
@@ -216,6 +226,12 @@ struct remembered {
             value = keep_atoms(atoms->ac, atoms->av);
         }
         object_free(all);
+        if (infile || !comes_back(patcher_of(p)))
+            return;
+        longname = shortname = nullptr;
+        order = -1;
+        if (settings)
+            object_free(std::exchange(settings, nullptr));
     }
     ~remembered() {
         free_atoms(value);
@@ -246,15 +262,6 @@ static bool wants_initial(const param_object* p, param_hub* hub, _jpatcher* hold
             object_method(hub, "has_gathered"_sym));
 }
 
-// Undo or redo makes the box: its record holds all settings, as they were then.
-static bool comes_back(_jpatcher* patcher) {
-    for (_jpatcher* x = patcher; x; x = jpatcher_getparentpatcher(x))
-        if (const auto* const controller = (jpatchercontroller*)jpatcher_get_controller(x);
-            controller && is_replaying(controller))
-            return true;
-    return false;
-}
-
 void param_object_loadfn(param_object* p) {
     if (!p->owner || !p->enabled || (is_bogus(p) && !p->registered))
         return;
@@ -282,7 +289,7 @@ void param_object_loadfn(param_object* p) {
     const _hashtab* const extension = obex_of(p->owner);
     __builtin_prefetch(extension);
     __builtin_prefetch(&followers_of(p)->client_count);
-    const remembered cache(hub, p);
+    const remembered cache(hub, p, infile);
     std::optional<SchedulerRegion> region(std::in_place, holder);
 
     symbol* const before = p->longname;

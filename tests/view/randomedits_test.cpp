@@ -256,9 +256,12 @@ protected:
     void type_text() {
         if (!editor())
             return;
-        const std::string text = one_of<std::string>(
+        std::string text = one_of<std::string>(
             {"t b b i", "int 9", "p bridge", "no such thing", "slider", "+ 3", "a b\nc d",
              "some words that are longer than what there is", "preset", "r here", "number"});
+        // A value behind the name is sent at once, as by a message: that is played, not edited.
+        if (object_classname(shown->canvas->getCurrentEditBox()->getObject()) == "attrui"_sym)
+            text.resize(std::min(text.find_first_of(" \n"), text.size()));
         doing += " \"" + text + "\"";
         editor()->setText(text);
         using Key = juce::KeyPress;
