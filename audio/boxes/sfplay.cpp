@@ -7,23 +7,33 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/clock.h"
+#include "zub/eventcontext.h"
 #include "zub/filedialog.h"
 #include "zub/filekind.h"
 #include "zub/fileusage.h"
 #include "zub/jbox.h"
+#include "zub/jpatcher.h"
+#include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
+#include "zub/saving.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <cstdio>
+#include <cstring>
+#include <string>
+#include <string_view>
 
 namespace {
 
 struct sfplay {
     playerobject ob;
     long channels;
+    symbol* typed;  // the file that its box names
+    symbol* chosen; // the last one that was set otherwise, to be saved with the box
 };
 
 zubclass* s_class;
@@ -119,8 +129,50 @@ long sfplay_getfile(sfplay* x, void*, long* count, atom** atoms) {
 }
 
 long sfplay_setfile(sfplay* x, void*, long count, atom* atoms) {
+    x->chosen = count ? atom_getsym(atoms) : gensym("");
     defer(x, (method)sfplay_doopen, nullptr, count, atoms);
     return KERR_NONE;
+}
+
+bool leads_to(sfplay* x, const char* name, const std::string& file) {
+    char found[PATH_NAME_SIZE], pathname[PATH_NAME_SIZE];
+    snprintf(found, sizeof found, "%s", name);
+    t_pathid folder = 0;
+    uint32_t type = 0;
+    eventcontext_watch(x); // as its patcher finds it
+    const bool missing = locatefile_extended(found, &folder, &type, nullptr, 0);
+    eventcontext_unwatch();
+    return !missing && !path_toabsolutesystempath(folder, found, pathname) && file == pathname;
+}
+
+// From the folder of the patcher, or by its name alone along the search path: both can move.
+symbol* movable_name(sfplay* x, symbol* file) {
+    char name[PATH_NAME_SIZE], pathname[PATH_NAME_SIZE], beside[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    if (!strchr(file->name, '/') || path_frompathname(file->name, &folder, name) || !*name ||
+        path_toabsolutesystempath(folder, name, pathname))
+        return file;
+    t_pathid own = jpatcher_getsavefolder(); // where the patcher will be
+    void* patcher = nullptr;
+    object_obex_lookup(x, gensym("#P"), &patcher);
+    if (void* const top = patcher && !own ? jpatcher_get_toppatcher(patcher) : nullptr)
+        own = (t_pathid)object_attr_getlong(top, gensym("vol"));
+    if (folder == own)
+        return gensym(name);
+    if ((path_inprojectfolder(folder) || path_insearchpath(folder)) && leads_to(x, name, pathname))
+        return gensym(name);
+    if (!own || path_toabsolutesystempath(own, "", beside))
+        return file;
+    std::string start = beside;
+    if (!start.ends_with('/'))
+        start += '/';
+    return std::string_view(pathname).starts_with(start) ? gensym(pathname + start.size()) : file;
+}
+
+// What the text of the box says is there already.
+long sfplay_getchosen(sfplay* x, void*, long* count, atom** atoms) {
+    const bool saved = x->chosen && *x->chosen->name && x->chosen != x->typed;
+    return give_atoms(count, atoms, {to_atom(saved ? movable_name(x, x->chosen) : gensym(""))});
 }
 
 void sfplay_fileusage(sfplay* x, void* collector) {
@@ -148,6 +200,7 @@ void* sfplay_new(symbol*, long argc, atom* argv) {
     x->channels = std::clamp((long)argument(argc, argv, 0, 1), 1L, (long)most_channels - 1);
     x->ob.player = new Player(&x->ob, end, x->channels, argument(argc, argv, 2, 0) != 0);
     attr_args_process(x, (short)argc, argv);
+    x->typed = x->chosen;
     return x;
 }
 
@@ -175,6 +228,11 @@ void sfplay_initclass() {
                                    (method)sfplay_setfile));
     class_attr_addattr_parse(c, "audiofile", "label", gensym("symbol"), 0, "\"Sound File\"");
     class_attr_addattr_parse(c, "audiofile", "style", gensym("symbol"), 0, "audiofile");
+    class_addattr(c, attribute_new("chosenfile", gensym("symbol"), 0, (method)sfplay_getchosen,
+                                   (method)sfplay_setfile));
+    class_attr_addattr_parse(c, "chosenfile", "save", gensym("long"), 0, "1");
+    class_attr_addattr_parse(c, "chosenfile", "invisible", gensym("long"), 0, "1");
+    class_attr_addattr_parse(c, "chosenfile", "default", gensym("symbol"), 0, "\"\"");
     graph_addsignal(c);
     class_register(gensym("box"), c);
     s_class = c;

@@ -29,8 +29,11 @@
 
 #include <algorithm>
 #include <iterator>
+#include <memory>
 
 namespace {
+
+class EarlyKeys;
 
 struct sidebarsearch {
     object header;
@@ -39,8 +42,45 @@ struct sidebarsearch {
     _jbox* page;
     object* handler;
     object* server;
-    symbol* text; // to look for once the page is there; null: none
+    symbol* text;     // to look for once the page is there; null: none
+    EarlyKeys* early; // while the page isn't there
     int8_t loaded;
+};
+
+// What is typed before the page is there is looked for as soon as it is.
+class EarlyKeys : public juce::KeyListener {
+public:
+    EarlyKeys(sidebarsearch* itsOwner, juce::Component& whoHears)
+        : owner(itsOwner), component(&whoHears) {
+        component->addKeyListener(this);
+    }
+    ~EarlyKeys() override {
+        if (component)
+            component->removeKeyListener(this);
+    }
+
+    // Somebody went on elsewhere meanwhile.
+    bool lost() const {
+        const juce::Component* const other = juce::Component::getCurrentlyFocusedComponent();
+        return other && other != component;
+    }
+
+    bool keyPressed(const juce::KeyPress& key, juce::Component*) override {
+        if (key.getModifiers().isCommandDown())
+            return false; // for the menus
+        juce::String text = owner->text ? juce::String::fromUTF8(owner->text->name) : "";
+        if (key.getKeyCode() == juce::KeyPress::backspaceKey)
+            text = text.dropLastCharacters(1);
+        else if (const juce::juce_wchar typed = key.getTextCharacter();
+                 typed >= ' ' && typed != 127)
+            text += typed;
+        owner->text = text.isEmpty() ? nullptr : gensym(text.toRawUTF8());
+        return true;
+    }
+
+private:
+    sidebarsearch* const owner;
+    const juce::Component::SafePointer<juce::Component> component;
 };
 
 zubclass *s_class, *s_handlerclass;
@@ -79,13 +119,24 @@ void take_keys(sidebarsearch* x, symbol*, long, atom*) {
         ((_patcherview*)x->view)->canvas->setFocusBox(x->page);
 }
 
+void take_earlykeys(sidebarsearch* x, symbol*, long, atom*) {
+    PatcherComponent* const canvas = x->view ? ((_patcherview*)x->view)->canvas : nullptr;
+    if (x->loaded || !x->page || !canvas || !canvas->getContentComponent().isShowing())
+        return;
+    if (!x->early)
+        x->early = new EarlyKeys(x, canvas->getContentComponent());
+    canvas->getContentComponent().grabKeyboardFocus();
+}
+
 void page_loaded(sidebarsearch* x, symbol*, long, atom*) {
     x->loaded = 1;
     tell_port(x);
     tell_text(x);
     if (x->page)
         jbox_set_hidden(x->page, 0);
-    take_keys(x, nullptr, 0, nullptr);
+    const std::unique_ptr<EarlyKeys> early(std::exchange(x->early, nullptr));
+    if (!early || !early->lost())
+        take_keys(x, nullptr, 0, nullptr);
 }
 
 // What was opened meanwhile can be found, too.
@@ -94,8 +145,7 @@ void opened(sidebarsearch* x) {
         sidebarsearchserver_start(server); // in case it has ended
         sidebarsearchserver_tellfiles(server);
     }
-    if (x->loaded)
-        defer_low(x, (method)take_keys, nullptr, 0, nullptr);
+    defer_low(x, (method)(x->loaded ? take_keys : take_earlykeys), nullptr, 0, nullptr);
 }
 
 void search(sidebarsearch* x, const char* text) {
@@ -191,6 +241,7 @@ void* sidebarsearch_new() {
 }
 
 void sidebarsearch_free(sidebarsearch* x) {
+    delete x->early;
     for (object** const place : {&x->server, &x->handler, &x->view})
         object_follow(x, *place, nullptr);
     if (object* const patcher = x->patcher) {

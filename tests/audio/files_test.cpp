@@ -10,6 +10,9 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/clock.h"
+#include "zub/jbox.h"
+#include "zub/jpatcher.h"
+#include "zub/loader.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -270,6 +273,39 @@ TEST_F(PlayedFiles, ComeAlongWithTheirPatcher) {
     for (const char* name : {"a.wav", "b.wav", "c.wav"})
         EXPECT_TRUE(dependencylist_getnamed(needed, gensym(name), nullptr, 0)) << name;
     object_free(needed);
+}
+
+TEST_F(PlayedFiles, ChosenForABoxAreSavedWithItAndMoveWithThePatcher) {
+    const std::string far = save("far.wav", 100);
+    save("beside.wav", 100);
+    id("song/sounds");
+    std::filesystem::copy(far, folder / "song/sounds/inner.wav");
+    std::filesystem::rename(folder / "beside.wav", folder / "song/beside.wav");
+    make("a: sfplay~\nb: sfplay~\nc: sfplay~\nopened: sfplay~\ntyped: sfplay~ 1 @audiofile " + far);
+    const auto choose = [&](const char* box, const std::string& name) {
+        object_attr_setsym((*this)[box], "audiofile"_sym, gensym((folder / name).c_str()));
+    };
+    choose("a", "song/beside.wav");
+    choose("b", "song/sounds/inner.wav");
+    choose("c", "far.wav");
+    send("opened", "open " + far);
+    ASSERT_EQ(jpatcher_saveto(p, nullptr, "song.zubpat", (short)id("song"), 0), 0);
+    const std::string text = read("song/song.zubpat");
+    size_t saved = 0;
+    for (size_t at = 0; (at = text.find("\"chosenfile\"", at)) != std::string::npos; ++at)
+        ++saved;
+    EXPECT_EQ(saved, 3) << text;
+
+    std::filesystem::rename(folder / "song", folder / "moved");
+    void* const again = jpatcher_load("song.zubpat", (short)id("moved"), 0, nullptr);
+    ASSERT_NE(again, nullptr);
+    std::string files; // the newest box comes first
+    for (_jbox* box = jpatcher_get_firstobject(again); box; box = jbox_get_nextobject(box))
+        files +=
+            std::string(object_attr_getsym(jbox_get_object(box), "audiofile"_sym)->name) + "\n";
+    EXPECT_EQ(files, far + "\n\n" + far + "\nsounds/inner.wav\nbeside.wav\n");
+    EXPECT_EQ(posted(), "");
+    object_free(again);
 }
 
 // The test of the tests: they see what they have to.

@@ -189,6 +189,21 @@ TEST_F(Gestures, MoveWhatIsSelectedAtEveryZoomInBothLayouts) {
 }
 
 // At each zoom, in both layouts, also in a subpatcher and in a second view of the same patcher.
+TEST_F(Gestures, EndWhereTheButtonIsReleased) {
+    for (const bool presentation : {false, true})
+        for (const bool moved : {false, true}) {
+            SCOPED_TRACE(std::to_string(presentation) + std::to_string(moved));
+            start(1, presentation);
+            press(view, 120, 110);
+            if (moved)
+                drag(view, 150, 120);
+            release(view, 180, 140);
+            EXPECT_EQ(place_of("a"), "160 130 50 20");
+            jpatchercontroller_undo(controller());
+            EXPECT_EQ(place_of("a"), "100 100 50 20");
+        }
+}
+
 TEST_F(Gestures, WorkWhereverBoxesAreShown) {
     enum place { alone, inside, again };
     for (const double zoom : {0.25, 0.75, 1.0, 2.0})

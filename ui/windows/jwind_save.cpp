@@ -1,15 +1,15 @@
 // Save and Save As of a window: where its document goes, and whether it may replace what another
 // program wrote meanwhile.
+#include "files/types/filetags.h"
+#include "files/userfolders/filedialog.h"
 #include "packages/project.h"
 #include "patcher/saving/patcherfile.h"
 #include "system/diskfile.h"
 #include "ui/editors/jed_record.h"
-#include "files/types/filetags.h"
 #include "ui/windows/jwind.h"
 #include "ui/windows/jwind_record.h"
 #include "zub/attr.h"
 #include "zub/class.h"
-#include "zub/filedialog.h"
 #include "zub/fileformat.h"
 #include "zub/jpatcher.h"
 #include "zub/linklist.h"
@@ -30,8 +30,17 @@ static bool is_example(t_pathid folder) {
     return examples && (folder == examples || path_inpath(folder, examples));
 }
 
-long jwind_saveas(void* window) {
-    auto* const x = (_jwind*)window;
+static bool wants_other_place(_jwind* x, const char* name, long code) {
+    char message[2048];
+    snprintf(message, sizeof message, format_tr("%s can't be saved%s."), name,
+             str_tr(disk_reason(code)));
+    return wind_advise_explain(x, message,
+                               str_tr("Make room and try again, or take another place."),
+                               str_tr("Save As..."), str_tr("Cancel"), nullptr) == ADVISE_FIRST;
+}
+
+// Proposes the name that was typed before, if any, else the document's.
+static long save_as(_jwind* x, const char* typed) {
     object* const owner = x->assoc;
     if (!owner)
         return -1;
@@ -44,8 +53,10 @@ long jwind_saveas(void* window) {
     object_method(owner, "getdefext"_sym, extension);
 
     constexpr uint32_t device = filetype("kdev");
-    dialog_setkey(type == device ? device : filetype("msav"));
-    t_pathid folder = 0;
+    const uint32_t key = type == device ? device : filetype("msav");
+    dialog_setkey(key);
+    t_pathid lastfolder = 0, folder = 0;
+    fileutils_getdialogpath(key, &lastfolder);
     char name[FILE_NAME_SIZE] = "";
     const char* const path = jwind_textof(owner, "filepath"_sym);
     if (*path && !path_frompathname(path, &folder, name)) {
@@ -56,7 +67,9 @@ long jwind_saveas(void* window) {
             saveasdialog_pathset(folder, 1);
         }
     }
-    if (!*name) {
+    if (*typed) {
+        strncpy_zero(name, typed, sizeof name);
+    } else if (!*name) {
         const char* known = jwind_textof(owner, "filename"_sym);
         if (!*known)
             known = jwind_textof(owner, "name"_sym);
@@ -73,10 +86,18 @@ long jwind_saveas(void* window) {
         sysmem_freeptr(types);
     if (cancelled || !jwind_shows(x, owner))
         return -1;
+    if (const long failed = (long)object_method(owner, "saveto"_sym, name, (long)folder, 0L)) {
+        fileutils_savedialogpath(key, lastfolder, !lastfolder); // not where it was refused
+        const bool again = jwind_shows(x, owner) && wants_other_place(x, name, failed);
+        return again && jwind_shows(x, owner) ? save_as(x, name) : failed;
+    }
     recent_add(name, folder, type, 0);
-    const long result = (long)object_method(owner, "saveto"_sym, name, (long)folder, 0L);
     recent_save();
-    return result;
+    return 0;
+}
+
+long jwind_saveas(void* window) {
+    return save_as((_jwind*)window, "");
 }
 
 // Documents of a project that stand in no folder by their path lie in the project's own.
@@ -104,14 +125,6 @@ static bool may_replace(_jwind* x, const char* name) {
                str_tr("What the other program wrote is lost then. \"Save As\" keeps both."),
                str_tr("Replace"), str_tr("Cancel"), nullptr) == ADVISE_FIRST &&
            jwind_shows(x, owner);
-}
-
-static bool wants_other_place(_jwind* x, const char* name, long code) {
-    char message[2048];
-    snprintf(message, sizeof message, format_tr("%s can't be saved%s."), name,
-             str_tr(disk_reason(code)));
-    return wind_advise_explain(x, message, str_tr("Make room and try again, or take another place."),
-                               str_tr("Save As..."), str_tr("Cancel"), nullptr) == ADVISE_FIRST;
 }
 
 long jwind_save(void* window) {

@@ -4,15 +4,16 @@
 
 Drag::Drag(PatcherComponent& patcherComponent, const juce::MouseEvent& press)
     : Gesture(patcherComponent), start(patcherComponent.positionOf(press)),
-      startOnScreen(press.getScreenPosition()) {
+      startOnScreen(press.getScreenPosition()), lastOnScreen(startOnScreen) {
 }
 
 void Drag::drag(const juce::MouseEvent& event) {
+    lastOnScreen = event.getScreenPosition();
     if (!canvas)
         return;
     constexpr int least = 4; // pixels
     if (!dragging) {
-        if (event.getScreenPosition().getDistanceFrom(startOnScreen) < least)
+        if (lastOnScreen.getDistanceFrom(startOnScreen) < least)
             return;
         dragging = true;
         canvas->noteGesture();
@@ -25,6 +26,8 @@ void Drag::drag(const juce::MouseEvent& event) {
 }
 
 void Drag::finish(const juce::MouseEvent& event) {
+    if (event.getScreenPosition() != lastOnScreen)
+        drag(event); // the last movement may come with the release alone
     if (dragging)
         drop(event);
     else

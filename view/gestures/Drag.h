@@ -25,5 +25,6 @@ private:
     void scrollAtEdge(const juce::MouseEvent& event);
 
     const juce::Point<int> startOnScreen;
+    juce::Point<int> lastOnScreen;
     juce::uint32 atEdgeSince = 0; // 0: it isn't there
 };

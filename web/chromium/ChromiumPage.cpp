@@ -58,6 +58,7 @@ void ChromiumPage::abandonTarget() {
     targetId.clear();
     mainSession.clear();
     window = 0;
+    bare = false;
     ready = listening = unsure = unresponsive = moving = loading = false;
     openDialogs = unseenFrames = 0;
     move = {};
@@ -120,7 +121,7 @@ void ChromiumPage::opened(const std::string& target, const std::string& session,
     WasResized();
     SendFocusEvent(focus);
     if (window)
-        watchWindow();
+        awaitBareWindow();
     if (!window || transparent) // windows are always opaque
         call("Page.startScreencast", parameters("format", "png", "everyNthFrame", 1));
     // The document may get a process of its own, which only learns what the last one has confirmed.
@@ -361,6 +362,32 @@ static void copy_frame(const EngineDisplay::Frame& frame, PagePicture& picture) 
         for (int y = r.y; y < r.y + r.height; ++y)
             memcpy(pixels.getPixelPointer(r.x, y),
                    frame.pixels + (size_t)y * frame.stride + (size_t)r.x * 4, (size_t)r.width * 4);
+}
+
+// The engine's windows begin with a title and an address, which nobody is to see.
+void ChromiumPage::awaitBareWindow() {
+    static constexpr char script[] = R"(new Promise(done => {
+        let patience = 500;
+        const look = () => {
+            if ((!outerHeight || outerHeight - innerHeight > 8) && --patience)
+                setTimeout(look, 16);
+            else
+                requestAnimationFrame(() => requestAnimationFrame(() => done(1)));
+        };
+        look();
+    }))";
+    call("Runtime.evaluate",
+         parameters("expression", script, "awaitPromise", true, "returnByValue", true),
+         [weak = weak_from_this(), session = mainSession](const Value& result) {
+             const auto page = weak.lock();
+             if (!page || page->mainSession != session)
+                 return;
+             if (result["result"]["value"].integer() != 1) // another document came
+                 return page->awaitBareWindow();
+             page->bare = true;
+             if (!page->openDialogs)
+                 page->watchWindow();
+         });
 }
 
 void ChromiumPage::watchWindow() {
@@ -702,7 +729,7 @@ void ChromiumPage::dialogClosed(const std::string&, const Value&) {
     if (window && !openDialogs)
         juce::Timer::callAfterDelay(fading, [weak = weak_from_this()] {
             const auto page = weak.lock();
-            if (page && page->window && !page->openDialogs)
+            if (page && page->bare && !page->openDialogs)
                 page->watchWindow();
         });
 }

@@ -80,6 +80,7 @@ private:
     void goInHistory(int distance);
     void readHistory();
     void sendMove();
+    void awaitBareWindow();
     void watchWindow();
     void windowDrawn(const std::vector<juce::Rectangle<int>>& changed);
     void schemeRequested(const std::string& url);
@@ -130,6 +131,7 @@ private:
     bool loading = false;
 
     int window = 0; // that it draws into; 0: its pictures come as texts
+    bool bare = false; // it shows nothing but the page
     juce::Rectangle<int> view;
     float scale = 0;
     bool focus = false;

@@ -1,3 +1,5 @@
+#include "files/types/filetags.h"
+#include "files/userfolders/filedialog.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
@@ -110,7 +112,10 @@ void make_owner_class() {
 long advise(void*, const char* message, const char*, const char* button1, const char* button2,
             const char* button3, long, long, long) {
     tell(message);
-    return s_button == button1 ? 1 : s_button == button2 ? 3 : button3 && s_button == button3 ? 2 : 0;
+    return s_button == button1              ? 1
+           : s_button == button2            ? 3
+           : button3 && s_button == button3 ? 2
+                                            : 0;
 }
 
 class Windows : public ViewTest {
@@ -222,6 +227,45 @@ TEST_F(Windows, CloseAsTheirOwnersAnswer) {
         EXPECT_EQ(o->window == nullptr, c.result == 0);
     }
     folder.deleteRecursively();
+}
+
+TEST_F(Windows, OfferAnotherPlaceWhereSavingIsRefused) {
+    if (!runs_on_display())
+        return;
+    static std::vector<t_pathid> starts;
+    static owner* saved;
+    const t_pathid before = path_desktopfolder(), refusing = path_tempfolder();
+    ASSERT_NE(before, refusing);
+    const auto dialog = g_desktop.savefile;
+    saved = open(20, 30);
+    saved->filename = "verse"_sym;
+    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short start,
+                            const char* proposed, const char*, const char*, long) -> long {
+        tell(std::string("propose ") + proposed);
+        starts.push_back(start);
+        if (starts.size() > 1)
+            saved->refusesave = 0;
+        strcpy(name, "chorus.zubpat");
+        *path = path_tempfolder();
+        return 0;
+    };
+    const std::string refused = "propose verse.zubpat\nsaveto chorus.zubpat\n"
+                                "chorus.zubpat can't be saved: no permission.";
+    for (const bool again : {false, true}) {
+        SCOPED_TRACE(again);
+        starts.clear();
+        fileutils_savedialogpath(filetype("msav"), before, 0);
+        saved->refusesave = DISK_READ_ONLY;
+        s_button = again ? "Save As..." : "Cancel";
+        EXPECT_EQ(jwind_save(saved->window), again ? 0 : DISK_READ_ONLY);
+        EXPECT_EQ(told(),
+                  again ? refused + "\npropose chorus.zubpat\nsaveto chorus.zubpat" : refused);
+        EXPECT_EQ(starts, std::vector<t_pathid>(again ? 2 : 1, before));
+        t_pathid next = 0;
+        fileutils_getdialogpath(filetype("msav"), &next);
+        EXPECT_EQ(next, again ? refusing : before);
+    }
+    g_desktop.savefile = dialog;
 }
 
 TEST_F(Windows, CloseAllUntilOneStays) {
