@@ -193,8 +193,11 @@ static void restore_state(singleinspector* x) {
 static void showcategory(singleinspector* x, symbol* name) {
     if (!x->window.inspector)
         return;
+    if (x->window.view && !x->window.inspector->parts->search.empty())
+        object_method(x->window.view, "refreshtoolbars"_sym); // with an empty search field
+    if (!x->window.inspector)
+        return;
     jinspector_setsearch(x->window.inspector, "");
-    defer_low(x, (method)show_searchtext, nullptr, 0, nullptr);
     const ObjectWatch there(x->window.inspector);
     jinspector* const shown = x->window.inspector;
     inspector_choosetab(x->window, jinspector_allname());
