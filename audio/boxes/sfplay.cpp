@@ -23,7 +23,6 @@
 #include "zub/typedmess.h"
 
 #include <cstdio>
-#include <cstring>
 #include <string>
 #include <string_view>
 
@@ -34,6 +33,7 @@ struct sfplay {
     long channels;
     symbol* typed;  // the file that its box names
     symbol* chosen; // the last one that was set otherwise, to be saved with the box
+    symbol* place;  // where that was found; null: nowhere
 };
 
 zubclass* s_class;
@@ -128,13 +128,8 @@ long sfplay_getfile(sfplay* x, void*, long* count, atom** atoms) {
     return give_atoms(count, atoms, {to_atom(file)});
 }
 
-long sfplay_setfile(sfplay* x, void*, long count, atom* atoms) {
-    x->chosen = count ? atom_getsym(atoms) : gensym("");
-    defer(x, (method)sfplay_doopen, nullptr, count, atoms);
-    return KERR_NONE;
-}
-
-bool leads_to(sfplay* x, const char* name, const std::string& file) {
+// The complete name: what a name alone leads to depends on the folder that is in use.
+symbol* place_of(sfplay* x, const char* name) {
     char found[PATH_NAME_SIZE], pathname[PATH_NAME_SIZE];
     snprintf(found, sizeof found, "%s", name);
     t_pathid folder = 0;
@@ -142,16 +137,28 @@ bool leads_to(sfplay* x, const char* name, const std::string& file) {
     eventcontext_watch(x); // as its patcher finds it
     const bool missing = locatefile_extended(found, &folder, &type, nullptr, 0);
     eventcontext_unwatch();
-    return !missing && !path_toabsolutesystempath(folder, found, pathname) && file == pathname;
+    return missing || path_toabsolutesystempath(folder, found, pathname) ? nullptr
+                                                                         : gensym(pathname);
+}
+
+void sfplay_choose(sfplay* x, symbol*, long count, atom* atoms) {
+    x->place = count ? place_of(x, atom_getsym(atoms)->name) : nullptr;
+    sfplay_doopen(x, nullptr, count, atoms);
+}
+
+long sfplay_setfile(sfplay* x, void*, long count, atom* atoms) {
+    x->chosen = count ? atom_getsym(atoms) : gensym("");
+    defer(x, (method)sfplay_choose, nullptr, count, atoms);
+    return KERR_NONE;
 }
 
 // From the folder of the patcher, or by its name alone along the search path: both can move.
-symbol* movable_name(sfplay* x, symbol* file) {
-    char name[PATH_NAME_SIZE], pathname[PATH_NAME_SIZE], beside[PATH_NAME_SIZE];
+symbol* movable_name(sfplay* x) {
+    char name[PATH_NAME_SIZE], beside[PATH_NAME_SIZE];
     t_pathid folder = 0;
-    if (!strchr(file->name, '/') || path_frompathname(file->name, &folder, name) || !*name ||
-        path_toabsolutesystempath(folder, name, pathname))
-        return file;
+    symbol* const file = x->place;
+    if (!file || path_frompathname(file->name, &folder, name) || !*name)
+        return x->chosen;
     t_pathid own = jpatcher_getsavefolder(); // where the patcher will be
     void* patcher = nullptr;
     object_obex_lookup(x, gensym("#P"), &patcher);
@@ -159,20 +166,21 @@ symbol* movable_name(sfplay* x, symbol* file) {
         own = (t_pathid)object_attr_getlong(top, gensym("vol"));
     if (folder == own)
         return gensym(name);
-    if ((path_inprojectfolder(folder) || path_insearchpath(folder)) && leads_to(x, name, pathname))
+    if ((path_inprojectfolder(folder) || path_insearchpath(folder)) && place_of(x, name) == file)
         return gensym(name);
     if (!own || path_toabsolutesystempath(own, "", beside))
         return file;
     std::string start = beside;
     if (!start.ends_with('/'))
         start += '/';
-    return std::string_view(pathname).starts_with(start) ? gensym(pathname + start.size()) : file;
+    return std::string_view(file->name).starts_with(start) ? gensym(file->name + start.size())
+                                                           : file;
 }
 
 // What the text of the box says is there already.
 long sfplay_getchosen(sfplay* x, void*, long* count, atom** atoms) {
     const bool saved = x->chosen && *x->chosen->name && x->chosen != x->typed;
-    return give_atoms(count, atoms, {to_atom(saved ? movable_name(x, x->chosen) : gensym(""))});
+    return give_atoms(count, atoms, {to_atom(saved ? movable_name(x) : gensym(""))});
 }
 
 void sfplay_fileusage(sfplay* x, void* collector) {

@@ -305,6 +305,9 @@ TEST_F(PlayedFiles, ChosenForABoxAreSavedWithItAndMoveWithThePatcher) {
             std::string(object_attr_getsym(jbox_get_object(box), "audiofile"_sym)->name) + "\n";
     EXPECT_EQ(files, far + "\n\n" + far + "\nsounds/inner.wav\nbeside.wav\n");
     EXPECT_EQ(posted(), "");
+    ASSERT_EQ(jpatcher_saveto(again, nullptr, "copy.zubpat", (short)id("other"), 0), 0);
+    for (const char* name : {"moved/beside.wav", "moved/sounds/inner.wav"}) // which stay there
+        EXPECT_NE(read("other/copy.zubpat").find((folder / name).string()), std::string::npos);
     object_free(again);
 }
 
