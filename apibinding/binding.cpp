@@ -65,3 +65,5 @@ void machoglue_close() {
     main_thread_only();
     s_machoglue_bundle = nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -25,3 +25,5 @@ struct api_slot {
     void (*function)();
 };
 const api_slot* api_slots(long* count); // in the order in which they are filled
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -109,3 +109,5 @@ void MainThreadEventHandler::timerCallback() {
     if (!std::exchange(posted, true))
         postMessage(new juce::Message);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

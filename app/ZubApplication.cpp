@@ -250,3 +250,5 @@ void ZubApplication::addPrivateFonts() {
     }
     object_free(folders);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -99,3 +99,5 @@ void wind_nosave() {
 void wind_nocancel() {
     g_wind_nocancel = 1;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

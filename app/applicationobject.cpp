@@ -118,3 +118,5 @@ void zubapplication_triggersysqelemdequeue() {
 void zubapplication_triggerschedpoll() {
     trigger(&MainThreadEventHandler::triggerSchedPoll);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

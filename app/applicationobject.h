@@ -15,3 +15,5 @@ void zubapplication_triggerscheddequeue();
 void zubapplication_triggersysqelemdequeue();
 void zubapplication_triggerschedpoll();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

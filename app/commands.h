@@ -47,3 +47,5 @@ std::span<const command> audio_commands();
 std::span<const command> remote_commands();  // other programs, and questions about the system
 std::span<const command> device_commands();  // device files
 std::span<const command> ignored_commands(); // retired ones: they do nothing, and post nothing
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

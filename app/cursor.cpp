@@ -28,3 +28,5 @@ void cocoa_utils_showcursor() {
     XCloseDisplay(s_connection);
     s_connection = nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -6,3 +6,5 @@ extern "C" {
 void cocoa_utils_hidecursor();
 void cocoa_utils_showcursor();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

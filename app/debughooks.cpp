@@ -26,3 +26,5 @@ long zubdebug_setatoms(const char*, long, atom*) {
 long zubdebug_setformat(const char*, const char*, ...) {
     return 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -456,3 +456,5 @@ void desktopclipboard_init() {
     g_desktop.clipboardchanges = count_changes;
     g_desktop.handoverclipboard = hand_over;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -70,3 +70,5 @@ void desktopdialogs_init() {
     g_desktop.savefile = filedialog_save;
     g_desktop.choosefolder = filedialog_folder;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

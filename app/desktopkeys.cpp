@@ -205,3 +205,5 @@ void desktopkeys_init() {
     g_desktop.heldmodifiers = held_modifiers;
     g_desktop.keydown = key_down;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

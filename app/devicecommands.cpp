@@ -99,3 +99,5 @@ std::span<const command> device_commands() {
     };
     return rows;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -286,3 +286,5 @@ std::span<const command> diagnostic_commands() {
     };
     return rows;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -20,3 +20,5 @@ void desktop_init() {
     desktopdialogs_init();
     desktopclipboard_init();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

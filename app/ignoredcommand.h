@@ -2,3 +2,5 @@
 #pragma once
 
 void ignore_command(void*);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -32,3 +32,5 @@ void interface_init() {
     jcolor_initthemes(folder);
     jclue_initclass(); // whether its window opens is asked soon
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

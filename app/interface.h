@@ -6,3 +6,5 @@ extern "C" {
 void interface_init();
 extern long g_zub_snaptogrid;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -85,3 +85,5 @@ std::span<const command> ignored_commands() {
 #undef IGNORED
     return rows;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

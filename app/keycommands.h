@@ -10,3 +10,5 @@ symbol* interface_lookupinsertobj(symbol* classname); // the key that makes such
 long interface_keycommand_enabled(void* command, symbol* name_space); // of the patcher's classes
 }
 void keycommands_fromcommands(); // once the menus are read
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

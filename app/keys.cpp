@@ -135,3 +135,5 @@ long IsKeyDown(long code) {
 long IsLeftMouseButtonDown() {
     return held(HELD_LEFTBUTTON);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -33,3 +33,5 @@ void lostdisplay_watch() {
     if (Display* const display = juce::XWindowSystem::getInstance()->getDisplay())
         XSetIOErrorExitHandler(display, end_in_order, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

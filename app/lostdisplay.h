@@ -4,3 +4,5 @@
 // From now on the program then keeps unsaved edits and ends as when it is told to. Without this the
 // library of the display ends the process on the spot. Call it when the first window can be opened.
 void lostdisplay_watch();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

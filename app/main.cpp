@@ -31,3 +31,5 @@ int main(int argc, char* argv[]) {
     };
     return juce::JUCEApplicationBase::main(argc, (const char**)argv);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

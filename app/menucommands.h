@@ -8,3 +8,5 @@ void zub_refreshall(); // sends "refresh" to every window
 void trace_enable(long on);
 void zub_cancelwelcome(); // does nothing: nobody is welcomed
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

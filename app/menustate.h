@@ -22,3 +22,5 @@ void interface_editmenuoverride_enable(long on);
 // The object bound to "menubar" hears which item of a Window menu was chosen.
 void interface_menubar_process(long id);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

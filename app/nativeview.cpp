@@ -56,3 +56,5 @@ unsigned long nativeview_window(void* view) {
     main_thread_only();
     return view ? ((NativeView*)view)->window : None;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -12,3 +12,5 @@ void cocoa_utils_release(void* view); // the last one closes the window
 
 unsigned long nativeview_window(void* view); // as the server knows it
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

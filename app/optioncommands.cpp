@@ -162,3 +162,5 @@ std::span<const command> option_commands() {
     };
     return rows;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

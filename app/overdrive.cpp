@@ -36,3 +36,5 @@ void zub_unlockoverdrive(void*, long) {
     if (g_zub_lockpreempt > 0 && --g_zub_lockpreempt == 0)
         zub_setoverdrive(g_zub_savepreempt);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

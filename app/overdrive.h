@@ -15,3 +15,5 @@ void zub_setoverdrive(long on);               // through the preference
 void zub_lockoverdrive(void* unused, long on);
 void zub_unlockoverdrive(void* unused, long on);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

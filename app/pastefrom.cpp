@@ -165,3 +165,5 @@ std::span<const command> pastefrom_commands() {
     };
     return rows;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -11,3 +11,5 @@ void pastefrom_refresh(symbol* menu);
 // The file of a chosen item. -1 when there is none.
 long pastefrom_getfile(long item, uint32_t* type, char* name, short* folder);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

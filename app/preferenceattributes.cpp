@@ -499,3 +499,5 @@ void preferences_zubclass(zubclass* c) {
     for (const char* const name : {"externaleditor", "useexternaleditor"})
         class_addmethod(c, (method)refuse, name, ATYPE_GIMME, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -138,3 +138,5 @@ static void ask_relaunch(void*, symbol* reason, long, atom*) {
 void zub_askrelaunch(const char* reason) {
     defer(nullptr, (method)ask_relaunch, gensym(reason), 0, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

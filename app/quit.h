@@ -13,3 +13,5 @@ void zub_askrelaunch(const char* reason);
 extern int8_t g_wind_nosave;
 extern int8_t g_wind_nocancel;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

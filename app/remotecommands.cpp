@@ -177,3 +177,5 @@ std::span<const command> remote_commands() {
     };
     return rows;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

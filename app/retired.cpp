@@ -117,3 +117,5 @@ void appbuilder_register() {
 void appbuilder_keyword() {
 }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -364,3 +364,5 @@ void zub_shutdown() {
     run(steps);
     cpost("Zub is quitting\n");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -24,3 +24,5 @@ void qdv_idle(); // runs the main queue once
 // Called with the name of each step before it begins, for tests and measurements; may be null.
 extern void (*g_startup_step)(const char* name);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

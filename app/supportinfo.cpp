@@ -75,3 +75,5 @@ std::span<const command> support_commands() {
     };
     return rows;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -42,3 +42,5 @@ void fill_upcalls() {
     g_upcalls.lesson_open = lesson_open;
     g_upcalls.jed_binbuf = jed_binbuf;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

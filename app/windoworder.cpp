@@ -127,3 +127,5 @@ long windoworder_activateprocess(long pid) {
     XCloseDisplay(display);
     return front != windows.rend() ? 0 : -1;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

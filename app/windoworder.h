@@ -11,3 +11,5 @@ void cocoa_utils_zoom(void* window);                   // as the button in its t
 void cocoa_utils_miniaturizeall();
 long windoworder_activateprocess(long pid); // asks for its front window; -1: it has none
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -241,3 +241,5 @@ void m_obj_init() {
     preferences_defaults();
     "vurble"_sym->thing = "vbl"_sym->thing = vurbledummy_new();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

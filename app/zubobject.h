@@ -7,3 +7,5 @@
 extern "C" {
 void m_obj_init(); // early at start-up, after the object system
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

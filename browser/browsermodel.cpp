@@ -189,3 +189,5 @@ void browsermodel_initclass() {
                                 {"basequery", (method)browsermodel_basequery}});
     class_register("nobox"_sym, s_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -38,3 +38,5 @@ querykind* querykind_new(symbol* category, void* label, querykind_function query
 void querykind_execute(querykind* x, long* count, symbol*** names, symbol*** descriptions);
 void querykind_getlabel(querykind* x, void** label); // "getlabel"
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -20,3 +20,5 @@ void calendar_addevent(const char* pathname, const char* name, symbol* type, sym
 // `date`, which may be null, and `kind` are the event's.
 long calendar_search(const char* filename, symbol* type, long flags, datetime* date, symbol** kind);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -91,3 +91,5 @@ void prefeditors_fromcmd(long item) {
         !jmenu_enumerate_getfile(s_editorfiles, item, &type, name, &folder, nullptr))
         onecopy_fileload(name, folder);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

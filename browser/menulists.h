@@ -20,3 +20,5 @@ void prefeditors_enumerate(t_jmenu* menu, _jcommand* command);
 long prefeditors_filter(uint32_t type, const char* name);
 void prefeditors_fromcmd(long item);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

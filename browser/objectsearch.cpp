@@ -105,3 +105,5 @@ void objectsearch_initclass() {
                                 {"results_itemselected", (method)do_nothing}});
     class_register("nobox"_sym, s_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

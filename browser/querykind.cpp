@@ -63,3 +63,5 @@ void querykind_initclass() {
                                 {"getlabel", (method)querykind_getlabel}});
     class_register("nobox"_sym, s_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -41,3 +41,5 @@ void unibrowser_search_addprojectstatus(std::string& sql);
 // From a folder, or from a file of many there (else null).
 void unibrowser_search_collection_append_to_atomarray(const char* file, short folder,
                                                       _atomarray* collections);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

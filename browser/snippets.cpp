@@ -269,3 +269,5 @@ void jpatcher_drag_url(void*, _jdrag*, long) {
 long jpatcher_wantsdrag_url(void*, _jdrag*, long, void*) {
     return 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -39,3 +39,5 @@ long snippet_exists_forobjectname(const char* name); // an example of the object
 void snippet_showbrowserforname(const char* file);
 void snippet_showbrowserforid(long id);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -191,3 +191,5 @@ void favoritesave_initclass() {
     class_addmessages(s_class, messages);
     class_register("nobox"_sym, s_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

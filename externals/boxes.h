@@ -66,3 +66,5 @@ static inline void box_addfontstyle(zubclass* c) {
     class_attr_setstyle(c, "fontface");
     class_attr_setstyle(c, "fontsize");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -173,3 +173,5 @@ static inline void colorcontrol_initclass(zubclass* c, const char* rect) {
     class_addmethod(c, (method)colorcontrol_setvalueof, "setvalueof", ATYPE_CANT, 0);
     class_addmethod(c, (method)colorcontrol_jsave, "jsave", ATYPE_CANT, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

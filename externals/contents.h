@@ -168,3 +168,5 @@ static inline _dictionary* contents_saved(const char* classname) {
         dictionary_getdictionary(old, gensym("newobj_old_object_dictionary"), &d);
     return d;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

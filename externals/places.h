@@ -69,3 +69,5 @@ static inline symbol* places_tosave(symbol* name) {
                ? name
                : gensym(around);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -45,3 +45,5 @@ static inline void shared_free(void* data) {
     if (s->name && s->name->thing == data)
         s->name->thing = NULL;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

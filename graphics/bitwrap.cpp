@@ -186,3 +186,5 @@ long bitwrap_wrap_gworld() {
     bug("bitwrap_wrap_gworld: no longer supported");
     return 1;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -247,3 +247,5 @@ void box_getcolor(void*, long index, uint16_t* rgb) {
     post("box_getcolor: we need a simple way to do this.");
     palette_getcolor(nullptr, index, rgb);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -645,3 +645,5 @@ void jgraphics_text_path(t_jgraphics* g, const char* text) {
 long jgraphics_system_canantialiastexttotransparentbg() {
     return 1;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -107,3 +107,5 @@ void jcolor_getjucecolor(symbol* name, juce::Colour* color);
 // What fills the rectangle.
 void jgraphics_filltype_from_fillspec(const struct _fillspec* fill, double x, double y,
                                       double width, double height, juce::FillType* result);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -80,3 +80,5 @@ t_jsurface* filekind_nametoicon(symbol* kind) {
                ? jgraphics_image_surface_create_from_file(file.c_str(), s_folder)
                : nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

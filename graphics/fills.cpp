@@ -207,3 +207,5 @@ long object_attr_getfillcolor_atposition(void* x, symbol* name, double position,
         *color = fill.color;
     return KERR_NONE;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -515,3 +515,5 @@ t_jfont* jbox_createfont(void* box) {
     return jfont_create_from_zubfont(b->fontname ? b->fontname->name : nullptr, b->fontface,
                                      b->fontsize);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

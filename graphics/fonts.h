@@ -64,3 +64,5 @@ void draw_glyphs(juce::Graphics& g, const juce::AffineTransform& transform, cons
 // Adds their outlines to the path.
 void add_glyphs(juce::Path& path, const juce::Font& font, const broken_text& text, int start,
                 int end, float x, float y);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

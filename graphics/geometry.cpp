@@ -41,3 +41,5 @@ long jgraphics_points_on_same_side_of_line(double px, double py, double qx, doub
 double jgraphics_round(double value) {
     return std::floor(value + 0.5);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

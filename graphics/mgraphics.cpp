@@ -45,3 +45,5 @@ extern "C" void mgraphics_initclass() {
         class_register("nobox"_sym, c);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -377,3 +377,5 @@ void style_initclass() {
     atom_setsym(&name, "global"_sym);
     s_global = (style*)style_new(nullptr, 1, &name);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -44,3 +44,5 @@ void style_setentryinherited(void* style, symbol* entry, bool inherited);
 
 // Adds an attribute for each entry.
 void style_addentries(zubclass* c, attributemethod get, attributemethod set);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

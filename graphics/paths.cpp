@@ -597,3 +597,5 @@ void jgraphics_diagonal_line_fill(t_jgraphics* g, double spacing, double x, doub
     }
     stroke_shape(g, lines);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

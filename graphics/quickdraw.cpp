@@ -559,3 +559,5 @@ void qd_RectToTRect(const qd_rect* from, qd_trect* to) {
     if (from && to)
         *to = {(double)from->top, (double)from->left, (double)from->bottom, (double)from->right};
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -4,3 +4,5 @@
 struct t_jgraphics;
 
 void quickdraw_forget(const t_jgraphics* g); // any thread
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -10,3 +10,5 @@
 inline juce::String readable_text(const char* text) {
     return text ? juce::String::createStringFromData(text, (int)strlen(text)) : juce::String();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -19,3 +19,5 @@ void jgraphics_setscrollmultiplier(double) {
 
 void jgraphics_setwindowrefreshperiod(long) {
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

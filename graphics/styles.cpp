@@ -669,3 +669,5 @@ void object_attr_style_process(void* x, _dictionary* d) {
     box->patching_rect = patching;
     box->presentation_rect = presentation;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

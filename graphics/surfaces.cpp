@@ -404,3 +404,5 @@ long jgraphics_image_file_supported(const char* name, long) {
             return 1;
     return 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -16,3 +16,5 @@ long systemclip_getimage(t_jsurface** surface) {
     sysmem_freehandle(file);
     return *surface ? KERR_NONE : KERR_GENERIC;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -191,3 +191,5 @@ void jtextlayout_getcharbox(t_jtextlayout* layout, long index, _rect* rect) {
         y += text.line_height;
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

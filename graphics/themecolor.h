@@ -8,3 +8,5 @@ inline _jrgba theme_color(symbol* name) {
     jcolor_getcolor(name, &color, nullptr);
     return color;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

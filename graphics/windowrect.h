@@ -48,3 +48,5 @@ inline bool take_rect(long count, const atom* atoms, _rect* rect) {
              atom_getfloat(atoms + 3)};
     return true;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -131,3 +131,5 @@
 #include "zub/xmlnodes.h"
 #include "zub/xmltree.h"
 #include "zub/zubstring.h"
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

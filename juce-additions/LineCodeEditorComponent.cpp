@@ -202,3 +202,5 @@ void LineCodeEditorComponent::focusLost(FocusChangeType cause) {
     CodeEditorComponent::focusLost(cause);
     repaint();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

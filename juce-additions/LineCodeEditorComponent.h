@@ -46,3 +46,5 @@ juce::CodeDocument::Position
 findPreviousMatchingCharacter(const juce::CodeDocument::Position& position,
                               juce::juce_wchar matching, juce::juce_wchar closing,
                               int lastLine = 0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -8,3 +8,5 @@ void check_failed(const char* promise, const std::source_location& where) {
                  where.function_name(), promise);
     std::abort();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

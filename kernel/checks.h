@@ -36,3 +36,5 @@ void needs_lock(Lock& lock, std::source_location where = std::source_location::c
     if (g_checks && !lock_isheld(lock)) [[unlikely]]
         check_failed("called without the lock that it needs", where);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

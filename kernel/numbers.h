@@ -36,3 +36,5 @@ public:
 private:
     locale_t before;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -61,3 +61,5 @@ kernel_upcalls g_upcalls = {
     .xpcoll_extload = [](const char*, symbol*, short) { return -1L; },
     .packages_suspend_startup = [] { return -1L; },
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

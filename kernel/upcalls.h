@@ -165,3 +165,5 @@ struct kernel_upcalls {
 };
 
 extern kernel_upcalls g_upcalls;
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

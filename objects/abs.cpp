@@ -49,3 +49,5 @@ extern "C" void absval_initclass() {
     s_absval_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

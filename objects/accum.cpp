@@ -85,3 +85,5 @@ extern "C" void accum_initclass() {
     s_accum_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

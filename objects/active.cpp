@@ -30,3 +30,5 @@ extern "C" void active_initclass() {
     s_active_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

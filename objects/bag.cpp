@@ -139,3 +139,5 @@ extern "C" void bag_initclass() {
     s_bag_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -48,3 +48,5 @@ extern "C" void bangbang_initclass() {
     class_register("box"_sym, c);
     class_alias(c, "b"_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

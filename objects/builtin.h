@@ -56,3 +56,5 @@ extern outlet* g_keyup_codeout;
 extern outlet* g_keyup_modout;
 extern outlet* g_keyup_picodeout;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

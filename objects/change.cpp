@@ -114,3 +114,5 @@ extern "C" void change_initclass() {
     s_change_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

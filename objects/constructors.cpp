@@ -41,3 +41,5 @@ void c_qnew() {
     c_addmess((method)setclock_new, "setclock"_sym, ATYPE_GIMME, 0);
     c_addmess((method)opened_new, "opened"_sym, ATYPE_DEFSYM, ATYPE_DEFSYM, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -14,3 +14,5 @@ void* stripnote_new();
 void* opened_new(symbol* type, symbol* file);
 void* qpicture_new(symbol* name, long argc, atom* argv);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

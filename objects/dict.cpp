@@ -335,3 +335,5 @@ extern "C" void dictobj_initclass() {
     class_register(common_sym(box), c);
     dictwrap_initclass();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

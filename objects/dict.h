@@ -79,3 +79,5 @@ void dictwrap_initclass();
 
 extern zubclass* s_dictobj_class;
 extern zubclass* s_dictwrap_class;
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

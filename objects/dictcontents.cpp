@@ -703,3 +703,5 @@ void dictobj_free(dictobj* x) {
     if (x->right)
         object_free(x->right);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -164,3 +164,5 @@ static void write_again(dictobj* x, symbol*, long, atom*) {
 void dictobj_writeagain(dictobj* x) {
     defer(x, (method)write_again, nullptr, 0, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -229,3 +229,5 @@ void dictwrap_initclass() {
     s_dictwrap_class = c;
     class_register(common_sym(nobox), c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

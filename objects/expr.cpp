@@ -298,3 +298,5 @@ extern "C" void expr_initclass() {
     s_expr_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

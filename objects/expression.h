@@ -113,3 +113,5 @@ void run_err(expr* x, const char* format, ...) ZUB_PRINTF(2, 3);
 long ex_getsym(const char* text, ex_ex* token); // not 0 when there is no such symbol
 const char* ex_symname(symbol* name);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -698,3 +698,5 @@ void ex_print(const ex_ex* from) {
     }
     xsetpost();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

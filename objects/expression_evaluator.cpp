@@ -563,3 +563,5 @@ const ex_function g_ex_funcs[] = {
     {"bitfill", ex_bitfill, 1},   {"round", ex_math<round>, 1}, {"ceil", ex_math<ceil>, 1},
     {"floor", ex_math<floor>, 1}, {"fmod", ex_fmod, 2},         {},
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

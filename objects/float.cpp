@@ -67,3 +67,5 @@ void* real_new(double value) {
     x->out = floatout(x);
     return x;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

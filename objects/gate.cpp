@@ -73,3 +73,5 @@ extern "C" void gate_initclass() {
     s_gate_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

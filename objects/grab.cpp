@@ -90,3 +90,5 @@ extern "C" void grab_initclass() {
     s_grab_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

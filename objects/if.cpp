@@ -250,3 +250,5 @@ extern "C" void ifthen_initclass() {
     s_ifthen_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -67,3 +67,5 @@ extern "C" void integer_initclass() {
     class_register("box"_sym, c);
     class_alias(c, "i"_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

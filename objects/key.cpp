@@ -81,3 +81,5 @@ extern "C" void keyup_initclass() {
     main_thread_only();
     add_class<UP>("keyup");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

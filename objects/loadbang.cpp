@@ -141,3 +141,5 @@ void loadbang_patcher(void* patcher) {
     jpatcher_loadbang_parameter(patcher);
     jpatcher_traverse_flags(patcher, (method)jpatcher_doloadbang, nullptr, nullptr, PT_POSTORDER);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -95,3 +95,5 @@ extern "C" void messfilt_initclass() {
     s_messfilt_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -46,3 +46,5 @@ void* named_receiver(void* x, long argc, const atom* argv) {
     object_error(x, "missing or incorrect arguments to send");
     return nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -89,3 +89,5 @@ inline void outlet_arguments(outlet* x, long argc, atom* argv) {
 
 // The receiver that a "send" message names, or null. Posts what is wrong with the message.
 void* named_receiver(void* x, long argc, const atom* argv);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

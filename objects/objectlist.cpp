@@ -334,3 +334,5 @@ void objectlist_redraw(objectlist* x) {
             jbox_redraw(box);
     });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

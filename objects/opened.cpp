@@ -141,3 +141,5 @@ long opened_load(const char* name, short path, uint32_t type) {
             open_file(x);
     return !takers.empty();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -237,3 +237,5 @@ extern "C" void obj2_init() {
                 lessthaneq, equals, notequals, logical_and, bitwise_and, logical_or, bitwise_or,
                 shiftright, shiftleft>();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -193,3 +193,5 @@ extern "C" void pack_initclass() {
     class_register("box"_sym, c);
     class_alias(c, ps_list);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -59,3 +59,5 @@ extern "C" void closebang_initclass() {
 extern "C" void freebang_initclass() {
     add_class<2>();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -97,3 +97,5 @@ extern "C" void pcontrol_initclass() {
     s_pcontrol_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -7,3 +7,5 @@
 void* qpicture_new(symbol*, long, atom*) {
     return object_new("nobox"_sym, "picture"_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -214,3 +214,5 @@ extern "C" void print_initclass() {
     s_print_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

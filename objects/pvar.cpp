@@ -207,3 +207,5 @@ extern "C" void pvar_initclass() {
     s_pvar_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

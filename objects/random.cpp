@@ -76,3 +76,5 @@ extern "C" void random_initclass() {
     s_random_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

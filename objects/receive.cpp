@@ -89,3 +89,5 @@ extern "C" void receive_initclass() {
     class_register("box"_sym, c);
     class_alias(c, "r"_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -208,3 +208,5 @@ extern "C" void route_initclass() {
     class_register("box"_sym, c);
     class_alias(c, "routepass"_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

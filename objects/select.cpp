@@ -185,3 +185,5 @@ extern "C" void select_initclass() {
     class_register("box"_sym, c);
     class_alias(c, "sel"_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -106,3 +106,5 @@ extern "C" void send_initclass() {
     class_register("box"_sym, c);
     class_alias(c, "s"_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

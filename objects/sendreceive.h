@@ -20,3 +20,5 @@ struct receive_object {
     int8_t noname; // made without a name: it has an inlet
     int8_t connected;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

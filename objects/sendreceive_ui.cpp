@@ -154,3 +154,5 @@ extern "C" void through_ui_initclass() {
     if (zubclass* c = class_findbyname("nobox"_sym, "through"_sym))
         class_replacemethod(c, (method)through_ui_dblclick, "dblclick", ATYPE_CANT, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -649,3 +649,5 @@ void sketch_image_init() {
     s_class = c;
     class_register("nobox"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

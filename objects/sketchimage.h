@@ -8,3 +8,5 @@
 extern "C" {
 void sketch_image_init();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -40,3 +40,5 @@ void internals_initclass() {
     BUILTIN_PATCHER_CLASSES(X)
 }
 #undef X
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -74,3 +74,5 @@ BUILTIN_MIDI_CLASSES(X)
 BUILTIN_PATCHER_CLASSES(X)
 }
 #undef X
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

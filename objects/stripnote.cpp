@@ -61,3 +61,5 @@ extern "C" void stripnote_initclass() {
     s_stripnote_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -81,3 +81,5 @@ void* swap_new(symbol*, long argc, atom* argv) {
 void* fswap_new(symbol*, long argc, atom* argv) {
     return make(float_value(0), argc, argv);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

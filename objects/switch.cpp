@@ -81,3 +81,5 @@ extern "C" void switch_initclass() {
     s_switch_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -41,3 +41,5 @@ long table_dirty(symbol* name) {
 void* tabfromhandle(char**, long) {
     return nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -122,3 +122,5 @@ void themecolor_initclass() {
     s_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

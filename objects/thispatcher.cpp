@@ -126,3 +126,5 @@ extern "C" void thispatcher_initclass() {
     s_thispatcher_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -243,3 +243,5 @@ extern "C" void trigger_initclass() {
     class_register("box"_sym, c);
     class_alias(c, "t"_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -117,3 +117,5 @@ extern "C" void unpack_initclass() {
     s_unpack_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

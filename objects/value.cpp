@@ -117,3 +117,5 @@ extern "C" void value_initclass() {
     class_register("box"_sym, c);
     class_alias(c, "v"_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -19,3 +19,5 @@
 extern "C" {
 void zubpcre_init();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

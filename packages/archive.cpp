@@ -494,3 +494,5 @@ void zubzlib_initclass() {
         class_addmethod(s_class, each.function, each.name, ATYPE_CANT, 0);
     class_register("nobox"_sym, s_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -37,3 +37,5 @@ long archive_unzubzip(const char* archive, const char* folder, char* pathname, t
 // archive_zip that tells how far it is, from 0 to 1, and stops when the answer is false.
 using PackingProgress = std::function<bool(double)>;
 long archive_pack(const char* item, const char* archive, const PackingProgress& going);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -93,3 +93,5 @@ long classfilename_verify_version(const char* file, t_pathid path, const char* n
     }
     return version > own ? 1 : -1;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

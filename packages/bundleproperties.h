@@ -22,3 +22,5 @@ bundle* classfilename_loadbundle(const char* file, t_pathid path); // or null; n
 // 0 for the same version and for the plug-ins of others. With `report` the console tells.
 long classfilename_verify_version(const char* file, t_pathid path, const char* name, long report);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

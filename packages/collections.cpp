@@ -630,3 +630,5 @@ long collection_updatefromdictionary(_dictionary* d) {
     object_free(list);
     return code;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -56,3 +56,5 @@ long collection_updatefromdictionary(_dictionary* d);
 }
 
 std::vector<symbol*> collection_names(long flags); // in all sources that the flags name
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -143,3 +143,5 @@ long xpcentry_ismachosubfile(xpcentry* entry); // a part of a stored plug-in
 // Puts a frozen device's files into the folder of its project.
 long xpcoll_unfreezedevice(xpcoll* x, void* patcher, void* project);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -38,3 +38,5 @@ long dependencylist_buildcollective(void* list, void* collective, long flags);
 
 void resolveconflicts_show(void* patcher);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -573,3 +573,5 @@ void dependency_initclass() {
     class_register("nobox"_sym, c);
     s_entryclass = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -62,3 +62,5 @@ t_pathid product_subfolder(const char* name) {
     t_pathid folder = 0;
     return product && !path_createfolder(product, name, &folder) ? folder : (t_pathid)0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

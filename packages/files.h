@@ -36,3 +36,5 @@ bool walk_folder(t_pathid folder, const std::function<walk(const folderitem&)>& 
 t_pathid product_folder();
 // A folder in it; 0 when it can't be made.
 t_pathid product_subfolder(const char* name);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

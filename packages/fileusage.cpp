@@ -81,3 +81,5 @@ void fileusage_addpackage(void* collector, const char* name, _atomarray* subfold
     binbuf_vinsert((binbuf*)collector, "ssss", "#CX"_sym, "addpackage"_sym, gensym(name),
                    gensym(folders.c_str()));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

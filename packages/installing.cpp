@@ -578,3 +578,5 @@ void packages_startup() {
         path_deletefolder(preferences, WAITING);
     packages_instartup = false;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

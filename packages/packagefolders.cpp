@@ -227,3 +227,5 @@ long packages_getsubpathcontents(const char* name, const char* extension, long e
         object_free(list);
     return KERR_NONE;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

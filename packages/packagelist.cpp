@@ -500,3 +500,5 @@ long packages_getactivedomain(symbol* name) {
     main_thread_only();
     return info_number(state_of(name), "domain"_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

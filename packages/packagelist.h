@@ -43,3 +43,5 @@ public:
     PackagesUnwatched(const PackagesUnwatched&) = delete;
 };
 void packagewatcher_update(); // watches folders that have come since
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -94,3 +94,5 @@ typedef struct packageentry {
 long packages_getsubpathcontents(const char* name, const char* extension, long extra,
                                  _linklist** folders, _dictionary** contents);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

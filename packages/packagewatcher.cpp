@@ -116,3 +116,5 @@ PackagesUnwatched::~PackagesUnwatched() {
         for (const auto& [folder, watcher] : *s_watcher->watchers)
             filewatcher_start(watcher);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

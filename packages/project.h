@@ -183,3 +183,5 @@ void project_filewatchers_free(_project* x);
 void projectview_initclass();
 void projectsave_initclass();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

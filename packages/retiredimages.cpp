@@ -74,3 +74,5 @@ long handle2tempfile() {
     retired(__func__);
     return -1;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

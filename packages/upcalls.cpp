@@ -46,3 +46,5 @@ void packages_fillupcalls() {
         return xpcoll_sourcetype(nullptr, volume);
     };
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -219,3 +219,5 @@ void zubworkspace_notifychange(void*, void*) {
     if (g_zubworkspace_changed)
         g_zubworkspace_changed();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -32,3 +32,5 @@ void zubworkspace_removeclient_sync(void* workspace);
 void zubworkspace_notifychange(void* workspace, void* x);
 }
 extern void (*g_zubworkspace_changed)(); // called when one comes, goes or differs; or null
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

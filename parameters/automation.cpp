@@ -229,3 +229,5 @@ void param_object_rondo_gesture_begin(param_object* p) {
         return;
     defer(p, (method)param_object_rondo_gesture_begin_qfn, nullptr, 0, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

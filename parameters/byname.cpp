@@ -172,3 +172,5 @@ void parameter_api_init() {
     class_register("box"_sym, c);
     s_paramapi_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -5,3 +5,5 @@
 extern "C" {
 void parameter_api_init();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

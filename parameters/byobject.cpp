@@ -773,3 +773,5 @@ void object_parameter_contextaction(void* x, long action) {
     if (void* const device = p ? param_object_get_plugdevice(p) : nullptr)
         object_method(device, "contextmenu_action"_sym, p->index, action);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

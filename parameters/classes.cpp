@@ -566,3 +566,5 @@ void class_parameter_mappable(zubclass* c, parameter_mappable_info* info) {
     for (symbol* name : {param_sym(parameter_hasminmax), param_sym(parameter_minmax)})
         class_attr_addattr_parse(c, name->name, "invisible", common_sym(long), 0, "1");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -34,3 +34,5 @@ void parameter_default_anything_post(void* x, symbol* name, long count, atom* at
 long object_parameter_enum_toggle_zeroone(void* x, long* count, atom** atoms, long flag);
 long object_parameter_enum_toggle_offon(void* x, long* count, atom** atoms, long flag);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

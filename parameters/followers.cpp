@@ -275,3 +275,5 @@ void parameter_jsutils_init() {
                       });
     class_register("nobox"_sym, s_infoprovider_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

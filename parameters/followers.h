@@ -13,3 +13,5 @@
 extern "C" {
 void parameter_jsutils_init();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

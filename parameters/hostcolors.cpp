@@ -332,3 +332,5 @@ void param_global_free() {
             object_free(std::exchange(*table, nullptr));
     "rondo_current_colors"_sym->thing = nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

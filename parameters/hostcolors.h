@@ -7,3 +7,5 @@ extern "C" {
 void param_global_init();
 void param_global_free(); // when the program ends
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -595,3 +595,5 @@ void param_hub_init() {
     class_register("nobox"_sym, c);
     s_param_hub_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

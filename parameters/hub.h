@@ -201,3 +201,5 @@ void param_hub_blobchanged_qfn(param_hub* hub);
 void param_hub_valuechanged_qfn(param_hub* hub);
 void param_hub_gather_automation_state(param_hub* hub);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -632,3 +632,5 @@ void param_hub_addhostmethods(zubclass* c) {
                              {"api_getinfo", (method)param_hub_api_getinfo},
                          });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

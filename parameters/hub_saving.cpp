@@ -801,3 +801,5 @@ void param_hub_addsavingmethods(zubclass* c) {
                {"quicksetup", (method)param_hub_quicksetup},
            });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -59,3 +59,5 @@ long parameter_map_deletemap_forsource(void* patcher, symbol* type, symbol* name
 
 void* parameter_map_showmappings(void* patcher); // makes the object that shows them, or null
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

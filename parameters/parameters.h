@@ -85,3 +85,5 @@ void object_parameter_contextaction(void* x, long action);
 long class_parameter_register_default_color_flags(zubclass* c, symbol* attribute, symbol* hostcolor,
                                                   long flags); // 1: by the style of the patcher
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

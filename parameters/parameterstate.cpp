@@ -141,3 +141,5 @@ void parameter_setstate(void* x, _dictionary* d) {
     if (double value = 0; alive.x && !dictionary_getfloat(d, param_sym(parameter_maxval), &value))
         object_attr_setfloat(p, param_sym(parameter_maxval), value);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

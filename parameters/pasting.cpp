@@ -166,3 +166,5 @@ void parameter_pastefromdictionary(void* patcher, _dictionary* d) {
     }
     object_free(copy);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

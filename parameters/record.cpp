@@ -225,3 +225,5 @@ void param_object_init() {
     class_register("nobox"_sym, c);
     s_param_object_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

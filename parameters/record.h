@@ -478,3 +478,5 @@ inline void free_atoms(_atomarray*& array) {
     if (array)
         object_free(std::exchange(array, nullptr));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -462,3 +462,5 @@ void param_object_bogusify(param_object* p, void* owner) {
     parameter_map_parametergoes(p->hub->data->owner, p, inside);
     object_attr_setlong(p, param_sym(parameter_bogus), state);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -90,3 +90,5 @@ void parameter_init() {
 void parameter_free() {
     param_global_free();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

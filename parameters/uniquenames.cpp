@@ -53,3 +53,5 @@ symbol* param_firstname(param_object* p, _jpatcher* holder) {
             return name;
     return jpatcher_uniqueboxname(holder, object_classname(p->owner));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -12,3 +12,5 @@ struct uniquename {
 param_object* param_named(_hashtab* names, symbol* name); // or null
 uniquename param_uniquename(param_object* p, _hashtab* names, symbol* candidate);
 symbol* param_firstname(param_object* p, _jpatcher* holder); // of one that has none yet
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

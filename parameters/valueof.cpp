@@ -654,3 +654,5 @@ void attr_param_init() {
     class_register("nobox"_sym, c);
     s_attr_param_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -23,3 +23,5 @@ long object_parameter_enable_set(void* x, void* attribute, long count, atom* ato
 long object_parameter_mappable_get(void* x, void* attribute, long* count, atom** atoms);
 long object_parameter_mappable_set(void* x, void* attribute, long count, atom* atoms);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

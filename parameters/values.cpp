@@ -547,3 +547,5 @@ void param_object_readowner(param_object* p) {
     param_object_parameter_do_liveval_set(p, param_object_real2linear(p, real));
     param_ramp_put(&p->automation, p->liveval);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

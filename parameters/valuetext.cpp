@@ -375,3 +375,5 @@ double param_object_parameter_value_get(param_object* p, const char* text) {
 double param_object_parameter_value_get_editstring(param_object* p, const char* text) {
     return read(p, text, "editstringtovalue"_sym, param_object_parameter_editstringtovalue);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -125,3 +125,5 @@ std::string patcher_check(_jpatcher* x) {
         &wrong, nullptr);
     return wrong;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -640,3 +640,5 @@ void jpatcher_freebang(void* patcher) {
             return; // its own pass came here, too
     jpatcher_traverse_flags(patcher, (method)freebang_boxes, nullptr, nullptr, PT_POSTORDER);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

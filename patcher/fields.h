@@ -9,3 +9,5 @@ _linklist* jpatcher_linelist(const _jpatcher* x); // or null
 symbol* jpatcher_classnamespace(const _jpatcher* x);
 long jpatcher_folder(const _jpatcher* x); // of its file: a path identifier; 0 without a file
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -110,3 +110,5 @@ void* jpatcher_notify(_jpatcher* x, symbol* sendername, symbol* message, void* s
 void jpatcher_doredraw(_jpatcher* x);
 void jpatcher_redrawqfn(_jpatcher* x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -24,3 +24,5 @@ private:
     long instances = 0;
     long bytes = 0;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -319,3 +319,5 @@ void jpatcher_initclass() {
     filewatcherclient_initclass();
     patchertabimpl_initclass();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -424,3 +424,5 @@ int64_t jpatcher_inc_zubsendcontext() {
     static std::atomic<int64_t> counter;
     return ++counter;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -31,3 +31,5 @@ public:
 private:
     std::vector<_jpatcher*> kept;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

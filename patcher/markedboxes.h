@@ -40,3 +40,5 @@ private:
     std::array<std::atomic<_jbox*>, 64> boxes{};
     std::atomic<bool> toomany = false;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

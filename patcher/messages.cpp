@@ -521,3 +521,5 @@ void jpatcher_dostopprogress_forbox(void* view, void* box) {
     object_method(view, "stopprogress"_sym, box);
 }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -486,3 +486,5 @@ void jpatcher_notifypreview(void* patcher, void* value) {
         },
         value, PI_DEEP | PI_REQUIREFIRSTIN, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

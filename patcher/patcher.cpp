@@ -660,3 +660,5 @@ static void dodispose(_jpatcher* x) {
 void jpatcher_dispose(void* patcher) {
     defer_low(patcher, (method)dodispose, nullptr, 0, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

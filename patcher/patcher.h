@@ -174,3 +174,5 @@ struct _jpatcher {
 };
 
 enum { CONSTRUCTING = 1, CONSTRUCTING_LOAD = 0x10, CONSTRUCTING_LOAD_KNOWN = 0x20 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

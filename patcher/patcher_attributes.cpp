@@ -906,3 +906,5 @@ void jpatcher_addattributes(zubclass* c) {
         add(c, row);
     follow_host_colors(c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -233,3 +233,5 @@ long patcherdomain_class_register(symbol* name_space, zubclass* c, long) {
     c->flags |= CLASS_FLAG_BOX; // only now: it would land among all boxes
     return failed;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

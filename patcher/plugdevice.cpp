@@ -38,3 +38,5 @@ long jpatcher_holdskdev(_jpatcher* x) {
 _dictionary* patcher_deviceinfo(_jpatcher* x) {
     return fileutils_is_lowload_kdev(x) ? fileutils_get_kdev_info() : nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

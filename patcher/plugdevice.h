@@ -15,3 +15,5 @@ long jpatcher_holdskdev(_jpatcher* x); // a device's own patcher, with its proje
 // What the file says of a device whose patcher is being loaded; else null.
 _dictionary* patcher_deviceinfo(_jpatcher* x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -33,3 +33,5 @@ void patcher_freerecords(_jpatcher* x) {
         delete newest;
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -33,3 +33,5 @@ template <class Record> const Record& peek_record(const _jpatcher* x) {
     const void* const found = patcher_findrecord(x, &record_kind<Record>);
     return found ? *static_cast<const Record*>(found) : empty;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -65,3 +65,5 @@ void jpatcher_api_init() {
     PATCHER_CLASSES(X)
 #undef X
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -112,3 +112,5 @@ extern "C" {
 PATCHER_CLASSES(X)
 }
 #undef X
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -19,3 +19,5 @@ private:
     symbol* patcherid;
     long forgotten = g_patcher_forgotten;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

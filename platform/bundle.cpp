@@ -292,3 +292,5 @@ void* bundle_function(bundle* b, const char* name) {
     std::lock_guard hold(b->lock);
     return b->code ? dlsym(b->code, name) : nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

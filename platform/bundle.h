@@ -38,3 +38,5 @@ bool BundleIsZub(bundle* b);
 // Loads the code once, with symbols of its own. 0, or -1 with the reason.
 long bundle_load(bundle* b, std::string* reason = nullptr);
 void* bundle_function(bundle* b, const char* name); // null when there is none, or it isn't loaded
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

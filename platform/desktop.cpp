@@ -55,3 +55,5 @@ desktop_calls g_desktop = {
     .activateprocess = [](long) { return -1L; },
     .isfront = [] { return 0L; },
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

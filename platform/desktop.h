@@ -50,3 +50,5 @@ enum {
     HELD_LEFTBUTTON = 16,
 };
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

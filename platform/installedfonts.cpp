@@ -44,3 +44,5 @@ std::vector<installedfamily> installed_families() {
         result.push_back({name, fixed});
     return result;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

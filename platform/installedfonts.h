@@ -12,3 +12,5 @@ struct installedfamily {
 };
 
 std::vector<installedfamily> installed_families(); // by name; only those that can be drawn
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

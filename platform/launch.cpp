@@ -88,3 +88,5 @@ void workspace_initclass() {
     class_addmethod(c, (method)workspace_open, "open", ATYPE_CANT, 0);
     class_register(gensym("nobox"), c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -21,3 +21,5 @@ extern "C" {
 // name, program) opens it. Names and program are texts and may be empty.
 void workspace_initclass();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

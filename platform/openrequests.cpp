@@ -136,3 +136,5 @@ void openrequests_close(int descriptor) {
         unlink(address.sun_path);
     close(descriptor);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

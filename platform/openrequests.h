@@ -16,3 +16,5 @@ bool openrequests_handover(const std::vector<std::string>& files);
 int openrequests_listen();                                  // a descriptor to watch, or -1
 std::vector<std::string> openrequests_take(int descriptor); // doesn't wait
 void openrequests_close(int descriptor);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

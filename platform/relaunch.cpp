@@ -31,3 +31,5 @@ long cocoa_utils_relaunchzub() {
         object_method_typed(zub, gensym("quit"), 0, nullptr, nullptr);
     return 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

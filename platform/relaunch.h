@@ -8,3 +8,5 @@ long cocoa_utils_relaunchzub();
 }
 
 void relaunch_calloff(); // the program stays: the helper must not wait for a later end
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

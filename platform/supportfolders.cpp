@@ -128,3 +128,5 @@ bundle* cocoa_utils_get_zub_bundle(short* release) {
     *release = 0;
     return bundle_main();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

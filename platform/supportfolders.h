@@ -28,3 +28,5 @@ long cocoa_utils_path_copyfolder(t_pathid source, t_pathid destination, const ch
                                  t_pathid* newpath, _atomarray* excluded);
 bundle* cocoa_utils_get_zub_bundle(short* release); // *release: 0
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -118,3 +118,5 @@ void avauthchecker_warnaudiocapturedenied() {
 
 void sparkle_checkforupdates() {
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

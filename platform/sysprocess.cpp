@@ -263,3 +263,5 @@ void* sysprocesswatcher_new(long pid, method callback, void* argument) {
     }
     return x;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -112,3 +112,5 @@ uint64_t sysshmem_getsize(sysshmem* mem) {
 void* sysshmem_getptr(sysshmem* mem) {
     return mem ? mem->address : nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

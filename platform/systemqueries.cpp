@@ -93,3 +93,5 @@ long cocoa_utils_getscrollbarpreference() {
 long cocoa_utils_pasteboardchangenumber() {
     return g_desktop.clipboardchanges();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -21,3 +21,5 @@ struct _dictionary* cocoa_utils_get_environment();
 long cocoa_utils_getscrollbarpreference(); // 1: they always show. The desktop has no such setting
 long cocoa_utils_pasteboardchangenumber(); // another one after each change of the clipboard
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -104,3 +104,5 @@ long cocoa_utils_getfirstweekday() {
 long cocoa_utils_runninglion() {
     return 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -18,3 +18,5 @@ void cocoa_utils_nstoc(const char16_t* text, char** result);
 long cocoa_utils_getfirstweekday(); // where the user lives: 1 for Sunday to 7 for Saturday
 long cocoa_utils_runninglion();     // always 0
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

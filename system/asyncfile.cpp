@@ -289,3 +289,5 @@ void* asyncfile_callback_new(void* callback) {
 
 void asyncfile_callback_free(void*) {
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -241,3 +241,5 @@ void backgroundtask_join_object(void* object) {
     std::unique_lock hold(s.lock);
     s.changed.wait(hold, [&] { return is_over_for(s, object); });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

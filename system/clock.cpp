@@ -632,3 +632,5 @@ double sched_setslop(double* old, double milliseconds) {
 double sched_getslop(void) {
     return s_slop;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -64,3 +64,5 @@ void scheduler_drop_clocks(scheduler* s);
 bool schedule_owns(const struct clock* c);
 void schedule_free(struct clock* c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -155,3 +155,5 @@ void clockindex::clear() {
     separators.clear();
     chunks.clear();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -36,3 +36,5 @@ private:
     std::vector<double> separators;
     std::vector<std::unique_ptr<clockchunk>> chunks;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -424,3 +424,5 @@ void spawn_purge(void* receiver) {
 void defer_init(void) {
     sysqelem_init();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

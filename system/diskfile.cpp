@@ -100,3 +100,5 @@ long disk_copycontent(int from, int to) {
         position += got;
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

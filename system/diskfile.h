@@ -33,3 +33,5 @@ long disk_write(int descriptor, const void* bytes, size_t count, uint64_t positi
 
 // Copies everything from the start of one open file to the start of another.
 long disk_copycontent(int from, int to);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

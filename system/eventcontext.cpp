@@ -297,3 +297,5 @@ void eventreporter_init(void) {
                     0);
     class_register(gensym("box"), s_eventreporter_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -611,3 +611,5 @@ void multigraph_init() {
         make("multigraph_scheduler", multigraph_scheduler_free, sizeof(multigraph_scheduler));
     s_graphclass = make("graph", multigraph_free, sizeof(multigraph));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

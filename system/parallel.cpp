@@ -327,3 +327,5 @@ sysparallel_task* sysparallel_task_new(void* data, method procedure, long count)
     }
     return x;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -470,3 +470,5 @@ void sched_purgeqelems(void* object) {
     }
     spawn_purge(object);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

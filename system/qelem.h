@@ -47,3 +47,5 @@ public:
 private:
     long end; // milliseconds of the monotonic clock; 0 without a limit
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -309,3 +309,5 @@ void sched_takedump(void) {
 
 void sched_printthreads(void) {
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

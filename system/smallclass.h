@@ -45,3 +45,5 @@ inline bool is_full_object(const void* x) {
            !reinterpret_cast<const zubclass*>(static_cast<const object*>(x)->entry[-1].selector)
                 ->tiny;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

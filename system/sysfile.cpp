@@ -500,3 +500,5 @@ long readtohandle(const char* name, short path, sysmem_handle* text, long* size)
     *size = sysmem_handlesize(made);
     return 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

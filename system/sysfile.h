@@ -27,3 +27,5 @@ long sysfile_readtextfile_low(sysfile* file, sysmem_handle text, uint64_t max, l
 // sysfile_writetextfile with the code of the error.
 long sysfile_writetextfile_low(sysfile* file, sysmem_handle text, long flags);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -52,3 +52,5 @@ void systemclip_beginpatchercontext() {
 void systemclip_endpatchercontext() {
     main_thread_only();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

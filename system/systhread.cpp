@@ -772,3 +772,5 @@ long systhread_rwlock_getspintime(systhread_rwlock* lock, double* milliseconds) 
         return -1;
     return lock->operations->getspintime(lock, milliseconds);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -21,3 +21,5 @@ bool systhread_isstarted(); // before, there is one thread
 // Whether others wait for a region that the caller is in.
 bool critical_iswanted(critical_region* region);
 bool critical_isheld(critical_region* region); // by this thread
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

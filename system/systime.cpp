@@ -125,3 +125,5 @@ void sysdateformat_strftimetodatetime(const char* text, datetime* date) {
 long sysdateformat_getfirstweekday() {
     return cocoa_utils_getfirstweekday();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

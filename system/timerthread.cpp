@@ -221,3 +221,5 @@ void sched_poll(long mainthread) {
     double now = s_current_time;
     sched_takepoll(mainthread, &now);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -19,3 +19,5 @@ double mactimer_gettime();
 void mactimer_settime(double t);
 void mactimer_signal();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -24,3 +24,5 @@ void c_qnew() {
     c_addmess((method)newload, ps_anything, ATYPE_GIMME, 0);
     c_addmess((method)setclock_new, gensym("setclock"), ATYPE_GIMME, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -433,3 +433,5 @@ void project_show_searchpaths(_project*) {
 }
 void project_duplicate(_project*) {
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

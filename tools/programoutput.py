@@ -42,3 +42,5 @@ def output_of(program, files, prepare=lambda folder: [], rest=0):
     if ended is not None:
         text += f"\nthe program ended by itself: {ended}\n"
     return text
+
+# Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -187,3 +187,5 @@ void ClearableTextEditor::textEditorTextChanged(juce::TextEditor&) {
     if (hasText != before)
         repaint();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

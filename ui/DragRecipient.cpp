@@ -279,3 +279,5 @@ void DragRecipient::textDragExit(const juce::String& text) {
 void DragRecipient::textDropped(const juce::String& text, int x, int y) {
     itemDropped(interpretText(text, {x, y}));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -62,3 +62,5 @@ private:
     _jdrag* hovering = nullptr;
     juce::Component::SafePointer<juce::Component> hoverSource;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

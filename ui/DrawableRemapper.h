@@ -42,3 +42,5 @@ private:
     juce::FillType remapped(const juce::FillType& fill) const;
     void remap(juce::Drawable& part) const;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

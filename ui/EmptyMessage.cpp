@@ -91,3 +91,5 @@ std::unique_ptr<juce::AccessibilityHandler> EmptyMessage::createAccessibilityHan
                 wanted();
         }));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

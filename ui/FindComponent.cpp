@@ -187,3 +187,5 @@ void FindComponent::paint(juce::Graphics& g) {
     g.reduceClipRegion(getLocalBounds());
     look->paintBarBackground(g, getWidth(), getHeight(), false, window && window->isActiveWindow());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -36,3 +36,5 @@ void HiddenPointer::putBack(const juce::MouseEvent& event) {
         juce::MouseInputSource(event.source)
             .setScreenPosition(event.getMouseDownScreenPosition().toFloat());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

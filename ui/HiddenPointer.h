@@ -25,3 +25,5 @@ private:
     std::optional<juce::Point<float>> sentBack; // the edge from where it comes
     juce::Point<float> beyond;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -164,3 +164,5 @@ void HypertextComponent::mouseUp(const juce::MouseEvent& event) {
     for (auto l = all.rbegin(); l != all.rend() && alive; ++l)
         (*l)->linkClicked(this, target);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

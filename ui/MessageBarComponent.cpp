@@ -212,3 +212,5 @@ void MessageBarComponent::buttonClicked(juce::Button* button) {
         tellListeners([this, button](auto* l) { l->messageBarLinkButtonClicked(this, button); });
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

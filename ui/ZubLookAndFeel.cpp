@@ -281,3 +281,5 @@ void ZubLookAndFeel::drawTabButton(juce::TabBarButton& button, juce::Graphics& g
         std::min(area.getWidth(), tab_font().getStringWidth(button.getButtonText().trim()) + 12);
     g.fillRect(area.withTop(area.getBottom() - 2).withSizeKeepingCentre(width, 2));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

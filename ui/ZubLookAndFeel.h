@@ -136,3 +136,5 @@ public:
     getWidthsForTextButtons(juce::AlertWindow& window,
                             const juce::Array<juce::TextButton*>& buttons) override;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -326,3 +326,5 @@ void ZubLookAndFeel::drawAlertBox(juce::Graphics& g, juce::AlertWindow& window,
     }
     text.draw(g, room.toFloat());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

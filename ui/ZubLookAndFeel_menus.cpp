@@ -156,3 +156,5 @@ void ZubLookAndFeel::drawMenuBarItem(juce::Graphics& g, int width, int height, i
     g.setFont(getMenuBarFont(bar, index, text));
     g.drawText(text, 0, 0, width, height, juce::Justification::centred, false);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

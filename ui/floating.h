@@ -7,3 +7,5 @@
 // compositing desktop: then it has none, and square corners.
 int get_roomforshadow();
 void paint_floating(juce::Graphics& g, juce::Rectangle<int> area, juce::Colour fill);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

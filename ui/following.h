@@ -33,3 +33,5 @@ inline void object_forget(const void* sender, std::initializer_list<object**> pl
         if (*place == sender)
             *place = nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -34,3 +34,5 @@ void set_frameclue(juce::Component& component, const char* item) {
 void set_frameclue_within(juce::Component& component, const char* item) {
     set_clue(component, item, true);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

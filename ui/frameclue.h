@@ -6,3 +6,5 @@
 // `item` is one of the group "frame" in zubclues.json.
 void set_frameclue(juce::Component& component, const char* item);
 void set_frameclue_within(juce::Component& component, const char* item); // over its parts, too
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

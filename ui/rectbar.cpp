@@ -336,3 +336,5 @@ extern "C" void rectbar_initclass() {
     class_addmethod(c, (method)rectbar_clear, "clear", 0);
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

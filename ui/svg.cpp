@@ -306,3 +306,5 @@ void jsvg_remap_perform(t_jsvg_remap* remap, t_jsvg** svg) {
 void jsvg_remap_destroy(t_jsvg_remap* remap) {
     delete remap;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

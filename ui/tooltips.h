@@ -4,3 +4,5 @@
 
 // Components in this window may have texts at the mouse.
 void offer_tooltips(juce::Component& window);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

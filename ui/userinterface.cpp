@@ -176,3 +176,5 @@ void patcherview_uninitjuce() {
     delete std::exchange(s_interface, nullptr);
     juce::shutdownJuce_GUI();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -12,3 +12,5 @@ void jwind_initclass();
 void* interface_gettopwindow();
 void* interface_gettopnonfloatingwindow();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

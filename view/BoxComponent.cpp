@@ -396,3 +396,5 @@ void BoxComponent::paintPorts(juce::Graphics& g, const juce::AffineTransform& tr
         }
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

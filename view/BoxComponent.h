@@ -99,3 +99,5 @@ private:
     float tinge = 0;
     bool hilitedCold = false; // what comes to this inlet causes no output
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -103,3 +103,5 @@ void boxgroupcomponent_fade(void* component) {
 void* boxgroupcomponent_getpatcherview(void* component) {
     return ((BoxGroupComponent*)component)->getPatcherView();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

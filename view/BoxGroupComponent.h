@@ -13,3 +13,5 @@ void boxgroupcomponent_show(void* component);
 void boxgroupcomponent_fade(void* component);
 void* boxgroupcomponent_getpatcherview(void* component);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

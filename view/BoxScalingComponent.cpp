@@ -157,3 +157,5 @@ void BoxScalingComponent::paint(juce::Graphics& g, const juce::AffineTransform& 
     if (!alone)
         draw({0, 0, frame.width, frame.height});
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

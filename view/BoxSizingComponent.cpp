@@ -90,3 +90,5 @@ void BoxSizingComponent::paint(juce::Graphics& g, const juce::AffineTransform&) 
     g.setColour(juce::Colours::black.withAlpha(canvas.getPresentation() ? 1.0f : 0.5f));
     g.drawRect(square, 1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

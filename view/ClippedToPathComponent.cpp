@@ -184,3 +184,5 @@ void ClippedToPathComponent::mouseWheelMove(const juce::MouseEvent& event,
     else
         Component::mouseWheelMove(event, wheel);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

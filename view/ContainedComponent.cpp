@@ -103,3 +103,5 @@ void ContainedComponent::paintPicture(juce::Graphics& target, float scale) {
         juce::AffineTransform::scale(scaled ? scale : scale / (float)canvas.getZoomFactor()));
     shown->paintEntireComponent(target, false);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

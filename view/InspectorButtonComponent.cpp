@@ -87,3 +87,5 @@ void InspectorButtonComponent::mouseUp(const juce::MouseEvent& event) {
     menuIsOpen = false;
     setVisible(isMouseOver());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

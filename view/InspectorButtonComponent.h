@@ -35,3 +35,5 @@ private:
     BoxComponent* box; // null once it is gone
     bool menuIsOpen = false, dragging = false;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

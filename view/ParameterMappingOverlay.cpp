@@ -162,3 +162,5 @@ void ParameterMappingOverlay::mouseWheelMove(const juce::MouseEvent& event,
     juce::Component& content = canvas.getContentComponent();
     content.mouseWheelMove(event.getEventRelativeTo(&content), wheel);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

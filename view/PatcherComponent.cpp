@@ -683,3 +683,5 @@ void PatcherComponent::linenotify(symbol* what, _jpatchline* line) {
         component->watchpointGotMessage();
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -24,3 +24,5 @@ void PatcherComponentDisableScreen::componentMovedOrResized(juce::Component&, bo
     if (wasResized)
         setBounds(watched->getLocalBounds());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

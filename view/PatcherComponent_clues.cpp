@@ -128,3 +128,5 @@ void clear_canvasclue() {
     if (std::exchange(s_topic, {}) != Topic())
         jclue_clear();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -36,3 +36,5 @@ juce::Point<int> PatcherComponent::getDragPoint(juce::Point<int> point) {
 bool PatcherComponent::isInterestedInFileDrag(const juce::StringArray& files) {
     return DragRecipient::isInterestedInFileDrag(files) || view->holder;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

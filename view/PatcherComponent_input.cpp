@@ -661,3 +661,5 @@ juce::Colour PatcherComponent::getAssistanceBackgroundColor() const {
 juce::Colour PatcherComponent::getAssistanceTextColor() const {
     return juce_color_from_jrgba(theme_color("zubwindow_posttext"_sym));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -414,3 +414,5 @@ void PatcherComponent::releaseKeys(bool all) {
     for (const typedkey& key : released)
         zub_unicodekeyup(key.character, key.code, key.modifiers, key.keycode);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -40,3 +40,5 @@ void PatcherComponent::showCircleMenuFor(BoxComponent* component) {
     if (component)
         PostCircularMenu::show(*component, *this);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -259,3 +259,5 @@ bool PatcherComponent::isScaleActive() const {
 bool PatcherComponent::isScaleSpaceActive() const {
     return scaling && scaling->getScaleMode() == BoxScalingComponent::SCALE_SPACING;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -114,3 +114,5 @@ void PatcherComponent::updateOffset(double dx, double dy) {
     contentBoundsChanged();
     scrollTo(dx, dy, false);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -303,3 +303,5 @@ void PatcherMagnifierComponent::settingsButtonClicked() {
     if (chosen)
         setMode(chosen);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -86,3 +86,5 @@ void PatcherViewport::visibleAreaChanged(const juce::Rectangle<int>&) {
     if (alive)
         canvas.visibleAreaChanged();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -215,3 +215,5 @@ void PatchlineMessageAnimation::paint(juce::Graphics& g, const juce::AffineTrans
     g.setColour(juce::Colour(59, 182, 153).withAlpha(0.77f));
     g.fillEllipse(1, 1, dot - 2, dot - 2);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

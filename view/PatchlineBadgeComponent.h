@@ -72,3 +72,5 @@ private:
     bool breakpoint = false;
     bool holding = false; // at the badge
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -401,3 +401,5 @@ void PatchlineComponent::selectionStatusChanged(bool selected) {
     const PatchlineHandleComponent* const active = canvas.getActivePatchlineHandleComponent();
     std::erase_if(handles, [active](const auto& handle) { return handle.get() != active; });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -93,3 +93,5 @@ private:
     std::unique_ptr<PatchlineMessageAnimation> animation; // of a message that waits here
     SafePointer<MyBubbleMessageComponent> watchpointDisplay;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -53,3 +53,5 @@ void PortPictures::draw(juce::Graphics& g, const juce::AffineTransform& transfor
     g.setOpacity(1);
     g.drawImageAt(picture, x - margin, y - margin);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -22,3 +22,5 @@ public:
 private:
     std::map<std::array<int, 7>, juce::Image> pictures;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

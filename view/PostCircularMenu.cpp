@@ -307,3 +307,5 @@ void PostCircularMenu::paintLogoCircle(juce::Graphics& g, float a, float b, bool
                          a + 0.75f * b);
     g.fillPath(triangle);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -20,3 +20,5 @@ public:
     static void paintLogoCircle(juce::Graphics& g, float offset, float size, bool mouseOver,
                                 bool highlighted);
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -99,3 +99,5 @@ void SelectedComponentSet::notifySelectionChanged(symbol* type) {
     if (alive)
         canvas.notifySelectionChanged(type);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -44,3 +44,5 @@ void Tinges::timerCallback() {
     if (std::none_of(all.begin(), all.end(), [](const Tinge& tinge) { return tinge.duration; }))
         stopTimer();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -26,3 +26,5 @@ private:
     std::vector<Tinge> all;
     long last = 0;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -81,3 +81,5 @@ void ViewHolderBoxComponent::paintOverChildren(juce::Graphics& g,
     }
     BoxComponent::paintOverChildren(g, transform);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

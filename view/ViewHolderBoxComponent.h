@@ -28,3 +28,5 @@ public:
 private:
     void fitView();
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -82,3 +82,5 @@ void SelectableComponent::setSelected(bool isSelected) {
     selectionStatusChanged(isSelected);
     repaint();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

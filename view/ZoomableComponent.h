@@ -81,3 +81,5 @@ public:
 private:
     bool selected = false;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

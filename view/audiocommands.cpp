@@ -34,3 +34,5 @@ void patcherview_addaudiocommands(zubclass* c) {
     class_addcommand(c, (method)switch_power, (method)has_sound<"started">, nullptr, "audiopower");
     class_addcommand(c, (method)mute, (method)has_sound<"muted">, nullptr, "audiomute");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

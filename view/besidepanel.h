@@ -14,3 +14,5 @@ void patcherview_dragactive(void* view, long active); // over the view
 void patcherview_addclickscreen(void* view, object* receiver);
 void patcherview_removeclickscreen(void* view, object* receiver);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -116,3 +116,5 @@ void jbox_remove_layer(void* box, void* view, symbol* name) {
     if (boxlayers* const layers = find_layers(box, view, false))
         layers->byname.erase(name);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -154,3 +154,5 @@ void patcherview_addboxmenulists(zubclass* c) {
     };
     class_addmessages(c, messages);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -19,3 +19,5 @@ struct BoxMenuList {
 
 void patcherview_addboxmenulists(zubclass* c);
 void boxmenulists_setinlet(long inlet); // whose menu opens
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

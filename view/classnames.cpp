@@ -15,3 +15,5 @@ X(boxlayer_initclass, "boxlayer")
 X(coloreditor_initclass, "coloreditor")
 X(jpatcherholder_initclass, "jpatcherholder")
 X(qd_initclass, "qd")
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

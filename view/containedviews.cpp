@@ -93,3 +93,5 @@ void make_containedviews(_patcherview* x) {
             object_method(box, "internalnewpatcherview"_sym, x);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

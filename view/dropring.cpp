@@ -43,3 +43,5 @@ void show_dropring(juce::Component& canvas, bool on) {
     else if (!ring)
         new DropRing(canvas);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -5,3 +5,5 @@
 
 void show_dropring(juce::Component& canvas, bool on);
 bool has_dropring(const juce::Component& canvas);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

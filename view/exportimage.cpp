@@ -140,3 +140,5 @@ long patcherview_doexportimage(void* view, symbol* file, long dpi, const _rect* 
     jgraphics_surface_destroy(picture);
     return result;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

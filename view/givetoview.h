@@ -17,3 +17,5 @@ Component* give_to_view(void* view, void* box, std::unique_ptr<Component> compon
         component.release();
     return component ? nullptr : given.getComponent();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -6,3 +6,5 @@ struct _patcherview;
 
 // The host decides on its place and size.
 bool is_in_host(const _patcherview* x);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

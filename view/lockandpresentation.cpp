@@ -76,3 +76,5 @@ std::span<const ViewCommand> lock_commands() {
     };
     return rows;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -85,3 +85,5 @@ void magnifier_toggle() {
     if (s_magnifier)
         s_magnifier->component->toggle();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

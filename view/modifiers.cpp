@@ -118,3 +118,5 @@ juce::KeyPress juce_from_typedkey(const typedkey& key) {
         }
     return {(int)key.keycode, modifiers, (juce::juce_wchar)key.character};
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

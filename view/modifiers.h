@@ -18,3 +18,5 @@ struct typedkey {
 };
 typedkey typedkey_from_juce(const juce::KeyPress& key);
 juce::KeyPress juce_from_typedkey(const typedkey& key);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -13,3 +13,5 @@ juce::String object_clue(_jbox* box);   // also what its ports take and give
 // What lies under the mouse: `kind` is one of the HIT_ values. Box and cord may be null.
 void write_canvasclue(_patcherview* view, int kind, _jbox* box, _jpatchline* cord, long index);
 void clear_canvasclue();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

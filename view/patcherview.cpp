@@ -900,3 +900,5 @@ void patcherview_initclass() {
     class_register("nobox"_sym, c);
     s_view_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

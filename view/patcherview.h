@@ -101,3 +101,5 @@ void patcherview_get_zoomtable(void* view, long* count, const long** percents);
 // Of the patchers that boxes show in this view.
 void make_containedviews(_patcherview* x);
 void show_containedviews(_patcherview* x, bool visible);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

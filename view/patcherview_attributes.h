@@ -11,3 +11,5 @@ long patcherview_setvisible(_patcherview* x, void* attribute, long count, atom* 
 // While there is a canvas.
 long patcherview_setlocked(_patcherview* x, long count, atom* atoms);
 long patcherview_setpresentation(_patcherview* x, long count, atom* atoms);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

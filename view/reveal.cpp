@@ -36,3 +36,5 @@ void reveal_object(void* object) {
     if (view && jpatcher_getboxfromid(patcher, (symbol*)id) == box)
         reveal_box(view, box);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

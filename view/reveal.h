@@ -7,3 +7,5 @@ struct _patcherview;
 
 void reveal_box(_patcherview* view, _jbox* box); // in this view
 void reveal_object(void* object);                // the box that it is, or that holds it
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

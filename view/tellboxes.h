@@ -51,3 +51,5 @@ inline bool tell_boxes(_patcherview* x, symbol* message) {
             hear(box, x);
     });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -345,3 +345,5 @@ void patcherview_addcommands(zubclass* c) {
     class_addmethod(c, (method)patcherview_insertincenter, "insertincenter", ATYPE_SYM, 0);
     class_addmethod(c, (method)patcherview_anything, "anything", ATYPE_GIMME, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

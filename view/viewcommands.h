@@ -43,3 +43,5 @@ void patcherview_addmappingmessages(zubclass* c);
 bool patcherview_endmapping(_patcherview* x);      // false when nothing is mapped
 bool patcherview_dismissfloating(_patcherview* x); // what a click beside it closes; false: none
 void patcherview_addaudiocommands(zubclass* c);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -112,3 +112,5 @@ void patcherview_donothing_enabler(void*) {
 long patcherview_always_enable(void*) {
     return 1;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -11,3 +11,5 @@ public:
     WorkOf(const WorkOf&) = delete;
     WorkOf& operator=(const WorkOf&) = delete;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -211,3 +211,5 @@ void PipedProgram::read() {
         }
     arrived.append(rest);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -49,3 +49,5 @@ private:
     bool over = false; // the program closed its pipe
     std::thread thread;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

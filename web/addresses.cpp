@@ -101,3 +101,5 @@ std::string escape_for_url(std::string_view text, bool isQuery) {
     }
     return escaped;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

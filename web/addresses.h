@@ -24,3 +24,5 @@ bool find_page(void* box, const char* url, char* name, t_pathid* folder);
 
 // The address to load: files are found as that box finds them. What isn't found stays as it is.
 std::string complete_fileurl(void* box, const char* url);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -7,3 +7,5 @@ void cweb_setremotedebuggingport(long port);
 long cweb_getproxyurlfromfile(char* url, long size); // 0 when there is one
 long zub_cef_shutdown(long force);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -200,3 +200,5 @@ void pagebox_register(zubclass* c) {
     class_register("box"_sym, c);
     class_alias(c, "jweb"_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -57,3 +57,5 @@ void send_text(const pagebox* x, symbol* selector, const char* text);
 
 // Shows the title and sends it. The box's patcher and its first view may want it, too.
 void pagebox_titled(pagebox* x, symbol* title);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

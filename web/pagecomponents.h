@@ -46,3 +46,5 @@ public:
 private:
     std::vector<juce::Component::SafePointer<Component>> all;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -117,3 +117,5 @@ void follow_page_link(void* box, outlet* outlet, const char* pageurl, const char
     else
         rudi_dozubmessage(outlet, scheme, path);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

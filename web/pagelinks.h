@@ -20,3 +20,5 @@ void rudi_dorefwindowsearch(void* box, const char* pageurl, const char* path);
 // What a box does with a link of its page.
 void follow_page_link(void* box, outlet* outlet, const char* pageurl, const char* scheme,
                       const char* path);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -32,3 +32,5 @@ bool is_local_address(std::string_view url) {
     return host == "localhost" || (host.starts_with("127.") &&
                                    host.find_first_not_of("0123456789.") == std::string_view::npos);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -32,3 +32,5 @@ __asm__(".text\n.type unfilled, @function\nunfilled:\n" ANSWER_ZERO);
     }
 #define REPEATED_SLOT(name)
 #include "apibinding/slots.inc"
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -222,3 +222,5 @@ void jipcwrapper_initclass() {
     s_class = c;
     quittask_install((method)cancel_all, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -167,3 +167,5 @@ int main(int count, char** arguments) {
     forget_gone(folder);
     return list(*format, cache, folder, count > 3);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -29,3 +29,5 @@ int main(int count, char** arguments) {
     fprintf(stderr, "relaunch: can't open %s\n", arguments[1]);
     return 1;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

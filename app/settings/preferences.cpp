@@ -580,3 +580,5 @@ void preferences_shutdown() {
 
 void preferences_checkvideoengineqt() {
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -30,3 +30,5 @@ extern int8_t g_zub_layoutbubbles;
 extern int8_t g_zubapp_disablecrashrecovery; // read by the log of edits
 extern char g_zubapp_externaleditor[];       // the name of the program, or empty
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -57,3 +57,5 @@ void simpleprefs_shutdown() {
 _dictionary* simpleprefs_dictionary() {
     return s_dictionary;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -465,3 +465,5 @@ long localize_lookupstring(symbol* classname, symbol* element, const char** text
     *text = (label ? static_cast<symbol*>(label) : element)->name;
     return label ? KERR_NONE : KERR_GENERIC;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -24,3 +24,5 @@ void translation_getpreferredlanguage(char** code, char** name);
 void translation_core_map(_hashtab* table);
 void localize_init();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

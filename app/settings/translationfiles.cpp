@@ -135,3 +135,5 @@ void translation_processcsvfile(_hashtab* texts, const char* text) {
         text += length + (text[length] == '\n');
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

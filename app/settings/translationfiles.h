@@ -10,3 +10,5 @@ bool same_conversions(const char* a, const char* b);
 // anything in between; the second has comma-separated lines.
 void translation_processfile(_hashtab* texts, const char* text);
 void translation_processcsvfile(_hashtab* texts, const char* text);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -11,3 +11,5 @@ double argument(long argc, atom* argv, long index, double standard) {
 void give_assistance(char* text, const char* what) {
     strncpy_zero(text, what, 512);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

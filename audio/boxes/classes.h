@@ -13,3 +13,5 @@ void vst_initclass();
 // The argument at a place, before the first "@name"; `standard` when there is none.
 double argument(long argc, atom* argv, long index, double standard);
 void give_assistance(char* text, const char* what);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

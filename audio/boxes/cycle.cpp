@@ -112,3 +112,5 @@ void cycle_initclass() {
     class_register(gensym("box"), c);
     s_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -316,3 +316,5 @@ void Player::getState(long* playing, double* place, long* looping) const {
     if (looping)
         *looping = loops;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -57,3 +57,5 @@ private:
     struct clock* clock;
     qelem *update, *release;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -34,3 +34,5 @@ long give_atoms(long* count, atom** atoms, const std::vector<atom>& values) {
     std::copy_n(values.data(), *count, *atoms);
     return KERR_NONE;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

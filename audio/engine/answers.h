@@ -11,3 +11,5 @@ atom to_atom(symbol* value); // null: the empty one
 
 // Into the caller's atoms, as many as have room there, or into new ones, which the caller frees.
 long give_atoms(long* count, atom** atoms, const std::vector<atom>& values);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

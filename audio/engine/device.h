@@ -50,3 +50,5 @@ private:
     struct systhread* thread = nullptr; // plays to nobody
     std::atomic<bool> stops{false};
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

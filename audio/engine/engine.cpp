@@ -542,3 +542,5 @@ void engine_definepreferences() {
                 attribute_new("enumvals", gensym("symbol"), 0, each.choices, nullptr));
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -107,3 +107,5 @@ Engine& engine();
 void engine_initclass();
 void engine_init();
 void engine_definepreferences();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -555,3 +555,5 @@ std::unique_ptr<Program> Graph::compile(bool playing, double rate, double rampms
     fading = program->fades;
     return program;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

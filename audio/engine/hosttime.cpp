@@ -62,3 +62,5 @@ bool hosttime_read(itm_syncrecord& record, double now) {
                    (record.running ? AUDIOPLUGIN_PLAYING : 0);
     return true;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -61,3 +61,5 @@ public:
 private:
     Meter all, positive;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -313,3 +313,5 @@ void mixer_silence() {
             meter.clear();
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

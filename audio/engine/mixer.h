@@ -16,3 +16,5 @@ bool mixer_getpower();
 void mixer_switchpatcher(void* x, bool on); // as the patcher around x is switched
 bool mixer_isanyon();
 void mixer_silence(); // nothing plays any more
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

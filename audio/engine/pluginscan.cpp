@@ -252,3 +252,5 @@ void pluginscan_stop() {
         s_scan->worker.join();
     s_scan->running = false;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

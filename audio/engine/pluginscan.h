@@ -5,3 +5,5 @@
 // Main thread.
 void pluginscan_init();
 void pluginscan_stop();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -106,3 +106,5 @@ bool Program::run(double* const* device, int channels, long frames) {
         faded.store(true, std::memory_order_release);
     return sounds;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

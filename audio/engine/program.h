@@ -104,3 +104,5 @@ private:
     long played = 0;
     double rise[SIGNAL_FRAMES], fall[SIGNAL_FRAMES];
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

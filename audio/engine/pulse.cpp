@@ -114,3 +114,5 @@ void pulse_end() {
     pulse_stop();
     join(true);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -16,3 +16,5 @@ void pulse_wake();
 void pulse_add(void* x, void (*look)(void* x));
 void pulse_remove(void* x);
 void pulse_look(); // calls them
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

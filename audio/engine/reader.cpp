@@ -253,3 +253,5 @@ void Playback::playPart(bool on, double* const* out, int count, double* position
         pulse_wake();
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

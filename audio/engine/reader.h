@@ -70,3 +70,5 @@ private:
 bool reader_fill(); // all, on the calling thread; false: nothing plays that needs more
 void reader_wake(); // it sleeps while nothing plays
 void reader_stop();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -36,3 +36,5 @@ extern "C" __attribute__((visibility("default"))) void z_sysinit(long) {
     pluginscan_init();
     quittask_install((method)finish, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -54,3 +54,5 @@ void look_up(benchmark::State& state) {
 
 YARDSTICK("a call through the framework", through_framework, "the direct call", directly, 1.8);
 YARDSTICK("handing over all functions", bind_all, "dlsym of all setters", look_up, 1.2);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -85,3 +85,5 @@ YARDSTICK("gensym_tr", find_translation<gensym_tr>, "unordered_map", find_in_map
 YARDSTICK("preferences_getlong", get_preference<names>, "unordered_map", get_from_map<names>, 1.0);
 YARDSTICK("preferences_getlong of an option", get_preference<options>, "unordered_map",
           get_from_map<options>, 1.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -112,3 +112,5 @@ void ask_echo(benchmark::State& state) {
 YARDSTICK("remote request", ask_now_and_then, "echo on the message thread", ask_echo, 2.0);
 YARDSTICK("remote requests back to back", ask_back_to_back, "eventinterval", wait_for_queue, 1.0);
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -223,3 +223,5 @@ YARDSTICK("a device's block of 20 cycle~", device_block, "AudioSourcePlayer with
           player_block, 1.5);
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -92,3 +92,5 @@ static void by_direct_calls(benchmark::State& state) {
 
 YARDSTICK("50,000 rows of the file browser", through_the_model, "the same dictionaries by calls",
           by_direct_calls, 1.5);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

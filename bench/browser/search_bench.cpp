@@ -56,3 +56,5 @@ YARDSTICK("search text to SQL: a word", compile_text<one_word>, "sqlite3_prepare
           prepare_statement<one_word>, 1.0);
 YARDSTICK("search text to SQL: six terms", compile_text<terms>, "sqlite3_prepare_v2 of it",
           prepare_statement<terms>, 1.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

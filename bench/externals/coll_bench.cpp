@@ -81,3 +81,5 @@ void look_up_keys(benchmark::State& state) {
 YARDSTICK("coll: a key of 100,000", send_keys, "unordered_map, mutex", look_up_keys, 3.0);
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -54,3 +54,5 @@ YARDSTICK("make an icon larger", (resample<icon, Size{64, 64}>), "MagickCore's R
           (resize<icon, Size{64, 64}>), 1.5);
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

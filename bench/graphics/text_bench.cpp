@@ -46,3 +46,5 @@ YARDSTICK("measure a short text", measure<short_text>, "juce::TextLayout", lay_o
 YARDSTICK("measure a paragraph", measure<long_text>, "juce::TextLayout", lay_out<long_text>, 1.0);
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -36,3 +36,5 @@ void count_twice(benchmark::State& state) {
 
 YARDSTICK("begin and end of an event context", tell_listener, "two atomic increments", count_twice,
           3.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

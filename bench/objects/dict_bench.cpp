@@ -56,3 +56,5 @@ static void get_plain(benchmark::State& state) {
 
 YARDSTICK("dict, \"set\" of one key", set_in_box, "dictionary_appendlong", set_plain, 8.0);
 YARDSTICK("dict, \"get\" of one key", get_from_box, "dictionary_get_ex", get_plain, 8.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

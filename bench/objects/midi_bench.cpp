@@ -176,3 +176,5 @@ YARDSTICK("a MIDI packet through the ring", packet_through_ring, "juce::MidiMess
           message_through_collector, 3.0);
 YARDSTICK("a MIDI packet to 500 notein", packet_to_listeners, "500 calls by pointer",
           call_listeners, 3.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -252,3 +252,5 @@ YARDSTICK("expression with functions", evaluate<functions>, "muParser",
           evaluate_muparser<functions>, 2);
 YARDSTICK("send to 1,000 receivers", send_to_receivers, "outlet with 1,000 cords",
           outlet_to_receivers, 4);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -56,3 +56,5 @@ void draw(benchmark::State& state) {
 YARDSTICK("blend two pictures", blend, "juce::Graphics::drawImageAt", draw, 1.5);
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -116,3 +116,5 @@ YARDSTICK("file without collectives", search_none, "unordered_map", look_up, 0.2
 YARDSTICK("open 10,000 entries", open_large, "unzip -l", run_unzip, 1);
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

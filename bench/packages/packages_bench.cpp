@@ -127,3 +127,5 @@ YARDSTICK("200 packages, again", read_again, "find over them", run_find, 3);
 YARDSTICK("is a file in a collection", ask_collection, "unordered_set of names", ask_set, 3);
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

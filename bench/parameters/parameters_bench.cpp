@@ -304,3 +304,5 @@ static void convert_juce(benchmark::State& state) {
 
 YARDSTICK("a value to its real form and back", convert, "juce::NormalisableRange<double>",
           convert_juce, 2.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -65,3 +65,5 @@ inline const benchpatcher& made_benchpatcher() {
     }();
     return made;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -57,3 +57,5 @@ YARDSTICK("parse a patcher of 10,000 boxes", parse, "nlohmann::json", parse_nloh
 YARDSTICK("load a patcher of 10,000 boxes", load, "nlohmann::json parses it", parse_nlohmann, 4.0);
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

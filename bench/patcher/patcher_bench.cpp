@@ -124,3 +124,5 @@ static void find_in_map(benchmark::State& state) {
 
 YARDSTICK("jpatcher_getboxfromid, 10000 boxes", find_box, "std::unordered_map::find", find_in_map,
           2.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -123,3 +123,5 @@ static void test_one_flag(benchmark::State& state) {
 }
 
 YARDSTICK("snapshotlist_devalidate_snapshot", devalidate, "a test of one flag", test_one_flag, 2.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -100,3 +100,5 @@ int main(int argc, char** argv) {
     second.join();
     return failed;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

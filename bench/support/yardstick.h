@@ -31,3 +31,5 @@ bool yardstick_add(const yardstick& entry);
 #define YARDSTICK_NAME(counter) YARDSTICK_JOIN(yardstick_, counter)
 #define YARDSTICK(...)                                                                             \
     [[maybe_unused]] static const bool YARDSTICK_NAME(__COUNTER__) = yardstick_add({__VA_ARGS__})
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

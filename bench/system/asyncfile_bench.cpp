@@ -80,3 +80,5 @@ void read_directly(benchmark::State& state) {
 
 YARDSTICK("queued reads of a file", read_queued, "pread, posix_fadvise", read_directly, 1.2);
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -67,3 +67,5 @@ YARDSTICK("clock set and unset, 1000 pending", set_clock<1000>, "multimap, mutex
           insert_in_map<1000>, 1.0);
 YARDSTICK("clock set and unset, 10000 pending", set_clock<10000>, "multimap, mutex",
           insert_in_map<10000>, 1.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

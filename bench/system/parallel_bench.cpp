@@ -43,3 +43,5 @@ void run_region(benchmark::State& state) {
 
 YARDSTICK("parallel run of small shares", run_task, "OpenMP region", run_region, 1.5);
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

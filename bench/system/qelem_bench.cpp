@@ -142,3 +142,5 @@ YARDSTICK("defer_low and run", defer_calls, "deque of functions, mutex", push_ca
 YARDSTICK("eventcontext_begin and _end", nest_context, "thread-local push and pop", push_bare, 1.5);
 YARDSTICK("eventcontext_begin and _end, numbered", nest_context,
           "thread-local push and pop, with a shared number", push_numbered, 1.5);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -44,3 +44,5 @@ static void shared_mutex(benchmark::State& state) {
 YARDSTICK("critical_enter and critical_exit", enter_region, "recursive_mutex", lock_recursive_mutex,
           1.0);
 YARDSTICK("lite read lock", lite_read_lock, "shared_mutex", shared_mutex, 1.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -85,3 +85,5 @@ void sleep_on_thread(benchmark::State& state) {
 
 YARDSTICK("timer thread wakes after 2 ms", wake_timer_thread, "clock_nanosleep", sleep_on_thread,
           1.1);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

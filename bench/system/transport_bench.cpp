@@ -201,3 +201,5 @@ YARDSTICK("time_schedule of 1n", schedule_value, "clock_fdelay", set_clock, 3.0)
 YARDSTICK("time_schedule of 500 ms", schedule_fixed, "clock_fdelay", set_clock, 3.0);
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -31,3 +31,5 @@ static void run_fclist(benchmark::State& state) {
 
 YARDSTICK("families of all fonts, and which have a fixed width", list_families, "fc-list",
           run_fclist, 1.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -64,3 +64,5 @@ juce::MouseEvent event_at(juce::Component& content, float x, float y) {
             &content, &content,
             now, {x, y}, now, 1, true};
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -10,3 +10,5 @@ _patcherview* new_canvas(int boxes, int cords, bool near = false);
 
 // The left button is down at that place of the component.
 juce::MouseEvent event_at(juce::Component& content, float x, float y);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -116,3 +116,5 @@ static void look_at_bounds(benchmark::State& state) {
 }
 YARDSTICK("find the cord under the mouse among 5,000", find_cord, "one loop over their bounds",
           look_at_bounds, 1.5);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -42,3 +42,5 @@ void hash(benchmark::State& state) {
 YARDSTICK("move 1,000 files over a patcher", hover, "hashing their names", hash, 1.2);
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

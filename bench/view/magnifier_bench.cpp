@@ -42,3 +42,5 @@ void paint_canvas(benchmark::State& state) {
 YARDSTICK("paint the lens", paint_lens, "the canvas alone", paint_canvas, 1.5);
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -174,3 +174,5 @@ YARDSTICK("nudge one of 10,000 boxes, and undo", nudge_one<10000>, "of 1,000 box
           nudge_one<1000>, 1.5);
 YARDSTICK("N for a new box among 10,000, and undo", make_one<10000>, "among 1,000 boxes",
           make_one<1000>, 1.5);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -202,3 +202,5 @@ void CalendarStreamComponent::regenerateTree() {
 void CalendarStreamComponent::rowHeightChanged() {
     root->treeHasChanged();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

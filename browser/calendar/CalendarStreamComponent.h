@@ -44,3 +44,5 @@ private:
 };
 
 extern double g_calendarstream_rowheight; // of all boxes
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -401,3 +401,5 @@ void calendar_init() {
     saveastemplatewindow_initclass();
     calendar_open();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -21,3 +21,5 @@ struct griddate {
 
 // The day in a cell of the grid, which has 6 rows of 7.
 griddate calendargrid_dateofcell(long year, long month, bool mondayfirst, long cell);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

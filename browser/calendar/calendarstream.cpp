@@ -263,3 +263,5 @@ void calendarstream_initclass() {
     s_class = c;
     calendarstream_datamodel_initclass();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

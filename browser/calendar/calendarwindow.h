@@ -9,3 +9,5 @@ void calendarwindow_initclass();
 long calendarwindow_show(void* ownerview); // 1; or 0, when it was open and is closed now
 long calendarwindow_isshowing(void* ownerview);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -12,3 +12,5 @@ inline void listen_for_clicks(void* view, void* panel, bool on) {
     if (root)
         object_method(root, on ? "addclickscreen"_sym : "removeclickscreen"_sym, panel);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

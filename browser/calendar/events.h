@@ -54,3 +54,5 @@ const dayevents& calendar_getday(const datetime& date);
 
 // Opens the file as a recent one; nothing happens when it has gone.
 void calendar_openfile(const std::string& pathname, symbol* type);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

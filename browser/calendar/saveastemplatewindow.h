@@ -21,3 +21,5 @@ void saveastemplatewindow_initclass();
 // Closes itself at the next click elsewhere. An open one of that view goes.
 void saveastemplatewindow_open(saveastemplatewindow* x, object* view);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

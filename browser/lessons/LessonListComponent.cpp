@@ -153,3 +153,5 @@ void LessonListComponent::mouseUp(const juce::MouseEvent& event) {
     if (hoveredRow >= 0 && !event.mouseWasDraggedSinceMouseDown())
         lesson_show(lessons[(size_t)hoveredRow]); // comes last: it refreshes the list
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

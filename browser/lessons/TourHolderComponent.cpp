@@ -262,3 +262,5 @@ void tourholder_initclass() {
     class_addmessages(c, messages);
     class_register("nobox"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

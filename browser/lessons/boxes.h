@@ -58,3 +58,5 @@ inline void set_text(_jbox* box, const char* text) {
     if (box)
         object_method_typed(box, "set"_sym, 1, &a, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

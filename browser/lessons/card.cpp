@@ -410,3 +410,5 @@ void lessoncard_initclass() {
     class_addmessages(c, facemessages);
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

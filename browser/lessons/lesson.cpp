@@ -416,3 +416,5 @@ void lesson_initclass() {
     s_headmaster = (object*)object_alloc(s_headmaster_class);
     object_register("nobox"_sym, symbol_unique(), s_headmaster);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

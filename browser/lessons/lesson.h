@@ -87,3 +87,5 @@ void lesson_loadcover(lesson* x);
 // Opens one of the lesson's patchers, which lies beside the others or anywhere on the search path.
 // An open one comes to the front when `reuse` is set.
 void* lesson_loadpatcher(lesson* x, const symbol* name, bool reuse);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

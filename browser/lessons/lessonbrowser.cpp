@@ -452,3 +452,5 @@ void lessonbrowser_initclass() {
     class_register("nobox"_sym, c);
     quittask_install((method)lessonbrowser_freelessons, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

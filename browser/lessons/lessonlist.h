@@ -16,3 +16,5 @@ struct lessonlist {
 
 void lessonlist_initclass();
 void lessonlist_show(_jbox* box, std::vector<lesson*> lessons); // in place of the former ones
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

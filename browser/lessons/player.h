@@ -12,3 +12,5 @@ void lessonwindow_closeworkpatcher(void* window);
 void lessonwindow_saveworkpatcher(void* window);
 void lessonwindow_replaylessonvideo(void* window);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -178,3 +178,5 @@ void lessonbrowser_freelessons() {
     if (_linklist* const list = std::exchange(s_lessons, nullptr))
         object_free(list);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -22,3 +22,5 @@ void lesson_gettopics(long* count, symbol*** topics);
 }
 
 std::span<lesson* const> lessons_listed(); // until the next rescan; looks for them at first
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -90,3 +90,5 @@ void scrubber_initclass() {
     class_addmessages(c, messages);
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

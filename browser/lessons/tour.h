@@ -64,3 +64,5 @@ void tourlistener_hear(tourlistener* x, symbol* what, _jbox* from, _jbox* to);
 
 void tourboxes_initclasses();
 void tourholder_initclass();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -270,3 +270,5 @@ void tourboxes_initclasses() {
                                sizeof(tourlistener), nullptr, 0);
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

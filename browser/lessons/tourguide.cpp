@@ -482,3 +482,5 @@ void tourguide_initclass() {
     class_addmessages(c, messages);
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -475,3 +475,5 @@ void PhotoGrid2Component::resized() {
     juce::Viewport::resized();
     content.layOut(*this);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

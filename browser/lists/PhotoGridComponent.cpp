@@ -187,3 +187,5 @@ void PhotoGridComponent::resized() {
     juce::Viewport::resized();
     content.layOut(*this);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

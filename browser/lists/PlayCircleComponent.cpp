@@ -69,3 +69,5 @@ void PlayCircleComponent::paint(juce::Graphics& g) {
                          area.getBottom());
     g.fillPath(triangle);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -271,3 +271,5 @@ void PlaylistComponent::paint(juce::Graphics& g) {
     for (double y = 0; (int)y < bottom; y += rowHeight)
         g.fillRect(0, (int)y, getWidth(), 1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -108,3 +108,5 @@ public:
     int getItemHeight() const override { return 0; }
     void paintItem(juce::Graphics&, int, int) override {}
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

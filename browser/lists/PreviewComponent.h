@@ -8,3 +8,5 @@ public:
     // It stands for another row from now on, whose file name is its component's identifier.
     virtual void initializePreview() {}
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

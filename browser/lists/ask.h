@@ -19,3 +19,5 @@ template <class Set> long give_list(long count, long* ac, atom** av, Set set) {
     *ac = 0;
     return KERR_NONE;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

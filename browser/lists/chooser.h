@@ -109,3 +109,5 @@ void chooser_paintpreview(_chooser* x, t_jgraphics* g, long row, double height, 
 void chooser_clickpreview(_chooser* x, long row, _pt point);
 void chooser_playernotify(_chooser* x, symbol* message);
 void chooser_forgetplayer(_chooser* x);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

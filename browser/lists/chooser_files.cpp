@@ -403,3 +403,5 @@ void chooser_addfileattributes(zubclass* c) {
         class_addrow(c, row);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -264,3 +264,5 @@ void chooser_addpreviewmessages(zubclass* c) {
                              {"patchlineupdate", (method)chooser_patchlineupdate},
                          });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

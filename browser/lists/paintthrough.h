@@ -17,3 +17,5 @@ void paint_through(void* view, juce::Graphics& g, int width, int height, Paint p
     patcherview_set_jgraphics(view, before);
     jgraphics_destroy(context);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -48,3 +48,5 @@ struct _photogrid2 {
     int8_t readpending;
     int8_t multiselect;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -41,3 +41,5 @@ juce::SparseSet<int> rows_named(long count, const atom* atoms) {
             rows.addRange({(int)row, (int)row + 1});
     return rows;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -28,3 +28,5 @@ struct SquareCells {
 
     int columns, cell, width, height; // the last two of all that scrolls
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -196,3 +196,5 @@ void Thumbnail::read(const std::string& name, t_pathid folder, const ThumbnailLo
                     tile.repaint();
                 }});
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -521,3 +521,5 @@ void audio_categoryowner_initclass() {
     class_addmethod(s_bangclass, (method)bbbang_bang, "bang", 0);
     class_register("box"_sym, s_bangclass);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

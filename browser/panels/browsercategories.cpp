@@ -13,3 +13,5 @@ void browsercategories_initclass() {
     codefiles_categoryowner_initclass();
     operators_categoryowner_initclass();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -146,3 +146,5 @@ void categoryowner_append_description(const char* text, _dictionary* d) {
     description.resize(std::min(description.size(), most));
     dictionary_appendstring(d, "description"_sym, description.c_str());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -44,3 +44,5 @@ void categoryowner_setfactorycontentcondition(std::string& sql, bool include);
 
 // Stores what stands between "##" and "##" in the text as "description".
 void categoryowner_append_description(const char* text, _dictionary* d);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

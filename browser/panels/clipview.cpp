@@ -160,3 +160,5 @@ void clipview_previewimage(_clipview* x, t_jsurface** surface) {
     send(x->movie, "outputmatrix"_sym);
     object_method(x->outputmatrix, "get_image_surface"_sym, surface);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -34,3 +34,5 @@ bool clipview_isplaying(const _clipview* x); // or paused
 long clipview_readframe(_clipview* x, const char* name, t_jsurface** surface); // 0 or -1
 void clipview_previewimage(_clipview* x, t_jsurface** surface);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -105,3 +105,5 @@ void codefiles_categoryowner_initclass() {
                                       sizeof(codefiles_categoryowner), messages);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

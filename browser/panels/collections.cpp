@@ -263,3 +263,5 @@ void collections_categoryowner_initclass() {
     s_class = ownerclass_new(s_what, collections_new, (method)collections_free,
                              sizeof(collections_categoryowner), messages);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -115,3 +115,5 @@ void image_categoryowner_initclass() {
     s_class = mediaclass_new(s_what, image_new, (method)media_free, sizeof(media_categoryowner),
                              messages);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

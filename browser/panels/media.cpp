@@ -154,3 +154,5 @@ zubclass* mediaclass_new(const mediakind& what, categoryowner_creator make, meth
                              what.factorycontent, nullptr, PREFERENCE_INVISIBLE);
     return ownerclass_new(what.what, make, free, size, all);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -43,3 +43,5 @@ void media_makedetails(media_categoryowner* x, _dictionary* result, const char**
 // Whether the row is shown at all; fills in what is known about it.
 bool media_filter(media_categoryowner* x, const char* const* fields, _dictionary* extra,
                   const char** name, _dictionary** metadata, symbol** kind);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -187,3 +187,5 @@ void modules_categoryowner_initclass() {
                                       sizeof(modules_categoryowner), messages);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

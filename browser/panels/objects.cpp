@@ -286,3 +286,5 @@ void objects_categoryowner_initclass() {
                            .offset = offsetof(objects_categoryowner, operators),
                            .label = "Show Math Operators"});
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -184,3 +184,5 @@ void operators_categoryowner_initclass() {
                                       sizeof(operators_categoryowner), messages);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -79,3 +79,5 @@ void OptionBox::remove(void* owner) {
     }
     comment = nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -26,3 +26,5 @@ private:
 // A text of 11 points in a colour of the interface.
 _jbox* make_panellabel(_jpatcher* patcher, const _rect& place, const char* text, symbol* color);
 void remove_panelbox(_jbox* box); // leaves it to a patcher that goes itself
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

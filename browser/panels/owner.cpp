@@ -192,3 +192,5 @@ bool life_closed(collectionlife& life) {
     life.closed = 1;
     return std::exchange(life.stale, 0) && std::exchange(life.built, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -79,3 +79,5 @@ void life_listen(void* owner); // to the collections
 // For "notify" and "close": whether to forget the tabs now.
 bool life_changed(collectionlife& life);
 bool life_closed(collectionlife& life);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -13,3 +13,5 @@ void plugin_categoryowner_initclass();
 void codefiles_categoryowner_initclass(); // for sounds and for pictures, as the next
 void operators_categoryowner_initclass();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -270,3 +270,5 @@ void panel_showempty(_patcherbrowser* x) {
         object_attr_get_rect(x->results, "patching_rect"_sym, &results);
     x->parts->empty->setBounds(bounds_of(results));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -152,3 +152,5 @@ void panel_addcommands() {
           "browsefexovbl", "browsefexoop_dsp", "browsefexoop_vbl"})
         class_addcommand(views, (method)run_command, (method)is_enabled, nullptr, category);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -359,3 +359,5 @@ void panel_addcontroller(zubclass* c) {
     };
     class_addmessages(c, messages);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -27,3 +27,5 @@ struct panel_parts {
 
     void restoreSelection(_jbox* results);
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

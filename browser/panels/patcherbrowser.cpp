@@ -299,3 +299,5 @@ void patcherbrowser_initclass() {
     panel_addcommands();
     panel_beside = patcherbrowser_visiblefortarget;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -104,3 +104,5 @@ bool ask_owner(const _patcherbrowser* x, symbol* message, Arguments... arguments
 // A drag of one result: browser/panels/browserdragger.cpp.
 extern "C" void browserdragger_initclass();
 object* browserdragger_new(_patcherbrowser* x, long index); // kept until the next drag; or null
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

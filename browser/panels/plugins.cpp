@@ -142,3 +142,5 @@ void plugin_categoryowner_initclass() {
     s_class = ownerclass_new(s_what, plugin_new, (method)plugin_free, sizeof(plugin_categoryowner),
                              messages);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

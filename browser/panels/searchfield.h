@@ -4,3 +4,5 @@
 #pragma once
 
 extern "C" void searchfield_initclass();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

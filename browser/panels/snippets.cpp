@@ -223,3 +223,5 @@ void snippet_categoryowner_initclass() {
     s_class = ownerclass_new(s_what, snippet_new, (method)snippet_free,
                              sizeof(snippet_categoryowner), messages);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -253,3 +253,5 @@ void video_categoryowner_initclass() {
     s_class = mediaclass_new(s_what, video_new, (method)video_free, sizeof(video_categoryowner),
                              messages);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

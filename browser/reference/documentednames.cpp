@@ -113,3 +113,5 @@ long object_refpage_method_is_undocumented(void* x, void* method, long flags) {
            (!(flags & REFPAGE_WITH_SNAPSHOTS) && says("snapshot"_sym)) ||
            is_left_out_for(x, method);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

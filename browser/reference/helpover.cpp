@@ -364,3 +364,5 @@ void helpover_initclass() {
     class_register("box"_sym, ui);
     s_uiclass = ui;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

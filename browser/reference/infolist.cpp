@@ -136,3 +136,5 @@ void give_names(const std::vector<symbol*>& names, long* count, symbol*** array)
     if (*array)
         std::copy(names.begin(), names.end(), *array);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -71,3 +71,5 @@ private:
 
 // For "getcategories": an array of the names, which the caller frees.
 void give_names(const std::vector<symbol*>& names, long* count, symbol*** array);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

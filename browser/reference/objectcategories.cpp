@@ -325,3 +325,5 @@ objcategories objdata_performfilter(const objecttest& passes, long flags, long c
         add_offers(found, passes, offering[i]);
     return found;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -42,3 +42,5 @@ using objecttest = std::function<bool(symbol* name, const char* digest, long fla
 // With 2 in `flags`, also what the objects in `offering` give by "execute" and "getlabel".
 objcategories objdata_performfilter(const objecttest& passes, long flags, long count,
                                     void** offering);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -89,3 +89,5 @@ void objectinfo_initclass() {
     class_alias(c, "objectinfo_"_sym);
     s_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

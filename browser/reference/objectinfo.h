@@ -27,3 +27,5 @@ objectinfo* objectinfo_new(symbol* name, symbol* kind); // freed with object_fre
 const char* objectinfo_getdigest(objectinfo* x);
 juce::Image objectinfo_geticon(const objectinfo* x);       // of its kind; invalid without one
 juce::Colour objectinfo_rowcolour(int row, bool selected); // behind it in a list
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

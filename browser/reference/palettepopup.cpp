@@ -544,3 +544,5 @@ void palettepopup_initclass() {
     class_register("box"_sym, test);
     s_webtest = test;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

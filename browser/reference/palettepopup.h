@@ -22,3 +22,5 @@ palettelayout palette_layout(int categories, int icons, int most);
 // All that are known and can be made: "categories", an array of dictionaries with "name" and
 // "primary_classes". The caller's.
 _dictionary* palette_of_objects(symbol* name_space);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -86,3 +86,5 @@ void object_refpage_setdestinationpath(t_pathid folder) {
 void object_refpage_settestpath(t_pathid folder) {
     s_testpath = folder;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

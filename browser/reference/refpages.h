@@ -26,3 +26,5 @@ symbol* object_refpage_objname2objname(symbol* name); // under which it is docum
 // The caller frees the array. Both stay as they are for a class without attributes.
 long class_attr_getnames(zubclass* c, long* count, symbol*** names);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

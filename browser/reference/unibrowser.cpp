@@ -406,3 +406,5 @@ void unibrowser_communicator_initclass() {
 
 void unibrowser_communicator_shutdown() {
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

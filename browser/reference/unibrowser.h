@@ -41,3 +41,5 @@ void unibrowser_communicator_shutdown();
 
 unistyle* unibrowser_style(const symbol* kind); // of the documentation when there is none
 const std::string& unibrowser_basepath(const symbol* kind); // a URL; empty: there are no pages
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

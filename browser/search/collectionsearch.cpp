@@ -126,3 +126,5 @@ long unibrowser_search_autocomplete_collections(std::string prefix, _dictionary*
     dictionary_appenddictionary(result, "sqlresult"_sym, all);
     return 1;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

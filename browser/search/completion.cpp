@@ -115,3 +115,5 @@ long unibrowser_search_autocomplete_dosearch(long mode, const char* text, _dicti
     object_free(rows);
     return 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

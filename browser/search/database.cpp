@@ -278,3 +278,5 @@ void db_util_datetostring(uint64_t seconds, char* text) {
     snprintf(text, size, "%4u-%02u-%02u %02u:%02u:%02u", date.year, date.month, date.day, date.hour,
              date.minute, date.second);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

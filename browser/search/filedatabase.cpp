@@ -186,3 +186,5 @@ void zubdb_escape_doublequotes(const char* text, char* escaped) {
     }
     *escaped = 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

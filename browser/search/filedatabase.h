@@ -65,3 +65,5 @@ long zubdb_pathname_conform(const char* pathname, char* conformed);
 long zubdb_escape_singlequotes(const char* text, char** escaped);
 void zubdb_escape_doublequotes(const char* text, char* escaped); // room for twice the text
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

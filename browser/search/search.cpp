@@ -130,3 +130,5 @@ long unibrowser_search_ootd(_dictionary* result) {
         object_free(rows);
     return code;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -450,3 +450,5 @@ std::string unibrowser_search_collection_contents_to_string(const char* referenc
     }
     return clause;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -56,3 +56,5 @@ std::string unibrowser_search_recentfiles_to_string();
 // Empty when there is no such collection, or nothing in it.
 std::string unibrowser_search_collection_contents_to_string(const char* reference,
                                                             t_unibrowser_queryinfo& query);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -236,3 +236,5 @@ void sidebarsearchserver_initclass() {
     class_register("box"_sym, handler);
     s_handlerclass = handler;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -21,3 +21,5 @@ void sidebarsearchserver_initclass();
 sidebarsearchserver* sidebarsearchserver_get(); // the only one. Null when it can't be made
 void sidebarsearchserver_start(sidebarsearchserver* x);
 void sidebarsearchserver_tellfiles(sidebarsearchserver* x); // what was opened lately
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

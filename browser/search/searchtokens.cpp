@@ -306,3 +306,5 @@ void unibrowser_search_optimize(_linklist* tokens, _string* text, _dictionary* e
     optimize(tokens, understood, elements, parentkey);
     string_append(text, understood.c_str());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

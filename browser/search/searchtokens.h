@@ -44,3 +44,5 @@ void unibrowser_search_optimize(_linklist* tokens, _string* text, _dictionary* e
                                 const char* parentkey);
 void unibrowser_search_do_optimize(_linklist* tokens, const char* key);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -390,3 +390,5 @@ void* sidebarsearch_create_and_make_view() {
     const auto* const x = (sidebarsearch*)object_new("nobox"_sym, "sidebarsearch"_sym);
     return x ? x->view : nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

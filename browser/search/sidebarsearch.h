@@ -10,3 +10,5 @@ void sidebarsearch_initclass();
 // owner answers "search" with a text to look for.
 void* sidebarsearch_create_and_make_view();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

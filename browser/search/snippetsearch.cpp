@@ -180,3 +180,5 @@ void snippet_showbrowserforid(long id) {
     if (rows)
         object_free(rows);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -13,3 +13,5 @@ browser_sources g_browsersources = {
 bool browser_knowsclasses() {
     return g_browsersources.classinfo != know_nothing;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -18,3 +18,5 @@ struct browser_sources {
 extern browser_sources g_browsersources;
 
 bool browser_knowsclasses(); // somebody has written about classes
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

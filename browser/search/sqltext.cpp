@@ -98,3 +98,5 @@ bool has_word(const std::string& text, const std::string& start) {
     const std::string lower = lowercase(text);
     return lower.starts_with(start) || lower.find(" " + start) != lower.npos;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

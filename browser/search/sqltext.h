@@ -30,3 +30,5 @@ void trim(std::string& text);
 std::string lowercase(std::string text); // ASCII letters only
 // Whether the text, or a word behind a blank in it, begins so. The start is in lower case.
 bool has_word(const std::string& text, const std::string& start);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -453,3 +453,5 @@ void ext_main(void*) {
     class_register(gensym("box"), c);
     s_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -136,3 +136,5 @@ void ext_main(void* bundle) {
     class_register(gensym("box"), c);
     delay_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -290,3 +290,5 @@ void ext_main(void* bundle) {
     class_register(gensym("box"), c);
     fpic_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -61,3 +61,5 @@ void ext_main(void* bundle) {
     class_register(gensym("box"), c);
     loadmess_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

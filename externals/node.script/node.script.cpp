@@ -559,3 +559,5 @@ void ext_main(void*) {
     s_class = c;
     quittask_install((method)Process::end_all, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -316,3 +316,5 @@ static void numberbox_initclass(const char* name, bool decimals) {
     numberbox_class = c;
     numberbox_decimals = decimals;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -147,3 +147,5 @@ static inline int valueedit_key(valueedit* e, atom* value, long modifiers, long 
     *to = 0;
     return VALUEEDIT_TYPED;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -323,3 +323,5 @@ void ext_main(void* bundle) {
     class_register(gensym("nobox"), c);
     sqlite_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

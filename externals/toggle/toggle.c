@@ -130,3 +130,5 @@ void ext_main(void* bundle) {
     class_parameter_mappable(c, &values);
     toggle_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -74,3 +74,5 @@ bool EncodedAudioReader::readSamples(int* const* destination, int channels, int 
         }
     return true;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

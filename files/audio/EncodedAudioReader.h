@@ -18,3 +18,5 @@ public:
 private:
     const t_soundfileinfo info;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -78,3 +78,5 @@ juce::AudioFormatWriter* Vx9RawAudioFormat::createWriterForFloat(juce::OutputStr
     const bool possible = bits == 8 || bits == 16 || bits == 24 || bits == 32;
     return possible ? new Vx9RawAudioFormatWriter(stream, rate, channels, bits, floats) : nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -27,3 +27,5 @@ public:
                                                          bool floats);
     using AudioFormat::createWriterFor;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

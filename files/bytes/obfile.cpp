@@ -420,3 +420,5 @@ void obfile_init() {
     s_obfile_class = c;
     class_register(gensym("nobox"), c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

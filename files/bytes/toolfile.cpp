@@ -190,3 +190,5 @@ void toolfile_initclass() {
                                  nullptr, ATYPE_CANT, 0);
     class_register(common_sym(box), s_toolfile_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -15,3 +15,5 @@ long toolfile_check(toolfile* file, long version); // 0 for a version that can b
 void toolfile_initclass();                         // making the first one does it, too
 void obfile_init();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -48,3 +48,5 @@ _dictionary* parse_patcherfile(const char* name, const char* text, long length) 
     }
     return d;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -128,3 +128,5 @@ long devicefile_write(const char* name, short path, uint32_t kind, const char* a
         return code ? code : disk_write(file, patcher, size, (int64_t)head.size(), &written);
     });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -183,3 +183,5 @@ long force_install(const char*) {
 
 void Install() {
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -114,3 +114,5 @@ void extras_update() {
     if (old)
         linklist_chuck(old);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -18,3 +18,5 @@ long extras_fromname(const char* name);
 void extras_openfile(const char* name, t_pathid id);
 void extras_update(); // when packages change
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

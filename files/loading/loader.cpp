@@ -451,3 +451,5 @@ void* lowload_type(const char* name, short path, uint32_t type, long argc, atom*
     lowload_postload(x, nested);
     return x;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -464,3 +464,5 @@ void* newload(symbol* classname, long argc, atom* argv) {
     "#P"_sym->thing = around;
     return x;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -225,3 +225,5 @@ void nametab_generalhelpforbox(void* box, long* count, symbol*** files, symbol**
     if (items)
         *items = new_array(all.items, all.files.size());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

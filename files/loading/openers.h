@@ -6,3 +6,5 @@ extern void* (*g_open_device)(const char* name, short path);
 
 // Installs the package in an archive. Does nothing until packages start.
 extern long (*g_open_package)(const char* name, short path);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -31,3 +31,5 @@ bool Opening::has(const char* name, short path) {
 symbol* Opening::files() {
     return gensym(s_files.c_str());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

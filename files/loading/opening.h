@@ -21,3 +21,5 @@ public:
 private:
     const std::string before;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

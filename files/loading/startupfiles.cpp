@@ -193,3 +193,5 @@ void onecopy_init() {
         class_new("onecopy", (method)onecopy_new, (method)onecopy_free, sizeof(object), nullptr, 0);
     class_register("box"_sym, s_onecopy);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -23,3 +23,5 @@ void get_zubversion();          // sets the kernel's version number
 void* onecopy_fileload(const char* name, t_pathid id); // an open document again, or a new one
 void onecopy_init();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -22,3 +22,5 @@ template <class... Values> std::string translated(const char* text, const Values
     (put(values), ...);
     return line;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

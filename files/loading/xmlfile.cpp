@@ -103,3 +103,5 @@ void xmlfile_init() {
     class_addmethod(c, (method)xmltree_document_read, "read", ATYPE_GIMME, 0);
     class_addmethod(c, (method)xmltree_document_write, "write", ATYPE_GIMME, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

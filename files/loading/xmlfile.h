@@ -3,3 +3,5 @@
 #pragma once
 
 extern "C" void xmlfile_init(); // after xmltree_init
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

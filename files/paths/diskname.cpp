@@ -240,3 +240,5 @@ bool disk_findpath(std::string& path) {
     path = disk_join(folder, name);
     return true;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -55,3 +55,5 @@ void copy_pathname(char* destination, std::string_view text); // PATH_NAME_SIZE 
 void copy_filename(char* destination, std::string_view text); // FILE_NAME_SIZE bytes
 // Never cut, as a shorter path name leads to another file: false and empty when it doesn't fit.
 bool fit_pathname(char* destination, std::string_view text);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

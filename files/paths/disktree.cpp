@@ -286,3 +286,5 @@ long disk_replacefolder(const std::string& path,
     disk_delete(beside); // the new folder when it failed, else the old one
     return code;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -36,3 +36,5 @@ long disk_delete(const std::string& path);
 
 // Whether a path is the folder or lies in it. Both without links.
 bool disk_isinside(const std::string& path, const std::string& folder);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

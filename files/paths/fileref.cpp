@@ -275,3 +275,5 @@ long fileref_setdates(fileref* ref, const uint64_t* modified, const uint64_t* ac
     }
     return read_status(ref, path) ? KERR_NONE : KERR_GENERIC;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -71,3 +71,5 @@ long fileref_setdates(fileref* ref, const uint64_t* modified, const uint64_t* ac
 fileref* path_getappfileref();
 pathobject* path_getresourcespathobject();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

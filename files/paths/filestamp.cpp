@@ -11,3 +11,5 @@ FileStamp filestamp(const char* name, short path) {
         return {};
     return {found.st_size, found.st_mtim.tv_sec, found.st_mtim.tv_nsec};
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -11,3 +11,5 @@ struct FileStamp {
 };
 
 FileStamp filestamp(const char* name, short path);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

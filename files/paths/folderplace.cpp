@@ -151,3 +151,5 @@ std::string place_getpath(folderplace* place) {
     std::lock_guard hold(s_lock);
     return follow(place) ? place->standing.load()->path : "";
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

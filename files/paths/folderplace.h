@@ -23,3 +23,5 @@ folderplace* place_ofrealpath(const std::string& path); // of a path that has no
 std::string place_getpath(folderplace* place);
 // Where it was when last seen, without asking the disk.
 const std::string& place_lastpath(const folderplace* place);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -137,3 +137,5 @@ long path_folder_is_essentially_empty(t_pathid id) {
     const std::string path = pathobject_diskpath(&record);
     return path.empty() || is_essentially_empty(path, entered);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

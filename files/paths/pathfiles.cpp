@@ -375,3 +375,5 @@ void path_deletetempfiles() {
     for (const auto& [name, id] : files)
         path_deletefile(name.c_str(), id);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -17,3 +17,5 @@ long path_replacecontent(const char* name, t_pathid id, uint32_t type,
 
 // The file that new files take their dates and type from; empty when there is none.
 std::string path_getexistingfile();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -632,3 +632,5 @@ void path_desanitizeplugname(const char* name, char* plain) {
     }
     copy_pathname(plain, result);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -6,3 +6,5 @@
 // The operating system's path that a path name of any form stands for, whether it exists or not.
 // False when a folder that the name begins with is missing.
 bool pathname_todisk(const char* pathname, std::string& path);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -369,3 +369,5 @@ long pathobject_topotentialname(const pathobject* record, const char* name, char
     const bool fits = fit_pathname(pathname, path.empty() ? "" : absolute_name(path));
     return fits && !path.empty() ? KERR_NONE : KERR_GENERIC;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -92,3 +92,5 @@ long pathobject_desktopfolder(pathobject* record);
 }
 
 extern short g_zub_notypeinfo; // new files get no type
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -271,3 +271,5 @@ void path_init() {
     publish("__locatefile_extended_flags__", (void*)locatefile_extended_flags);
     publish("__path_getsearchpath_forcontext__", (void*)path_getsearchpath_forcontext);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

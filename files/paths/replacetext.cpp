@@ -109,3 +109,5 @@ void replace_textfile_finish() {
     if (std::thread& thread = writer().thread; thread.joinable())
         thread.join();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

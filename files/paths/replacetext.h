@@ -22,3 +22,5 @@ void replace_textfile_later(const char* name, short path, uint32_t type, sysmem_
 
 // Waits until all of them are written.
 void replace_textfile_finish();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

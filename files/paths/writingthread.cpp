@@ -99,3 +99,5 @@ void writing_wake(double delay, void (*function)()) {
     w.due = clock_type::now() + std::chrono::microseconds((long)(delay * 1000));
     w.more.notify_one();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

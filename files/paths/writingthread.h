@@ -10,3 +10,5 @@ void writing_add(std::function<void()> job);
 void writing_finish();
 // Calls a function on this thread, once for all that ask before the time (in milliseconds) is over.
 void writing_wake(double delay, void (*function)());
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -245,3 +245,5 @@ void path_initprefs() {
     }
     g_upcalls.packages_path_build();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -539,3 +539,5 @@ long path_getsearchpath_forcontext(long* count, t_pathid** ids) {
     }
     return *count;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

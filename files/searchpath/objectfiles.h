@@ -13,3 +13,5 @@ inline short locatefile_forobject(void* x, char* name, t_pathid* folder, uint32_
     eventcontext_unwatch();
     return missing;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

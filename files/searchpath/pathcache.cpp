@@ -683,3 +683,5 @@ long path_addfolders(_atomarray* pathnames) {
         return true;
     });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -14,3 +14,5 @@ void pathcache_eachfile(pathcache_fast* cache,
 
 extern char g_zub_enablepathcache;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -140,3 +140,5 @@ sysmem_handle pathslot_listpaths(void* owner) {
     return owner ? (sysmem_handle)object_method(owner, gensym("pathslot_listpaths"))
                  : path_tobuffer(s_pathlist_search);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

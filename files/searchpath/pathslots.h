@@ -26,3 +26,5 @@ void pathslot_addslot(void* owner, long slot, symbol* path, long flags, symbol* 
 void pathslot_removeslot(void* owner, long slot); // nothing without an owner
 sysmem_handle pathslot_listpaths(void* owner);    // the caller's text, or null
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

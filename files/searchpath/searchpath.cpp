@@ -465,3 +465,5 @@ void path_getapppaths() {
         path_build(&s_pathlist_support, path_resourcespath(), 1);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -47,3 +47,5 @@ void zub_setactionpath(void* zub, symbol* ignored);
 void zub_sendapppath(void* zub, symbol* receiver);
 void zub_pathtest(void* zub, symbol* name, long number);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

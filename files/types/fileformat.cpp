@@ -442,3 +442,5 @@ long fileformat_filetype_foldertest(const char* name, short path, uint32_t* type
     }
     return sniff ? fileformat_sniff(name, path, type, types, count) : 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

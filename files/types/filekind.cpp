@@ -318,3 +318,5 @@ symbol* filekind_geticonfileforname(symbol* name) {
     const filekind* kind = find_kind(name);
     return kind ? kind->iconfile : nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

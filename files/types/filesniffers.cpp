@@ -154,3 +154,5 @@ void filesniffers_clear() {
     const std::lock_guard hold(s_lock);
     s_sniffers.clear();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -3,3 +3,5 @@
 
 void filesniffers_init(); // those for the usual types
 void filesniffers_clear();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

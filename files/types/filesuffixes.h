@@ -15,3 +15,5 @@ size_t suffix_start(std::string_view name);
 bool has_suffix_of(std::string_view name, const uint32_t* types, short count);
 // Whether files with the suffix may be of several types: only their content tells.
 bool suffix_isambiguous(std::string_view suffix);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -49,3 +49,5 @@ void filetags_copy(int from, int to) {
     if (fgetxattr(from, ATTRIBUTE, &stored, sizeof stored) == sizeof stored)
         fsetxattr(to, ATTRIBUTE, &stored, sizeof stored, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

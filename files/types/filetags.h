@@ -26,3 +26,5 @@ constexpr uint32_t filetype(const char (&code)[5]) {
 
 // Between 1904 and 1970.
 constexpr uint64_t SECONDS_TO_1970 = 2082844800;
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -491,3 +491,5 @@ long sndfile_writeheader(sysfile* file, uint32_t type, int64_t datasize, long ch
     uint64_t count = w.bytes.size();
     return sysfile_write(file, &count, w.bytes.data());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -230,3 +230,5 @@ long fileutils_is_lowload_kdev(void* patcher) {
     }
     return first == patcher;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -20,3 +20,5 @@ struct _dictionary* fileutils_get_kdev_info();
 // takes that answer back, and asks whether one is being loaded at all.
 long fileutils_is_lowload_kdev(void* patcher);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -58,3 +58,5 @@ symbol* fontmap_getmapping(symbol* font, long* mapped) {
     *mapped = known != s_map.end();
     return *mapped ? known->substitute : font;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -14,3 +14,5 @@ void fontmap_addsave(void* x, symbol* font, symbol* substitute);
 void fontmap_addsavegeneric(void* x, symbol* font, symbol* substitute);
 symbol* fontmap_getmapping(symbol* font, long* mapped); // the font itself when nothing replaces it
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

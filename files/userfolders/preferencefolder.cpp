@@ -139,3 +139,5 @@ long textpreferences_read(const char* name, t_pathid id, long deflt) {
     path_restoredefault(before);
     return 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

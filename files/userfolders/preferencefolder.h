@@ -31,3 +31,5 @@ long textpreferences_close(binbuf* buffer, const char* name, t_pathid id);
 // (`deflt`) is told that there are none any more.
 long textpreferences_read(const char* name, t_pathid id, long deflt);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

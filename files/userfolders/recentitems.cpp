@@ -211,3 +211,5 @@ uint64_t recent_openfile(const char* name, short path, uint32_t type) {
     }
     return systime_seconds();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -456,3 +456,5 @@ long path_getpluginlibpath(t_pathid* id) {
     }
     return *name ? path_getpath(*id, name, id) : (long)KERR_NONE;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -126,3 +126,5 @@ void zubcache_usefile(symbol* key, t_pathid id, const char* name) {
     dictionary_write(s_index, INDEX, s_folder);
     clock_delay(s_cache->clock, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

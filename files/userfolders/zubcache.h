@@ -20,3 +20,5 @@ void zubcache_free(zubcache* x);
 void zubcache_tick(zubcache* x);
 void zubcache_qfn(zubcache* x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

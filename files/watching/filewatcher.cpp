@@ -166,3 +166,5 @@ void filewatcher_stop(filewatcher* x) {
     if (x->notice)
         clock_unset(x->notice);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -168,3 +168,5 @@ void foldernotice_stop(foldernotice* notice) {
     }
     delete notice;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -15,3 +15,5 @@ foldernotice* foldernotice_start(const std::string& folder, const std::string& n
 // Whether the folder was moved or deleted: another one may stand in its place, unheard.
 bool foldernotice_left(const foldernotice* notice); // null is fine, here and below
 void foldernotice_stop(foldernotice* notice);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

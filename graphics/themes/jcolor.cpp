@@ -120,3 +120,5 @@ void jcolor_fromdictionary(_dictionary* d) {
                    category ? category->name : nullptr))
         tell(name);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -89,3 +89,5 @@ void jcolor_linkcolor(void* x, symbol* name, symbol* attribute) {
         listener->links->push_back(link);
     follow(listener, name, attribute);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

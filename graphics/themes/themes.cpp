@@ -175,3 +175,5 @@ void jcolor_initthemes(t_pathid interfaces) {
         object_addattr(attribute, attribute_new_atoms("enumvals", "symbol"_sym, 0,
                                                       (long)names.size(), names.data()));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

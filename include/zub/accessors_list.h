@@ -153,3 +153,5 @@ VIEW_GET(object*, obj, patcherview_get_topview, "topview")
 #undef VIEW_SET
 #undef VIEW_READ
 #undef VIEW_WRITE
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -72,3 +72,5 @@ void asyncfile_callback_free(void* callback);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -57,3 +57,5 @@ void postdictionary(void* dictionary); // its JSON text, as one line of the cons
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

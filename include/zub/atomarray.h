@@ -41,3 +41,5 @@ long atomarray_getflags(_atomarray* x);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -22,3 +22,5 @@ long atom_alloc_array(long minsize, long* ac, atom** av, char* alloc);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -50,3 +50,5 @@ long atom_gettext_atomislinebreak(const atom* value);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

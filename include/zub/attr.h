@@ -189,3 +189,5 @@ void* object_method_obsolete(void* x, ...);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -34,3 +34,5 @@ typedef void (*audiodevice_changed)(void* owner);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

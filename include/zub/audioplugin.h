@@ -64,3 +64,5 @@ ZUB_STATIC_ASSERT(offsetof(itm_syncrecord, tempo) == 120);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -43,3 +43,5 @@ void backgroundtask_terminate(void); // requests that wait are dropped
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

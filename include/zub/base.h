@@ -160,3 +160,5 @@ typedef struct zubclass {
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

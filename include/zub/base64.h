@@ -20,3 +20,5 @@ long b64_dounencode(const char* text, long length, void** bytes, int32_t* count,
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

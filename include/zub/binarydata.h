@@ -25,3 +25,5 @@ void setBitRange(uint8_t* bytes, uint64_t size, uint64_t firstbit, long count, u
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -82,3 +82,5 @@ void atombuf_subst(atombuf* x, const atom* value, long index);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -45,3 +45,5 @@ long bitwrap_wrap_gworld(); // says that it has gone
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -112,3 +112,5 @@ long jpatcher_atomrealloc(long count, long* current, atom** atoms);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -64,3 +64,5 @@ void through_dblclick(through* bus);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

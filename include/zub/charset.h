@@ -41,3 +41,5 @@ long zubstring_conform(const char* text, long length, char** conformed, long* si
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -33,3 +33,5 @@ ZUB_STATIC_ASSERT(offsetof(colldata, rows) == 40);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

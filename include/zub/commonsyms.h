@@ -27,3 +27,5 @@ symbol** common_symbols_gettable(void);
 
 // common_sym(nobox) is the symbol "nobox". Once the kernel has started, this is a single load.
 #define common_sym(name) (_common_symbols[COMMON_##name])
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

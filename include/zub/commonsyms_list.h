@@ -1454,3 +1454,5 @@ COMMON_SYMBOL(zoomfactor, "zoomfactor")
 COMMON_SYMBOL(zorder, "zorder")
 COMMON_SYMBOL(zzz, "zzz")
 COMMON_SYMBOL(Sans_Serif, "Sans Serif")
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -22,3 +22,5 @@ long compression_istextcompressedjson(const char* text, long length); // 1 with 
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -57,3 +57,5 @@ void connection_delete(void* client_or_server, symbol* name);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

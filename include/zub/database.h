@@ -65,3 +65,5 @@ void db_util_datetostring(uint64_t seconds, char* text); // room for 20 bytes
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

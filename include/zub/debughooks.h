@@ -25,3 +25,5 @@ long zubdebug_setformat(const char* name, const char* format, ...)
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

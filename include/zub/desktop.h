@@ -38,3 +38,5 @@ long jmenu_jucecommandid(const char* name); // of "cut", "copy", "paste" ...; el
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -25,3 +25,5 @@ void jdesktopui_redrawrect(void* window, _rect rect); // in the window
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

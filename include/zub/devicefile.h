@@ -34,3 +34,5 @@ long devicefile_write(const char* name, short path, uint32_t kind, const char* a
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -112,3 +112,5 @@ _dictionary* dictionary_prototypefromclass(zubclass* c); // made on first use, b
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -37,3 +37,5 @@ void dictionary_stringify(_dictionary* dictionary, char** text);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -60,3 +60,5 @@ long dictobj_dictionarytoatoms(_dictionary* d, long* argc, atom** argv);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -28,3 +28,5 @@ void helpstring(void);           // does nothing
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -26,3 +26,5 @@ long expr_eval(expr* x, long argc, const atom* argv, atom* result);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

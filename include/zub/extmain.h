@@ -12,3 +12,5 @@ __attribute__((visibility("default"))) void ext_main(void* bundle);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -35,3 +35,5 @@ void saveas_messageset(const char* text);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

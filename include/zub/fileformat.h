@@ -95,3 +95,5 @@ long typelist_included(uint32_t type, const uint32_t* types, short count); // 1 
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -58,3 +58,5 @@ void filekind_ui_shutdown(void);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -29,3 +29,5 @@ void fileusage_addpackage(void* collector, const char* name, struct _atomarray* 
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

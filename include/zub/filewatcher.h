@@ -22,3 +22,5 @@ void filewatcher_stop(filewatcher* x);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

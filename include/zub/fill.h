@@ -42,3 +42,5 @@ long object_attr_getfillcolor_atposition(void* x, symbol* name, double position,
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -116,3 +116,5 @@ void* object_new_format(symbol* name_space, symbol* classname, const char* forma
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -16,3 +16,5 @@ void* ob_funcall(method function, void* target, symbol* selector, long count, at
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -31,3 +31,5 @@ ZUB_STATIC_ASSERT(sizeof(_jrgba) == 32);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

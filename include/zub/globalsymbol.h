@@ -23,3 +23,5 @@ symbol* globalsymbol_getname(void* holder);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

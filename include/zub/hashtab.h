@@ -81,3 +81,5 @@ long hashtab_getkeyflags(_hashtab* x, symbol* key);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

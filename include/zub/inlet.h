@@ -91,3 +91,5 @@ void stdinletinfo(void* x, void* box, long index, char* cold);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -179,3 +179,5 @@ double itm_tickstosamps(itm* x, double ticks);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

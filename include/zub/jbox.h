@@ -285,3 +285,5 @@ long jbox_set_hinttrack(void* box, char on);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -61,3 +61,5 @@ void jcolorlistener_initclass(void);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

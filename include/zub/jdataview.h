@@ -367,3 +367,5 @@ void jdataview_updatefontpanelforclient(_jdataview* x, long show);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

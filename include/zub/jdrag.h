@@ -60,3 +60,5 @@ _jbox* jdrag_createmessage(_jdrag* drag, void* view, symbol* message, long count
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

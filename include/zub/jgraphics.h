@@ -389,3 +389,5 @@ void jgraphics_setwindowrefreshperiod(long milliseconds);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -378,3 +378,5 @@ int64_t jpatcher_inc_zubsendcontext(void);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -234,3 +234,5 @@ long jpatchercontroller_alignconnections_imp(void* controller, long count, const
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -44,3 +44,5 @@ long wiretap_set_flags(void* wiretap, long flags);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -77,3 +77,5 @@ void jsonwriter_detachoutput(jsonwriter* writer, long detach);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -34,3 +34,5 @@ void jsvg_remap_destroy(t_jsvg_remap* remap);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -49,3 +49,5 @@ long IsLeftMouseButtonDown(void);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -114,3 +114,5 @@ void linklist_readonly(_linklist* x, long readonly);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -27,3 +27,5 @@ long lockfreequeue_pop(lockfreequeue* q, void* item);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -141,3 +141,5 @@ void sysmenu_destroybar(void* model);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -72,3 +72,5 @@ void sysmidi_enqbigpacket(_midiportinfo* port, const uint8_t* bytes, long length
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -57,3 +57,5 @@ typedef struct midipacketbuffer {
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -119,3 +119,5 @@ void multigraph_parallel_iterator_workerproc(struct sysparallel_worker* worker);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -69,3 +69,5 @@ uint64_t recent_openfile(const char* name, short path, uint32_t type); // the ti
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

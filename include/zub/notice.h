@@ -18,3 +18,5 @@ void object_poststring(void* x, long kind, long flags, char* text); // the text 
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

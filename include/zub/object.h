@@ -55,3 +55,5 @@ void class_inheritance_stack_set(zubclass* c);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

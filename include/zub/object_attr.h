@@ -34,3 +34,5 @@ long object_attr_touch_parse(void* x, const char* names);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

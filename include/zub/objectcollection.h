@@ -15,3 +15,5 @@ void objectcollection_addtext(symbol* name_space, symbol* kind, symbol* list, co
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

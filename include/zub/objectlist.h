@@ -62,3 +62,5 @@ void objectlist_redraw(objectlist* x);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

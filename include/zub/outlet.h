@@ -137,3 +137,5 @@ long outlet_fanmess(outlet* x, outlet* grab, symbol* selector, short argc, atom*
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -46,3 +46,5 @@ long patcherdomain_class_register(symbol* name_space, zubclass* c, long flags);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -57,3 +57,5 @@ void patcherview_screen_to_canvas(void* view, long x, long y, double* canvas_x, 
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

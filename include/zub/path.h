@@ -332,3 +332,5 @@ long path_addfolders(_atomarray* pathnames); // the number of folders added
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -71,3 +71,5 @@ void jpopupmenu_setitemcallback(jpopupmenu_itemcallback function, void* data); /
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

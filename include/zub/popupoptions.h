@@ -28,3 +28,5 @@ typedef void (*paintmenuitem_method)(void* x, t_jgraphics* g, long id, _rect are
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

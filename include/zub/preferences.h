@@ -87,3 +87,5 @@ _dictionary* simpleprefs_dictionary(void); // null before start-up
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -26,3 +26,5 @@ const char* zub_getpattr_separator(void); // between the parts of a stored param
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -89,3 +89,5 @@ void spawn_kill(spawntask* task);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -114,3 +114,5 @@ void qd_RectToTRect(const qd_rect* from, qd_trect* to);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

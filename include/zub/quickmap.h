@@ -20,3 +20,5 @@ void quickmap_readonly(_quickmap* x, long readonly);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

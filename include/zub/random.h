@@ -19,3 +19,5 @@ long ran1s(int32_t* state, int32_t* table, int32_t* last);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

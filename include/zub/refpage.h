@@ -23,3 +23,5 @@ long object_refpage_method_is_groupreference(void* x, void* method); // stands f
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -52,3 +52,5 @@ long object_unsubscribe(symbol* name_space, symbol* name, symbol* class_name, vo
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

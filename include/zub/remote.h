@@ -67,3 +67,5 @@ long namedpipeconnection_isconnected(void* x);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -58,3 +58,5 @@ void appbuilder_keyword(void);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -20,3 +20,5 @@ void object_inspect(long count, void** objects);                // and opens the
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -15,3 +15,5 @@ t_pathid jpatcher_getsavefolder(void);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -28,3 +28,5 @@ long semver_compare(semver a, semver b);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

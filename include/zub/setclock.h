@@ -21,3 +21,5 @@ void setclock_getftime(setclock* x, double* time);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -96,3 +96,5 @@ static inline void signal_free(signalnode* s) {
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -23,3 +23,5 @@ long jcrypto_signedtexttodictionary(const char* key, const char* text, long leng
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -68,3 +68,5 @@ void snapshotwriter_addlist(_snapshotwriter* x, struct _dictionary* list);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

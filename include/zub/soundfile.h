@@ -68,3 +68,5 @@ long sndfile_writeheader(sysfile* file, uint32_t type, int64_t datasize, long ch
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

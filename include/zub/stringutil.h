@@ -74,3 +74,5 @@ long versioncanparse(const char* text);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

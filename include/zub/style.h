@@ -59,3 +59,5 @@ void jpatcher_stylecolors_fromdictionary(void* patcher, struct _dictionary* d);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -63,3 +63,5 @@ void post_sym(void* x, symbol* text);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

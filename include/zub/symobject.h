@@ -33,3 +33,5 @@ void double_to_ieee_80(unsigned char* bytes, double value); // ten bytes, big-en
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

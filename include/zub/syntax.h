@@ -16,3 +16,5 @@ void syntax_addtoken(symbol* syntax, const char* name, long kind);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -79,3 +79,5 @@ long writefromhandle(const char* name, short path, sysmem_handle text);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

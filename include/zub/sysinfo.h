@@ -45,3 +45,5 @@ void sparkle_checkforupdates(void); // does nothing
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

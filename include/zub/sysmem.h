@@ -60,3 +60,5 @@ void freeraw(void* object, zubclass* c); // calls the class's free function, the
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -74,3 +74,5 @@ void sysparallel_worker_free(sysparallel_worker* x);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -39,3 +39,5 @@ void sysprocesswatcher_initclass(void);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -31,3 +31,5 @@ void* sysshmem_getptr(sysshmem* mem);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -100,3 +100,5 @@ long systhread_rwlock_getspintime(systhread_rwlock* lock, double* milliseconds);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

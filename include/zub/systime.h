@@ -40,3 +40,5 @@ long sysdateformat_getfirstweekday(void);                                // 1 Su
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -17,3 +17,5 @@ long table_dirty(symbol* name); // its numbers changed: tells whoever shows them
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -55,3 +55,5 @@ double jbox_maxonscreenwidth_forview(_jbox* box, void* view);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

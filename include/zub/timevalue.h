@@ -53,3 +53,5 @@ void time_setclock(timevalue* t, symbol* name);    // a "setclock" for fixed uni
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -21,3 +21,5 @@ long toolfile_fwrite(toolfile* file, const void* bytes, long count); // the numb
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -28,3 +28,5 @@ long object_transform_changedattrs(void* box, symbol* name, struct _dictionary**
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

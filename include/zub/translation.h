@@ -27,3 +27,5 @@ long localize_lookupstring(symbol* classname, symbol* element, const char** text
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -69,3 +69,5 @@ int object_setvalueof_ext(void* target, long count, atom* atoms, void* extra);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

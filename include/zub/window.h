@@ -47,3 +47,5 @@ long jwind_iterate(void* window, method function, void* argument);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -47,3 +47,5 @@ struct zub_word_cannot_carry_floating_point {
 #define ZUB_WORDS7(...) ZUB_WORDS7_TAKE(0 __VA_OPT__(, ) __VA_ARGS__, 0, 0, 0, 0, 0, 0, 0)
 #define ZUB_WORDS7_TAKE(none, a, b, c, d, e, f, g, ...)                                            \
     ZUB_WORD(a), ZUB_WORD(b), ZUB_WORD(c), ZUB_WORD(d), ZUB_WORD(e), ZUB_WORD(f), ZUB_WORD(g)
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -32,3 +32,5 @@ long xmltree_cdata_splittext(xmltree_charnode* x, long offset);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

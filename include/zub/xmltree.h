@@ -143,3 +143,5 @@ void xmltree_document_print(xmltree_document* x);
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -24,3 +24,5 @@ void string_chop(_string* x, long count); // cuts the last characters
 #ifdef __cplusplus
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -189,3 +189,5 @@ long attr_dictionary_check(void* x, _dictionary* d) {
     dictionary_funall(d, (method)attr_dictionary_check_cb, x);
     return KERR_NONE;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -363,3 +363,5 @@ long object_attr_obsolete_setter(void* x, void* attribute, long count, atom* ato
 void* object_method_obsolete(void* x, ...) {
     return nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -207,3 +207,5 @@ long attr_addfilterset_proc(void* attribute, method procedure) {
 long attr_addfilterget_proc(void* attribute, method procedure) {
     return add_proc(attribute, common_sym(filterget), procedure);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -178,3 +178,5 @@ long object_attr_getsym_array(void* x, symbol* name, long max, symbol** values) 
 long object_attr_setsym_array(void* x, symbol* name, long count, symbol* const* values) {
     return set_array(x, name, count, values, atom_setsym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

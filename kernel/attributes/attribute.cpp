@@ -795,3 +795,5 @@ void attr_init() {
     attr_filter_proc_init();
     g_sym_atom_long = gensym("atom_long");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

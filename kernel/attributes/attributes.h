@@ -44,3 +44,5 @@ inline _attr* attr_plain(void* attribute) {
             return (_attr*)attribute;
     return nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

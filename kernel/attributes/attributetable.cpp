@@ -72,3 +72,5 @@ void class_addrow(zubclass* c, const attributerow& row) {
     if (row.enumvals)
         add_enumvals(c, row);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

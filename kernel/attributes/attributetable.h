@@ -65,3 +65,5 @@ template <class Value, class Owner> Value call_with(Value (*function)(Owner*), v
 template <auto value> long get_value(void* x, void* attribute, long* ac, atom** av) {
     return give_atoms(1, ac, av, [x](atom* a) { atom_put(a, call_with(value, x)); });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -33,3 +33,5 @@ public:
     long count = 0;
     atom* atoms = nullptr;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

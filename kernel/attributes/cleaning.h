@@ -8,3 +8,5 @@ public:
     ~SharedCleaning();
     SharedCleaning(const SharedCleaning&) = delete;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -463,3 +463,5 @@ void object_unsubscribe_all(void* client) {
             },
         client);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

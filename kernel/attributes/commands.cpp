@@ -64,3 +64,5 @@ long object_handlecommand(void* x, symbol* name, long count, atom* atoms, atom* 
     method command;
     return object_getcommand(x, name, &command) ? 0 : (long)command(x, name, count, atoms, result);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

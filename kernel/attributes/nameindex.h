@@ -119,3 +119,5 @@ private:
     std::atomic<uint32_t> changes{0};
     uint64_t used = 0;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -63,3 +63,5 @@ long patcher_removedefault(void* patcher, symbol* key) {
     return values && dictionary_hasentry(values, key) ? dictionary_deleteentry(values, key)
                                                       : (long)KERR_GENERIC;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -12,3 +12,5 @@ long patcher_setdefault(void* patcher, symbol* key, long argc, atom* argv);
 long patcher_getdefault(void* patcher, symbol* key, long* argc, atom* atoms);
 long patcher_removedefault(void* patcher, symbol* key);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -645,3 +645,5 @@ long object_unregister(void* x) {
         keep_for_reuse(name);
     return KERR_NONE;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

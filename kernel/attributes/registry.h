@@ -68,3 +68,5 @@ void object_unsubscribe_all(void* client);
 long object_attach_addserver(void* client, void* server);
 void object_detach_removeserver(void* client, void* server);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -26,3 +26,5 @@ symbol* registry_plainname(symbol* name_space, symbol* name);
 void subscriptions_init();
 // Attaches the clients that wait for the name, and tells them.
 void serve_subscriptions(symbol* name_space, symbol* name, void* x);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -145,3 +145,5 @@ inline long attr_atoms_out(long available, long* count, atom** atoms) {
     *count = *atoms ? available : 0;
     return *atoms || available <= 0 ? KERR_NONE : KERR_OUT_OF_MEMORY;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -61,3 +61,5 @@ long b64_encode_nonl(const void* bytes, long length, char** text, int32_t* textl
 long b64_unencode_nonl(const char* text, long length, void** bytes, int32_t* count) {
     return b64_dounencode(text, length, bytes, count, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -142,3 +142,5 @@ void setBitRange(uint8_t* bytes, uint64_t size, uint64_t firstbit, long count, u
                 (uint8_t)(value >> i & 1 ? bytes[bit / 8] | mask : bytes[bit / 8] & ~mask);
         }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -509,3 +509,5 @@ uint16_t* charset_utf8tounicode(const char* text, long* length) {
 char* charset_unicodetoutf8(const uint16_t* units, long count, long* length) {
     return UnicodeToUTF8(units, count, length);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -40,3 +40,5 @@ symbol* charset_whichencoding(const char* text, long length, long* ascii);
 char* UnicodeToUTF8(const uint16_t* units, long count, long* length);
 uint16_t* UTF8ToUnicode(const char* text, long* length);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -44,3 +44,5 @@ void parameter_symbol_init() {
 #undef PARAMETER_TEXT
 #undef PARAMETER_UNUSED
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

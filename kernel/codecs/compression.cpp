@@ -121,3 +121,5 @@ long compression_decompressjson(const char* text, long length, sysmem_handle res
 long compression_decompressjson_headless(const char* text, long length, sysmem_handle result) {
     return unpack(as_text(text, length), result);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -380,3 +380,5 @@ void fontinfo_reconverthandle(void* x, char** text, uint32_t encoding) {
         strcpy(*text, made);
     sysmem_freeptr(made);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

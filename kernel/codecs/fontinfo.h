@@ -25,3 +25,5 @@ long fontinfo_convert(void* x, const char* text, long length, uint32_t encoding,
 long fontinfo_reconvert(void* x, const char* text, long length, uint32_t encoding, char** result);
 void fontinfo_reconverthandle(void* x, char** text, uint32_t encoding); // in place
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -11,3 +11,5 @@ extern "C" {
 void jsonreader_initclass();
 void jsonwriter_initclass();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

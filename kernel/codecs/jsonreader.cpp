@@ -1002,3 +1002,5 @@ const char* json_skipsection(const char* text, char open, char close) {
 const char* json_skipobject(const char* text) {
     return json_skipsection(text, '{', '}');
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -398,3 +398,5 @@ long jsonwriter_getoutput(jsonwriter* writer, char*** output) {
 void jsonwriter_detachoutput(jsonwriter* writer, long detach) {
     writer->detached = detach != 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

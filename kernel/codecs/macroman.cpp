@@ -76,3 +76,5 @@ long utf8_to_macroman(const char* text, size_t length, char* macroman) {
     }
     return out - macroman;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

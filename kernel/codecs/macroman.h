@@ -8,3 +8,5 @@
 size_t macroman_to_utf8(const char* text, size_t length, char* utf8);
 // -1 when a letter is missing in Mac Roman, or the text is not UTF-8. `macroman` holds the length.
 long utf8_to_macroman(const char* text, size_t length, char* macroman);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -21,3 +21,5 @@ extern symbol** s_ps;
 
 void parameter_symbol_init(); // main thread, by the start-up of the parameter system
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -151,3 +151,5 @@ PARAMETER_SYMBOL(parameter_mappable, "parameter_mappable")
 PARAMETER_SYMBOL(gethub, "gethub")
 PARAMETER_SYMBOL(parameter_overrides, "parameter_overrides")
 PARAMETER_SYMBOL(inherited_shortname, "inherited_shortname")
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

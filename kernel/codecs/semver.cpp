@@ -104,3 +104,5 @@ long semver_compare(semver a, semver b) {
         return order(a.patch, b.patch);
     return semver_compare_prerelease(a.prerelease, b.prerelease);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -125,3 +125,5 @@ long jcrypto_signedtexttodictionary(const char* key, const char* text, long leng
     sysmem_freehandle(block);
     return code;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -478,3 +478,5 @@ void xml_textslurp(xmltree_node* x, xml_textslurp_context* to) {
     to->used = whole_characters(to->buffer, to->used);
     to->buffer[to->used] = 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

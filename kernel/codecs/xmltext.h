@@ -41,3 +41,5 @@ void xmltree_document_xmlparse_doctype_start(void* x, const char* name, const ch
 void xmltree_document_xmlparse_doctype_end(void* x);
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -850,3 +850,5 @@ void xmltree_init() {
     for (zubclass* c : {s_document, s_element, s_attribute, s_text, s_comment, s_cdata})
         class_register(common_sym(nobox), c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

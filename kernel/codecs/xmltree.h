@@ -10,3 +10,5 @@ void xmltree_init();
 long xmltree_attr_symcompare(const xmltree_node* x, const symbol* name);
 long xmltree_element_symcompare(const xmltree_node* x, const symbol* name);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -36,3 +36,5 @@ long dictionary_write_yaml(_dictionary* d, const char* name, short path) {
         return KERR_GENERIC;
     return (long)s_write_yaml_fn(s_yaml_obj, d, name, (long)path);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

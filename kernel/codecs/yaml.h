@@ -11,3 +11,5 @@ void dictionary_yaml_init();
 long dictionary_read_yaml(const char* name, short path, _dictionary** d);
 long dictionary_write_yaml(_dictionary* d, const char* name, short path);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

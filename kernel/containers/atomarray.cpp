@@ -296,3 +296,5 @@ long atomarray_deserializeblob(_atomarray* x, long, const char* text) {
         object_free(made);
     return result;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

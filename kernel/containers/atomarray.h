@@ -18,3 +18,5 @@ long atomarray_shift(_atomarray* x, long index, long direction);
 long atomarray_serializeblob(_atomarray* x, char*** text); // a new handle with JSON text
 long atomarray_deserializeblob(_atomarray* x, long length, const char* text);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -306,3 +306,5 @@ long atom_replacearg(atom* a, long ac, const atom* av, char prefix, long keepunm
     }
     return 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

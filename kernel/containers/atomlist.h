@@ -23,3 +23,5 @@ long cloneatoms(long ac, const atom* av, long* outac, atom** outav); // with clo
 long atom_replacearg(atom* a, long ac, const atom* av, char prefix, long keepunmatched,
                      long keepstring);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

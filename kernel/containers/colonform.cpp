@@ -372,3 +372,5 @@ long dictobj_dictionarytoatoms(_dictionary* d, long* argc, atom** argv) try {
 } catch (const std::bad_alloc&) {
     return KERR_GENERIC;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -987,3 +987,5 @@ _dictionary* dictionary_prototypefromclass(zubclass* c) {
     }
     return d;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -32,3 +32,5 @@ void dictionary_setslotcount(_dictionary* d, long slotcount); // of an empty one
 _dictionary_entry* dictionary_entry_new(symbol* key, atom* value);
 void dictionary_entry_free(_dictionary_entry* x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

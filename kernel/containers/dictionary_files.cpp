@@ -422,3 +422,5 @@ int dictionary_replaceargs(_dictionary* dictionary, symbol* key, long argument_c
     *atoms = before;
     return 1;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

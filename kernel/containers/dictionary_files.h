@@ -34,3 +34,5 @@ struct dictionary_walk {
         return at;
     }
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

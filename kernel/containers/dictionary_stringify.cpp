@@ -60,3 +60,5 @@ void dictionary_stringify(_dictionary* dictionary, char** text) {
     if (*text)
         memcpy(*text, listing.c_str(), listing.size() + 1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

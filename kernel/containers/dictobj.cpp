@@ -367,3 +367,5 @@ long dictobj_key_parse_held(HeldPath& path, void* owner, _dictionary* d, atom* k
     needs_transaction(d);
     return parse_key(&path, owner, d, key, create, found, foundkey, index);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

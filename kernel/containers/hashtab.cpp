@@ -757,3 +757,5 @@ long linklist_findfirst_hashkey(_linklist* x, void** entry, void* key) {
         }
     return -1;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -53,3 +53,5 @@ inline void* hashtab_value(_hashtab* x, symbol* key) {
     hashtab_lookup(x, key, &value);
     return value;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

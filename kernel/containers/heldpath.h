@@ -39,3 +39,5 @@ long dictobj_key_parse_held(HeldPath& path, void* owner, _dictionary* d, atom* k
                             _dictionary** found, symbol** foundkey, int32_t* index);
 long dictionary_get_held(HeldPath& path, _dictionary* d, symbol* key, long* argc, atom** argv,
                          char* errstr);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -235,3 +235,5 @@ void indexmap_arrange(indexmap* x, long count, void* const* data) {
     x->items = items;
     number(x, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

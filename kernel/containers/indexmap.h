@@ -24,3 +24,5 @@ void indexmap_sort(indexmap* x, method cmpfn); // cmpfn as in linklist_sort, on 
 // Puts these pointers first, in this order. It skips those that the map doesn't hold.
 void indexmap_arrange(indexmap* x, long count, void* const* data);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -169,3 +169,5 @@ private:
     }
 };
 inline const keyindex_entry keyindex::removed{{}, &keyindex::removed};
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

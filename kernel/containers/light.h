@@ -21,3 +21,5 @@ template <class T, class Free> void light_free(T* x, Free free_function) {
     x->ob.magic = 0;
     sysmem_freeptr(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

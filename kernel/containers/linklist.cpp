@@ -864,3 +864,5 @@ void linklist_unlock_read(_linklist* x) {
     else
         linklist_unlock_write(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -35,3 +35,5 @@ void linklist_unlock_read(_linklist* x);
 void linklist_lock_write(_linklist* x);
 void linklist_unlock_write(_linklist* x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -204,3 +204,5 @@ template <class Release> void list_empty(listbody* x, Release release) {
         let_go(thing, flags);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

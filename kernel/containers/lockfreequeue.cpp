@@ -88,3 +88,5 @@ long lockfreequeue_pop(lockfreequeue* q, void* item) {
     advance(&q->read);
     return 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

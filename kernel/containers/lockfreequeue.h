@@ -8,3 +8,5 @@ extern "C" {
 // would change.
 long lockfreequeue_resize(lockfreequeue* q, long capacity, long itemsize);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

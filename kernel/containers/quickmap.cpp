@@ -113,3 +113,5 @@ void quickmap_readonly(_quickmap* x, long readonly) {
     hashtab_readonly(x->forward, readonly);
     hashtab_readonly(x->backward, readonly);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -10,3 +10,5 @@ void quickmap_initclass(); // makes and registers the class
 // (none of them negative). `matched` receives the key found, or p2.
 long quickmap_lookup_key2_approximate(_quickmap* x, void* p2, void** p1, void** matched);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -6,3 +6,5 @@
 // Makes every thread of the program finish its stores, which takes microseconds. False where the
 // system can't. Any thread.
 bool fence_all_threads();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -36,3 +36,5 @@ void wordlock::wait() {
 void wordlock::wake() {
     syscall(SYS_futex, &state, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -68,3 +68,5 @@ private:
     uint32_t depth = 0; // belongs to the owner
     std::atomic<uintptr_t> owner{0};
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

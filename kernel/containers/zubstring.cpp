@@ -230,3 +230,5 @@ long string_deserializeblob(_string* x, long length, const char* text) {
     install(x, copy, length);
     return KERR_NONE;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -18,3 +18,5 @@ void string_setptr(_string* x, char* text); // takes over a block of sysmem_newp
 long string_serializeblob(_string* x, char*** text);
 long string_deserializeblob(_string* x, long length, const char* text);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -506,3 +506,5 @@ void through_initclass() {
     class_register(common_sym(nobox), c);
     s_through_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

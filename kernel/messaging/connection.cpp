@@ -227,3 +227,5 @@ void connection_delete(void* client_or_server, symbol* name) {
     else
         connection_deleteclient(x, client_or_server);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

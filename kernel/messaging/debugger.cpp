@@ -455,3 +455,5 @@ void message_debug_unwind(msg_stack* stack) {
     while (stack && stack->top)
         msg_stack_pop(stack);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -84,3 +84,5 @@ void msg_debug_autocontinue();
 long msg_debug_canstep();
 long msg_debug_canpause();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -9,3 +9,5 @@ constexpr uint8_t OUTLET_DIRECTMESSAGE = 0x40; // its type is that message
 
 // For a new bus: all its receivers declare the message ATYPE_GIMME.
 void through_setdirectmessage(through* bus, symbol* selector);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -67,3 +67,5 @@ void error_initclass() {
     class_addmethod(s_error_class, reinterpret_cast<method>(error_assist), "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), s_error_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

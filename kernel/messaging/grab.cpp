@@ -149,3 +149,5 @@ long outlet_substmess(outlet* x, outlet* grab, symbol* selector, short argc, ato
 long outlet_fanmess(outlet* x, outlet* grab, symbol* selector, short argc, atom* argv) {
     return outlet_send_message<false>(x, FanMessage{{x, grab, selector, argc, argv}});
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -379,3 +379,5 @@ void stdinletinfo(void* x, void* box, long index, char* cold) {
     if (index)
         *cold = 1;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

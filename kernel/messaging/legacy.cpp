@@ -179,3 +179,5 @@ long evnum_get() {
 
 void evnum_incr() {
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

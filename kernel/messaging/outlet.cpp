@@ -393,3 +393,5 @@ void outlet_removemonitor(void* x, void* target, symbol* key, long flags) {
     if (c)
         dll_removeentry(c, flags, key);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -134,3 +134,5 @@ void outlet_cache_clear(outlet* x) {
     x->cached_selector = nullptr;
     systhread_mutex_unlock(s_outlet_lock);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

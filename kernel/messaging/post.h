@@ -19,3 +19,5 @@ void post_dispatch(void* x, const char* name, const char* line);
 
 void error_initclass(); // the "error" box
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -245,3 +245,5 @@ void proxy_exitoutlet_formaster(void* owner, long saved) {
     if (d)
         d->number = saved;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -181,3 +181,5 @@ long outlet_atoms(void* x, short argc, atom* argv) {
     }
     return 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

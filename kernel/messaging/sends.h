@@ -263,3 +263,5 @@ template <bool cached, class Message> inline long outlet_send_message(outlet* x,
     }
     return 1;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -211,3 +211,5 @@ void object_patcher_disableoutlets(void* x) {
     if (patcher && !g_upcalls.jpatcher_get_outletsdisabled(patcher))
         outlet_error_listener_new((object*)x, patcher);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -14,3 +14,5 @@ void (*g_system_log)(const char* text) = write_to_stderr;
 void cocoa_utils_outputdebugstring(const char* text) {
     g_system_log(text);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

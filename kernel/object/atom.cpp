@@ -220,3 +220,5 @@ void postdictionary(void* dictionary) {
         post("%s", *text);
     object_free(writer);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -842,3 +842,5 @@ void obex_shutdown() {
     backgroundtask_terminate();
     g_upcalls.parameter_free();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

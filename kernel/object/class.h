@@ -43,3 +43,5 @@ long object_sendbox(void* x, symbol* selector, long count, atom* atoms);
 // Reads argument types into an entry, up to the 0 that ends them or as many as fit. Returns how
 // many.
 int read_types(messlist& entry, va_list& types);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -383,3 +383,5 @@ int box_class_register(zubclass* c) {
 messlist* qnew_getclass() {
     return nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

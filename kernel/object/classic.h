@@ -49,3 +49,5 @@ void* c_newobject(messlist* table);
 // Registers a class made with class_new in "box", under the file it is being loaded from.
 int box_class_register(zubclass* c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -108,3 +108,5 @@ void* funcall(method function, symbol* selector, long count, atom* atoms) {
         return ((void* (*)(void*))function)(nullptr);
     return call_atoms<false>(function, nullptr, selector, count, atoms);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

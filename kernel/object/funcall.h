@@ -7,3 +7,5 @@
 // there are atoms, and in these bits which of them are floats.
 using funcall_caller = void* (*)(method function, void* target, const atom* atoms);
 extern const funcall_caller ob_funcall_callers[32];
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

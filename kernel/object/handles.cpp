@@ -220,3 +220,5 @@ long growhandle(sysmem_handle handle, long size) {
 void disposhandle(sysmem_handle handle) {
     sysmem_freehandle(handle);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

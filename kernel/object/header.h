@@ -43,3 +43,5 @@ inline void* bound_object(const symbol* name, symbol* classname) {
     void* const x = bound_object(name);
     return x && object_classname_compare(x, classname) ? x : nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

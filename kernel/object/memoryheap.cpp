@@ -373,3 +373,5 @@ void utils_resetcount(void) {
     s_ended_got -= got;
     s_ended_freed -= freed;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

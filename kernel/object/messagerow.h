@@ -27,3 +27,5 @@ inline void object_addmessages(void* x, std::span<const messagerow> rows) {
     for (const auto& [name, function, t] : rows)
         object_addmethod(x, function, name, t[0], t[1], t[2], t[3], t[4], t[5], t[6], 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -12,3 +12,5 @@ messlist* methodcache_fill(methodcache_slot& slot, zubclass* c, symbol* selector
         slot = {c->messages, selector, entry, generation};
     return entry;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -50,3 +50,5 @@ inline messlist* methodcache_find(zubclass* c, symbol* selector) {
         return slot.entry;
     return methodcache_fill(slot, c, selector);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

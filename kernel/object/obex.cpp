@@ -616,3 +616,5 @@ long object_attr_unlock(void* x) {
     mutex_object* lock = attr_lock_find(x);
     return lock ? systhread_mutex_unlock(lock->mutex) : (long)KERR_GENERIC;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

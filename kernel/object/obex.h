@@ -68,3 +68,5 @@ inline bool object_heard(const void* x) {
                           (MOBEX_AUTOSTIMULATE | MOBEX_HASCLIENTS) ||
                       record->box != nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

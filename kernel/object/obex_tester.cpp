@@ -243,3 +243,5 @@ void obex_tester_init() {
     class_register(common_sym(nobox), c);
     add_subclass(c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -433,3 +433,5 @@ void*(class_super_construct)(zubclass* c, ...) {
     va_end(list);
     return class_super_construct_imp(c, a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7]);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

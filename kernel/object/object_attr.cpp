@@ -229,3 +229,5 @@ long object_attr_touch_parse(void* x, const char* names) {
             object_attr_touch(x, atoms[i].value.as_sym);
     return result;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

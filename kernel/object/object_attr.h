@@ -68,3 +68,5 @@ inline void attribute_modified(void* box, void* x, void* target, void* attribute
 
 // Sets the attribute, then tells those who listen.
 long attribute_setvalue(void* box, void* x, symbol* name, void* attribute, long count, atom* atoms);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -30,3 +30,5 @@ inline void* send_quickly(void* target, symbol* selector, long count, atom* atom
     }
     return typedmess(target, selector, (short)count, atoms);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -170,3 +170,5 @@ void smallblocks_spill(size_t index, void* block) {
         put_chain(index, rest, others);
     shelf = {given, 2 * batch - length};
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

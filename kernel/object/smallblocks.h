@@ -41,3 +41,5 @@ inline void smallblocks_give(void* block, size_t size) {
     shelf.top = block;
     --shelf.room;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -417,3 +417,5 @@ void error_sym(void* x, symbol* text) {
 void post_sym(void* x, symbol* text) {
     defer_medium(x, reinterpret_cast<method>(post_on_main), text, 0, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

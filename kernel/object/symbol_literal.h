@@ -16,3 +16,5 @@ template <symbol_text text> symbol* operator""_sym() {
     static symbol* const name = gensym(text.text);
     return name;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

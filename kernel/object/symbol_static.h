@@ -59,3 +59,5 @@
 "times", "div", "greaterthan", "greaterthaneq", "lessthan", "lessthaneq", "equals", "notequals",
 "bitand", "bitor", "logand", "logor", "shiftleft", "shiftright", "a", "b", "c", "d", "e", "f",
 "",
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

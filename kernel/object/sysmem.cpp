@@ -224,3 +224,5 @@ void freeraw(void* x, zubclass* c) {
         c->free_function(x);
     sysmem_freeptr(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -16,3 +16,5 @@ void* memoryheap_getbytes(memoryheap* heap, long size);
 void memoryheap_freebytes(memoryheap* heap, void* block, long size);
 void memoryheap_poll(memoryheap* heap); // makes the spare arena when there is none
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -741,3 +741,5 @@ int obex_vbl_init() {
     bound.store(complete, std::memory_order_release);
     return complete;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -47,3 +47,5 @@ extern method ptr_vbl_classex_get;
 extern method ptr_vbl_defer_method;
 extern method ptr_vbl_usurp_method;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

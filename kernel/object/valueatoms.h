@@ -18,3 +18,5 @@ inline atom symbol_value(symbol* value) {
 inline atom object_value(void* value) {
     return {ATYPE_OBJ, {.as_obj = value}};
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

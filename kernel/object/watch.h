@@ -26,3 +26,5 @@ private:
     static thread_local constinit ObjectWatch* innermost
         __attribute__((tls_model("initial-exec"), visibility("hidden")));
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -508,3 +508,5 @@ long atombuf_totext_flags(atombuf* x, sysmem_handle text, long* size, long flags
         sysmem_lockhandle(text, 1);
     return result;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

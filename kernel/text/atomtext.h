@@ -11,3 +11,5 @@ long cmdlex_setoldreadatom(long on);
 // Typographic single quotes become double quotes, in place. Returns the new length.
 long binbuf_smartquotestoquotes(char* text, long length);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -567,3 +567,5 @@ long atombuf_replaceargs(atombuf* x, long argc, const atom* argv, char prefix, l
 long atombuf_replacepoundargs(atombuf* x, long argc, const atom* argv) {
     return atombuf_replaceargs(x, argc, argv, '#', 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

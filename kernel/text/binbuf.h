@@ -30,3 +30,5 @@ void dollarprocess2(atom* value); // "#1"
 inline bool binbuf_type_has_value(long type) {
     return type != ATYPE_SEMI && type != ATYPE_COMMA;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

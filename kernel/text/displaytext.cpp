@@ -152,3 +152,5 @@ long atom_gettext_atomislinebreak(const atom* value) {
     const char* name = value->value.as_sym->name;
     return (name[0] == '\n' || name[0] == '\r') && !name[1];
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -375,3 +375,5 @@ long ispound(const atom* value) {
 
 void helpstring() {
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

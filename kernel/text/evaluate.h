@@ -22,3 +22,5 @@ void* binbuf_loadeval(binbuf* x, long argc, const atom* argv, void* receiver);
 long binbuf_gethandle(binbuf* x, sysmem_handle* numbers, long* count, symbol* name);
 long atombuf_gethandle(long ac, const atom* av, sysmem_handle* numbers, long* count, symbol* name);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -50,3 +50,5 @@ char* stringutils_substitute(const char* text, const char* find, const char* rep
         memcpy(block, result.data(), result.size());
     return block;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -780,3 +780,5 @@ void* object_new_format(symbol* name_space, symbol* classname, const char* forma
     va_end(values);
     return object_new_typed(name_space, classname, built.ac, built.av);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -12,3 +12,5 @@ long atom_getformat_va(long ac, const atom* av, const char* format, va_list dest
 void* attribute_new_format_valist(const char* name, symbol* type, long flags, const char* format,
                                   va_list values);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

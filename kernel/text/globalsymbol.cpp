@@ -186,3 +186,5 @@ void globalsymbol_notify(void* x, const char* name, symbol* message, void* data)
     --holder->telling;
     free_if_unused(holder);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

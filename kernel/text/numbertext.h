@@ -47,3 +47,5 @@ inline int64_t read_integer(const char* text, const char* end) {
                              : std::numeric_limits<int64_t>::max();
     return value;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -378,3 +378,5 @@ long bf_closewrite() {
     s_writer.symbols.clear();
     return code;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

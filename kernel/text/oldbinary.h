@@ -23,3 +23,5 @@ void* bf_singlefast(sysmem_handle bytes, long length, long argc, const atom* arg
 
 extern char g_zub_no_unlock; // a protected file is being loaded: what it makes stays locked
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -60,3 +60,5 @@ long ran1(int32_t* state) {
 long ran1s(int32_t* state, int32_t* table, int32_t* last) {
     return draw(*state, table, *last);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

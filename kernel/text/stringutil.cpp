@@ -357,3 +357,5 @@ long versioncanparse(const char* text) {
     semver_free(&version);
     return valid;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -136,3 +136,5 @@ void double_to_ieee_80(unsigned char* bytes, double value) {
     for (int i = 0; i < 8; ++i)
         bytes[2 + i] = (unsigned char)(mantissa >> (56 - 8 * i));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -74,3 +74,5 @@ inline void add_integer(TextBuffer& to, int64_t value) {
     if (char* at = to.room(longest_integer_text))
         to.added(write_integer(at, value));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

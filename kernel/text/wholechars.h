@@ -13,3 +13,5 @@ inline long whole_characters(const char* text, long length) {
     const long needed = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : first >= 0xC0 ? 2 : 1;
     return needed > length - lead + 1 ? lead - 1 : length;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

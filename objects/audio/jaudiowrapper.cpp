@@ -354,3 +354,5 @@ void jaudiowrapper_initclass() {
     jaudiowrapper_setup();
     quittask_install((method)jaudiowrapper_shutdown, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

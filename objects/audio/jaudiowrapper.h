@@ -7,3 +7,5 @@
 
 // One more, for tests, unless there is one of that name. Main thread, after start-up.
 void jaudiowrapper_addtype(std::unique_ptr<juce::AudioIODeviceType> type);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -621,3 +621,5 @@ void jpluginwrapper_initclass() {
         s_formats = new Vx9AudioPluginFormatManager;
     pluginpresets_initformats();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -91,3 +91,5 @@ void plugineditor_clearviews(_jpluginwrapper* x); // before the plug-in goes
 // A text that stays, or null.
 const char* lasting_text(const juce::String& text);
 long give_number(long* count, atom** atoms, double value, bool whole = true);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

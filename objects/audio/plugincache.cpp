@@ -112,3 +112,5 @@ long audioplugin_folder(char* systempath) {
     const long failed = preferences_path(nullptr, 1, &folder);
     return failed ? failed : path_toabsolutesystempath(folder, "", systempath);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

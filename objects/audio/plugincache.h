@@ -27,3 +27,5 @@ jpluginwrapper_getdescriptionfromxmlfile(juce::AudioPluginFormat* format, const 
                                          const char* name, int64_t uniqueid);
 void jpluginwrapper_adddescriptiontoxmlfile(juce::AudioPluginFormat* format,
                                             const juce::PluginDescription& description);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -248,3 +248,5 @@ void plugineditor_initclass() {
                                      offsetof(_editorview, enablevscroll)));
     class_register("nobox"_sym, s_view_class = c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -211,3 +211,5 @@ void pluginpresets_addmessages(zubclass* c) {
 #undef MESSAGE
     class_addmessages(c, messages);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

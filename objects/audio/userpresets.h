@@ -13,3 +13,5 @@ public:
     virtual void saveUserPreset(const juce::String& name, bool) {}
     virtual bool canSaveUserPresets() { return false; }
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

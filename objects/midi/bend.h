@@ -34,3 +34,5 @@ inline const char* bend_text(long hires) {
            : hires == BEND_FIXED ? "Pitch Bend (-8192 to 8191)"
                                  : "Pitch Bend (0-127)";
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

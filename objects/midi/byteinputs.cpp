@@ -116,3 +116,5 @@ void midiin_initclass() {
 void sysexin_initclass() {
     input_initclass<SYSEX>();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -227,3 +227,5 @@ void stdin_handlemapping(midiparse* parse, _midiportinfo* port, const uint8_t* d
                                            parse->channel,       port->name, port->abbrev};
     parameter_map_global_midievent(&event);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -101,3 +101,5 @@ void sysmidi_openports(void* context) {
     x->opened = 1;
     for_each_driver([](_sysmididriver* driver) { object_method(driver, gensym("openports")); });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -298,3 +298,5 @@ void follow_initclass() {
     s_follow_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -362,3 +362,5 @@ void jmidifile_initclass() {
     for (const char* suffix : {".mid", ".midi"})
         fileformat_add(gensym(suffix), "Midi"_sym, 0, "MIDI File"_sym, ""_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -41,3 +41,5 @@ void jmidifile_clear(jmidifile* x);
 // Makes messages from single bytes. The number of bytes of a message that this one ended, else 0.
 long jmidifile_addbyte(jmidifile* x, const _midifile_byte* byte);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

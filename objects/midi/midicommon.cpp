@@ -364,3 +364,5 @@ void midicommon_addcommon(zubclass* c, bool isinput) {
     class_attr_addattr_parse(c, "matchport", "default", "long"_sym, 0, "0");
     classes().push_back(c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

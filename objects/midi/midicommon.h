@@ -64,3 +64,5 @@ symbol* midicommon_getsymbol(const char* classname);
 
 // For a bus that carries MIDI: inside another program's bundle, nothing waits for its members.
 long midicommon_crossing();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -160,3 +160,5 @@ void midiformat_initclass() {
     s_midiformat_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

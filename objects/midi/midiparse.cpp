@@ -120,3 +120,5 @@ void midiparse_initclass() {
     s_midiparse_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -337,3 +337,5 @@ void midiseq_initclass() {
     s_midiseq_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -52,3 +52,5 @@ void midiseq_write(midiseq* x, symbol* selector, long argc, atom* argv);
 void midiseq_dump(midiseq* x);
 
 extern "C" void* midiseq_new(symbol* name, long argc, atom* argv);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

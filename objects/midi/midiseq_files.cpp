@@ -230,3 +230,5 @@ static void* do_dump(midiseq* x, symbol*, long, atom*) {
 void midiseq_dump(midiseq* x) {
     defer(x, (method)do_dump, nullptr, 0, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

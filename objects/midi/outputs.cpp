@@ -208,3 +208,5 @@ void midiout_initclass() {
     s_midiout_class = c;
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -53,3 +53,5 @@ void PacketRing::skip(int count) {
     index.finishedRead(count);
     waiting.fetch_sub(count, std::memory_order_relaxed);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -30,3 +30,5 @@ private:
     std::unique_ptr<char[]> bytes;
     std::atomic<int> waiting{0};
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -162,3 +162,5 @@ void release_held_keys(portrecord* port) {
     }
     critical_exit(region);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

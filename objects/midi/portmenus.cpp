@@ -106,3 +106,5 @@ extern "C" void midicommon_ui_initclasses() {
                             ATYPE_CANT, 0);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -211,3 +211,5 @@ void sysmidi_listinfo() {
     list_ports("input ports", 1);
     list_ports("output ports", 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -174,3 +174,5 @@ void PortSettings::write(_sysmididriver* driver) const {
     getfn(driver, gensym("saveprefs"))(driver, gensym("#MD"), file); // posts an error without one
     textpreferences_close(file, file_name(driver).c_str(), folder);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -45,3 +45,5 @@ private:
     std::vector<symbol*> ready;        // drivers whose files were read
     _sysmididriver* reading = nullptr;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

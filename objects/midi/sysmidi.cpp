@@ -397,3 +397,5 @@ void sysmidi_initclass() {
     class_register(common_sym(nobox), c);
     s_sysmidi_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

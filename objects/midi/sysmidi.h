@@ -61,3 +61,5 @@ void sysmidi_doportenable(_midiportinfo* port, long on);
 void sysmidi_domappingenable(_midiportinfo* port, long on, long isinput);
 void sysmidi_updateobjects(_midiportinfo* port, long isinput); // they follow a port that changed
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

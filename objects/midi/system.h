@@ -84,3 +84,5 @@ template <class Call> void for_each_driver(Call call) {
 
 void sysmidi_adddriver(sysmidi* x, _sysmididriver* driver);
 long answers_message(void* x, symbol* selector);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -307,3 +307,5 @@ long dependencylist_buildcollective(void* list, void* collective, long flags) {
         x->tables->problem = collective_unwritten;
     return x->failure;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -299,3 +299,5 @@ long xpcoll_loaddirectory(xpcoll* x) {
         linklist_clear(x->entries);
     return damaged ? KERR_GENERIC : KERR_NONE;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -486,3 +486,5 @@ long xpcoll_unfreezedevice(xpcoll* x, void* patcher, void* project) {
     post("unfreeze complete");
     return KERR_NONE;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

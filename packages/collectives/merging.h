@@ -27,3 +27,5 @@ long xpcoll_nummergeaction(xpcoll* x, long action);
 // first. 0, or -1 after errors that name the files: the others were written.
 long xpcoll_merge(xpcoll* x, void* patcher, t_pathid parent, const char* name, long flags);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

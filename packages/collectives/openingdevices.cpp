@@ -141,3 +141,5 @@ void* loader_loadkdev(const char* name, short path) {
     object_free(info);
     return patcher;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -107,3 +107,5 @@ t_pathid xpcoll_temppath_forinstance(xpcoll* x);
 void xpcoll_copyassets(xpcoll* x);
 // 0 when what was put on disk holds the name.
 long xpcoll_filesearch_tempfolder(xpcoll* x, const char* name, t_pathid* path, uint32_t* type);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -752,3 +752,5 @@ long event_locatefile_collectiveload(char* name, t_pathid* path, uint32_t* type,
     }
     return not_found;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

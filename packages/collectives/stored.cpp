@@ -345,3 +345,5 @@ long xpcoll_extload(const char* name, symbol* classname, t_pathid volume) {
                ? (long)KERR_GENERIC
                : xpcoll_external_load(name, s_shared, classname);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

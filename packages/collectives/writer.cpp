@@ -259,3 +259,5 @@ long xpcoll_endwrite(xpcoll* x) {
         x->tables->problem = collective_unwritten;
     return x->failure;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

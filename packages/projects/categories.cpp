@@ -160,3 +160,5 @@ std::vector<symbol*> keys_of(_dictionary* d) {
     dictionary_freekeys(d, count, keys);
     return result;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

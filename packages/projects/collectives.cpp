@@ -312,3 +312,5 @@ long project_do_exportkdev(_project* x) {
     object_free(patcher);
     return KERR_NONE;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

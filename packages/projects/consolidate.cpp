@@ -313,3 +313,5 @@ long project_consolidate(_project* x, long collect, long snapshot) {
         consolidate(x, collect != 0);
     return 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

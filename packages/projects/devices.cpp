@@ -148,3 +148,5 @@ void* project_spec_getfilepatcher(_project* x, dataspec* item) {
 long project_exportkdev_enable(_project* x) {
     return project_spec_hasfilepatcher(x, only_toplevel(x));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

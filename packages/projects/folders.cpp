@@ -368,3 +368,5 @@ _project* project_create_named(const char* name, short destination) {
     object_free(d);
     return failed ? nullptr : project_load(file.c_str(), folder);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

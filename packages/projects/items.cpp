@@ -606,3 +606,5 @@ void* project_open_patcher(_project* x, const char* name, long show) {
     dataspec* const still = project_spec_from_cat_item_impl(x, patchers, name, 1);
     return still ? still->document : nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -177,3 +177,5 @@ bool merge_keeping(t_pathid from, t_pathid to) {
     }
     return remove_emptyfolder(from) && whole;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -424,3 +424,5 @@ void project_deleteitem(_project* x, catref* category, symbol* name) {
     project_changed(x);
     project_view_update(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

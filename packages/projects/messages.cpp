@@ -480,3 +480,5 @@ void project_add_attributes(zubclass* c) {
     class_attr_addattr_parse(c, "devpathtype", "order", "long"_sym, 0, "-1");
     class_attr_addattr_parse(c, "devpath", "order", "long"_sym, 0, "-2");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

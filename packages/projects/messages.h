@@ -71,3 +71,5 @@ void project_fileusage_addfile(_project* x, long flags, symbol* name, long folde
 void project_fileusage_addfiletype(_project* x, long flags, symbol* name, long folder,
                                    symbol* type);
 void project_fileusage_addfilename(_project* x, long flags, symbol* name);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

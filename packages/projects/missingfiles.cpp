@@ -91,3 +91,5 @@ void project_filewatchers_free(_project* x) {
         if (each)
             object_free(std::exchange(each, nullptr));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -194,3 +194,5 @@ void project_set_showdependencies(_project* x, long on) {
     project_changed(x);
     project_view_update(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

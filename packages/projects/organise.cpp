@@ -396,3 +396,5 @@ void project_fileusage_addfilename(_project* x, long flags, symbol* name) {
     if (!project_locatefile_flags(x, found, &folder, &type, nullptr, 0, nullptr, 0))
         project_fileusage_addfiletype(x, flags, gensym(found), folder, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -335,3 +335,5 @@ void project_shutdown() {
     for (const long devices : {0, 1})
         project_clean_defaultpath(devices);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

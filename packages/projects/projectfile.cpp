@@ -435,3 +435,5 @@ _project* project_clone(_project* x, const char* name, short destination) {
                   : (_project*)object_new("nobox"_sym, "project"_sym, gensym(name), (long)folder,
                                           (long)(PROJECT_NOAUTOOPEN | PROJECT_NODATABASE));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

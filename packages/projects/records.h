@@ -254,3 +254,5 @@ void project_unvis(_project* x);
 void project_resized(_project* x);
 void project_show_searchpaths(_project* x);
 void project_duplicate(_project* x); // asks for a name in the window
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -126,3 +126,5 @@ long path_isrelativepath(const char* text) {
         return 0;
     return *text == '.' || (!strstr(text, ":/") && !strstr(text, ":\\"));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -593,3 +593,5 @@ long project_getsearchpath(_project* x, long* count, t_pathid** ids) {
     }
     return *count;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

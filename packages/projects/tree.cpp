@@ -261,3 +261,5 @@ void project_linkaction(_project* x, long count, atom* atoms) {
     }
     project_view_update(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

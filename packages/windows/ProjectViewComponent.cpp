@@ -550,3 +550,5 @@ void ProjectViewComponent::popupAddMenu(juce::Point<int> screen) {
         jmenu_popup(menu, patcherview_getrootview((_patcherview*)view)->holder, screen.x, screen.y,
                     nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -146,3 +146,5 @@ void project_duplicate(_project* x) {
     if (view && view->frame)
         object_new("nobox"_sym, "projectsave"_sym, view, view->frame, "dupeproject"_sym, x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -182,3 +182,5 @@ void projectview_initclass() {
     class_register("box"_sym, c);
     s_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

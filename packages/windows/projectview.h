@@ -22,3 +22,5 @@ struct _projectview {
 };
 
 extern double g_projectview_rowheight; // of all trees
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -217,3 +217,5 @@ _project* project_create() {
         object_attr_setlong(view, "locked"_sym, 0); // there is nothing to play yet
     return made;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

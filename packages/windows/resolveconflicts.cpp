@@ -487,3 +487,5 @@ void resolveconflicts_show(void* patcher) {
     }
     resolveconflicts_update(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

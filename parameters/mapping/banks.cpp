@@ -391,3 +391,5 @@ void param_banks_addmessages(zubclass* c) {
                      .set = state_set,
                      .marks = "invisible"});
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -55,3 +55,5 @@ void param_banks_addmessages(zubclass* hubclass);
 }
 
 const std::vector<parameterbank>& param_banks_getbanks(param_hub* hub); // in order
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -167,3 +167,5 @@ long parameter_map_apply_pickup(const _parameter_mapinfo* m, double* value) {
     *value = within01(scaled(*value, last, place));
     return 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

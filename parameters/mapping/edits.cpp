@@ -337,3 +337,5 @@ void parameter_map_appendtodictionary(void* patcher, _dictionary* d) {
     if (all)
         dictionary_appenddictionary(d, "parameter_map"_sym, all);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

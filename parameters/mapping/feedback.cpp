@@ -198,3 +198,5 @@ void parameter_map_outgoing_initclass() {
                         sizeof(outgoing), nullptr, 0);
     class_register("nobox"_sym, s_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -247,3 +247,5 @@ void parameter_map_source_key_listen() {
         listens = !object_attach_byptr_register(parameter_map_global_getsource("key"_sym)->source,
                                                 notifier, "nobox"_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -203,3 +203,5 @@ bool parameter_map_learn(_parameter_map* x, _parameter_map_sourceevent* event) {
     event->result |= 1;
     return true;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

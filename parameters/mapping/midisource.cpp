@@ -186,3 +186,5 @@ void parameter_map_source_midi_initclass() {
     class_register("nobox"_sym, c);
     parameter_map_global_doregister(object_alloc(c), "midi"_sym, MAP_VALUE);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

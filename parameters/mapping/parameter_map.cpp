@@ -554,3 +554,5 @@ void parameter_map_init() {
     parameter_map_global_new();
     mappings_initclass();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

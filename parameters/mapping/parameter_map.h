@@ -194,3 +194,5 @@ long parameter_map_dodeletemaps(_parameter_map* x, const std::vector<_parameter_
 // Every table that has mappings or learns hears the event, in the order in which they began to.
 void parameter_map_offer(_parameter_map_sourceevent* event);
 bool parameter_map_hasaudience(); // otherwise nobody does
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -82,3 +82,5 @@ long parameter_map_global_sourceevent_flags(symbol* type, symbol* name,
     parameter_map_offer(&event);
     return event.result;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -57,3 +57,5 @@ symbol* parameter_map_keysourcename(long code, long modifiers);
 }
 
 std::vector<symbol*> parameter_map_types(); // as they were registered
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -609,3 +609,5 @@ void parameterstable_initclass() {
                                     {"freepatcherview", (method)freepatcherview},
                                 });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

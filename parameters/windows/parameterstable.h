@@ -13,3 +13,5 @@ void parameterstable_setdisabled(tablebox* x, bool on);
 // The columns that are shown, their widths, and by which the rows are sorted.
 _dictionary* parameterstable_getstate(tablebox* x);
 void parameterstable_setstate(tablebox* x, _dictionary* state);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -284,3 +284,5 @@ void param_hub_window_init() {
     class_register("nobox"_sym, c);
     s_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

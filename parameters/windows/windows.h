@@ -6,3 +6,5 @@ extern "C" {
 void param_hub_window_init();
 void param_banks_window_initclass();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

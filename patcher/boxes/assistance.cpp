@@ -99,3 +99,5 @@ void assist_getstring(_jbox* x, long kind, long index, char* text, char* cold) {
 // A patcher marks no inlet as cold.
 extern "C" void jpatcher_inletinfo() {
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -597,3 +597,5 @@ void jbox_processlegacydefaults(void* x, _dictionary* d, long force) {
     }
     sysmem_freeptr(names);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -154,3 +154,5 @@ void jbox_drag_applycolor(_jbox* box, struct _jdrag* drag, long index, void* vie
 
 void jbox_legacycolormessage(_jbox* box, symbol* selector, long argc, atom* argv);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -686,3 +686,5 @@ void jbox_addattributes(zubclass* c, long flags) {
     if (flags & boxflag_noclick)
         class_attr_addattr_parse(c, "annotation", "disabled", "long"_sym, 0, "1");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

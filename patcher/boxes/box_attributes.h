@@ -17,3 +17,5 @@ long on_main(Box* x, void* attribute, long count, atom* atoms) {
                ? set(x, attribute, count, atoms)
                : jbox_setattributelater(x, attribute, count, atoms);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -219,3 +219,5 @@ void* jbox_notify(_jbox* x, symbol*, symbol* message, void* sender, void* data) 
         jbox_redraw(x);
     return nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

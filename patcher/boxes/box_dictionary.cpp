@@ -426,3 +426,5 @@ void jbox_appendtodictionary(_jbox* x, _dictionary* d) {
     jbogus_appendkept(x, d);
     jbox_appendkeptentries(x, d);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -412,3 +412,5 @@ long jbox_hittest(_jbox* box, void* view, long flags, int32_t* result, int64_t* 
     const bool contents = state.interaction || (state.autolock && !passive);
     return answer(contents ? HIT_CONTENTS : HIT_BOX);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -137,3 +137,5 @@ long jbox_orderdecrement(_jbox* x) {
     _jbox* const previous = neighbour(x, linklist_prev);
     return previous ? jbox_orderbefore(x, previous) : -1;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -544,3 +544,5 @@ void jbox_sort_outlet(_jbox* x, outlet* from) {
         connections.push_back(d.connection);
     outlet_reorder(from, (long)connections.size(), connections.data());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

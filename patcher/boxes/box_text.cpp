@@ -258,3 +258,5 @@ symbol* jbox_getdescription(_jbox* x) {
     }
     return name;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -186,3 +186,5 @@ long jbox_setrect_scalefontsize(_jbox* x, symbol* name, const _rect* rect) {
     jbox_reline(x, name, lines);
     return result;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -77,3 +77,5 @@ void jbox_show_caption(_jbox* box) {
 void jbox_hide_caption(_jbox* box) {
     jpatcher_boxnotify(box->patcher, box, "hidecaption"_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

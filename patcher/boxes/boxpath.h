@@ -18,3 +18,5 @@ void jbox_show_caption(_jbox* box);
 void jbox_hide_caption(_jbox* box);
 void jbox_append_boxview_attributes(_jbox* box, _dictionary* d); // of a patcher shown in the box
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

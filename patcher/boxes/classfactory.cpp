@@ -53,3 +53,5 @@ void jpatcher_classfactory_initclass() {
     class_addmethod(s_class, (method)jpatcher_classfactory_anything, "anything", ATYPE_GIMME, 0);
     class_register("nobox"_sym, s_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

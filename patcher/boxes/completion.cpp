@@ -470,3 +470,5 @@ void jnewobj_addcompletion(zubclass* c) {
     };
     class_addmessages(c, messages);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -37,3 +37,5 @@ long read_argumentinfo(_dictionary* info, argumentinfo** records);
 long read_attributeinfo(_dictionary* info, attributeinfo** records);
 
 void jnewobj_addcompletion(zubclass* c);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -30,3 +30,5 @@ template <class Box> void facebox_ready(Box* x, long count, atom* atoms) {
     attr_dictionary_process(x, object_dictionaryarg(count, atoms));
     jbox_ready(&x->box);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -105,3 +105,5 @@ long jpatcher_hittest(void* patcher, void* view, int32_t* result, _jbox** box, i
     }
     return KERR_NONE;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

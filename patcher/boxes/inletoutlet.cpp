@@ -356,3 +356,5 @@ void joutlet_initclass() {
     s_joutlet_class = make_class("outlet", "outlet", (method)joutlet_new);
     class_register("box"_sym, s_joutlet_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -237,3 +237,5 @@ void jboxview_mouseup(_jbox* box, void*, _pt, long) {
     if (jboxview* const x = record_of(box))
         x->dragging = false;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

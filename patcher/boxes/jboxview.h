@@ -37,3 +37,5 @@ void jboxview_mousedown(_jbox* box, void* view, _pt point, long modifiers);
 void jboxview_mousedrag(_jbox* box, void* view, _pt point, long modifiers);
 void jboxview_mouseup(_jbox* box, void* view, _pt point, long modifiers);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -75,3 +75,5 @@ long jbox_boxcontextmenu(_jbox* x, void* view) {
         choose(x, &own, items + parameters);
     return count;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -666,3 +666,5 @@ void jnewobj_initclass() {
     class_alias(c, "newex"_sym);
     s_jnewobj_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

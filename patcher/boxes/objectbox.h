@@ -41,3 +41,5 @@ void jinlet_initclass();
 void joutlet_initclass();
 void* comlet_new(void* ignored, long argc, atom* argv);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -814,3 +814,5 @@ extern "C" void jbpatcher_initclass() {
                        "Bpatcher to Patcher", nullptr);
     class_register("box"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

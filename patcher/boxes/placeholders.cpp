@@ -337,3 +337,5 @@ void jbogus_initclass() {
     class_register("box"_sym, c);
     s_juibogus_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -101,3 +101,5 @@ void jbox_quickref_makeobject(_jbox* box, void* view, long inlet, symbol* select
     jpatchercontroller_endtransaction(controller);
     jpatchercontroller_setpatcherview(controller, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

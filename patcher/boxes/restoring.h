@@ -21,3 +21,5 @@ private:
     static inline int count = 0;
     const bool restores;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -575,3 +575,5 @@ long textfield_set_emptytext(void* field, symbol* text) {
     }
 TEXTFIELD_FLAGS(X)
 #undef X
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -163,3 +163,5 @@ void jnewobj_pupdate(_jnewobj* x, void*) {
         object_method(x->box.textfield, "settext"_sym, string_getptr((_string*)text));
     jnewobj_enter(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

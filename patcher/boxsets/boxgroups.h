@@ -79,3 +79,5 @@ long jboxgroup_loggedgroupscount();
 long jboxgroup_boxes_forloggedgroup(long index, long* count, atom** atoms);
 void jboxgroup_endlognewgroups();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

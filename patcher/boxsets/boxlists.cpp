@@ -352,3 +352,5 @@ long jpatcher_atomrealloc(long count, long* current, atom** atoms) {
     *current = count;
     return KERR_NONE;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -415,3 +415,5 @@ void jpatcher_scalefonts(_jpatcher* x, double scale) {
     scale_all(x, x->fontscale, scale, jpatcher_scaleboxfont);
 }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

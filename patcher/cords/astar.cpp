@@ -148,3 +148,5 @@ void astar_getpath(astar* search, long* count, astarpoint** points) {
     for (const astarnode* node = &goal.node; node; node = node->parent)
         (*points)[--length] = {node->x, node->y};
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

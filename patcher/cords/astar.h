@@ -34,3 +34,5 @@ void astar_getpath(astar* search, long* count, astarpoint** points);
 int64_t astar_movementcost(astar* search, const astarnode* node, int64_t x, int64_t y);
 int64_t astar_heuristiccost(astar* search, int64_t x, int64_t y);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

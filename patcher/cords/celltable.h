@@ -40,3 +40,5 @@ private:
     Tile* last = nullptr; // the cells that are asked for next are mostly there, too
     int64_t lastkey = 0;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -123,3 +123,5 @@ double jpatchlineanimator_progress() {
     main_thread_only();
     return s_progress;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -20,3 +20,5 @@ void jpatchline_animate(_jpatchline* line, _jpatchline_animation* record, double
 void jpatchlineanimator_start(double milliseconds);
 double jpatchlineanimator_progress(); // 1 while it rests
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -94,3 +94,5 @@ _jpatcheranimator* jpatcheranimator_get(void* patcher) {
     object_obex_store(patcher, "##patcheranimator##"_sym, x); // which frees it
     return x;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

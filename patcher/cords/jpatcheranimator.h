@@ -13,3 +13,5 @@ long jpatcheranimator_addtask(_jpatcheranimator* x, _jpatchline* line,
                               _jpatchline_animation* record, double milliseconds);
 void jpatcheranimator_canceltasks(_jpatcheranimator* x, _jpatchline* line);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

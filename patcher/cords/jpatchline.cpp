@@ -657,3 +657,5 @@ void jpatchline_initclass() {
                        (method)jpatchline_attrget_patchline_curved,
                        (method)jpatchline_attrset_patchline_curved, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

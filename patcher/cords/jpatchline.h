@@ -203,3 +203,5 @@ void jpatcher_offsetlines(_jpatchline* line, jpatcher_boxmove* move);
 
 // After those boxes moved: the cords at them follow, each once. By ids, as boxes may go meanwhile.
 void jpatchline_updateatboxes(_jpatcher* x, const std::vector<symbol*>& ids);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -284,3 +284,5 @@ GET(long, wiretap_get_flags, long, "flags")
 SET(long, wiretap_set_flags, long, "flags")
 #undef GET
 #undef SET
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

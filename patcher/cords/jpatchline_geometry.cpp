@@ -555,3 +555,5 @@ long jpatchline_hittest(_jpatchline* line, symbol*, long argc, atom* argv, atom*
         atom_setlong(result, near ? hit_segment(line, r) : -1);
     return KERR_NONE;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -159,3 +159,5 @@ void jpatchline_paint(_jpatchline* line, object* view, long selected, void* extr
         stroke(g, line->path, 5, {0, 0.2, 0.8, 0.35});
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

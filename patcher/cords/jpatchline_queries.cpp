@@ -398,3 +398,5 @@ long jpatcher_hasconnectableoutletbetweenlines(void* patcher, void* view, void* 
         patcher, view, box, inlet, false, count, boxes,
         {{px, py}, {ax1, ay1}, {ax2, ay2}, {bx1, by1}, {bx2, by2}});
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -179,3 +179,5 @@ long jpatchline_issignaltype(_jpatchline* line) {
     return jpatchline_ismultichannelsignal(line) ||
            (line->paintmethod && line->paintmethod->paint == jpatchline_paint_signal);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -167,3 +167,5 @@ void jpatchline_pulsate(_jpatchline* line, long on) {
     line->pulsating = on != 0;
     tell(line, "pulsate"_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -37,3 +37,5 @@ void jpatchline_disablewiretap(_jpatchline* line);
 
 void jpatchline_pulsate(_jpatchline* line, long on);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -257,3 +257,5 @@ long jpatchline_routeall(long count, _jpatchline* const* lines) {
 long jpatchline_route(_jpatchline* line) {
     return jpatchline_routeall(1, &line);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -16,3 +16,5 @@ long jpatchline_routeall(long count, _jpatchline* const* lines);
 int64_t jpatchline_movementcost(_jpatchline* line, astar* search, const astarnode* node, int64_t x,
                                 int64_t y, int64_t direction);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -682,3 +682,5 @@ void* defaults_getinstance() {
         "defs"_sym->thing = defaults_new();
     return "defs"_sym->thing;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

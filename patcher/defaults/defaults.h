@@ -40,3 +40,5 @@ void* class_cloneprototype(zubclass* c);
 void* jpatcher_getoverriddenprototype(_jpatcher* x, zubclass* c);
 int dictionary_copyunique_defaults(void* dictionary, zubclass* c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -41,3 +41,5 @@ inline std::vector<uint32_t> patcher_types() {
     typelist_make(types, TYPELIST_PATCHERS, &count);
     return {types, types + count};
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

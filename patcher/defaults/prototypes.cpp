@@ -112,3 +112,5 @@ int dictionary_copyunique_defaults(void* dictionary, zubclass* c) {
     }
     return 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -19,3 +19,5 @@ long prototype_getbinbuf(symbol* classname, symbol* name, binbuf** messages);
 
 void prototype_update(symbol* classname, t_pathid folder); // finds new files
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

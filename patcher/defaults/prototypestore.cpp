@@ -147,3 +147,5 @@ long prototype_getbinbuf(symbol* classname, symbol* name, binbuf** messages) {
         return KERR_GENERIC;
     return binbuf_read(*messages, found->file->name, found->folder, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -5,3 +5,5 @@
 #include <vector>
 
 std::vector<std::string> defaults_skins();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -238,3 +238,5 @@ void templates_savepatcher(void* patcher, symbol* name, long setdefault) {
     s_folders.clear();
     jmenu_command_invalidate("template"_sym, nullptr, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -33,3 +33,5 @@ void templates_savepatcher(void* patcher, symbol* name, long setdefault);
 void* templates_loaddefault(symbol* key);
 void* templates_load(symbol* name);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -210,3 +210,5 @@ void jbox_drag_applycolor(_jbox* x, _jdrag* drag, long, void*, symbol* attribute
         jpatchercontroller_setattr(jpatcher_get_controller(x->patcher), 1, &box, attribute, 0,
                                    color.count, color.atoms);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -60,3 +60,5 @@ std::string with_names(std::string text, std::initializer_list<std::string_view>
 
 // The class of the boxes that an action of patchers makes; null when any will do.
 symbol* drop_classname(const symbol* action);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -480,3 +480,5 @@ void* jpatcher_drag_patcher_dictionary(_jpatcher* x, _jdrag* drag, long index, v
     return nullptr;
 }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -288,3 +288,5 @@ long jpatcher_isindrop(_jpatcher* x, _jdrag** drag) {
     return dropped != nullptr;
 }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

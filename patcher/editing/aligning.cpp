@@ -149,3 +149,5 @@ const editmessage alignment_edits[] = {
     {"distribute", distribute},
     {},
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -394,3 +394,5 @@ const editmessage attribute_edits[] = {
     {"setparameterattr", setparameterattr},
     {},
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -12,3 +12,5 @@ void edits_keepnewcord(_jpatchline* line);
 // The order in which an outlet sends, which follows the places of the boxes that hear it.
 void edits_keepsendorder(_jbox* from, long outlet);
 void edits_keepsendorders(_jbox* to); // of all outlets that send to the box
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -406,3 +406,5 @@ const editmessage boxrect_edits[] = {
     {"fixwidth", fixwidth},
     {},
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -22,3 +22,5 @@ public:
 private:
     std::vector<_jbox*> boxes; // by address
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

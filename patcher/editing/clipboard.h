@@ -47,3 +47,5 @@ long clipboard_clear(void* x); // has no effect
 
 void clipboard_newfrom(void* x); // opens what it holds in a new window
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

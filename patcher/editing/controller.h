@@ -188,3 +188,5 @@ public:
 private:
     jpatchercontroller* controller;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -332,3 +332,5 @@ const editmessage copying_edits[] = {
     {"copy", copy},           {"cut", cut}, {"paste", paste}, {"pastereplace", pastereplace},
     {"duplicate", duplicate}, {},
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -329,3 +329,5 @@ const editmessage line_edits[] = {
     {"route", route},
     {},
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -191,3 +191,5 @@ static long setcorners(jpatchercontroller* x, symbol* message, long count, atom*
 
 const editmessage corner_edits[] = {
     {"setcorners", setcorners}, {"setoutercorners", setcorners}, {}};
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -44,3 +44,5 @@ private:
     std::map<cord, corners> outside;
     bool edited = false;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

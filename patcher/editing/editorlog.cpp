@@ -1034,3 +1034,5 @@ void jpatchercontroller_notifyloadfinished(void* controller) {
         jpatcher_traverse(((jpatchercontroller*)controller)->patcher, (method)show_restored,
                           nullptr, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

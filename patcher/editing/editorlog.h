@@ -58,3 +58,5 @@ _dictionary* editorlog_whole(const char* name);
 // What a list of open patchers would say of a log that none names: the caller's. Null when nothing
 // can be made of it.
 _dictionary* editorlog_record(const char* name);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -413,3 +413,5 @@ static long deencapsulate(jpatchercontroller* x, symbol* message, long count, at
 
 const editmessage encapsulation_edits[] = {
     {"encapsulate", encapsulate}, {"deencapsulate", deencapsulate}, {}};
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

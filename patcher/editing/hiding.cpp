@@ -35,3 +35,5 @@ const editmessage hiding_edits[] = {
     {"respondtoclick", respondtoclick},
     {},
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -421,3 +421,5 @@ long jpatchercontroller_removeobjects(void* controller, long count, const atom* 
 }
 
 const editmessage box_edits[] = {{"newobjects", newobjects}, {"removeobjects", removeobjects}, {}};
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -47,3 +47,5 @@ private:
     jpatchercontroller* controller;
     std::vector<std::vector<atom>> groups; // of ids, which the new boxes take over
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

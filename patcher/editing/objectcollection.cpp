@@ -124,3 +124,5 @@ extern "C" void objectcollection_initclass() {
     s_collections = hashtab_new(0);
     restore();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -94,3 +94,5 @@ static long newoutercords(jpatchercontroller* x, symbol*, long count, atom* atom
 }
 
 const editmessage outercord_edits[] = {{"newoutercords", newoutercords}, {}};
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

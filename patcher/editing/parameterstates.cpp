@@ -173,3 +173,5 @@ static long setparameter(jpatchercontroller* x, symbol*, long count, atom* atoms
 }
 
 const editmessage parameter_edits[] = {{"setparameter", setparameter}, {}};
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -22,3 +22,5 @@ private:
     jpatchercontroller* controller;
     std::vector<std::unique_ptr<state>> before;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -68,3 +68,5 @@ long jpatcher_pastefrompatcher(_jpatcher* x, _jpatcher* other) {
     return 0;
 }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

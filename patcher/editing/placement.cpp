@@ -164,3 +164,5 @@ void jpatchercontroller_autoconnectnewobjects(void* controller) {
     else
         connect(x, selected, 0, made, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -122,3 +122,5 @@ static long setsendorder(jpatchercontroller* x, symbol*, long count, atom* atoms
 }
 
 const editmessage port_edits[] = {{"setports", setports}, {"setsendorder", setsendorder}, {}};
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -22,3 +22,5 @@ private:
     bool shared[2]; // whether some of their boxes lie at one x: moving these may exchange them
     std::map<sender, sendorder> sending;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -29,3 +29,5 @@ const editmessage presentation_edits[] = {
     {"removefrompresentation", removefrompresentation},
     {},
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -278,3 +278,5 @@ long jpatcher_replace(_jpatcher* x, symbol*, long count, atom* atoms) {
         }
     return result;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

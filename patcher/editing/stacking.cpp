@@ -204,3 +204,5 @@ const editmessage stacking_edits[] = {
     {"boxgroup_remove", boxgroup_remove},
     {},
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -460,3 +460,5 @@ const editmessage state_edits[] = {
     {"restoredependencies", refuse},
     {},
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -51,3 +51,5 @@ long jpatchercontroller_adddependency(void* controller, symbol* name, symbol* ty
 long jpatchercontroller_removedependencyat(void* controller, long index);
 long jpatchercontroller_cleardependencies(void* controller);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

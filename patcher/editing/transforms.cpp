@@ -161,3 +161,5 @@ void jnewobj_addstandardtransforms(zubclass* c) {
     class_addtransform(c, (method)object_transform_changedattrs, "transform_changedattrs",
                        "transform_changedattrs_enable", "Changed Attributes to Arguments", nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -248,3 +248,5 @@ long jpatchercontroller_applyboxprototype(void* controller, void* box, symbol* n
 }
 
 const editmessage typing_edits[] = {{"entertext", entertext}, {"replace", replace}, {}};
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

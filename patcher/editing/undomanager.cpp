@@ -374,3 +374,5 @@ void undomanager_initclass() {
                                 sizeof(undomanager), nullptr, ATYPE_CANT, 0);
     class_register("nobox"_sym, s_manager_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

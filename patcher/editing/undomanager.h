@@ -119,3 +119,5 @@ long undomanager_appendtodictionary(undomanager* x, _dictionary* d, long all);
 long undomanager_fromdictionary(undomanager* x, _dictionary* d);
 void undomanager_loadfromlogfile(undomanager* x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

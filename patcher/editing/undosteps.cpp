@@ -206,3 +206,5 @@ void Transaction::drop() {
     if (controller)
         jpatchercontroller_wrapper_end(std::exchange(controller, nullptr), 1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -5,3 +5,5 @@
 struct jpatchercontroller;
 
 void free_transaction(jpatchercontroller* x); // that is open when the controller goes
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

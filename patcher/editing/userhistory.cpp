@@ -141,3 +141,5 @@ void userhistory_save() {
         dictionary_write(file, file_name, folder);
     object_free(file);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -21,3 +21,5 @@ void userhistory_search(symbol* boxclass, const char* searchtext, long* count,
                         historyentry** entries);
 void userhistory_save();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -84,3 +84,5 @@ long object_attr_getdirty(void* x, symbol* name) {
     return !std::equal(atoms, atoms + count, value.atoms,
                        [](const atom& a, const atom& b) { return !atom_isdirty(b, a); });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -11,3 +11,5 @@ long object_attr_hasdefault(void* x, symbol* name);
 long object_attr_appearancedefault(void* x, symbol* name);
 long object_attr_frozen(void* x, symbol* name); // the value is kept in the box
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

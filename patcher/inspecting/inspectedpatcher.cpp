@@ -74,3 +74,5 @@ void jpatcher_saveattributes(void*, void*, _dictionary* d) {
     dictionary_appendlong(d, "latency"_sym, 0);
 }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -111,3 +111,5 @@ void jbox_get_helpname_for_namespace(_jbox* box, symbol* name_space, char* name,
     }
     strncpy_zero(name, found, (size_t)size);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -19,3 +19,5 @@ void jpatcher_getdescription(_jpatcher* x, char* text, long size);
 void jbox_get_helpname_for_namespace(_jbox* box, symbol* name_space, char* name, char* displayname,
                                      long size);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -86,3 +86,5 @@ long jpatcher_find(_jpatcher* x, const char* text, long flags, long* count, atom
         *patchercount = (long)search.pairs.size() / 2;
     return KERR_NONE;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

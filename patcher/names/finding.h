@@ -20,3 +20,5 @@ extern "C" {
 long jpatcher_find(_jpatcher* x, const char* text, long flags, long* count, atom** ids,
                    long* patchercount, atom** pairs);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

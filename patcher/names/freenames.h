@@ -16,3 +16,5 @@ inline void jpatcher_namesfreed() {
 inline uint64_t jpatcher_countnamesfreed() {
     return g_namesfreed.load(std::memory_order_relaxed);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

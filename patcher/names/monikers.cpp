@@ -281,3 +281,5 @@ void jpatcher_maybeappendlinetoatomarray(_jpatchline* line, appendcontext* conte
     if (line->tempmark)
         jpatcher_appendobjtoatomarray(line, context);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -356,3 +356,5 @@ symbol* jpatcher_get_boxpath(void* patcher) {
     return index < 0 ? path
                      : gensym((std::string(path->name) + "." + std::to_string(index)).c_str());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

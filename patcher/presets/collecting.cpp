@@ -159,3 +159,5 @@ void collecting_initclass() {
     s_preobj_class = class_new("preobj", nullptr, nullptr, sizeof(preobj), nullptr, ATYPE_CANT, 0);
     class_addmethod(s_preobj_class, (method)preobj_append, "append", ATYPE_CANT, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

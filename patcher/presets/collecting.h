@@ -10,3 +10,5 @@ struct jpreset;
 void collect_states(jpreset* x, presetcontent& content);
 
 extern "C" void collecting_initclass();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

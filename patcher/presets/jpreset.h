@@ -53,3 +53,5 @@ void jpreset_doread(jpreset* x, symbol* message, long argc, atom* argv);
 void jpreset_dowrite(jpreset* x, symbol* message, long argc, atom* argv);
 void jpreset_adoptcollector(jpreset* x); // the slots that an old file gave before the box
 void vpreset_initclass();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

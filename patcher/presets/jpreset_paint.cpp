@@ -146,3 +146,5 @@ void jpreset_paint(jpreset* x, void* view) {
     if (x->textcolor.alpha > 0)
         paint_label(x, g, rect, slots.place(hovered));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -237,3 +237,5 @@ void vpreset_initclass() {
                                 sizeof(vpreset), nullptr, ATYPE_DEFLONG, 0);
     class_addmethod(s_vpreset_class, (method)vpreset_append, "append", ATYPE_GIMME, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -226,3 +226,5 @@ std::vector<atom> PresetSlots::describe(const presetcontent& content) {
     }
     return lines;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -75,3 +75,5 @@ private:
     std::deque<presettarget> targets;                 // close together: all are met at each recall
     std::unordered_map<symbol*, presettarget*> named;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

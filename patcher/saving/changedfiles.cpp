@@ -86,3 +86,5 @@ void jpatcher_dopupdate(symbol* classname) {
         },
         classname);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

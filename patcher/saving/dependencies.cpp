@@ -188,3 +188,5 @@ long jpatcher_finddependencyat(_jpatcher* x, long index, _dictionary* d) {
     dictionary_appendsym(d, "type"_sym, type_name(type));
     return KERR_NONE;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

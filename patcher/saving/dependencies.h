@@ -27,3 +27,5 @@ long jpatcher_getdependencyat(_jpatcher* x, long index, symbol** name, uint32_t*
 long jpatcher_finddependencyat(_jpatcher* x, long index, _dictionary* d);
 long jpatcher_savedependencies(_jpatcher* x, _dictionary* d);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

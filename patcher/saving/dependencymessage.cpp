@@ -159,3 +159,5 @@ extern "C" void jpatcher_dependency(_jpatcher* x, symbol*, long count, atom* ato
     else if (what == "removeat"_sym)
         jpatchercontroller_removedependencyat(x->controller, atom_getlong(atoms + 1));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -171,3 +171,5 @@ void filewatcherclient_notifyothers(void* client) {
         linklist_objptr2index(((filewatchermanager*)known)->clients, x) >= 0)
         x->muted = 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

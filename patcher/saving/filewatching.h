@@ -9,3 +9,5 @@ void filewatcherclient_start(void* client);
 void filewatcherclient_stop(void* client);
 void filewatcherclient_notifyothers(void* client); // of the same file, which changed
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

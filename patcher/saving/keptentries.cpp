@@ -279,3 +279,5 @@ void jbox_appendkeptentries(_jbox* x, _dictionary* d) {
             copy_missing((_dictionary*)unread, (_dictionary*)all);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

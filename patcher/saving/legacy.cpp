@@ -312,3 +312,5 @@ void jpatcher_objectname(_jpatcher*, symbol*, long argc, atom* argv) {
     jpatcher_forceboxname((_jpatcher*)box->patcher, box, argv->value.as_sym);
 }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -106,3 +106,5 @@ extern "C" void jpatcher_listfiles(_jpatcher* x) {
     object_method(window, "inserttext"_sym, text.c_str(), "utf-8"_sym);
     object_attr_setchar(window, "dirty"_sym, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -497,3 +497,5 @@ long jpatcher_newobject(void* patcher, symbol*, long argc, atom* argv, atom* res
     loadbang_resume();
     return answer;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -80,3 +80,5 @@ void jpatcher_leavevolume(_jpatcher* x, t_pathid volume) {
         jpatcher_filename(x, x->filename->name, (short)folder);
     jpatcher_traverse(x, (method)leave_volume, (void*)(long)volume, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -181,3 +181,5 @@ void openeditors_restore(_jpatcher* document, _dictionary* d) {
         defer_low(owner, (method)type_for_object, nullptr, 1, &copy);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -10,3 +10,5 @@ long openeditors_count();
 long openeditors_append(_jpatcher* document, _dictionary* d);
 // Opens editors for them, a little later.
 void openeditors_restore(_jpatcher* document, _dictionary* d);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -213,3 +213,5 @@ uint32_t jpatcher_filetype(void* patcher) {
         code = code << 8 | (unsigned char)(*text ? *text++ : ' ');
     return code;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

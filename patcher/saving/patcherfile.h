@@ -105,3 +105,5 @@ long jpatcher_connectobj(_jpatcher* x, _jbox* from, long outlet, _jbox* to, long
 long jpatcher_connectobj_withlineformat(_jpatcher* x, _jbox* from, long outlet, _jbox* to,
                                         long inlet, _dictionary* formatting);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -163,3 +163,5 @@ void jpatcher_unfreeze(_jpatcher* x) {
         jpatcher_parentpatcher_changed(x, project);
     eventcontext_end();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -40,3 +40,5 @@ void* jpatcher_getproject(_jpatcher* x); // of the document; or null
 void jpatcher_parentpatcher_changed(_jpatcher* x, void* project);
 void jpatcher_unfreeze(_jpatcher* x); // works from files of its own from then on
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

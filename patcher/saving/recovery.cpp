@@ -483,3 +483,5 @@ void rescue_end() {
     else
         s_own.remove();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -17,3 +17,5 @@ long rescue_edits();
 // All documents are closed.
 void rescue_end();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

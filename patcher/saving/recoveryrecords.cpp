@@ -426,3 +426,5 @@ extern "C" void jpatcher_restoresession(_jpatcher*, _dictionary* d, long restore
     if (d)
         jpatcher_restorefromzubworkspace(d, restore);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -18,3 +18,5 @@ void jpatcher_restorefromzubworkspace_initpatcher(_jpatcher* x, _dictionary* d);
 void jpatcher_restorefromzubworkspace_initsubpatcher(_jpatcher* x);
 void jpatcher_notifyzubworkspacechange(_jpatcher* x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

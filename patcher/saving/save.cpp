@@ -246,3 +246,5 @@ long jpatcher_appendtodictionary(void* patcher, _dictionary* target) {
     // An incomplete record must not replace a whole file.
     return sysmem_failures() == s_failures ? KERR_NONE : KERR_OUT_OF_MEMORY;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

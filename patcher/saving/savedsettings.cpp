@@ -145,3 +145,5 @@ void jpatcher_takesettings(_jpatcher* x, _dictionary* d) {
         if (setting.form != savedsetting::FONT_SIZE)
             jpatcher_takesetting(x, d, setting);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

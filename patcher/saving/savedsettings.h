@@ -35,3 +35,5 @@ const savedsetting* saved_setting(symbol* key);    // or null
 void jpatcher_appendsettings(_jpatcher* x, _dictionary* d);
 void jpatcher_takesettings(_jpatcher* x, _dictionary* d); // all but the font size
 void jpatcher_takesetting(_jpatcher* x, _dictionary* d, const savedsetting& setting);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

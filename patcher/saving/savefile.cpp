@@ -369,3 +369,5 @@ long jpatcher_buildtohandle(_jpatcher* x, sysmem_handle bytes) {
     return 0;
 }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -60,3 +60,5 @@ void patcher_appendsnippetinfo(_jpatcher* x, _dictionary* d) {
     if (_dictionary* const copy = dictionary_clone(info))
         add_record(d, "snippetinfo"_sym, copy);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

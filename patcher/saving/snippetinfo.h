@@ -20,3 +20,5 @@ inline _dictionary* patcher_snippetinfo(const _jpatcher* x) {
 void patcher_takesnippetinfo(_jpatcher* x, _dictionary* d);
 void patcher_beginsnippet(_jpatcher* x); // whose file has that kind of name, but says nothing
 void patcher_appendsnippetinfo(_jpatcher* x, _dictionary* d);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

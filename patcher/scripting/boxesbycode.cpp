@@ -55,3 +55,5 @@ _jbox* newobject_sprintf(void* patcher, const char* format, ...) {
     va_end(arguments);
     return make_box(patcher, record);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -486,3 +486,5 @@ void jpatcher_forceboxname(_jpatcher* x, _jbox* box, symbol* name) {
         jbox_set_varname(holder, ps_);
     jbox_set_varname(box, name);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

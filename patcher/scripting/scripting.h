@@ -24,3 +24,5 @@ void jpatcher_deleteobj(_jpatcher* x, _jbox* box); // with its cords
 // Gives a box the name, which another box loses.
 void jpatcher_forceboxname(_jpatcher* x, _jbox* box, symbol* name);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

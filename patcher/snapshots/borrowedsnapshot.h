@@ -16,3 +16,5 @@ public:
 private:
     _snapshotreader* reader;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -139,3 +139,5 @@ void jpatcher_snapshot_appendtodictionary(void* patcher, _dictionary* d) {
     main_thread_only();
     snapshotlist_appendtodictionary(jpatcher_get_snapshotlist(patcher), d);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -285,3 +285,5 @@ long snapshot_userpathtofilename(symbol* pathname, symbol* name, char* filename,
     saveas_promptset(nullptr);
     return result;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

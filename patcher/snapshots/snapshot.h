@@ -111,3 +111,5 @@ long snapshotwriter_writefilesnapshot(_snapshotwriter* x);
 
 // The path name of a folder with its file.
 std::string snapshot_joined(symbol* folder, symbol* filename);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -373,3 +373,5 @@ void snapshotlist_fileusage(_snapshotlist* x, void* collector) {
         if (!snapshot_getfilenameandvol(snapshotlist_at(x, i), name, &path))
             fileusage_addfile(collector, 0, name, path);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

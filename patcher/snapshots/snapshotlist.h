@@ -148,3 +148,5 @@ long snapshotlist_positionoffile(const _snapshotlist* x, symbol* id); // -1: non
 // The files behind snapshots that go and come back.
 void snapshotlist_deletefile(_snapshotlist* x, _dictionary* snapshot);
 void snapshotlist_restorefile(_snapshotlist* x, _dictionary* snapshot);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -265,3 +265,5 @@ void snapshotlist_addattributes(void* client) {
         object_attr_addattr_parse(client, name, "snapshot", "long"_sym, 0, "1");
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

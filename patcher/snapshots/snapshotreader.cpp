@@ -256,3 +256,5 @@ void snapshotreader_initclass() {
                   (method)snapshotreader_free, sizeof(_snapshotreader), nullptr, ATYPE_CANT, 0);
     class_register("nobox"_sym, s_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -186,3 +186,5 @@ void snapshotwriter_initclass() {
                         sizeof(_snapshotwriter), nullptr, ATYPE_CANT, 0);
     class_register("nobox"_sym, s_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -359,3 +359,5 @@ long snapshotlist_setvalueof(_snapshotlist* x, long count, atom* atoms) {
         snapshotlist_applysnapshot(x->client, (_dictionary*)atom_getobj(atoms));
     return KERR_NONE;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -41,3 +41,5 @@ template <class Function> void each_view(const _jpatcher* x, Function function) 
     for (void* view : many)
         call(view);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

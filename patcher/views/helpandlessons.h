@@ -13,3 +13,5 @@ struct patcherhelp {
 struct patcherlesson {
     object* page = nullptr; // the view that shows it; whoever sets it takes it back
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

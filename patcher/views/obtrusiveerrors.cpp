@@ -266,3 +266,5 @@ void jpatcher_error_with_link(_jpatcher* x, symbol*, long count, atom* atoms) {
         show_atoms(x, count - 1, atoms, atom_getsym(atoms + count - 1)->name);
 }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

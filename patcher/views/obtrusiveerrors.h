@@ -25,3 +25,5 @@ long jpatcher_match_obstrusive_cb(struct _dictionary* entry, const char* text);
 // A link "zub:" followed by a message sends that to the application. Others are the link's affair.
 void jpatcher_obtrusiveerror_linkclicked(void* patcher, const char* linktext, const char* target);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

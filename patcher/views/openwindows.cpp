@@ -39,3 +39,5 @@ _jpatcher* jpatcher_windowalreadyopen(symbol* filename, long path) {
         return x->filename == filename && (!path || x->path == path) && !x->box;
     });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

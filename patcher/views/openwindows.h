@@ -12,3 +12,5 @@ extern "C" {
 // A document with this file. Any folder when `path` is 0.
 _jpatcher* jpatcher_windowalreadyopen(symbol* filename, long path);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -50,3 +50,5 @@ void jpatcher_resorttabs(void* host);
 void* jpatcher_gettabpatcherbyname(void* host, symbol* name);
 void* jpatcher_gettabpatcherbyindex(void* host, long index);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -79,3 +79,5 @@ void jpatcher_toolbarmods_appendtodictionary(_jpatcher* x, _dictionary* d) {
     append_symbols(d, "toolbaradditions"_sym, toolbars.additions);
     append_symbols(d, "toolbarexclusions"_sym, toolbars.exclusions);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -22,3 +22,5 @@ extern "C" {
 void jpatcher_excludetoolbaritem(_jpatcher* x, symbol* item);
 void jpatcher_includetoolbaritem(_jpatcher* x, symbol* item);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

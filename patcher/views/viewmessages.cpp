@@ -247,3 +247,5 @@ symbol* jpatcher_get_windowtitle(_jpatcher* x, long* hastitle) {
     return x->name ? x->name : ps_;
 }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

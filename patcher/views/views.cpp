@@ -311,3 +311,5 @@ void jpatcher_update_boxes_before_vis(void* patcher) {
     if (alone)
         jpatcher_finishbulkupdate(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

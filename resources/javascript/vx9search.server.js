@@ -393,3 +393,5 @@ if (require.main === module) {
         .on("close", () => process.exit());
     begin(Number(process.argv[3]) || 0); // the first argument is the file database: there is none
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

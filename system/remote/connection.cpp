@@ -643,3 +643,5 @@ void connection_initclasses() {
 #undef CONNECTION
 #undef METHOD
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

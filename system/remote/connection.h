@@ -14,3 +14,5 @@ void connection_interrupt(void* x);
 
 // Writing fails when the other side takes nothing for so long. Sockets only.
 void connection_limitwriting(void* x, long milliseconds);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -120,3 +120,5 @@ long zubremote_doreadmessage(void* connection, remotemessage& message) {
                ? -1
                : 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

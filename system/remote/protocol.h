@@ -21,3 +21,5 @@ std::string zubremote_writemessage(symbol* selector, long argc, const atom* argv
 long zubremote_sendbytes(void* connection, const std::string& bytes);
 // Waits for one message. -1 for anything else.
 long zubremote_doreadmessage(void* connection, remotemessage& message);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

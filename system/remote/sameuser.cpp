@@ -86,3 +86,5 @@ bool is_sameuser(int socket) {
     return owns_peer("/proc/net/tcp", "", own, peer) ||
            owns_peer("/proc/net/tcp6", "0000000000000000FFFF0000", own, peer);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -556,3 +556,5 @@ void zubremote_init() {
     connection_initclasses();
     remoteobject_initclass();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

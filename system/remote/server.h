@@ -27,3 +27,5 @@ extern long g_zubremote_patience;
 long zubremote_readmessage(void* connection, remotemessage& message);
 
 void remoteobject_initclass();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -147,3 +147,5 @@ void ListeningSocket::close() {
         unlink(path.c_str());
     path.clear();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

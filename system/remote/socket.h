@@ -30,3 +30,5 @@ private:
     std::string path;
     unsigned long device = 0, file = 0;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -7,3 +7,5 @@ extern int g_zubremote_cpost_enable;
 }
 
 void remote_trace(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

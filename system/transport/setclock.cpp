@@ -434,3 +434,5 @@ void* setclock_new(symbol*, long count, atom* atoms) {
     s_first = x;
     return x;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -155,3 +155,5 @@ void time_enable_attributes(timevalue* t) {
     for (symbol* name : {"quantize"_sym, common_sym(transport)})
         object_attr_setdisabled(t->owner, name, disabled);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -249,3 +249,5 @@ itm_syncrecord* itm_syncrecord_new(itm* x) {
     r->transport = x;
     return r;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -282,3 +282,5 @@ long itm_format(itm* x, long flags, symbol* unit, long* argc, atom** argv, doubl
     std::copy_n(values, count, *argv);
     return KERR_NONE;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -46,3 +46,5 @@ timeinterface* timeinterface_get(void* owner, bool make);
 void time_telllistener(timevalue* t); // the attribute that is kept equal to the value in ms
 // Without telling the owner. -1 when the atoms are no time, or less than the minimum.
 long time_store(timevalue* t, long argc, const atom* argv);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -530,3 +530,5 @@ void itm_initclass() {
     s_global->state->references += 2;
     g_upcalls.itm_getglobal = [] { return (void*)s_global; };
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -142,3 +142,5 @@ void* setclock_new(symbol* name, long count, atom* atoms);
 void itmclock_initclass();
 void timevalue_initclass();
 void time_updatetimesignature(void* timevalue);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -352,3 +352,5 @@ void itmclock_initclass() {
                         nullptr, ATYPE_CANT, 0);
     class_register("nobox"_sym, s_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

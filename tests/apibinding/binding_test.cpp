@@ -304,3 +304,5 @@ TEST(PluginInterface, HoldsEveryFunction) {
         EXPECT_TRUE(dlsym(RTLD_DEFAULT, name.c_str())) << name;
     EXPECT_EQ(found, 407);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

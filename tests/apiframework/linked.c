@@ -29,3 +29,5 @@ void ext_main(void* bundle) {
     class_addmethod(linked_class, (method)linked_int, "int", ATYPE_LONG, 0);
     class_register(gensym("box"), linked_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -18,3 +18,5 @@ extern "C" void abi_set(int value) {
     }
 #define REPEATED_SLOT(name)
 #include "apibinding/slots.inc"
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

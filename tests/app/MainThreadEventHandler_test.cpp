@@ -255,3 +255,5 @@ TEST(CommandLine, NamesFilesUntilTheRemoteControlPart) {
     for (const auto& c : cases)
         EXPECT_EQ(ZubApplication::filesOfCommandLine(c.arguments), c.files);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

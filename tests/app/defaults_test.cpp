@@ -144,3 +144,5 @@ TEST_F(ObjectDefaults, ComeFromSkins) {
     EXPECT_EQ(object_attr_getlong(defaults, "torch_size"_sym), 5);
     path_deletefile("dusk.zubdefaults", own);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

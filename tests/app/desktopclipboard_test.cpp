@@ -271,3 +271,5 @@ TEST_F(DesktopClipboard, LeavesItsTextToTheManagerAtTheEnd) {
     EXPECT_FALSE(clipboard_hasdatatype(nullptr, CLIPBOARD_TEXT));
     g_desktop.handoverclipboard(); // waits for nobody
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

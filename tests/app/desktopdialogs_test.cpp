@@ -123,3 +123,5 @@ TEST_F(Dialogs, AnswerAlertsByTheButton) {
         EXPECT_EQ(g_desktop.advise(nullptr, "Save?", "", "Yes", "No", c.third, 1, 1, 1), c.result);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -102,3 +102,5 @@ TEST_F(DeviceCommands, TryADevice) {
     object_free(opened);
     EXPECT_EQ(s_asked, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -161,3 +161,5 @@ TEST_F(Documents, AreListedOnceTheyWereUsed) {
     }
     g_upcalls.jmenu_addenum2 = before;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

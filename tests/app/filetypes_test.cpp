@@ -83,3 +83,5 @@ TEST_F(FileTypes, LetPlainNamesFindNoCodeOfThatName) {
     EXPECT_EQ(locatefile_extended(name, &folder, &type, types, count), 0);
     EXPECT_STREQ(name, "tune.txt");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -140,3 +140,5 @@ TEST(DesktopKeys, KnowCommandAndPeriodWithoutTheServer) {
     EXPECT_GT(juce::Time::getMillisecondCounter() - asked, 50u);
     g_desktop = before;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

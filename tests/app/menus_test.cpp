@@ -20,3 +20,5 @@ TEST(ProgramMenus, MakeAndUndoAndQuit) {
     ASSERT_TRUE(zub.play("Untitled2", "key ctrl+q"));
     EXPECT_EQ(zub.end(0), 0) << zub.log;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -37,3 +37,5 @@ TEST_F(NativeViews, LastWhileSomebodyKeepsThem) {
     EXPECT_FALSE(exists(display, window));
     XCloseDisplay(display);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -132,3 +132,5 @@ TEST_F(PasteFrom, PutsTheChosenSnippetIntoThePatcher) {
     jmenu_free(menu);
     unwatch(command);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

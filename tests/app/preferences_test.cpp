@@ -445,3 +445,5 @@ TEST_F(SimplePreferences, HoldTheBoxColorsThatTheUserChanged) {
     boxcolor_init();
     EXPECT_EQ(boxcolor_rgb2index(saved), -1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

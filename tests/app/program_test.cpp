@@ -525,3 +525,5 @@ TEST_F(ProgramTest, AnswersOtherPrograms) {
     EXPECT_EQ(zub.end(SIGTERM), 0); // though the caller hasn't hung up
     fs::remove(patcher);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -164,3 +164,5 @@ TEST_F(Alerts, ShowOneWarningOfOtherThreadsAtATime) {
     sched_dequeue();
     EXPECT_EQ(asked(), std::string(255, 'x') + "||OK");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

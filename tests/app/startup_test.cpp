@@ -168,3 +168,5 @@ TEST_F(StartUp, IsSafeWithThreeKeysHeld) {
     g_zub_safemode = 0;
     g_desktop.heldmodifiers = before;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -100,3 +100,5 @@ TEST_F(Templates, AreListedAgainWhenAFileIsAddedByHand) {
     watchers->clear();
     fs::remove_all(documents);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

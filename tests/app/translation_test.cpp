@@ -174,3 +174,5 @@ TEST_F(Translation, LabelsElementsOfTheInterface) {
         EXPECT_STREQ(label, each.label);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

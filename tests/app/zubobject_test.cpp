@@ -340,3 +340,5 @@ TEST_F(Zub, StartsOneServerForOtherPrograms) {
     EXPECT_EQ(zubserver_getremoteurl(), nullptr);
     send("stopzubserver");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -182,3 +182,5 @@ TEST_F(SoundCards, GoOnWithoutADriverThatHangs) {
     hear("phones");
     EXPECT_NEAR(frequency(hear("phones"), 48000), 441, 0.01);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -75,3 +75,5 @@ ssize_t write(int file, const void* bytes, size_t count) {
 }
 
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -7,3 +7,5 @@
 // The kinds of calls that came from a thread between its audio marks since the last question:
 // "malloc free". Always empty under sanitizers, which have calls of their own.
 std::string broken_audiothreadrules();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

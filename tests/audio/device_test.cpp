@@ -226,3 +226,5 @@ TEST_F(EngineDevices, WaitForNoObjectThatHangs) {
     EXPECT_TRUE(wait([&] { return devices.peak > 0.9f && *devices.playing == 'H'; }));
     EXPECT_EQ(told + posted(), "the sound stands still: an object or a plug-in hangs");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

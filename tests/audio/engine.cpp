@@ -144,3 +144,5 @@ double EngineTest::roughness(const std::vector<double>& samples) {
         highest = std::max(highest, std::fabs(samples[i] - 2 * samples[i - 1] + samples[i - 2]));
     return highest;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

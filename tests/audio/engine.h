@@ -44,3 +44,5 @@ private:
     std::map<std::string, _jbox*> boxes;
     std::vector<void*> listeners;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -384,3 +384,5 @@ TEST_F(Engine, SurvivesAnyEdit) {
     render(3000);
     EXPECT_LE(peak(render(1000)), (double)names.size());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

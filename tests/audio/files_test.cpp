@@ -320,3 +320,5 @@ TEST_F(PlayedFiles, WouldBeCaughtWaitingOnTheAudioThread) {
     EXPECT_EQ(broken_audiothreadrules(), "malloc free");
 #endif
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -329,3 +329,5 @@ TEST_F(PluginFiles, ShowTheirOwnEditor) {
     EXPECT_EQ(shown->getHeight(), 120);
     object_free(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

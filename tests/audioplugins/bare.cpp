@@ -235,3 +235,5 @@ IPluginFactory* GetPluginFactory() {
     return &factory;
 }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -12,3 +12,5 @@ void* GetPluginFactory() {
     return nullptr;
 }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

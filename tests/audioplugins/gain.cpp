@@ -105,3 +105,5 @@ private:
 juce::AudioProcessor* JUCE_CALLTYPE createPluginFilter() {
     return new Gain;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

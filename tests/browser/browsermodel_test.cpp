@@ -249,3 +249,5 @@ TEST_F(BrowserModel, ShowsASearchTextInRows) {
     EXPECT_EQ(strlen(shown), 255u);
     object_free(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

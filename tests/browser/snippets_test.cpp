@@ -189,3 +189,5 @@ TEST_F(Snippets, TellWhetherTheyWereSaved) {
     path_deletefolder(path_userzubfolder(), "snippets");
     object_method(saver, "cleanup"_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

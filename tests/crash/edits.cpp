@@ -300,3 +300,5 @@ extern "C" void ext_main(void*) {
     s_class = class_new("edits", (method)edits_new, nullptr, sizeof(edits), nullptr, 0);
     class_register(gensym("box"), s_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

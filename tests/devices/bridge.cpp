@@ -137,3 +137,5 @@ extern "C" void ext_main(void*) {
     class_addmethod(s_class, (method)bridge_close, "close", 0);
     class_register("box"_sym, s_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -55,3 +55,5 @@ int main() {
         }
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -530,3 +530,5 @@ TEST_F(Boxes, SendABangWhenATextButtonIsReleasedInside) {
     EXPECT_EQ(text, "Save"_sym);
     object_free(saved);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -126,3 +126,5 @@ TEST_F(MidiDevices, OfferPortsToOtherPrograms) {
     EXPECT_EQ(object_new_typed(common_sym(box), gensym("coremidi"), 0, nullptr), nullptr); // no box
     EXPECT_TRUE(driver);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -518,3 +518,5 @@ TEST_F(Everyday, LieBehindOtherBoxes) {
     EXPECT_EQ(sent(), "");
     EXPECT_EQ(saved(reload(panel), "background"_sym), "(none)");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

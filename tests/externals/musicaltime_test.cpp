@@ -95,3 +95,5 @@ TEST_F(MusicalTime, DrivesBoxes) {
     }
     itm_pause(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -95,3 +95,5 @@ TEST_F(NodeScript, SaysWhatIsWrong) {
     heard_soon("ended 1");
     EXPECT_NE(posted().find("no strings"), std::string::npos);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -222,3 +222,5 @@ TEST_F(Outside, BuildsTheObjectOfThePage) {
     EXPECT_EQ(::heard(), "mine 0: int 4");
     EXPECT_EQ(posted(), "");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

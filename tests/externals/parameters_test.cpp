@@ -133,3 +133,5 @@ TEST_F(BoxesAsParameters, FormatMessages) {
     EXPECT_EQ(ObjectTest::answers("sprintf %s-%s @symout 1", "1: b; a"), "0: symbol a-b");
     EXPECT_EQ(ObjectTest::answers("sprintf %d %d", "7 8"), "0: list 7 8");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

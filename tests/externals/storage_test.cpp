@@ -514,3 +514,5 @@ TEST_F(Storage, SendsTheNamesInAFolder) {
     send(box, "/no/such/folder");
     EXPECT_EQ(posted(), "can't find the folder /no/such/folder");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -109,3 +109,5 @@ TEST_F(Tab, TakesNamesFromOtherThreadsWhileOthersAreRead) {
     object_attr_setlong(box, "activetab"_sym, 0);
     EXPECT_EQ(object_attr_getsym(box, "activetabname"_sym), "Name"_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -130,3 +130,5 @@ TEST_F(Yaml, DictsExchangeTheirEntriesWithColls) {
     net.send("dict", "pull_from_coll nothing");
     EXPECT_EQ(posted(), "nothing is not an object reference");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

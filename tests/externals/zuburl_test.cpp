@@ -120,3 +120,5 @@ TEST_F(ProjectTest, OpensFromTheWeb) {
     EXPECT_TRUE(std::filesystem::exists(file)) << posted();
     path_deletefile("demo.zubzip", path_tempfolder());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -271,3 +271,5 @@ void fuzz_yaml(std::string_view given) {
     }
     object_free(d);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -109,3 +109,5 @@ void fuzz_base64(std::string_view given) {
         sysmem_freeptr(text);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -29,3 +29,5 @@ void fuzz_midifile(std::string_view given) {
     }
     object_free(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

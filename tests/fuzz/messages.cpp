@@ -94,3 +94,5 @@ void fuzz_oldtext(std::string_view given) {
     atom_setparse(&count, &atoms, text.c_str());
     sysmem_freeptr(atoms);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -31,3 +31,5 @@ void must_be(const std::string& read, const std::string& written);
 // The file "given" in a folder of its own, whose path id this is.
 short given_file(std::string_view bytes);
 std::string path_of(const char* name); // in the same folder
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

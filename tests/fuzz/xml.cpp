@@ -65,3 +65,5 @@ void fuzz_xml(std::string_view given) {
     }
     object_free(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

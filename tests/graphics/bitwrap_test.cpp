@@ -117,3 +117,5 @@ TEST(Resampling, RefusesOtherImagesAndFilters) {
     EXPECT_TRUE(refuses([](bitwrap&, bitwrap&) {}, nullptr));
     EXPECT_TRUE(refuses([](bitwrap&, bitwrap&) {}, own_filter)); // that reaches nowhere
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

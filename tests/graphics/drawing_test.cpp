@@ -659,3 +659,5 @@ TEST_F(Surfaces, OfScriptsAreSharedWithTheirPatterns) {
     object_free(pattern);
     EXPECT_FALSE(object_new_typed("nobox"_sym, "mgraphics"_sym, 0, nullptr));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

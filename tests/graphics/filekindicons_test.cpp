@@ -26,3 +26,5 @@ TEST_F(FileKindIcons, AreTheKindsOwnOrNamedLikeIt) {
     filekind_ui_shutdown();
     path_setsupportpath(before);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -78,3 +78,5 @@ TEST_F(Images, ComeFromAPluginsResources) {
     EXPECT_FALSE(jgraphics_image_surface_create_from_resource(plugin, "none.png"));
     EXPECT_FALSE(jgraphics_image_surface_create_from_resource(nullptr, "icon.png"));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -207,3 +207,5 @@ TEST_F(QuickDraw, ReckonsWithRectangles) {
     qd_InsetRect(&r, 3, 0);
     EXPECT_EQ(r.bottom, 0) << "empty";
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -253,3 +253,5 @@ TEST_F(Styles, SetPartsOfFills) {
         EXPECT_EQ(object_style_setfillattribute(x, gensym(name), 1, &angle), -1) << name;
     object_free(x->paper);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

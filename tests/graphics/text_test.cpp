@@ -260,3 +260,5 @@ TEST_F(TextLayout, MeasuresPartsOfTheText) {
         EXPECT_EQ(lines, c.lines) << c.start << " " << c.count;
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -37,3 +37,5 @@ TEST(ChildProcess, ClosesItsPipeOnce) {
         EXPECT_EQ(fcntl(next, F_GETFD), -1); // it is closed
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

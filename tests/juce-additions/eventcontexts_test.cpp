@@ -90,3 +90,5 @@ TEST_F(EventContexts, LoopsInsideAnEventStartAnew) {
                              "end 0\n"
                              "end 0\n");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -170,3 +170,5 @@ TEST(Windowing, MenusHighlightWhatIsTyped) {
     EXPECT_TRUE(wait_until([&] { return chosen != -1; }));
     EXPECT_EQ(chosen, 5);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -40,3 +40,5 @@ TEST(Checks, SeeWhoHoldsALock) {
     shared.unlock_shared();
     EXPECT_FALSE(lock_isheld(shared));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -7,3 +7,5 @@ void* send_from_c(void* target, symbol* selector) {
     const char minus = -1;
     return object_method(target, selector, minus, 2u, 3LL);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

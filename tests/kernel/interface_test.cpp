@@ -22,3 +22,5 @@ TEST(Interface, HoldsEveryHeader) {
             << name;
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -25,3 +25,5 @@ TEST_F(Constructors, AreNamedLikeOldBoxes) {
     EXPECT_EQ(class_getifloaded("box"_sym, "setclock"_sym), c);
     freeobject(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -255,3 +255,5 @@ TEST_F(Dict, AnswersScripts) {
     for (const atom& each : {list, text, other})
         object_free(each.value.as_obj);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

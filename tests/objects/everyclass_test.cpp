@@ -236,3 +236,5 @@ TEST_F(EveryClass, StandsWhateverItIsGiven) {
     heard();
     posted();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

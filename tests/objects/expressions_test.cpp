@@ -441,3 +441,5 @@ TEST_F(Expressions, IfMayBeFreedByItsFirstMessage) {
     EXPECT_EQ(heard().substr(0, 10), "out: first");
     freeobject(out);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

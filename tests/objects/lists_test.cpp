@@ -132,3 +132,5 @@ TEST_F(Lists, SendWhatTheyHeldWhenItComesBackChanged) {
     outlet_rm(outlet_nth(net["pack"], 0), first);
     freeobject(first);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -223,3 +223,5 @@ TEST_F(ObjectList, TellsWhoIsAttached) {
 }
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -68,3 +68,5 @@ TEST_F(Operators, CompareWhatIsNoNumber) {
         EXPECT_EQ(heard(), box[0] == '=' ? "test 0: int 0" : "test 0: int 1");
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -359,3 +359,5 @@ TEST_F(PatcherObjects, BangOnWhatHappensToThePatcher) {
         freeobject(out);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

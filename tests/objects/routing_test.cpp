@@ -127,3 +127,5 @@ TEST_F(Routing, GrabsByName) {
     through_detach(bus);
     freeobject(received);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

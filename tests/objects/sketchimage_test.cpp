@@ -478,3 +478,5 @@ TEST_F(PixelImage, GoesToMatricesAndComesBack) {
     EXPECT_EQ(send(y, "fromnamedmatrix", name), 0);
     EXPECT_EQ(width(y), 8);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -176,3 +176,5 @@ TEST_F(Storage, FindsTablesByName) {
     gensym("no table")->thing = nullptr;
     EXPECT_EQ(table_get(gensym("no table"), &handle, &size), -1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

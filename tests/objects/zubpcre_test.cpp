@@ -120,3 +120,5 @@ TEST_F(RegularExpression, ReplacesInLongTexts) {
 }
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

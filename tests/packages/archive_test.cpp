@@ -142,3 +142,5 @@ TEST_F(Archives, PutProjectsBesideOthers) {
         archive_unzubzip(name("none.zubzip").c_str(), name("projects").c_str(), pathname, &path),
         0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

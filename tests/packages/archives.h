@@ -30,3 +30,5 @@ inline void make_zip(const std::string& path, const std::vector<ZipEntry>& entri
     }
     ASSERT_EQ(zip_close(archive), 0) << path;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -39,3 +39,5 @@ TEST_F(BundleProperties, TellOfPluginsOfAnotherVersion) {
               gensym("b"));
     EXPECT_EQ(classfilename_getproperty(gensym("others.zbo"), gensym("c")), nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -124,3 +124,5 @@ TEST_F(FileCollections, StandInEachOther) {
     EXPECT_TRUE(collectionlist_findbyname(list, &found, "A/B"_sym));
     object_free(list);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -167,3 +167,5 @@ TEST_F(Dependencies, AreReportedByObjects) {
     EXPECT_NE(text_of(list).find("other.zubpat JSON 0: testbox"), text.npos) << text_of(list);
     object_free(list);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -211,3 +211,5 @@ TEST_F(Installing, LosesNothingThatWaits) {
     EXPECT_EQ(removed(), "a 2.zubpack a.zubpack");
     posted();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

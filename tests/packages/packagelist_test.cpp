@@ -170,3 +170,5 @@ TEST_F(PackageList, IsWhatObjectsReportOf) {
     object_free(folders);
     object_free(reports);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -60,3 +60,5 @@ protected:
         return !locatefile_extended(name, &path, &type, nullptr, 0);
     }
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

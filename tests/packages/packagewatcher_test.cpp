@@ -47,3 +47,5 @@ TEST_F(PackageWatcher, FollowsPackagesThatArriveSlowly) {
     write("Packages/Song/media/slow.txt", "la");
     EXPECT_TRUE(soon_finds("slow.txt"));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

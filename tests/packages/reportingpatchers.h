@@ -66,3 +66,5 @@ private:
     kernel_upcalls before;
     zubclass* testbox = nullptr;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

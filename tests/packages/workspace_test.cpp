@@ -38,3 +38,5 @@ TEST_F(Workspace, CountsRestoresInsideEachOther) {
         EXPECT_EQ(zubworkspace_inside_restore(x), expected);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -114,3 +114,5 @@ TEST_F(Followers, GetTheColoursOfTheHost) {
     EXPECT_DOUBLE_EQ(rondo_default_color_rgba(&color, 1)->red, 165 / 255.);
     object_free(told);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

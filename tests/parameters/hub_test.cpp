@@ -296,3 +296,5 @@ TEST_F(Hub, SurvivesWhateverHappensInAnyOrder) {
             }
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -221,3 +221,5 @@ TEST_F(Registration, LetsABoxThatReplacesAnotherTakeItsNameOnly) {
     EXPECT_EQ(((dial*)p->owner)->value, 7);
     EXPECT_EQ(setting(p->owner, "parameter_range"), "0. 50.");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

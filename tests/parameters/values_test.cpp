@@ -246,3 +246,5 @@ TEST_F(Values, AgreeAfterTwoThreadsHaveSetThem) {
     round = i + 2;
     other.join();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

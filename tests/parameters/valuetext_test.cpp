@@ -90,3 +90,5 @@ TEST_F(ValueTexts, AreReadInTheirUnits) {
     EXPECT_EQ(param_object_parameter_value_get(e, "square"), -1);
     EXPECT_EQ(shown(e, 1), "saw");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

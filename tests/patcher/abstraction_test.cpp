@@ -274,3 +274,5 @@ TEST_F(Abstraction, ComesFromOldTextFilesToo) {
     EXPECT_TRUE(inside(box(p, "obj-3")));
     posted();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -52,3 +52,5 @@ TEST_F(PatcherCheck, SeesWhatDoesNotAgree) {
         c.damage();
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

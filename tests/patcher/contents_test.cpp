@@ -196,3 +196,5 @@ TEST_F(Tree, GetsLoadbangsInPhases) {
     jpatcher_closebang(left);
     EXPECT_EQ(banged(), "closebang d\nclosebang e");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -139,3 +139,5 @@ TEST_F(Damaged, ClaimingWhatIsNotTheirs) {
         survive(text);
     posted();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

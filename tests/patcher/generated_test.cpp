@@ -171,3 +171,5 @@ TEST_F(Generated, DamagedPatchersGiveAPatcherOrAnError) {
     std::cout << "\n";
     posted();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

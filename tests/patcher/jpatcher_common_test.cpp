@@ -89,3 +89,5 @@ TEST_F(Accessors, SayWhichHelpIsMissing) {
     EXPECT_EQ(jpatcher_inc_zubsendcontext(), first + 1);
     EXPECT_STREQ(systemfontname(), "\"Lato Regular\"");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -134,3 +134,5 @@ TEST_F(PatcherMessages, AnswerOtherObjects) {
     EXPECT_EQ(p->lockedbgcolor.red, 1);
     EXPECT_DOUBLE_EQ(p->lockedbgcolor.green, 0.2);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -162,3 +162,5 @@ TEST_F(Notifications, ReloadAnAbstractionUnlessItHasEdits) {
     object_method(p, "classupdate"_sym, "verse.zubpat"_sym);
     EXPECT_EQ(updates, 3);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

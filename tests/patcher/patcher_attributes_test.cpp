@@ -217,3 +217,5 @@ TEST_F(PatcherAttributes, TakeTheFullTitleFromWhoeverHoldsThePatcher) {
     EXPECT_EQ(read(p, "fulltitle"), "sown");
     object_free(owner);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

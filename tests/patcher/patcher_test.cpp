@@ -217,3 +217,5 @@ TEST_F(Patcher, OwnsTheProjectThatIsEmbedded) {
     object_free(p);
     EXPECT_EQ(testproject::freed, 2);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -173,3 +173,5 @@ TEST_F(PatcherDomain, HasClassesOfItsOwn) {
     EXPECT_NE(class_is_box(c), 0);
     EXPECT_EQ(class_getifloaded(gensym("box"), gensym("wavebox")), nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -62,3 +62,5 @@ TEST_F(Bundle, SurvivesWhatIsNone) {
     write("deep.zbo/Contents/Info.plist", deep + "</plist>");
     EXPECT_EQ(bundle_identifier(bundle_get(folder / "deep.zbo")), "");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

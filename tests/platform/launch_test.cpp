@@ -59,3 +59,5 @@ TEST_F(Launching, OpensFilesAndTheirFolders) {
     EXPECT_EQ(posted(), "can't open \"my song\": No such file or directory");
     object_free(workspace);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

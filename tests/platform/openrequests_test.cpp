@@ -60,3 +60,5 @@ TEST_F(OpenRequests, GoToARunningProgramOfTheSameDisplay) {
     write("zub/:71.1", ""); // what is left of one that was killed
     EXPECT_FALSE(openrequests_send(files));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

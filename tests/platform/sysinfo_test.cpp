@@ -40,3 +40,5 @@ TEST_F(SystemInfo, SplitsVariablesIntoWords) {
     unsetenv("ZUB_TEST_WORDS");
     unsetenv("ZUB_TEST_EMPTY");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -101,3 +101,5 @@ TEST_F(SysProcess, TellsOnceThatAProcessHasEnded) {
     object_free(watcher);
     EXPECT_EQ(calls, 1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -66,3 +66,5 @@ TEST(SysShared, FailsWithoutWhatItNeeds) {
     EXPECT_EQ(sysshmem_close(nullptr), -1);
     EXPECT_EQ(sysshmem_getsize(nullptr), 0u);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -63,3 +63,5 @@ TEST_F(UserLanguage, ComesFromTheEnvironment) {
     EXPECT_EQ(language_in({{"ZUB_USER_LOCALE", "de_DE.UTF-8"}, {"LC_ALL", "C.UTF-8"}}),
               "de-DE Deutsch (Deutschland) 2");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

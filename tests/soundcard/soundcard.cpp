@@ -176,3 +176,5 @@ SND_PCM_PLUGIN_DEFINE_FUNC(testcard) {
 
 SND_PCM_PLUGIN_SYMBOL(testcard);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

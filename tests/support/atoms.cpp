@@ -76,3 +76,5 @@ std::vector<atom> atoms_of(binbuf* x) {
         atoms.push_back(next);
     return atoms;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -18,3 +18,5 @@ std::string describe(const std::vector<atom>& atoms);
 std::string describe(long count, const atom* atoms);
 
 std::vector<atom> atoms_of(binbuf* x);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

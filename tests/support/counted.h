@@ -28,3 +28,5 @@ struct counted {
         return c;
     }
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -90,3 +90,5 @@ extern "C" ssize_t pwrite(int file, const void* bytes, size_t count, off_t posit
         --s_writes_left;
     return syscall(SYS_pwrite64, file, bytes, count, position);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

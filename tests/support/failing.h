@@ -45,3 +45,5 @@ template <class Work> void for_each_full_disk(Work work) {
             return;
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

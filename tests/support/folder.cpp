@@ -75,3 +75,5 @@ std::string TestFolder::listing(const std::string& name) const {
         text += (text.empty() ? "" : " ") + each;
     return text;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

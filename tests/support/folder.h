@@ -27,3 +27,5 @@ public:
 };
 
 class FolderTest : public KernelTest, public TestFolder {};
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -26,3 +26,5 @@ inline void* new_from_record(const char* name_space, const char* classname, _dic
     object_free(record);
     return x;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -63,3 +63,5 @@ std::string KernelTest::posted() {
     std::lock_guard hold(s_lock);
     return std::exchange(s_lines, {});
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -22,3 +22,5 @@ protected:
     // The lines since the last call (or the start of the test), joined by line feeds.
     std::string posted();
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

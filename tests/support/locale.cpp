@@ -27,3 +27,5 @@ DecimalComma::DecimalComma() {
 DecimalComma::~DecimalComma() {
     setlocale(LC_ALL, "C");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -7,3 +7,5 @@ public:
     ~DecimalComma();
     DecimalComma(const DecimalComma&) = delete;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

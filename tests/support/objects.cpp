@@ -136,3 +136,5 @@ void Network::free(const std::string& name) {
     if (void* x = std::exchange(objects[name], nullptr))
         freeobject(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -60,3 +60,5 @@ private:
     std::map<std::string, void*> objects;
     std::vector<void*> listeners;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -110,3 +110,5 @@ std::string heard() {
     std::lock_guard hold(s_lock);
     return std::exchange(s_heard, {});
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

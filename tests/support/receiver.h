@@ -27,3 +27,5 @@ void receiver_react(receiver* x, std::function<void()> react);
 
 // What all receivers heard since the last call, one message a line: "name: int 3".
 std::string heard();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

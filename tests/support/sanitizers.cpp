@@ -21,3 +21,5 @@ extern "C" const char* __lsan_default_suppressions() {
     }
 }
 #endif
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -96,3 +96,5 @@ void* SchedulerTest::new_receiver() {
 void elsewhere(const std::function<void()>& work) {
     std::thread(work).join();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -25,3 +25,5 @@ public:
 
 // Calls `work` on another thread and waits for it.
 void elsewhere(const std::function<void()>& work);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -15,3 +15,5 @@ struct WholeProcesses : testing::Environment { // set up once the tests of this 
 
 [[maybe_unused]] static testing::Environment* const s_whole =
     testing::AddGlobalTestEnvironment(new WholeProcesses);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -19,3 +19,5 @@ template <class Condition> bool soon(SchedulerTest& test, Condition condition) {
     }
     return false;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

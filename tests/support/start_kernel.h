@@ -40,3 +40,5 @@ inline bool start_kernel() {
     }();
     return started;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -143,3 +143,5 @@ TEST_F(AsyncFile, AnswersAfterItsThreadHasEnded) {
     EXPECT_EQ(asyncfile_close(file), 0);
     asyncfile_close(open("sound")); // starts it again
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

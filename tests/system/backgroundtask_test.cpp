@@ -138,3 +138,5 @@ TEST_F(BackgroundTask, TakesNothingWhileTheProgramEnds) {
     backgroundtask_join(add());
     EXPECT_GE(s_done, 1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

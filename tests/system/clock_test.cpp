@@ -340,3 +340,5 @@ TEST_F(Clocks, RunByTheirNominalTimeOnASchedulerOfTheirOwn) {
     EXPECT_EQ(log, "ba");
     freeobject(s);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -74,3 +74,5 @@ TEST_F(EventContexts, EndGesturesWithTheirSubscribers) {
     EXPECT_EQ(log, "ba");
     EXPECT_FALSE(usergesture_isopen(USERGESTURE_MOUSE));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

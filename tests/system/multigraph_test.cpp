@@ -186,3 +186,5 @@ TEST_F(Graph, RunsIndependentNodesSideBySide) {
     multigraph_parallel_iterator_free(iterator);
     object_free(scheduler);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -123,3 +123,5 @@ TEST_F(Parallel, TellsHowLongTheSharesTook) {
     sysparallel_task_cancel(x);
     EXPECT_EQ(x->cancelled, 1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -355,3 +355,5 @@ TEST_F(Queues, RepeatSpawnedTasksAsTheyAsk) {
     EXPECT_EQ(turns, 3);
     EXPECT_EQ(finalised, 1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

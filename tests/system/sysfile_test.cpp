@@ -209,3 +209,5 @@ TEST_F(SysFile, EmptySourceCutsTheDestination) {
     sysfile_close(to);
     EXPECT_EQ(read("to"), "ab");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

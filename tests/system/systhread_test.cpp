@@ -258,3 +258,5 @@ TEST(ReadWriteLocks, RefuseWhatTheyCannotDo) {
     systhread_rwlock_free(lock);
     EXPECT_EQ(systhread_rwlock_rdlock(nullptr), -1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

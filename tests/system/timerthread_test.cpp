@@ -316,3 +316,5 @@ TEST_F(TimerThread, StopsWhenTheCancelKeysAreHeldUnlessTheyAreIgnored) {
     EXPECT_FALSE(sched_shouldstop());
     g_upcalls = before;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

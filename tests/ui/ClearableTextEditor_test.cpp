@@ -85,3 +85,5 @@ TEST_F(SearchField, TakesTheFocusOnlyByAClick) {
     EXPECT_FALSE(editor.hasKeyboardFocus(false));
     window.removeChildComponent(&field);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

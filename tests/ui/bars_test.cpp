@@ -227,3 +227,5 @@ TEST_F(Bars, RectanglesAreTrackedAndToggled) {
     add("c", 60, 80, 100); // a colour that isn't there
     paint(view);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

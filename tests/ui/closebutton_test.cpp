@@ -43,3 +43,5 @@ TEST_F(ClosingButton, TellsOfEachClickAndHasTheColoursOfItsBox) {
     object_detach_byptr(listener, box);
     object_free(listener);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

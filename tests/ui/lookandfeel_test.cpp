@@ -171,3 +171,5 @@ TEST_F(Look, GivesTheSizeOfTextByTheHeightOfItsLines) {
     EXPECT_FLOAT_EQ(font.getHeightInPoints(), 12.5f);
     EXPECT_GT(font.getAscent(), 12.3f); // room for accents on capitals
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

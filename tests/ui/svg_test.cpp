@@ -144,3 +144,5 @@ TEST_F(VectorDrawings, MakeIconsThatLookTheSameEachTime) {
             EXPECT_EQ(different, 0);
         }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -39,3 +39,5 @@ TEST_F(Layers, AreDrawnAgainOnlyWhenTheyMust) {
     EXPECT_FALSE(jbox_start_layer(nullptr, nullptr, name));
     jgraphics_surface_destroy(s);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -93,3 +93,5 @@ TEST_F(BoxMenus, OfferTheirButtonOnlyWhileTheMouseIsInTheCanvas) {
                        false});
     EXPECT_FALSE(has_button(*view->canvas));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -48,3 +48,5 @@ TEST_F(Clue, FindsTextsByClassAndItem) {
     char *headline = nullptr, *text = nullptr;
     EXPECT_NE(jclue_getmessage("testclues"_sym, "plain"_sym, &headline, &text), 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -153,3 +153,5 @@ TEST_F(ContainedComponents, SurviveWhatTheirClicksFree) {
             window.click({220, 60});
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -350,3 +350,5 @@ TEST_F(PatchersInBoxes, GoInAnyOrder) {
         }
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

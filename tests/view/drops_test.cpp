@@ -223,3 +223,5 @@ TEST_F(CanvasDrops, SpliceNewBoxesIntoTheSelectedCord) {
     jpatchercontroller_undo(jpatcher_get_controller(p));
     EXPECT_TRUE(joins(above, 1, below));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -192,3 +192,5 @@ TEST_F(EveryAttribute, AnswersBearsWrongTypesAndIsDescribed) {
     walk(p);
     posted();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -102,3 +102,5 @@ TEST_F(ExportedImages, AreAskedForByMessage) {
     file.deleteFile();
     "exported"_sym->thing = nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

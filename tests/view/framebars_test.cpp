@@ -220,3 +220,5 @@ TEST_F(FrameBars, GreyOutADisabledPatcherThatOneCanRepair) {
     EXPECT_NE(screen(), nullptr);
     object_free(p); // with the screen
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

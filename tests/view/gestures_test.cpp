@@ -741,3 +741,5 @@ TEST_F(Gestures, LeaveWhatIsSeenWhereItIsWhenBoxesGo) {
     EXPECT_EQ(after.x, before.x);
     EXPECT_EQ(after.y, before.y);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -97,3 +97,5 @@ TEST_F(NativeViewBox, KeepsTheWindowOverItsBox) {
     object_method(x, "freepatcherview"_sym, view);
     object_free(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -116,3 +116,5 @@ TEST_F(Lens, EndsWithWhatItShows) {
     object_free((void*)other); // with both views
     lens->createComponentSnapshot(lens->getLocalBounds());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

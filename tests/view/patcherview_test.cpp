@@ -873,3 +873,5 @@ TEST_F(PatcherView, ScrollsNoFartherThanWholeNumbersGo) {
     patcherview_set_rect(view, &rect);
     EXPECT_EQ(view->canvas->getWidth(), 16384);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

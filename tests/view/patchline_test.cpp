@@ -201,3 +201,5 @@ TEST_F(PatchlineView, HasHandlesAtItsEndsWhileItIsSelected) {
     object_free(other);
     EXPECT_EQ(layer.getNumChildComponents(), 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -701,3 +701,5 @@ TEST_F(HandEdits, AreUndoneAndRedoneWithoutLoss) {
         EXPECT_TRUE(run_everywhere(setting("EDITS_COUNT", 300)));
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

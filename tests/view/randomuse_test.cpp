@@ -314,3 +314,5 @@ TEST_F(RandomUse, NeverEndsTheProgram) {
     posted();
     ::heard();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -86,3 +86,5 @@ TEST_F(RestoredWindows, ObeyOldTextFiles) {
     EXPECT_EQ(rect.height, 300);
     object_free(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -14,3 +14,5 @@ TEST_F(ViewFunctions, FindTheViewUnderAPoint) {
     EXPECT_EQ(patcherview_findpatcherview({200, 50}), nullptr);
     view->canvas->removeFromDesktop();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -119,3 +119,5 @@ TEST_F(PageLinks, AskForSearchesInTheReference) {
     EXPECT_EQ(heard(), "");
     object_free(box);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

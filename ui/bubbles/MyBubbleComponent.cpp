@@ -160,3 +160,5 @@ void MyBubbleComponent::paint(juce::Graphics& g) {
     if (g.reduceClipRegion(0, 0, content.getWidth(), content.getHeight() + bottomMargin))
         paintContent(g, content.getWidth(), content.getHeight());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

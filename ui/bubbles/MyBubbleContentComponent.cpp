@@ -113,3 +113,5 @@ void MyBubbleContentComponent::componentParentHierarchyChanged(juce::Component& 
     if (!c.isShowing())
         delete this;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

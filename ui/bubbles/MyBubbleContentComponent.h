@@ -38,3 +38,5 @@ private:
     bool mouseIsOver = false;
     juce::Component* followed = nullptr; // it tells when it goes
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -114,3 +114,5 @@ void MyBubbleMessageComponent::paintContent(juce::Graphics& g, int width, int he
         layout.draw(g, area.toFloat());
     paintExtraContent(g);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -37,3 +37,5 @@ private:
     juce::TextLayout layout;
     std::unique_ptr<ActivityIndicator> indicator;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

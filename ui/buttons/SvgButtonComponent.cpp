@@ -179,3 +179,5 @@ void SvgButtonComponent::updateTooltipBounds(const juce::String& text, juce::Poi
     if (juce::TooltipClient* const client = getBox())
         client->updateTooltipBounds(text, mouse, area, bounds);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

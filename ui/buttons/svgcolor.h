@@ -35,3 +35,5 @@ struct svgcolor {
     _dictionary* dictionary; // what is dragged, or null
     int64_t bordersize;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -134,3 +134,5 @@ void ColorWellComponent::paintPreview(juce::Graphics& g, juce::Colour colour, fl
     if (const std::unique_ptr<juce::Drawable> drawing = remapper->createRemappedCopy())
         drawing->drawWithin(g, {3, 3, size, size}, juce::RectanglePlacement::centred, 1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -115,3 +115,5 @@ void JHueSelectorComp::JHueSelectorMarker::paint(juce::Graphics& g) {
     g.setColour(juce::Colours::black.withAlpha(0.75f));
     g.strokePath(both, juce::PathStrokeType(1.2f));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -24,3 +24,5 @@ private:
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(DoubleHolderComponent)
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -401,3 +401,5 @@ void ColourSelectorWithSwatches::setSwatchColour(int index, const juce::Colour& 
     const _jrgba color = jrgba_from_juce_color(newColour);
     swatches_set(index, &color);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -87,3 +87,5 @@ public:
     juce::Colour getSwatchColour(int index) const override;
     void setSwatchColour(int index, const juce::Colour& newColour) override;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -23,3 +23,5 @@ void coloreditor_listcolorfiles(t_jmenu* menu, _jcommand* command) {
                 [](uint32_t type, const char*, short) -> long { return type != filetype("zbCT"); },
                 0, nullptr, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -12,3 +12,5 @@ void coloreditor_listcolorfiles(t_jmenu* menu, _jcommand* command);
 }
 
 t_pathid coloreditor_savefolder(); // 0 when there is none
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -301,3 +301,5 @@ void colorpanel_initclass() {
     s_panel = (colorpanel*)object_alloc(s_panel_class); // for the whole run
     object_register("nobox"_sym, nullptr, s_panel);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -25,3 +25,5 @@ void colorproxy_setcolor(void* proxy, const _jrgba* color); // while it is linke
 
 void colorpanel_notify_selection_changed(PatcherComponent* canvas);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

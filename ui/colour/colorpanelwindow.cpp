@@ -95,3 +95,5 @@ void cocoa_utils_colorpanel_setcolor(const _jrgba* color) {
     if (Panel::s_panel && !s_telling)
         Panel::s_panel->window.setColor(*color);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

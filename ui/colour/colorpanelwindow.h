@@ -10,3 +10,5 @@ void cocoa_utils_colorpanel_init(void* receiver); // null: nobody hears any more
 void cocoa_utils_colorpanel_show(const _jrgba* color, long showsalpha);
 void cocoa_utils_colorpanel_setcolor(const _jrgba* color);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -91,3 +91,5 @@ void colorpopup_setfilltype(colorpopup* x, long filltype);
 
 // Behind the names of what opens a menu.
 constexpr char popup_arrow[] = "  \u25be";
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -150,3 +150,5 @@ void colorpopup_makeboxes(colorpopup* x) {
         make_settings(x, caption ? 42 : 3);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

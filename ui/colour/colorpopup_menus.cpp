@@ -137,3 +137,5 @@ void colorpopup_fillmodemenu(colorpopup* x) {
     if (const int item = menu.choose(x, BOX_FILLMODECLICK))
         colorpopup_setfilltype(x, item - 1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -53,3 +53,5 @@ bool color_from_text(const char* text, _jrgba* color) {
     *color = {part(16), part(8), part(0), 1};
     return true;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -31,3 +31,5 @@ struct colorwell {
 
 // Milliseconds in which a click that has closed the popup may not open it again.
 constexpr double popup_rest = 500;
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

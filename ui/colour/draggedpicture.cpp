@@ -22,3 +22,5 @@ juce::Image picture_of(juce::Component& component, int width, int height) {
     component.paintEntireComponent(g, false);
     return picture;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -14,3 +14,5 @@ void drag_picture(juce::Component& source, const juce::MouseEvent& event, const 
 
 // The component on a plain ground, as large as given.
 juce::Image picture_of(juce::Component& component, int width, int height);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

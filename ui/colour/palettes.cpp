@@ -374,3 +374,5 @@ void colorpopup_initpalettes() {
     }
     colorpopup_createdefaultpalettes();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -49,3 +49,5 @@ void colorpopup_exportpalette();
 // transform that leads from one to the other, the number of the variation and its amount.
 enum { COLORINFO_SIZE = 11 };
 void put_colorinfo(const _jrgba& color, symbol* transform, atom* atoms);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -57,3 +57,5 @@ symbol* style_handlemenu(void*, long item, symbol** style) {
         *style = chosen;
     return chosen;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -107,3 +107,5 @@ void swatches_shutdown() {
         swatches_write(s_filename, folder);
     s_changed = false;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

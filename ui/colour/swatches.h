@@ -18,3 +18,5 @@ void swatches_set(long index, const _jrgba* color);
 long swatches_read(const char* filename, short path);
 long swatches_write(const char* filename, short path);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -199,3 +199,5 @@ void EventViewerComponent::listBoxItemClicked(int row, const juce::MouseEvent& e
 void EventViewerComponent::listBoxItemDoubleClicked(int row, const juce::MouseEvent&) {
     model.rowDoubleClicked(row);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -42,3 +42,5 @@ public:
     virtual void mouseIsOverRow(int row) = 0; // -1: over none
     virtual void openFiles(const juce::StringArray& files) = 0;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

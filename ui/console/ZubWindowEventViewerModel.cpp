@@ -342,3 +342,5 @@ void ZubWindowEventViewerModel::openFiles(const juce::StringArray& files) {
             dropload(name, folder);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -86,3 +86,5 @@ void console_definepreferences() {
     preferences_defineoption("zubwindow_showonlyerrors", "Zub Console Show Only Errors", "Console",
                              &x.showonlyerrors, nullptr, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

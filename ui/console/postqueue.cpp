@@ -130,3 +130,5 @@ object* Postqueue::getLoop() {
     std::lock_guard hold(lock);
     return loop;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

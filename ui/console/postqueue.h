@@ -55,3 +55,5 @@ private:
     std::atomic<bool> flooded = false;
     std::pair<void*, uint64_t> dropped; // the object, and its serial
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -116,3 +116,5 @@ void postrow_select(const Postrow* row) {
     if (void* x = postrow_getreferent(row))
         object_select(&x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -48,3 +48,5 @@ void zubwindow_clearlivereference(void* x);
 void object_consolepurge(void* x); // it is being freed
 }
 uint64_t livereference_serial(void* x); // 0 when it isn't among them
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -236,3 +236,5 @@ void Poststore::tellOfFlood() {
                       "output truncated."),
             smallest_queue);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

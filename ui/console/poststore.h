@@ -93,3 +93,5 @@ long zubwindow_setqueuesize(long rows);
 long zubwindow_setdequeuechunksize(long rows);
 long zubwindow_getqueuesize();
 long zubwindow_getdequeuechunksize();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -124,3 +124,5 @@ void object_inspect(long count, void** objects) {
     if (view)
         object_method_typed(view, "inspector"_sym, (long)boxes.size(), boxes.data(), nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -11,3 +11,5 @@ void object_show_ifvisible(long count, void** objects, const atom* text); // ope
 // Opens the patcher of the first object and selects its box, unlocked.
 void object_select(void** objects);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -51,3 +51,5 @@ void searchrow_freeobjects(_searchrow* x); // its boxes
 void searchrow_resized(_searchrow* x);     // lays them out
 void searchrow_update(_searchrow* x);      // after another criterion or value
 void searchrow_setvalue(_searchrow* x, long criterion, void* object);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -36,3 +36,5 @@ std::vector<Postrow*> zubviewerbox_getshown(_zubviewerbox* x);
 void zubviewerbox_deleteselectedrows(_zubviewerbox* x);
 void zubviewerbox_selectallrows(_zubviewerbox* x);
 void zubviewerbox_copyfromrows(const std::vector<Postrow*>& rows); // onto the clipboard
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

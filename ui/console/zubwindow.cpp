@@ -270,3 +270,5 @@ long zubwindow_getdequeuechunksize() {
     main_thread_only();
     return s_zubwindow_dequeuechunksize;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

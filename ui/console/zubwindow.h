@@ -21,3 +21,5 @@ void zubwindowcontroller_clearall();       // any thread
 
 extern int8_t g_zub_mirrortoconsole; // each line also goes to the system log
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

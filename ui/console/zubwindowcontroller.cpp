@@ -709,3 +709,5 @@ void zubwindowcontroller_initclass() {
     s_class = c;
     console_definepreferences();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -52,3 +52,5 @@ ConsolePreferences& console_preferences();
 void console_rememberrect(const _rect& rect); // unless nobody could read it
 void console_definepreferences();
 bool console_getwindowrect(_rect* rect); // of the open window
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -191,3 +191,5 @@ bool may_replace(const juce::File& file) {
     window.layOut();
     return window.runModalLoop() != 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -30,3 +30,5 @@ private:
     std::unique_ptr<Browser> browser;
     juce::Button* confirmButton = nullptr;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

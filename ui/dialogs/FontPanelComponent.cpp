@@ -367,3 +367,5 @@ void FontPanelComponent::editorShown(juce::Label*, juce::TextEditor& editor) {
     editor.setJustification(juce::Justification::centred);
     editor.selectAll();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

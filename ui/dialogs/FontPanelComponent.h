@@ -120,3 +120,5 @@ private:
     float currentSize = 0;
     FontNames names{[this] { fillFamilies(); }}; // last: it calls back
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

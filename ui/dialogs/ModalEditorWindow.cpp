@@ -18,3 +18,5 @@ ModalEditorWindow::ModalEditorWindow(juce::Component* over, const juce::String& 
     addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::escapeKey));
     layOut();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

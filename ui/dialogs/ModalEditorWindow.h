@@ -14,3 +14,5 @@ public:
 private:
     juce::TextEditor editor;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -16,3 +16,5 @@ public:
 private:
     using DialogWindow::DialogWindow;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -147,3 +147,5 @@ void QuestionWindow::paint(juce::Graphics& g) {
 bool QuestionWindow::hitTest(int x, int y) {
     return getPanel().contains(x, y);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -119,3 +119,5 @@ void* sysabout_show(long) {
         object_attr_setobj(view, "owner"_sym, x);
     return x;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

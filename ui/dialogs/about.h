@@ -5,3 +5,5 @@ extern "C" {
 void* sysabout_show(long on);         // the object behind it
 void sysabout_getversion(char* text); // 512 bytes
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

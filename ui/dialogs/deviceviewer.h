@@ -16,3 +16,5 @@ struct deviceviewer {
 void deviceviewer_initclass();
 deviceviewer* deviceviewer_current(); // the newest one, or null
 void deviceviewer_refill(deviceviewer* x);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

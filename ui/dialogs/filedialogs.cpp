@@ -284,3 +284,5 @@ long filedialog_several(_linklist** list, short start, const uint32_t* types, lo
         linklist_readonly(*list, 1);
     return chosen.isEmpty();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

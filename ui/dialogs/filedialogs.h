@@ -21,3 +21,5 @@ long filedialog_folder(short* path, short start);
 // A list of chosenfile, which frees them; null when nothing was chosen.
 long filedialog_several(_linklist** list, short start, const uint32_t* types, long count,
                         bool files, bool folders);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -240,3 +240,5 @@ void filepreferences_showsearchpath() {
     }
     filepreferences_doshow(s_searchpath);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -10,3 +10,5 @@ void filepreferences_doshow(void* x); // builds the window when there is none
 
 void filepreferences_showsearchpath(); // the application's own folders
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

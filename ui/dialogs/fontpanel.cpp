@@ -446,3 +446,5 @@ void fontpanel_shutdown() {
     write_list(s_instance->favorites, favorite_file);
     object_free(s_instance);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

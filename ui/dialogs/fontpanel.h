@@ -28,3 +28,5 @@ void fontpanel_clientwindow_initclass(zubclass* c);
 void fontpanel_clientwindow_setfontinfo(void* window, symbol* name, long face, double size);
 void fontpanel_clientwindow_getfontinfo(void* window, symbol** name, double* size, char* face);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -16,3 +16,5 @@ struct fpviewer {
 void fpviewer_initclass();
 void fpviewer_build(fpviewer* x, void* slots, bool embedded); // makes the columns
 void fpviewer_update(fpviewer* x);                            // rows come and go, and draw again
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -240,3 +240,5 @@ void jdialog_publish() {
     "name+password"_sym->thing = (void*)jdialog_getnameandpassword;
     "name+password+remember"_sym->thing = (void*)jdialog_getnameandpasswordandremember;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

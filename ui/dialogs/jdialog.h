@@ -54,3 +54,5 @@ bool jdialog_getnameandpassword(char* name, char* password);
 
 void jdialog_publish(); // binds the last two to "name+password+remember" and "name+password"
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

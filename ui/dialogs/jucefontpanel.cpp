@@ -168,3 +168,5 @@ void jucefontpanel_setselection(const char* fontname, const _jrgba*, long fixedw
                                mixed & 2 ? juce::String() : readable_text(style->name),
                                mixed & 4 ? 0 : (float)size, fixedwidthonly != 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -15,3 +15,5 @@ long jucefontpanel_isvisible(); // doesn't make it
 void jucefontpanel_setselection(const char* fontname, const _jrgba* color, long fixedwidthonly,
                                 long mixed, double size);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

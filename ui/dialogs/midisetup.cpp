@@ -114,3 +114,5 @@ void sysmidi_ui_initclass() {
     class_replacemethod(
         c, (method) + [](void*) { midisetup_invalidate(); }, "midisetup_invalidate", ATYPE_CANT, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -9,3 +9,5 @@ void popup_free(void* popup); // or null
 // Any thread. Nothing is seen when no window shows the box of `x`.
 void popup_show(void* popup, void* x, const char* text);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

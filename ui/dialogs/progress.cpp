@@ -46,3 +46,5 @@ long progress_update(void* data, double done, const char* what) {
 void progress_free(void* data) {
     delete (progress*)data;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

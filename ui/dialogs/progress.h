@@ -9,3 +9,5 @@ void* progress_new(const char* title);
 long progress_update(void* x, double done, const char* what);
 void progress_free(void* x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

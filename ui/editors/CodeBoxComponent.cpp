@@ -131,3 +131,5 @@ void CodeBoxComponent::paint(juce::Graphics& g) {
     g.drawText(juce::String::fromUTF8(str_tr("CodeBox")), 0, 0, getWidth() - 5, bar_height,
                juce::Justification::centredRight, true);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

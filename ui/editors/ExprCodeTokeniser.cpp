@@ -46,3 +46,5 @@ juce::CodeEditorComponent::ColourScheme ExprCodeTokeniser::getDefaultColourSchem
 void ExprCodeTokeniser::addFunctionName(const char* name, long kind) {
     names().addFunction(name, kind ? token_otherfunction : token_corefunction);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -44,3 +44,5 @@ juce::CodeEditorComponent::ColourScheme JSCodeTokeniser::getDefaultColourScheme(
 void JSCodeTokeniser::addFunctionName(const char* name, long kind) {
     names().addFunction(name, kind ? token_otherfunction : token_corefunction);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

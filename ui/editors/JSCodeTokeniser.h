@@ -11,3 +11,5 @@ public:
     // Kind 0: a function of the language, else one of our objects.
     static void addFunctionName(const char* name, long kind);
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -200,3 +200,5 @@ void annotation_component_add_annotation_to_editor(JedCodeAnnotationComponent& c
         text_in(d, "msg"_sym), limited(line), limited(column));
     annotation.setDescription(text_in(d, "description"_sym));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

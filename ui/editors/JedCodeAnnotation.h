@@ -81,3 +81,5 @@ void annotation_component_add_annotation_to_editor(JedCodeAnnotationComponent& c
                                                    const _dictionary* d);
 // With as many spaces for each tab as reach the next multiple of its size.
 juce::String convertTabs(const juce::String& text, int tabSize);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -175,3 +175,5 @@ void JedCodeEditorComponent::handlePaste() {
         if (each)
             sysmem_freehandle(each);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

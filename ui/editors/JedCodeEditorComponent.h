@@ -56,3 +56,5 @@ private:
 bool is_in_activewindow(const juce::Component& component);
 // The colour of bars in that window.
 juce::Colour bar_color(const juce::Component& component);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

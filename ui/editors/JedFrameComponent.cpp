@@ -159,3 +159,5 @@ void JedFrameComponent::paint(juce::Graphics& g) {
             g.fillRect(strip.withWidth(child->getWidth()));
         }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

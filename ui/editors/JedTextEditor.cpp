@@ -72,3 +72,5 @@ void JedTextEditor::normalize() {
     setText(document.getAllContent().replace("\r\n", "\n").replaceCharacter('\r', '\n'), false);
     document.newTransaction();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -153,3 +153,5 @@ void JedToolbarComponent::showCaption(const CommandButton& button) {
 void JedToolbarComponent::hideCaption() {
     object_method(caption, "hide"_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -28,3 +28,5 @@ void LuaCodeTokeniser::addFunctionName(const char* name, long kind) {
     static auto& names = *new KnownNames;
     names.addFunction(name, kind ? token_otherfunction : token_corefunction);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

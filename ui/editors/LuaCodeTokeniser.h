@@ -18,3 +18,5 @@ public:
 struct LuaCodeTokeniser {
     static void addFunctionName(const char* name, long kind);
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

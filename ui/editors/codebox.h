@@ -30,3 +30,5 @@ void codebox_typed(_codebox* x, CodeBoxComponent* where); // the user has change
 void codebox_ends(_codebox* x, CodeBoxComponent* component);
 
 void codebox_initclass();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -484,3 +484,5 @@ void jed_initclass() {
     s_class = c;
     codebox_initclass();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

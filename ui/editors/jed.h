@@ -15,3 +15,5 @@ void* jed_open();                       // asks for the file
 long jed_openfile(const char* name, short path);
 void jed_binbuf(binbuf* messages);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -328,3 +328,5 @@ void jed_addfilemessages(zubclass* c) {
     };
     class_addmessages(c, messages);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

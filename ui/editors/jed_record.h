@@ -49,3 +49,5 @@ symbol* jed_getdefaultfontname(); // fixed-width
 
 void jed_addcommands(zubclass* c);
 void jed_addfilemessages(zubclass* c);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

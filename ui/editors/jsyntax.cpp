@@ -239,3 +239,5 @@ void syntax_addtoken(symbol* syntax, const char* name, long kind) {
     else if (syntax == ".lua"_sym)
         LuaCodeTokeniser::addFunctionName(name, kind);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -54,3 +54,5 @@ struct TokenColour {
 };
 juce::CodeEditorComponent::ColourScheme
 make_colourscheme(std::initializer_list<TokenColour> tokens);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

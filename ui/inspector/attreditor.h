@@ -41,3 +41,5 @@ void attreditor_keepvalue(attreditor* row);     // for "revert"
 // Whether row a stands before row b: first those with a place, by place, then the others by label,
 // and at the end those whose place counts from there. In shownattributes.cpp.
 bool attreditor_sort(const attreditor* a, const attreditor* b);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

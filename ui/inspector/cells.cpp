@@ -564,3 +564,5 @@ void jinspector_addcellmessages(zubclass* c) {
     };
     class_addmessages(c, messages);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -134,3 +134,5 @@ void fifo_initclass() {
     s_class = class_new("fifo", nullptr, (method)free_list, sizeof(fifo), nullptr, 0);
     class_register("nobox"_sym, s_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

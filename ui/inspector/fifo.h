@@ -29,3 +29,5 @@ void fifo_symbols_toatoms_newestfirst(fifo* x, long* count, atom** atoms);
 // Adds symbols, the last atom first.
 void fifo_symbols_fromatoms(fifo* x, long count, const atom* atoms, long flags);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -714,3 +714,5 @@ void inspectorcontroller_initclass() {
     s_class = c;
     define_preferences();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

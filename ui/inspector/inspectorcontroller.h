@@ -14,3 +14,5 @@ void inspectorcontroller_initclass();
 void* inspectorcontroller_open(void* view, long edit, long sidebar);
 void inspectorcontroller_inspect(void* view, long count, const atom* boxes); // in the window
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -38,3 +38,5 @@ inline objectlist* inspected(const inspectorcontroller* x) {
 }
 
 void inspectorcontroller_addcommands(zubclass* c);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

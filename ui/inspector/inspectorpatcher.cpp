@@ -253,3 +253,5 @@ void inspector_toggleattrs(jinspector* x) {
             jcolumn_setwidth(column, (long)x->attrname.now);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -43,3 +43,5 @@ bool inspector_cansetdefault(jinspector* x);
 bool inspector_cansetnameddefault(jinspector* x);
 void inspector_toggleattrs(jinspector* x);
 bool inspector_showsattrs(jinspector* x);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

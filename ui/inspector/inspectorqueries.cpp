@@ -262,3 +262,5 @@ void objectlist_attr_setunits(objectlist* x, symbol* name, symbol* units) {
         if (const method set = zgetfn(one, "setunitsym"_sym))
             set(one, name, units);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -35,3 +35,5 @@ long objectlist_attr_anyfrozen_deviating(objectlist* x, symbol* name); // from i
 long objectlist_attr_hasnameddefault_deviating(objectlist* x, symbol* name);
 void objectlist_attr_setunits(objectlist* x, symbol* name, symbol* units);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

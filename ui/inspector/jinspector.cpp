@@ -531,3 +531,5 @@ symbol* objectlist_objectname(objectlist* x, long inside, long emptyifmixed) {
     }
     return common ? common : ps_;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

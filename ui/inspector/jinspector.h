@@ -137,3 +137,5 @@ void jinspector_fontchanged(jinspector* x);             // of what is inspected
 // Switches that all inspectors share, and that last.
 extern int8_t g_inspector_showcolumnheader, g_inspector_showattrs;
 constexpr double inspector_headerheight = 24;
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -125,3 +125,5 @@ symbol* recentattributes_gettab(symbol* classname) {
     const auto found = s_tabs.find(classname);
     return found == s_tabs.end() ? nullptr : found->second;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

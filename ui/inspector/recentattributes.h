@@ -19,3 +19,5 @@ void jinspector_loadrecent(t_pathid folder);
 void recentattributes_settab(symbol* classname, symbol* tab);
 symbol* recentattributes_gettab(symbol* classname);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

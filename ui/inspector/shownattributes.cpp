@@ -155,3 +155,5 @@ bool attreditor_sort(const attreditor* a, const attreditor* b) {
     const int labels = strcmp(a->label->name, b->label->name);
     return labels ? labels < 0 : strcmp(a->name->name, b->name->name) < 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

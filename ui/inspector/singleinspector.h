@@ -21,3 +21,5 @@ extern "C" {
 void singleinspector_initclass();
 void* singleinspector_new(void* object);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

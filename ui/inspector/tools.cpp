@@ -278,3 +278,5 @@ long dictionary_applyattributes(_dictionary* d, void* object, symbol* name) {
     }
     return -1;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

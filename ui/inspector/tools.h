@@ -21,3 +21,5 @@ void jinspector_paste(jinspector* x);
 void objectlist_apply(objectlist* x, symbol* name, struct _dictionary* attributes);
 long dictionary_applyattributes(struct _dictionary* attributes, void* object, symbol* name);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

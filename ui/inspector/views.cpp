@@ -366,3 +366,5 @@ void jinspector_restorecachestate(jinspector* x, _dictionary* d) {
     if (there && !dictionary_getlong(d, "scrollposition"_sym, &position))
         jinspector_setscrollposition(x, position);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

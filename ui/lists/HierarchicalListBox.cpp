@@ -317,3 +317,5 @@ void HierarchicalListBox::paintItem(void* section, int row, juce::Graphics& g, i
         g.drawText(" " + detail, x, 0, width - x, height, juce::Justification::centredLeft, true);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

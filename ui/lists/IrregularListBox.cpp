@@ -567,3 +567,5 @@ void IrregularListBox::startDragAndDrop(const MouseEvent& e, const SparseSet<int
 }
 
 } // namespace juce
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -104,3 +104,5 @@ private:
 };
 
 } // namespace juce
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -127,3 +127,5 @@ inline void paint_disclosure_triangle(juce::Graphics& g, int height, bool open,
     g.setColour(colour);
     g.fillPath(triangle);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

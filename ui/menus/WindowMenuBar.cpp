@@ -73,3 +73,5 @@ void WindowMenuBar::resized() {
     if (model)
         model->menuItemsChanged();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -409,3 +409,5 @@ long jm_popup(_jm* menu, void* nativewindow, long top, long left) {
 void jmenu_startup() {
     jm_setbar(jm_getzubmenubarmodel());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

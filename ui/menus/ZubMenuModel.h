@@ -94,3 +94,5 @@ void jm_setshortcut(long unused, long id, long kind, long key, long modifiers, l
 void jm_forgetcommand(long id); // its shortcut is free
 long jm_popup(_jm* menu, void* nativewindow, long top, long left);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -439,3 +439,5 @@ void enumeration_initclasses() {
     class_addmethod(s_proxy_class, (method)proxy_invoke, "invoke", ATYPE_GIMME, 0);
     class_register("nobox"_sym, s_proxy_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

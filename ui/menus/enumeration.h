@@ -28,3 +28,5 @@ long jcommand_iswatchingpath(_jcommand* command, short folder);
 
 // Under which the menu of a listed folder is found.
 symbol* folder_menu_name(const char* folder, const char* suffix, short parent);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -175,3 +175,5 @@ long jmenu_interface_fromfile(const char* name, short folder) {
                ? jmenu_interface_fromjsonfile(name, folder)
                : 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

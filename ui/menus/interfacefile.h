@@ -28,3 +28,5 @@ bool jmenu_platform_getatomarray(_dictionary* d, const char* key, std::vector<at
 std::vector<atom> jmenu_stringstosymbols(long count, const atom* atoms);
 // Null without the key.
 symbol* jmenu_getsym(_dictionary* d, symbol* key);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -281,3 +281,5 @@ void jcommand_showclue(_jcommand* command, const char* headline) {
 void jmenu_showcmdclue(long id) {
     jcommand_showclue(id ? jcommand_fromid(id) : nullptr, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -610,3 +610,5 @@ void jmenu_init() {
     jm_initclass();
     jcontrol_initclasses();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

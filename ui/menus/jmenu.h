@@ -162,3 +162,5 @@ void jmenu_remove(t_jmenu* menu, t_jmenuitem* item); // and frees it
 void jmenu_clear(t_jmenu* menu);                     // all items
 void jmenuitem_setsubmenu(t_jmenuitem* item, t_jmenu* submenu);
 void jmenu_reference(std::vector<t_jmenu*>& menus, t_jmenu* menu); // once
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

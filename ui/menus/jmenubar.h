@@ -23,3 +23,5 @@ void jmenubar_addmenu(jmenubar* bar, t_jmenu* menu, long position);
 jmenubar* jmenubar_fromdictionary(_dictionary* d, symbol* id, const char* listkey);
 void jmenubar_free(jmenubar* bar); // the menus stay
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -646,3 +646,5 @@ extern "C" void menubar_initclass() {
     class_register("box"_sym, c);
     make_receiver();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

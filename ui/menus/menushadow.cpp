@@ -156,3 +156,5 @@ void cut_window(juce::Component& window, const juce::Path& shape) {
                                 ShapeSet, YXSorted);
     });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

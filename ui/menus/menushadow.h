@@ -12,3 +12,5 @@ void take_clicks_in(juce::Component& window, juce::Rectangle<int> area);
 
 // Where windows can't be transparent: cuts the window to a path, which has one part in each row.
 void cut_window(juce::Component& window, const juce::Path& shape);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

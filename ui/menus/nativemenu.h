@@ -56,3 +56,5 @@ void jm_copyitems();
 }
 
 _jm* jm_entry(const _jm* menu, long index); // or null
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

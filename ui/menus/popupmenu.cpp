@@ -426,3 +426,5 @@ DarkStylePopupMenu::DarkStylePopupMenu(double fontSize, const juce::Colour* head
         style.header = *headerColor;
     setLookAndFeel(look_for(style));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -13,3 +13,5 @@ class DarkStylePopupMenu : public juce::PopupMenu {
 public:
     explicit DarkStylePopupMenu(double fontSize = 0, const juce::Colour* headerColor = nullptr);
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -77,3 +77,5 @@ juce::KeyListener& jm_shortcuts() {
     static auto& keys = *new Shortcuts;
     return keys;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

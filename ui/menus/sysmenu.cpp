@@ -159,3 +159,5 @@ void sysmenu_clearbar() {
 void sysmenu_destroybar(void* model) {
     jm_destroybar((ZubMenuModel*)model);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

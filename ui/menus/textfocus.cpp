@@ -55,3 +55,5 @@ void text_perform(symbol* command) {
         text->redo();
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -11,3 +11,5 @@ std::array<symbol*, 6> textcommands();
 bool is_textcommand(symbol* command);
 bool text_isenabled(symbol* command); // while a text has the focus
 void text_perform(symbol* command);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -48,3 +48,5 @@ void windowitem_initclass() {
                         ATYPE_CANT, 0);
     class_register("nobox"_sym, s_class);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -19,3 +19,5 @@ long windowitem_comparetitles(const windowitem* a, const windowitem* b); // as s
 void windowlist_traverse(method function, void* argument);
 void windowlist_hidesubwindows(); // does nothing
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -397,3 +397,5 @@ int SnapshotListBox::getInsertionRow(juce::Point<int> place) const {
     return juce::jlimit(0, model->getNumRowsForSection(nullptr),
                         getInsertionIndexForPosition(place.x, place.y) - 1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

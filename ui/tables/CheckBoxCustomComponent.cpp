@@ -47,3 +47,5 @@ private:
 DataTableComponent* new_checkbox_cell(DataViewComponent* owner, long options, symbol* argument) {
     return new CheckBoxCustomComponent(owner, options, argument);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

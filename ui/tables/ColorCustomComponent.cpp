@@ -419,3 +419,5 @@ void ColorCustomComponent::itemDropped(const SourceDetails& details) {
 DataTableComponent* new_color_cell(DataViewComponent* owner, long options, symbol* argument) {
     return new ColorCustomComponent(owner, options, argument);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

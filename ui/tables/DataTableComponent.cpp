@@ -123,3 +123,5 @@ juce::String cell_text(long count, const atom* value) {
     sysmem_freeptr(text);
     return result;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -80,3 +80,5 @@ DataTableComponent* new_text_cell(DataViewComponent* owner, long options, symbol
 DataTableComponent* new_slider_cell(DataViewComponent* owner, long options, symbol* argument);
 DataTableComponent* new_color_cell(DataViewComponent* owner, long options, symbol* argument);
 DataTableComponent* new_menu_cell(DataViewComponent* owner, long options, symbol* argument);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -86,3 +86,5 @@ void DataTreeItemComponent::paintItem(juce::Graphics& g, int width, int height) 
     g.drawText(shown, 0, 0, width, height, juce::Justification((int)justification));
     sysmem_freeptr(text);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

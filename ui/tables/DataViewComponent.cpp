@@ -791,3 +791,5 @@ juce::Component* DataViewComponent::refreshComponentForSectionCell(void* section
         cell->edit();
     return shown.release();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

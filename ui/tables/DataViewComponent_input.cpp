@@ -464,3 +464,5 @@ void DataViewComponent::addClickScreen(void* target) {
 void DataViewComponent::removeClickScreen() {
     clickScreen.reset();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

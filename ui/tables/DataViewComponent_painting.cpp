@@ -332,3 +332,5 @@ juce::String DataViewComponent::getSectionCellTooltip(void* section, int row, in
                ? juce::String()
                : juce::String::fromUTF8(text);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -161,3 +161,5 @@ TableHeaderCaptionTracker::determineCaptionPosition(const juce::String& text) co
     const int width = interface_font(12, "Bold").getStringWidth(text);
     return {place.getX() + place.getWidth() / 2 - width / 2 - 7, place.getY() - 26, width + 14, 26};
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -473,3 +473,5 @@ juce::var HierarchicalTableListBox::getDragSourceDescription(const juce::SparseS
     const juce::SparseSet<int> converted = Rows(*sections).convert(rows, &section);
     return sections->getSectionDragSourceDescription(section, converted);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

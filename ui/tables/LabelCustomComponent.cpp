@@ -633,3 +633,5 @@ void BoxyLabel::mouseDrag(const juce::MouseEvent& e) {
 DataTableComponent* new_text_cell(DataViewComponent* owner, long options, symbol* argument) {
     return new LabelCustomComponent(owner, options, argument);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -246,3 +246,5 @@ private:
 DataTableComponent* new_menu_cell(DataViewComponent* owner, long options, symbol* argument) {
     return new MenuCustomComponent(owner, options, argument);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -46,3 +46,5 @@ private:
 DataTableComponent* new_slider_cell(DataViewComponent* owner, long options, symbol* argument) {
     return new SliderCustomComponent(owner, options, argument);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -377,3 +377,5 @@ void jdataview_updatefontpanelforclient(_jdataview* x, long show) {
     }
     sysmem_freeptr(objects);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -42,3 +42,5 @@ private:
 };
 
 template <auto act> inline const auto on_mainthread = (method)MainThread<act>::call;
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -321,3 +321,5 @@ GETTER(symbol*, custompaint, c->custompaint)
 GETTER(symbol*, rowcomponentmsg, c->rowcomponent)
 GETTER(symbol*, cellclickmsg, c->cellclick)
 GETTER(symbol*, custommenu_setmsg, nullptr)
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -329,3 +329,5 @@ extern "C" void jdatatest_initclass() {
     class_register("box"_sym, c);
     fcb_initclass();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -128,3 +128,5 @@ extern "C" void jdatatree_initclass() {
     class_register("nobox"_sym, s_item_class);
     jdatatreetest_initclass();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

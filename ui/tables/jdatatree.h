@@ -54,3 +54,5 @@ void jdatatreeitem_append(jdatatreeitem* parent, jdatatreeitem* item);
 long jdatatreeitem_count(const jdatatreeitem* parent);
 jdatatreeitem* jdatatreeitem_parent(const jdatatreeitem* item); // or null
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -577,3 +577,5 @@ void jdataview_initclass() {
     }
     class_register("nobox"_sym, c);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

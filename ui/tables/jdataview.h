@@ -242,3 +242,5 @@ void jdataview_focuslost(_jdataview* x, void* patcherview);
 void jdataview_entermodalstate(_jdataview* x, long on);
 void* jdataview_getdragreceiver(_jdataview* x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -207,3 +207,5 @@ long jdataview_keynavigate(_jdataview* x, const char* typed) {
         jdataview_selectcell(x, column, row);
     return 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -191,3 +191,5 @@ void jdataview_setreturnkeycolumn(_jdataview* x, _jcolumn* column) {
 _jcolumn* jdataview_getreturnkeycolumn(_jdataview* x) {
     return x->returnkeycolumn;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

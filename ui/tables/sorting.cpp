@@ -159,3 +159,5 @@ long jdataview_getsortcolumn(_jdataview* x) {
     DataViewComponent* const view = jdataview_firstview(x);
     return view ? view->getSortColumn() : 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

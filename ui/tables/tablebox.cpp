@@ -130,3 +130,5 @@ tablebox* toolwindow_addtable(object* patcher, const char* boxclass, const _rect
         boxclass, place.x, place.y, place.width, place.height,
         preferences_getsystemfontname()->name);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

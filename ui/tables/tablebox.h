@@ -40,3 +40,5 @@ tablebox* toolwindow_addtable(object* patcher, const char* boxclass, const _rect
 
 // A column's text for whoever reads it, as getcelltext wants it.
 void put_text(const std::string& from, char* text, long size);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -51,3 +51,5 @@ const char* jdataview_getemptyaction(const _jdataview* x, symbol** message) {
 void jdataview_forgettexts(const _jdataview* x) {
     texts().erase(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -18,3 +18,5 @@ void jdataview_setemptyaction(_jdataview* x, const char* label, symbol* message)
 const char* jdataview_getemptyaction(const _jdataview* x, symbol** message); // or null
 
 void jdataview_forgettexts(const _jdataview* x);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

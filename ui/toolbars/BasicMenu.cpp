@@ -109,3 +109,5 @@ void ToolbarMenuComponent::mouseDown(const juce::MouseEvent& event) {
     mouseExit(event);
     item->actForItsView([&] { mouseDownMenu(event); });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -62,3 +62,5 @@ bool toolbarcontrol_ischange(symbol* message, void* data, symbol* attribute) {
     return message == "attr_modified"_sym && data &&
            object_method(data, "getname"_sym) == attribute;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -44,3 +44,5 @@ private:
 
 // Whether x is told that the sender has changed this attribute.
 bool toolbarcontrol_ischange(symbol* message, void* data, symbol* attribute);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

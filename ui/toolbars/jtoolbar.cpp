@@ -301,3 +301,5 @@ void jcontrol_initclasses() {
     s_commandgroup_class = record_class("jcommandgroup", (method)jcommandgroup_new,
                                         (method)jcommandgroup_free, sizeof(jcommandgroup));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -85,3 +85,5 @@ void jcommandgroup_new(symbol* id, long count, atom* names);
 void jcommandgroup_fromdictionary(_dictionary* d);
 long jcommandgroup_contains(symbol* group, symbol* command); // 1 or 0
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

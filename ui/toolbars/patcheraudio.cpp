@@ -17,3 +17,5 @@ bool toolbaritem_islocalaudio(const PatcherToolbarItemComponent& item, void* own
     return (top && object_attr_getchar(top, "isolateaudio"_sym)) ||
            (owner && object_attr_getlong(owner, "exclusivepatcher"_sym));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -7,3 +7,5 @@ class PatcherToolbarItemComponent;
 void* toolbaritem_getmixerpatcherowner(const PatcherToolbarItemComponent& item);
 // Whether its sound is switched alone, apart from all other patchers.
 bool toolbaritem_islocalaudio(const PatcherToolbarItemComponent& item, void* owner);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

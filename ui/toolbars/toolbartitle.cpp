@@ -97,3 +97,5 @@ void toolbartitle_initclass() {
     class_register("nobox"_sym, c);
     s_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

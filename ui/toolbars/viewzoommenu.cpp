@@ -112,3 +112,5 @@ void viewzoommenu_initclass() {
     s_class = c;
     krevtargetmenu_initclass();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

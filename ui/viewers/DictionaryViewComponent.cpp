@@ -273,3 +273,5 @@ void DictionaryViewComponent::addAtomArrayToItem(_atomarray* array, const char* 
             add(branch, new LeafItem(box, place, text_of_object(a->value.as_obj)));
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -29,3 +29,5 @@ private:
     const std::unique_ptr<juce::TreeViewItem> root;
     std::unique_ptr<juce::TreeView> treeView; // goes before the items
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

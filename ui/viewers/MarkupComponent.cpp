@@ -51,3 +51,5 @@ void MarkupComponent::resized() {
 void MarkupComponent::linkClicked(HypertextComponent*, juce::String& target) {
     object_method(box, "action"_sym, target.toRawUTF8());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

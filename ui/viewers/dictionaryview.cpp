@@ -191,3 +191,5 @@ void dictionaryview_initclass() {
     s_class = c;
     dvwindow_initclass();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -23,3 +23,5 @@ struct _dict_view {
 symbol* dictionaryview_getname(_dict_view* x); // any thread
 
 void dvwindow_initclass();
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

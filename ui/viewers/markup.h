@@ -26,3 +26,5 @@ extern "C" {
 // A copy for sysmem_freeptr, in which no letter means a tag.
 void markup_escapedtext_util(const char* text, char** escaped);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

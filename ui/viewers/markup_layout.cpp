@@ -287,3 +287,5 @@ markup_error markup_parse(HypertextComponent& target, const std::string& text,
     return {(int)XML_GetCurrentLineNumber(parser.get()),
             XML_ErrorString(XML_GetErrorCode(parser.get()))};
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -33,3 +33,5 @@ _jrgba markup_hexcolor(const char* text);
 // Adds the runs to the end. What stands before an error is added.
 markup_error markup_parse(HypertextComponent& target, const std::string& text,
                           const markup_style& style, const markup_elementtable& elements);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

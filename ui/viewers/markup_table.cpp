@@ -62,3 +62,5 @@ void MarkupTable::appendTo(HypertextComponent& component, const juce::Font& font
         component.appendText("\r", font, juce::Colours::black);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

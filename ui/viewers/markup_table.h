@@ -28,3 +28,5 @@ private:
     using Cell = std::vector<markup_run>;
     std::vector<std::vector<Cell>> rows;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

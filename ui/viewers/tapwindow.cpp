@@ -159,3 +159,5 @@ void tapwindow_initclass() {
     preferences_define("tapwindow_rect", "atom", "Wiretap Window Location", "rect", "Windows", 0,
                        (method)get_rect, (method)set_rect, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

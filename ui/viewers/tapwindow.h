@@ -25,3 +25,5 @@ void tapviewer_removeall(); // all watchpoints: a step of undo in each of their 
 void tapviewer_addwiretap(wiretap* x, _tapviewer* viewer);
 }
 void tapviewer_redraw(_tapviewer* x);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

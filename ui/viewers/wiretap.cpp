@@ -324,3 +324,5 @@ void wiretap_initclass() {
     g_upcalls.wiretap_redraw = wiretap_redraw;
     tapwindow_initclass();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

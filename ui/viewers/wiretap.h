@@ -76,3 +76,5 @@ void wiretap_redraw(); // tracing was switched
 
 const std::vector<wiretap*>& wiretaps();                              // by number
 std::string wiretap_text(const std::vector<atom>& atoms, long flags); // as atom_gettext takes them
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

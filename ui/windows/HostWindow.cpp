@@ -131,3 +131,5 @@ void HostWindow::addChildWindow(juce::Component& component) const {
                         XInternAtom(display, "_NET_WM_USER_TIME", False), XA_CARDINAL, 32,
                         PropModeReplace, (const unsigned char*)&never_used, 1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -451,3 +451,5 @@ void JPopupHolderComponent::setupClickScreenComponent() {
         clickScreen->setInterceptsMouseClicks(settings.clickscreenshouldblockmouse, false);
     resized();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -232,3 +232,5 @@ void RondoDeviceViewComponent::updateDeviceRects() {
 void RondoDeviceViewComponent::setDeviceRects(int, int, int width, int height, int, int, int, int) {
     setBounds(0, 0, width, height);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -54,3 +54,5 @@ public:
     void setDeviceRects(int left, int top, int width, int height, int, int, int, int) override;
     void UnselectDevice() override {}
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

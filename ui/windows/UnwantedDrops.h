@@ -12,3 +12,5 @@ public:
     void filesDropped(const juce::StringArray&, int, int) override {}
     void textDropped(const juce::String&, int, int) override {}
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

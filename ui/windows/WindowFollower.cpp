@@ -49,3 +49,5 @@ void WindowFollower::componentBeingDeleted(juce::Component&) {
     target->removeComponentListener(this);
     target = nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

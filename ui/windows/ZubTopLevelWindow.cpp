@@ -627,3 +627,5 @@ void ZubTopLevelWindow::activate(bool isNowActive) {
             sysmenu_update();
     });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -140,3 +140,5 @@ private:
 
 // Up while a title is set: the menus of the active window needn't be built anew for it.
 extern "C" int8_t g_zub_inside_titleset;
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

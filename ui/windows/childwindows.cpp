@@ -75,3 +75,5 @@ void show_only(unsigned long nativewindow, juce::Rectangle<int> part) {
                             Unsorted);
     XCloseDisplay(display);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -17,3 +17,5 @@ void associate_with_window(juce::Component* child, unsigned long nativewindow);
 
 // Of a window within another one, the server shows no more than this part; in its pixels.
 void show_only(unsigned long nativewindow, juce::Rectangle<int> part);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -160,3 +160,5 @@ void jdesktopui_redrawrect(void* window, _rect rect) {
             ->repaint(juce::Rectangle<double>(rect.x, rect.y, rect.width, rect.height)
                           .getSmallestIntegerContainer());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -374,3 +374,5 @@ void jclue_initclass() {
     }
     quittask_install((method)jclue_shutdown, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -28,3 +28,5 @@ long jclue_interface_fromfile(const char* filename, short path);
 long jclue_interface_fromjsonfile(const char* filename, short path);
 void jclue_class_fromdictionary(_dictionary* d);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

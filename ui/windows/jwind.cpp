@@ -417,3 +417,5 @@ void jwind_initclass() {
     class_register("nobox"_sym, c);
     s_jwind_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -18,3 +18,5 @@ extern "C" void cocoa_utils_showmenubar(long on); // in all windows that have on
 // For whatever is drawn differently in the active window.
 bool jwind_isactivenonfloatingwindow(juce::TopLevelWindow* window);
 bool jwind_isfloating(juce::TopLevelWindow* window);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

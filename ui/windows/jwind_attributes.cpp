@@ -207,3 +207,5 @@ void jwind_addattributes(zubclass* c) {
     for (const attributerow& row : rows)
         class_addrow(c, row);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

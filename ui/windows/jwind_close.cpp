@@ -157,3 +157,5 @@ long jwind_closeall(void*) {
             return -1;
     return 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -138,3 +138,5 @@ long jwind_iterate(void*, method function, void* argument) {
     });
     return result;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

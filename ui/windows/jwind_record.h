@@ -58,3 +58,5 @@ inline const char* jwind_textof(object* owner, symbol* attribute) { // never nul
     const symbol* const text = object_attr_getsym(owner, attribute);
     return text ? text->name : "";
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -162,3 +162,5 @@ long jwind_save(void* window) {
         return -1;
     return jwind_isopen(x) ? jwind_saveas(x) : -1;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

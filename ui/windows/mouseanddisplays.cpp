@@ -152,3 +152,5 @@ long jmenu_jucecommandid(const char* name) {
             return command.id;
     return 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

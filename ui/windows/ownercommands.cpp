@@ -10,3 +10,5 @@ long owner_updatecommand(void* x, symbol* command, long* handled) {
         *handled = 1;
     return object_commandenabled(x, command);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

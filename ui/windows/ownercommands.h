@@ -5,3 +5,5 @@
 
 // The method "updatecommand": the view knows the commands that the owner doesn't.
 long owner_updatecommand(void* x, symbol* command, long* handled);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -17,3 +17,5 @@ struct rondowind {
     object* nativehandle;
     int8_t viewmode;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -71,3 +71,5 @@ void toolwindow_refreshcommands(void* patcher) {
     if (void* const view = patcher ? jpatcher_get_firstview(patcher) : nullptr)
         object_method(view, "invalidatetoolbar"_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -33,3 +33,5 @@ void toolwindow_command(Window* x, symbol*, long, atom*, atom* result) {
 void toolwindow_nothing(void* x); // the handler of commands that only show a state
 long toolwindow_always(void* x, symbol* command);
 void toolwindow_refreshcommands(void* patcher);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

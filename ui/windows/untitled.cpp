@@ -19,3 +19,5 @@ void jwind_setuntitlednum_inuse(long number) {
 const char* jwind_getuntitledprefix() {
     return untitled_prefix;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

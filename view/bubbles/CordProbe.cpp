@@ -123,3 +123,5 @@ void CordProbe::timerCallback() {
     }
     bubble->showAt(place.x, place.y, {place.x - 4, place.y - 4, 8, 8}, text);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -149,3 +149,5 @@ void PointerHints::explain(BoxComponent& forBox, const juce::String& text) {
                               juce::ComponentPeer::windowIgnoresMouseClicks);
     explanation->showAt(&forBox, text);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -35,3 +35,5 @@ private:
 
     JUCE_DECLARE_NON_COPYABLE(PointerHints)
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -14,3 +14,5 @@ public:
 private:
     BoxComponent& box; // the bubble goes before it
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -93,3 +93,5 @@ void popup_show(void* popup, void* x, const char* text) {
     if (popup)
         ((Popper*)popup)->show((object*)x, text);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

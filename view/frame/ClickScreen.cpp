@@ -104,3 +104,5 @@ void ClickScreen::tellThoseBefore(int click) {
             object_method(each.x, "clickinscreen"_sym);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

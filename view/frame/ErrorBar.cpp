@@ -95,3 +95,5 @@ void ErrorBar::messageBarLinkButtonClicked(MessageBarComponent*, juce::Button* b
     const juce::String text = text_of(linktext), target = text_of(hyperlink);
     jpatcher_obtrusiveerror_linkclicked(view->patcher, text.toRawUTF8(), target.toRawUTF8());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

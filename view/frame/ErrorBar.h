@@ -20,3 +20,5 @@ private:
 
     _patcherview* const view; // owns the frame, which owns this
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -543,3 +543,5 @@ void PatcherFrameComponent::shrinkWindow() {
         window->setBounds(
             window->getBounds().withWidth(window->getWidth() - width).translated(shift, 0));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

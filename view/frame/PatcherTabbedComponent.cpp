@@ -426,3 +426,5 @@ void PatcherTabbedComponent::showRestOfTabs(juce::Component& button) {
     for (void* const list : lists)
         free_list(list);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -384,3 +384,5 @@ void PatcherToolbarComponent::showFoldedItems() {
         item.act(item.opensMenu());
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -338,3 +338,5 @@ void PatcherToolbarItemComponent::paint(juce::Graphics& g) {
         g.fillEllipse(area.getRight() - 9, area.getY() + 3, 6, 6);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

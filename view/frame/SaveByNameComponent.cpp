@@ -181,3 +181,5 @@ void PatcherFrameComponent::showSaveByName(object* client) {
     overlay->setOwner(client);
     overlay->activate(true);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -94,3 +94,5 @@ void SidebarComponent::resized() {
 void SidebarComponent::paint(juce::Graphics& g) {
     g.fillAll(interface_color("inspector_background"_sym));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

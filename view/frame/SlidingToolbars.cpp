@@ -125,3 +125,5 @@ void SlidingToolbars::timerCallback() {
     else if (now - lastInside >= (juce::uint32)time_to_go)
         hide();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

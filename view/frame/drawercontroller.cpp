@@ -373,3 +373,5 @@ void drawercontroller_initclass() {
                        (method)get_preferredwidth, (method)set_preferredwidth,
                        PREFERENCE_INVISIBLE);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -36,3 +36,5 @@ enum SidebarTab {
     SIDEBAR_TABS
 };
 symbol* sidebar_tabname(SidebarTab tab);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

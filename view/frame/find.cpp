@@ -386,3 +386,5 @@ void patcherview_setfindflags(void* view, long flags) {
     if (FindBar* const bar = bar_of(view))
         bar->setFindFlags((unsigned long)flags);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

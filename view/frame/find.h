@@ -5,3 +5,5 @@
 
 void patcherview_addfindmessages(zubclass* c);
 void find_forgetmaster(_patcherview* x); // the object that searched for the view is gone
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

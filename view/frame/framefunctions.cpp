@@ -143,3 +143,5 @@ void patcherview_tabmenu(void* view, symbol* name, void* menu, void** list) {
 void patcherview_tabmenu_result(void* view, symbol* name, void* menu, long item) {
     tabmenu_result(view, name, menu, item);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -86,3 +86,5 @@ std::span<const ViewCommand> sidebar_commands() {
     };
     return rows;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

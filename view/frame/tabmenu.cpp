@@ -92,3 +92,5 @@ void tabmenu_result(void* view, symbol*, void*, long item) {
     atom_setobj(&entry, chosen.entry);
     object_method_typed(view, chosen.command->name, chosen.entry != nullptr, &entry, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

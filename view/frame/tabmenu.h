@@ -9,3 +9,5 @@ extern "C" {
 void tabmenu_popup(void* view, symbol* name, void* menu, void** list);
 void tabmenu_result(void* view, symbol* name, void* menu, long item);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

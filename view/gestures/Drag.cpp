@@ -57,3 +57,5 @@ void Drag::scrollAtEdge(const juce::MouseEvent& event) {
     else if (now - atEdgeSince >= delay)
         canvas->scrollBy(dx, dy);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

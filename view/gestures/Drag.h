@@ -28,3 +28,5 @@ private:
     juce::Point<int> lastOnScreen;
     juce::uint32 atEdgeSince = 0; // 0: it isn't there
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

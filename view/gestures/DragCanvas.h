@@ -18,3 +18,5 @@ private:
     }
     bool scrolls() const override { return false; }
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

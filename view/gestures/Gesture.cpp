@@ -18,3 +18,5 @@ Gesture::~Gesture() {
     s_opener = nullptr;
     usergesture_end();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

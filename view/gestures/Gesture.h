@@ -32,3 +32,5 @@ protected:
     // Messages to boxes may end the canvas; the gesture lives until its function has returned.
     const juce::Component::SafePointer<PatcherComponent> canvas;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

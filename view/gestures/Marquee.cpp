@@ -119,3 +119,5 @@ void Marquee::forget(const void* object) {
         std::erase_if(*before,
                       [object](SelectableComponent* c) { return c->getObject() == object; });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -25,3 +25,5 @@ private:
     std::vector<SelectableComponent*> boxesBefore, cordsBefore; // what was selected
     std::unique_ptr<Frame> frame;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

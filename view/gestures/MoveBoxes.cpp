@@ -250,3 +250,5 @@ void MoveBoxes::spliceIntoCord() {
                                               jpatcher_getboxfromid(patcher, middle), 0),
                         watchpoint, flags);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -42,3 +42,5 @@ private:
     juce::uint32 cordSince = 0;
     bool cordLit = false;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -25,3 +25,5 @@ void MoveSegment::forget(const void* object) {
     if (line == object)
         line = nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

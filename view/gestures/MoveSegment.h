@@ -21,3 +21,5 @@ private:
     const long index;
     juce::Point<double> last;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

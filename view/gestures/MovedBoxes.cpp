@@ -260,3 +260,5 @@ void MovedBoxes::forget(const void* object) {
         cords[place].line = nullptr;
     places.erase(found);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -43,3 +43,5 @@ void PlayBox::tell(symbol* listeners, symbol* selector, const juce::MouseEvent& 
     if (canvas && box)
         canvas->sendMouse(box, selector, event, beyond);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

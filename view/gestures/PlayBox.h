@@ -24,3 +24,5 @@ private:
     _jbox* box;                           // null once it has gone
     std::optional<HiddenPointer> pointer; // while the box counts how far the mouse moves
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -270,3 +270,5 @@ void PullCord::forget(const void* object) {
     if (object == from)
         from = nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

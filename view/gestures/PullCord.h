@@ -72,3 +72,5 @@ private:
     OfferedPorts offered;
     OfferedPorts::Port caught{}; // without a box: none
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -171,3 +171,5 @@ void ScaleBoxes::forget(const void* object) {
     if (moved)
         moved->forget(object);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -38,3 +38,5 @@ private:
     std::vector<Corners> cords;
     juce::Component::SafePointer<MyBubbleMessageComponent> bubble;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -125,3 +125,5 @@ void SizeBoxes::forget(const void* object) {
     if (moved)
         moved->forget(object);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -40,3 +40,5 @@ private:
     std::optional<MovedBoxes> moved;
     std::optional<Snapping> snapping;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -197,3 +197,5 @@ void Snapping::letGo() {
             axis->guide->setVisible(false);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -41,3 +41,5 @@ void UndoStep::takeBack() {
     if (std::exchange(isOpen, false) && controller)
         jpatchercontroller_canceltransaction(controller, !jpatcher_isfreeing(patcher));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -25,3 +25,5 @@ private:
 
     JUCE_DECLARE_NON_COPYABLE(UndoStep)
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

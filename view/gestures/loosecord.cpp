@@ -45,3 +45,5 @@ bool connect_loose_cord(void* controller, _jpatchline* line, _jbox* box, long po
         object_free(line);
     return false;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

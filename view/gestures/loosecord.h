@@ -12,3 +12,5 @@ void move_loose_end(_jpatchline* line, _pt end);
 
 // In an undo step of its own, or in the one that is open. A cord that isn't accepted is freed.
 bool connect_loose_cord(void* controller, _jpatchline* line, _jbox* box, long port);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -391,3 +391,5 @@ void AutoCompletionComponent::paint(juce::Graphics& g) {
     }
     hint.draw(g, area.reduced(5, 2).toFloat());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -93,3 +93,5 @@ void BoxComponent::textfieldComponentMouseDownOnCharacter(int index, juce::juce_
     if (alive && text)
         text->editorMouseDown();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -47,3 +47,5 @@ void MouseHider::showCursor() {
     stopTimer();
     hidden = false;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -31,3 +31,5 @@ private:
 
     JUCE_DECLARE_NON_COPYABLE(MouseHider)
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

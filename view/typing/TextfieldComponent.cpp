@@ -472,3 +472,5 @@ void TextfieldComponent::mouseUp(const juce::MouseEvent& event) {
         editor->selectAll();
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

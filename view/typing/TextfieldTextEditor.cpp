@@ -194,3 +194,5 @@ void TextfieldTextEditor::mouseDown(const juce::MouseEvent& event) {
     box->textfieldComponentMouseDownOnCharacter(index, text[std::min(index, text.length() - 1)],
                                                 getWordAtIndex(index));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -51,3 +51,5 @@ void patcherview_addeditmessages(zubclass* c) {
                     ATYPE_CANT, 0);
     class_addmethod(c, (method)insertboxtext, "insertboxtext", ATYPE_CANT, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -4,3 +4,5 @@
 #include "zub/base.h"
 
 void patcherview_addeditmessages(zubclass* c);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

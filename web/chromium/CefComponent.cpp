@@ -323,3 +323,5 @@ void CefComponentOffscreen::filesDropped(const juce::StringArray& files, int x, 
 }
 
 } // namespace chromium
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

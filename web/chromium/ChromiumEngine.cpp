@@ -285,3 +285,5 @@ void ChromiumEngine::removeSession(const std::string& session) {
 }
 
 } // namespace chromium
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

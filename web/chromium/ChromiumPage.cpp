@@ -751,3 +751,5 @@ void ChromiumPage::fileChooserOpened(const std::string& session, const Value& ev
 }
 
 } // namespace chromium
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

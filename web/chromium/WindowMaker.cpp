@@ -71,3 +71,5 @@ void WindowMaker::finish() {
 }
 
 } // namespace chromium
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -244,3 +244,5 @@ void ZubCefClient::OnDragEnter(const std::vector<std::string>& files) {
 }
 
 } // namespace chromium
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

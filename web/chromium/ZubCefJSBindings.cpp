@@ -244,3 +244,5 @@ void ZubCefJSBindingsBrowserProcess::OnAnything(symbol* selector, long count, co
 }
 
 } // namespace chromium
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

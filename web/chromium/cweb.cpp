@@ -469,3 +469,5 @@ void cweb_initclass(const char* name) {
     s_class = c;
     zub_cef_startup();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -151,3 +151,5 @@ Engine* engine(); // null when it isn't available or was shut down
 void set_engine(std::unique_ptr<Engine> engine);
 
 } // namespace chromium
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -149,3 +149,5 @@ juce::MouseCursor cursor_named(std::string_view name) {
 }
 
 } // namespace chromium
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

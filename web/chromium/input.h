@@ -21,3 +21,5 @@ int modifiers_from_juce(const juce::ModifierKeys& keys);
 juce::MouseCursor cursor_named(std::string_view name); // as in style sheets
 
 } // namespace chromium
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -308,3 +308,5 @@ window.addEventListener('mouseover', event => {
 )js";
 
 } // namespace chromium
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -17,3 +17,5 @@ constexpr char message_cursor[] = "zub_cursor"; // the name of the cursor under 
 extern const char page_script[];
 
 } // namespace chromium
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -128,3 +128,5 @@ long zub_cef_shutdown(long force) {
         set_engine(nullptr);
     return 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

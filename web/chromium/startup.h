@@ -13,3 +13,5 @@ long zub_cef_startup();
 void cweb_initclass(const char* name); // of the box
 void zubcefbrowser_initclass();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -315,3 +315,5 @@ std::string CefListValueToString(const List& list) {
 }
 
 } // namespace chromium
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -90,3 +90,5 @@ std::string CefDictionaryValueToString(const Dictionary& dictionary);
 std::string CefListValueToString(const List& list);
 
 } // namespace chromium
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

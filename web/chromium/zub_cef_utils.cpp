@@ -197,3 +197,5 @@ Atoms ReplaceNamedDictReferencesWithObjects(long count, const atom* atoms) {
 }
 
 } // namespace chromium
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -47,3 +47,5 @@ Atoms ReplaceObjectsWithNamedReferences(Atoms atoms);
 Atoms ReplaceNamedDictReferencesWithObjects(long count, const atom* atoms);
 
 } // namespace chromium
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

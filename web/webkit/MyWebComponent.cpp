@@ -112,3 +112,5 @@ void MyWebComponent::endSearch() {
     if (web)
         web->EndSearch();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -220,3 +220,5 @@ bool unescape_link(const std::string& path, std::string* text) {
     }
     return juce::CharPointer_UTF8::isValidString(text->c_str(), (int)text->size());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

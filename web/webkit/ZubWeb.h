@@ -71,3 +71,5 @@ private:
 bool unescape_link(const std::string& path, std::string* text);
 
 void webkit_setviewer(const char* program); // in place of the one in the program's bundle
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -472,3 +472,5 @@ void rudi_initclass() {
     pagebox_register(c);
     s_class = c;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -12,3 +12,5 @@ void rudi_errorcallback(_rudi* x, const char* text);
 void rudi_failurecallback(_rudi* x, const char* what);
 void rudi_zuburlcallback(_rudi* x, const char* scheme, const char* path, bool isForeign);
 void rudi_keycallback(_rudi* x, long key, long modifiers);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

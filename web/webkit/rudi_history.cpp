@@ -163,3 +163,5 @@ void rudi_history_write(const rudi_history* x, void* box, symbol* name) {
     xmltree_document_write(document, nullptr, 1, &file);
     object_free(document);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -19,3 +19,5 @@ void cweb_setremotedebuggingport(long) {
 long cweb_getremotedebuggingport() {
     return 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -74,3 +74,5 @@ void draw_images(benchmark::State& state) {
 
 YARDSTICK("painting a scrolled grid of 1,000 pictures", paint_grid, "drawing as many ready images",
           draw_images, 1.3);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -66,3 +66,5 @@ static void make_dictionaries(benchmark::State& state) {
 
 YARDSTICK("filter 50,000 rows of a panel", filter_rows, "the same dictionaries by direct calls",
           make_dictionaries, 1.5);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -121,3 +121,5 @@ YARDSTICK("filter 1,000 names of the reference", filter_reference, "string_view:
           find_in_names, 3.0);
 YARDSTICK("objects that pass a filter, by category", filter_objects, "lists of ready matches",
           build_lists, 2.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

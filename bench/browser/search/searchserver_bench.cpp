@@ -102,3 +102,5 @@ void run_grep(benchmark::State& state) {
 } // namespace
 
 YARDSTICK("search 5,000 patchers the second time", search_again, "grep -rl", run_grep, 1.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -38,3 +38,5 @@ void make_object(benchmark::State& state) {
 YARDSTICK("newload of a loaded class", load_by_name, "object_new_typed", make_object, 1.5);
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -146,3 +146,5 @@ YARDSTICK("register one of 20,000 folders", register_folders<20000>, "one of 500
           register_folders<500>, 1.5);
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -153,3 +153,5 @@ YARDSTICK("locatefile_extended of a patcher", locate, "unordered_map, stat of ea
 YARDSTICK("index 100,000 files in 5,000 folders", build_cache, "find -printf", run_find, 1.0);
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

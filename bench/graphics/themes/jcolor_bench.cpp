@@ -50,3 +50,5 @@ void look_up_in_map(benchmark::State& state) {
 } // namespace
 
 YARDSTICK("jcolor_getcolor", ask_by_name, "unordered_map by pointer", look_up_in_map, 1.5);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -114,3 +114,5 @@ void set_virtual(benchmark::State& state) {
 
 YARDSTICK("object_attr_getlong", get_long, "virtual getter in an unordered_map", get_virtual, 3.0);
 YARDSTICK("object_attr_setlong", set_long, "virtual setter in an unordered_map", set_virtual, 3.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -131,3 +131,5 @@ YARDSTICK("object_notify, 100 clients", notify<100>, "a locked list of 100 liste
           broadcast<100>, 1.5);
 YARDSTICK("object_findregistered among 10,000 names", find_registered, "unordered_map", find_in_map,
           3.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

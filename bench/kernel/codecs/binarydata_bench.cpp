@@ -54,3 +54,5 @@ static void decode_with_juce(benchmark::State& state) {
 
 YARDSTICK("bytes into a dictionary", encode, "JUCE's encoder", encode_with_juce, 1.0);
 YARDSTICK("bytes from a dictionary", decode, "JUCE's decoder", decode_with_juce, 1.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

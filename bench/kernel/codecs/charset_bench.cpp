@@ -69,3 +69,5 @@ static void read_with_iconv(benchmark::State& state) {
 }
 
 YARDSTICK("charset_macromantoutf8 of a document", read_macroman, "iconv", read_with_iconv, 1.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -111,3 +111,5 @@ YARDSTICK("read 5 MB of JSON", read_dictionary, "rapidjson, the limit to approac
 YARDSTICK("write 5 MB of JSON", write_dictionary, "nlohmann", write_nlohmann, 2.0);
 YARDSTICK("write 5 MB of JSON", write_dictionary, "rapidjson, the limit to approach",
           write_rapidjson, 1000);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

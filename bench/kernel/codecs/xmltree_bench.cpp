@@ -43,3 +43,5 @@ static void parse_only(benchmark::State& state) {
 }
 
 YARDSTICK("XML into a tree, 5 MB", read_tree, "Expat alone", parse_only, 2.5);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -110,3 +110,5 @@ template <int keys, bool locking> void fill_map(benchmark::State& state) {
 DICTIONARY_YARDSTICKS(10);
 DICTIONARY_YARDSTICKS(100);
 DICTIONARY_YARDSTICKS(10000);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -85,3 +85,5 @@ YARDSTICK("hashtab_lookup, 10000 keys in mixed order", (look_up_in_hashtab<10000
 LOCKED_LOOKUP(10)
 LOCKED_LOOKUP(100)
 LOCKED_LOOKUP(10000)
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -94,3 +94,5 @@ YARDSTICK("locked linklist_append", append_to_linklist<false>, "std::list, mutex
 YARDSTICK("linklist_funall", walk_linklist<true>, "std::list", walk_std_list<no_mutex>, 1.0);
 YARDSTICK("locked linklist_funall", walk_linklist<false>, "std::list, mutex",
           walk_std_list<std::mutex>, 1.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

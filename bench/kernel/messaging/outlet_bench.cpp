@@ -199,3 +199,5 @@ YARDSTICK("outlet_anything, 1 cord", send_anything<1>, "function, unordered_map"
 YARDSTICK("outlet_anything, 10 cords", send_anything<10>, "function, unordered_map",
           call_functions_by_name<10>, 3.0);
 YARDSTICK("bus with 50 receivers", send_on_bus, "outlet with 50 cords", send_through_cords, 1.5);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

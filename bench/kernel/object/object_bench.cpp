@@ -46,3 +46,5 @@ void make_with_map(benchmark::State& state) {
 
 YARDSTICK("object_alloc and freeobject with an extension", make_object,
           "new and delete with an unordered_map of 3", make_with_map, 2.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

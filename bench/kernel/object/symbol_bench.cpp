@@ -63,3 +63,5 @@ YARDSTICK("gensym of a path", find_symbol<paths>, "unordered_map, shared_mutex",
           1.0);
 YARDSTICK("gensym on 4 threads", find_symbol<short_names>, "unordered_map, shared_mutex",
           find_in_map<short_names>, 0.5, 4);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

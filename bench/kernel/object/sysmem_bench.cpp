@@ -47,3 +47,5 @@ YARDSTICK("getbytes16 on 4 threads", (blocks<get_pooled, put_pooled>), "malloc",
           (blocks<malloc, put_malloc>), 1.0, 4);
 YARDSTICK("sysmem_newptr", (blocks<sysmem_newptr, put_pointer>), "malloc",
           (blocks<malloc, put_malloc>), 1.5);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -101,3 +101,5 @@ YARDSTICK("typedmess, 5 messages", typed<5>, "unordered_map and a call", in_map<
 YARDSTICK("typedmess, 40 messages", typed<40>, "unordered_map and a call", in_map<40>, 4.0);
 YARDSTICK("unordered_map and a call, 5 messages", in_map<5>, "virtual call", virtual_call, 1000);
 YARDSTICK("object_method, 5 messages", plain<5>, "virtual call", virtual_call, 1000);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

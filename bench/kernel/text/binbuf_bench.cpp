@@ -116,3 +116,5 @@ void send_message(benchmark::State& state) {
 YARDSTICK("binbuf_text, 100,000 numbers", read_text, "strtod", read_with_strtod, 1.0);
 YARDSTICK("binbuf_totext, 100,000 numbers", write_text, "snprintf", write_with_snprintf, 1.0);
 YARDSTICK("binbuf_eval, 3 atoms", evaluate_message, "typedmess", send_message, 4.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -23,3 +23,5 @@ static void search_name(benchmark::State& state) {
 
 YARDSTICK("slash and requote of a plain name", write_name, "std::string, find_first_of",
           search_name, 1.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

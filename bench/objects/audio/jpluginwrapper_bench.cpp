@@ -59,3 +59,5 @@ void process_block(benchmark::State& state) {
 YARDSTICK("perform a plug-in", perform, "processBlock", process_block, 1.1);
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

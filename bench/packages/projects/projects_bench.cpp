@@ -108,3 +108,5 @@ YARDSTICK("open a project of 5,000 files", open, "stat of each", stat_each, 10.0
 YARDSTICK("find a file for a project's patcher", locate, "unordered_map", look_up, 10.0);
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

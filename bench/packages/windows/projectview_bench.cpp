@@ -103,3 +103,5 @@ YARDSTICK("paint the tree of a project of 5,000 files", paint_project, "juce::Tr
           paint_plain, 3.0);
 YARDSTICK("fill the tree of a project of 5,000 files", fill_project, "juce::TreeView", fill_plain,
           10.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

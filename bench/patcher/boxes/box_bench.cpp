@@ -76,3 +76,5 @@ YARDSTICK("jbox_setrect, 10000 boxes", move_boxes, "juce::Rectangle::contains", 
           20.0);
 YARDSTICK("jbox_sort_outlet, 100 cords", sort_connections, "10000 times contains", contains_point,
           1.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

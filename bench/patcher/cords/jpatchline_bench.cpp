@@ -140,3 +140,5 @@ YARDSTICK("drag 10000 boxes joined to one outlet", drag<1, true>, "ten times 100
 YARDSTICK("delete 10000 boxes with cords", remove<1>, "ten times 1000", remove<10>, 1.5);
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

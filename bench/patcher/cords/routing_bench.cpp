@@ -140,3 +140,5 @@ YARDSTICK("find a way through 90000 cells", find_way<search_way>, "Boost's astar
 YARDSTICK("route a cord among 500 boxes", route, "50 ms", wait_50_ms, 1);
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -70,3 +70,5 @@ static void drag_with_juce(benchmark::State& state) {
 }
 
 YARDSTICK("dragging 500 boxes", drag, "juce::UndoManager", drag_with_juce, 1.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -78,3 +78,5 @@ static void copy_short_text(benchmark::State& state) {
 
 YARDSTICK("what does the clipboard hold?", ask_clipboard, "copying 1,000 bytes", copy_short_text,
           1.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

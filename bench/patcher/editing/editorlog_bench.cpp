@@ -87,3 +87,5 @@ static void dump(benchmark::State& state) {
 }
 
 YARDSTICK("logging 10,000 moved boxes", log_nudge, "nlohmann::json", dump, 1.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

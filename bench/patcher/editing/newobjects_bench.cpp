@@ -48,3 +48,5 @@ template <int count, int times> static void remove_boxes(benchmark::State& state
 // Near 1 as long as the time grows with the number of boxes, and no faster.
 YARDSTICK("removing 2,000 boxes and undoing it", remove_boxes<2000, 1>, "1,000 boxes, twice",
           remove_boxes<1000, 2>, 1.5);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

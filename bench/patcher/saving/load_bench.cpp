@@ -171,3 +171,5 @@ static void send_directly(benchmark::State& state) {
 
 YARDSTICK("a message in and out of a subpatcher", send_through, "straight to the receiver",
           send_directly, 6.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -94,3 +94,5 @@ static void build_500(benchmark::State& state) {
 }
 
 YARDSTICK("5,000 boxes by script", build_5000, "10 times 500 boxes", build_500, 3.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -45,3 +45,5 @@ YARDSTICK("paint the colour field of another hue", paint_ours<true>, "juce::Colo
           paint_juce<true>, 1.0);
 YARDSTICK("paint the colour field of the same hue", paint_ours<false>, "juce::ColourSelector",
           paint_juce<false>, 1.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -140,3 +140,5 @@ YARDSTICK("a million lines from four threads to the console", post_lines, "spdlo
           log_lines, 1.0);
 YARDSTICK("a new row of the console with 100,000", add_row<100'000>, "with 100", add_row<100>, 1.5);
 YARDSTICK("scrolling a console of 100,000 rows", scroll<100'000>, "of 100", scroll<100>, 1.5);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

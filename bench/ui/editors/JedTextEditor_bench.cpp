@@ -132,3 +132,5 @@ void colour_cplusplus(benchmark::State& state) {
 YARDSTICK("opening 10 MB of code", open_ours, "a bare code editor", open_bare, 1.3);
 YARDSTICK("scrolling in 10 MB of code", scroll_ours, "a bare code editor", scroll_bare, 1.3);
 YARDSTICK("colouring 1 MB of script", colour_script, "the framework's C++", colour_cplusplus, 1.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -162,3 +162,5 @@ YARDSTICK("inspecting another object with 150 settings", exchange_object,
           "juce::PropertyPanel with 150 properties", exchange_properties, 1.5);
 YARDSTICK("showing a change of one of 150 settings", change_ofmany, "of the only one shown",
           change_ofone, 1.5);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -61,3 +61,5 @@ YARDSTICK("adding a row to 100,000 of different heights", add_to_many, "to 100 o
           1.5);
 YARDSTICK("adding a row to 100,000 of different heights", add_to_many,
           "juce::ListBox, equal heights", add_flat, 1.5);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

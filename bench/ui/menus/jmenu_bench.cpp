@@ -104,3 +104,5 @@ static void ask_directly(benchmark::State& state) {
     }
 }
 YARDSTICK("refresh menus with 2,000 items", refresh_menus, "2,000 virtual calls", ask_directly, 15);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -159,3 +159,5 @@ YARDSTICK("painting a table of 50 by 10 texts", paint_table, "juce::TableListBox
           paint_flat, 1.5);
 YARDSTICK("sorting a table of 100,000 texts", sort_table, "std::stable_sort of the texts",
           sort_texts, 2.0);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -57,3 +57,5 @@ void lay_out_runs(benchmark::State& state) {
 
 YARDSTICK("laying out markup of 100 paragraphs", lay_out_markup, "TextLayout of the same runs",
           lay_out_runs, 1.3);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -85,3 +85,5 @@ template <bool with_toolbars> static void open_view(benchmark::State& state) {
 }
 YARDSTICK("open a patcher with all toolbars", open_view<true>, "the same without", open_view<false>,
           1.5);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

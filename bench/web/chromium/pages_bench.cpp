@@ -264,3 +264,5 @@ YARDSTICK("a page's message out of the box and back", through_box,
           "the same through the pipe alone", through_pipe, 1.5);
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

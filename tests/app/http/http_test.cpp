@@ -261,3 +261,5 @@ TEST_F(Web, ExchangesMessagesWithAProgram) {
     object_free(x);
     object_free(owner);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

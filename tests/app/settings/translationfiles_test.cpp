@@ -111,3 +111,5 @@ TEST_F(TranslationFiles, GiveTextsInQuotesWhenTheyHoldBlanks) {
     EXPECT_EQ(quoted.size() % 2, 0u); // no half character
     EXPECT_GT(quoted.size(), 32760u);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -73,3 +73,5 @@ void ApplicationTest::answer(const std::string& button) {
 std::string ApplicationTest::asked() {
     return std::exchange(s_asked, {});
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -22,3 +22,5 @@ protected:
 private:
     std::filesystem::path settings;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

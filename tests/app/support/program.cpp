@@ -210,3 +210,5 @@ std::string Program::patcherLog() const {
     from = from == std::string::npos ? 0 : log.find('\n', from) + 1;
     return log.substr(from, log.find("Zub is quitting") - from);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -54,3 +54,5 @@ private:
     int process = 0;
     int output = -1;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

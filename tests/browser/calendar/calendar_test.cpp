@@ -332,3 +332,5 @@ TEST_F(Calendar, SavesATemplateByTheButtonOfItsPanel) {
 }
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

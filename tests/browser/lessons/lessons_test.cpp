@@ -227,3 +227,5 @@ TEST_F(Lessons, EndInAnyOrder) {
         settle();
     } while (std::next_permutation(order.begin(), order.end()));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -100,3 +100,5 @@ TEST_F(Tour, ComesWithTheFirstStartAlone) {
     Program next({}, {home});
     EXPECT_TRUE(next.shows("Untitled1")) << next.log;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

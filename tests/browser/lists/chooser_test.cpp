@@ -440,3 +440,5 @@ TEST_F(Chooser, PlaysThroughWhatIsConnected) {
     object_free(player);
     EXPECT_EQ(box->player, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -234,3 +234,5 @@ TEST_F(DragList, ShowsPicturesInAGrid) {
     object_method(box->list, "refresh"_sym);
     EXPECT_EQ(color_at(50, 50), "008000");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

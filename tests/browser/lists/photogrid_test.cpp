@@ -343,3 +343,5 @@ TEST(Thumbnails, KeepOrCropProportions) {
         make_thumbnail(juce::Image(juce::Image::RGB, 1000, 1, true), {1, 1, ThumbnailLook::FITTED})
             .isValid());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

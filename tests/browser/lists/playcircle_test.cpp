@@ -137,3 +137,5 @@ TEST_F(PlayCircle, LeavesTheKeysWhereTheyAre) {
     press(60, 0);
     EXPECT_FALSE(field.hasKeyboardFocus(true));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

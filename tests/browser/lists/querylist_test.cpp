@@ -81,3 +81,5 @@ TEST_F(QueryList, ShowsWhatPassesItsFilter) {
     filter("perform_filter_startswith", "Verse");
     EXPECT_EQ(list.getNumRows(), 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -239,3 +239,5 @@ TEST_F(Results, AreEmptyWithoutAController) {
     paint(view);
     EXPECT_EQ(posted(), "");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -476,3 +476,5 @@ TEST_F(Categories, PlayOneFilmInItsTile) {
     EXPECT_FALSE(shows(2, "sea.mov"));
     object_free(x); // nobody else knows this one
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -293,3 +293,5 @@ TEST_F(Panels, LiveAndDieInABoxThatWasTyped) {
     object_method(x, "results_count"_sym, &count);
     EXPECT_EQ(count, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

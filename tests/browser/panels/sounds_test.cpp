@@ -108,3 +108,5 @@ TEST_F(PreviewedSounds, PlayOnWithoutTheirCircle) {
     play(300);
     EXPECT_EQ(other->getProgress(), 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -140,3 +140,5 @@ TEST_F(ObjectLists, ExplainAnOperatorInABubble) {
     EXPECT_EQ(object_classname(help), "jpatcher"_sym);
     object_free(help);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -82,3 +82,5 @@ TEST_F(ObjectCategories, ListWhatPassesAFilterWithBasicsFirst) {
     EXPECT_EQ(listing(all), "Basic: face\nAudio: Beep face\nNever: zap\nTime: Beep zap\n");
     EXPECT_EQ(flagsofface, 9); // it has a picture, and sounds
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

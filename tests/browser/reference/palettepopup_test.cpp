@@ -77,3 +77,5 @@ TEST_F(Palette, LivesWithoutAnOwner) {
     object_free(palette);
     object_free(object_new("box"_sym, "webtest"_sym));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -249,3 +249,5 @@ TEST_F(Reference, LeavesOutMessagesThatNobodyDocuments) {
     EXPECT_EQ(object_refpage_method_is_undocumented(nullptr, method, REFPAGE_WITH_WRAPPERS), 1);
     method_object_free(method);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

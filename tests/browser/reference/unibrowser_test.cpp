@@ -85,3 +85,5 @@ TEST_F(Unibrowser, RemembersWindowsButOpensNone) {
     EXPECT_EQ(posted(), "");
     EXPECT_EQ(object_new("nobox"_sym, "unibrowser"_sym, ps_, "docs"_sym), nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -159,3 +159,5 @@ TEST(DatabaseWithoutItsClass, FailsWithoutAWord) {
     };
     EXPECT_EXIT(test(), testing::ExitedWithCode(0), "^$");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -75,3 +75,5 @@ TEST(FileDatabaseText, DoublesQuotes) {
     zubdb_escape_doublequotes("a\"b\"", text);
     EXPECT_STREQ(text, "a\"\"b\"\"");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -238,3 +238,5 @@ TEST_F(Search, FindsSnippets) {
     dictionary_getstring(result, "name"_sym, &name);
     EXPECT_STREQ(name, "it's");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

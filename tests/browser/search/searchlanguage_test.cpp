@@ -335,3 +335,5 @@ TEST_F(SearchLanguage, MakesStatementsOfAnyText) {
         EXPECT_TRUE(index.accepts(compiled(deep.c_str(), false, head.c_str(), inorder)));
     EXPECT_EQ(index.rows("SELECT count(*) FROM _things"), "2");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -276,3 +276,5 @@ TEST_F(SidebarSearch, TakesAnotherPortWhenItsOwnIsTaken) {
     EXPECT_TRUE(wait_for([&] { return search("a") != "(no answer)"; })); // it knows the token
     close(other);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -96,3 +96,5 @@ std::string rows_of(void* database, const std::string& sql) {
         object_free(result);
     return all;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -31,3 +31,5 @@ public:
 
 // What a query finds in a database: "a|b, c|d" are two rows of two fields.
 std::string rows_of(void* database, const std::string& sql);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -29,3 +29,5 @@ inline void type(_jbox* box, const char* characters) {
     for (; *characters; ++characters)
         key(box, nullptr, *characters, 0, *characters);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -19,3 +19,5 @@ void load_external(const std::string& name) {
     ASSERT_TRUE(code) << dlerror();
     ((void (*)(void*))dlsym(code, "ext_main"))(nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -263,3 +263,5 @@ int snd_seq_event_output_direct(snd_seq_t* handle, snd_seq_event_t* event) {
     return 0;
 }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

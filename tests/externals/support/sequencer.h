@@ -19,3 +19,5 @@ void play(int client, int port, const std::vector<uint8_t>& message); // to who 
 std::string received();
 
 } // namespace sequencer
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

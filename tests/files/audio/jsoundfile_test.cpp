@@ -290,3 +290,5 @@ TEST_F(SoundFiles, AgreeWithSox) {
         EXPECT_EQ(system(check.c_str()), 0);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -115,3 +115,5 @@ TEST_F(ObFile, ReadsLinesOfAnyKind) {
     EXPECT_EQ(ask(x, "readbytes", {long_atom(1)}), "");
     object_free(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

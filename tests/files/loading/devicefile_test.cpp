@@ -86,3 +86,5 @@ TEST_F(DeviceFile, GivesItsPatcherOnlyWhenItIsWhole) {
     EXPECT_EQ(loader_loadkdev_tohandle("gone.kdev", id(), &data), -1);
     EXPECT_EQ(posted(), "can't open the device \"gone.kdev\"");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

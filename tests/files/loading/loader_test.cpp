@@ -307,3 +307,5 @@ TEST_F(NewLoad, ReportsABrokenPlugInOnce) {
     EXPECT_EQ(found, 1);
     g_zub_memislow = 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

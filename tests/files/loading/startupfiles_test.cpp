@@ -153,3 +153,5 @@ TEST_F(Dates, FollowTheLocalZone) {
         unsetenv("TZ");
     tzset();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -104,3 +104,5 @@ TEST_F(OpenFolder, SeparatorsInNamesSurviveTheWayInAndOut) {
     ASSERT_EQ(path_toabsolutesystempath(found, name, systempath), 0);
     EXPECT_EQ(systempath, (folder / "a:b\\c").string());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -301,3 +301,5 @@ TEST_F(PathFiles, EachProcessCleansOnlyWhatNobodyUses) {
     EXPECT_FALSE(fs::exists(fs::path(left) / "leftover"));
     EXPECT_TRUE(path_exists(own, ""));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

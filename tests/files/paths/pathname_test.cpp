@@ -219,3 +219,5 @@ TEST_F(PathName, SplitsAndJoinsTexts) {
         EXPECT_EQ(flag, c.flag) << c.name;
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

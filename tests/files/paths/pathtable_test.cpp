@@ -127,3 +127,5 @@ TEST_F(PathTable, MakesFolders) {
         EXPECT_NE(path_createnewfolder(id(), name, &made), 0) << name;
     EXPECT_EQ(listing(), "old plain");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -232,3 +232,5 @@ TEST_F(SearchPath, TakesSingleFilesFromFoldersThatAreNotSearched) {
     EXPECT_EQ(found("one", {"JSON"}), "(none)");
     EXPECT_EQ(path_removefile(inside), -1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -117,3 +117,5 @@ TEST_F(PathMirror, TellsTheOtherProgramWhatItDidntSend) {
                          "\" 0\n"
                          "remote message object_free 5\n");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

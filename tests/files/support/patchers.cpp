@@ -124,3 +124,5 @@ void PatcherFilesTest::write_patcher(const std::string& name,
         text += (box == *boxes.begin() ? "\"" : ", \"") + std::string(box) + "\"";
     write(name, text + "]}}");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

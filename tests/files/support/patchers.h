@@ -21,3 +21,5 @@ protected:
 
     void write_patcher(const std::string& name, std::initializer_list<const char*> boxes = {});
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -75,3 +75,5 @@ void SearchTest::settle() {
     pass_time(1001);
     sched_dequeue();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -24,3 +24,5 @@ private:
 };
 
 uint32_t type_code(const char* name);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -170,3 +170,5 @@ TEST_F(FileFormat, KindsOfAFolderReachThreeLevelsDown) {
     EXPECT_EQ(filekind_getname_fromfilename("a.help", 0, &kind), 0);
     EXPECT_STREQ(kind->name, "helpfile");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

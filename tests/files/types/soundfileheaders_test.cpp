@@ -175,3 +175,5 @@ TEST_F(SoundFileHeaders, SurviveDamage) {
         }
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -125,3 +125,5 @@ TEST_F(FileDialogs, KnowThePatcherOfTheDeviceThatLoads) {
     for (_dictionary* const each : {info, patcher, subpatcher})
         object_free(each);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

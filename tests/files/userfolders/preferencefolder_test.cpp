@@ -99,3 +99,5 @@ TEST_F(Preferences, FontsStandInForOthers) {
     EXPECT_EQ(fontmap_getmapping(geneva, &mapped), arial);
     EXPECT_EQ(mapped, 1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

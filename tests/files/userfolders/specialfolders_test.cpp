@@ -105,3 +105,5 @@ TEST_F(SpecialFolders, ExtrasComeFromTheProgramThenFromPackages) {
     EXPECT_EQ(s_menu, "-4:3 -5:3 -6:11 ");
     EXPECT_NE(extras_fromname("a"), 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -172,3 +172,5 @@ TEST_F(FileWatcher, RefusesWhatIsNotThere) {
     }
     object_free(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

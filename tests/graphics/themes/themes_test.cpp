@@ -205,3 +205,5 @@ TEST_F(ThemeColor, ReadsChangesAndFollows) {
               "1: bang");
     EXPECT_EQ(answers("themecolor @color one", "bang"), "0: list 0 0 0 0");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -149,3 +149,5 @@ TEST_F(AttributeArguments, ComeFromADictionaryWithParameterEnableLast) {
     attr_dictionary_check(x, d);
     EXPECT_EQ(posted(), "invalid attribute hidden\ninvalid attribute nowhere");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

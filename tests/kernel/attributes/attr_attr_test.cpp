@@ -211,3 +211,5 @@ TEST_F(AttributesOfAttributes, ReplacePlaceholdersByThePatchersArguments) {
     EXPECT_EQ(object_replaceargs(x, atoms.size(), atoms.data(), '#', 0), KERR_NONE);
     EXPECT_EQ(describe(atoms), "sb l3 sax");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

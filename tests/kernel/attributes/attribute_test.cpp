@@ -422,3 +422,5 @@ TEST_F(ObjectAttributes, AreReadAndWrittenAsArrays) {
     EXPECT_EQ(back, many);
     EXPECT_EQ(object_attr_getlong_array(x, gensym("missing"), 2, (long*)two), 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -58,3 +58,5 @@ TEST_F(PatcherDefaults, NearestValueHolds) {
     object_free(later);
     patcher_removedefault((void*)-1, key);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

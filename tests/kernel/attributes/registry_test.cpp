@@ -444,3 +444,5 @@ TEST_F(Registry, LeavesNothingHalfMadeWhenMemoryRunsOut) {
     object_free(client);
     EXPECT_EQ(alive(), 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -52,3 +52,5 @@ void* enter(const char* name, void* x, const char* name_space) {
 void* find(const char* name, const char* name_space) {
     return object_findregistered(gensym(name_space), gensym(name));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -44,3 +44,5 @@ inline thing* thing_new(zubclass* c = thing_class()) {
 // Registers objects by C strings.
 void* enter(const char* name, void* x, const char* name_space = "nobox");
 void* find(const char* name, const char* name_space = "nobox");
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -30,3 +30,5 @@ TEST_F(Base64, GivesBytesBack) {
             sysmem_freeptr(text);
         }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -94,3 +94,5 @@ TEST_F(BinaryData, ReachesAnyBits) {
     EXPECT_EQ(bytes[1], 0xFF);
     EXPECT_EQ(getBitRange(bytes, 1, 0, 32), 0x0Fu);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

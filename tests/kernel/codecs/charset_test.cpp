@@ -213,3 +213,5 @@ TEST_F(Charsets, ExchangeUtf16WithThePlatform) {
     sysmem_freeptr(units);
     EXPECT_EQ(posted(), "Attempting to convert non UTF-8 characters");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

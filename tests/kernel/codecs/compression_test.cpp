@@ -103,3 +103,5 @@ TEST_F(CompressedText, IsNotBelievedWhenDamaged) {
     const std::string text = packed(long_text());
     EXPECT_EQ(unpacked(text.substr(0, text.size() / 2)), ""); // cut off
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

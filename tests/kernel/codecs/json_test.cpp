@@ -445,3 +445,5 @@ TEST_F(Json, WritesFloatsAsTheCLibraryDoes) {
         check((double)(random() % 100000) / 1000);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

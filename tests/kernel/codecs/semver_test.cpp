@@ -74,3 +74,5 @@ TEST(SemanticVersions, AreReadWithTheirParts) {
           std::string("1.2.3.x"), std::string(51, '0'), "1-" + std::string(254, 'a')})
         EXPECT_EQ(Version(text).result, -1) << text;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

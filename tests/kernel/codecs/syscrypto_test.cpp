@@ -89,3 +89,5 @@ TEST_F(SignedText, KeysThatLeadNowhereAreRefused) {
         EXPECT_EQ(length, 0);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -305,3 +305,5 @@ TEST_F(XmlTree, HasNoValueWithoutANode) {
     EXPECT_EQ(xmltree_node_setnodevalasstring(nullptr, "x"), KERR_GENERIC);
     EXPECT_EQ(xmltree_node_haschildnodes(nullptr), 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

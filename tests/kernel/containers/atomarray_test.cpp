@@ -165,3 +165,5 @@ TEST_F(AtomArray, GoesThroughText) {
     object_free(kept);
     sysmem_freehandle(text);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -191,3 +191,5 @@ TEST_F(AtomList, ReplacesPlaceholders) {
     EXPECT_STREQ(string_getptr((_string*)a.value.as_obj), "a and more");
     object_free(a.value.as_obj);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -388,3 +388,5 @@ TEST_F(DictionaryFiles, ListsForPeople) {
     sysmem_freeptr(text);
     object_free(d);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

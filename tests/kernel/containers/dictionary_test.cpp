@@ -460,3 +460,5 @@ TEST_F(Dictionary, CarriesAttributes) {
     object_free(x);
     object_free(y);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -284,3 +284,5 @@ TEST_F(DictionaryNames, ParseWhatAMessageBrings) {
     }
     sysmem_freehandle(packed);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -317,3 +317,5 @@ TEST_F(HashTable, IsSharedOnceItIsFilled) {
         t.join();
     EXPECT_EQ(hashtab_getsize(table), 400);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -484,3 +484,5 @@ TEST_F(LinkedList, WalksWhileOtherThreadsChangeIt) {
         object_free(shared);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

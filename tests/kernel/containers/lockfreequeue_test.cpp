@@ -40,3 +40,5 @@ TEST(LockFreeQueue, HandsItemsOnInOrderBetweenTwoThreads) {
     EXPECT_EQ(lockfreequeue_push(q, &item), 1);
     lockfreequeue_free(q);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

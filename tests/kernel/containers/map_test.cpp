@@ -95,3 +95,5 @@ TEST_F(IndexMap, KnowsEveryPosition) {
     check();
     object_free(map);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -32,3 +32,5 @@ TEST(WordLock, WakesWhoeverFellAsleep) {
         thread.join();
     EXPECT_EQ(shared[0].turns + shared[1].turns, 4 * 3000);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

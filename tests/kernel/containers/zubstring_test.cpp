@@ -114,3 +114,5 @@ TEST_F(String, ChangesToAndFromAtomsAndBytes) {
     string_append(clone.get(), "!");
     EXPECT_STREQ(string_getptr(x.get()), "hello");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

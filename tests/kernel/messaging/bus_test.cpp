@@ -276,3 +276,5 @@ TEST_F(Buses, TellTheHandler) {
     EXPECT_EQ(told, "test bus int1");
     freeobject(handler);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

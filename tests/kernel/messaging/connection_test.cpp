@@ -167,3 +167,5 @@ TEST_F(NamedConnections, CutLongNamesAtWholeCharacters) {
         connection_delete(at('s'), gensym(c.one.c_str()));
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

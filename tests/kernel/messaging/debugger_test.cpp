@@ -194,3 +194,5 @@ TEST_F(MessageDebugger, SendsNothingMoreWhenTheApplicationQuitsDuringAPause) {
     EXPECT_EQ(outlet_bang(out[0]), 1);
     EXPECT_EQ(heard(), "a: bang");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

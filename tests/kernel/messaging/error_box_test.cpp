@@ -84,3 +84,5 @@ TEST_F(ErrorBox, StopsListeningWhenItIsFreed) {
     error("nobody is left");
     EXPECT_EQ(heard, "error serror: sx|");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -328,3 +328,5 @@ TEST_F(Proxies, CanMoveToAnotherInlet) {
     EXPECT_EQ(in->receiver, a.proxy[0]);
     inlet_delete(old);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

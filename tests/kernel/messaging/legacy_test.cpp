@@ -179,3 +179,5 @@ TEST_F(Legacy, KeepsTheVersionInSixteenBits) {
     zubversion_set(0x10812);
     EXPECT_EQ(zubversion(), 0x0812);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

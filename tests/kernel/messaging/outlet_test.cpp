@@ -453,3 +453,5 @@ TEST_F(Outlets, GrabbedReceiversAnswerThroughTheGrabbersCords) {
     EXPECT_EQ(heard(), "late: int 4");
     EXPECT_EQ(own[0]->type, gensym("int"));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

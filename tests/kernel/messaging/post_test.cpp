@@ -81,3 +81,5 @@ TEST_F(Post, TellsErrorsToThoseWhoListen) {
                             std::string(1000, 'z') + "|");
     object_free(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -249,3 +249,5 @@ TEST_F(StackGuard, ForgetsWhoIsFreedMeanwhile) {
     EXPECT_EQ(outlet_bang(out[0]), 1);
     patcher->disabled = 0;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

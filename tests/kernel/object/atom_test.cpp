@@ -109,3 +109,5 @@ TEST_F(Atoms, GetABufferWhenTheirOwnIsTooSmall) {
     atom_dynamic_end(own, used);
     atom_dynamic_end(own, own);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

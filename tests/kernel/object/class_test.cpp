@@ -214,3 +214,5 @@ TEST_F(Classes, ShareTheirMessagesWithCopiesUntilOneOfThemGrows) {
 }
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

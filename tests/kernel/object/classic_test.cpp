@@ -231,3 +231,5 @@ TEST_F(Classic, WithoutMemoryNoInstallRecordStaysOpen) {
             freeobject(x);
     });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

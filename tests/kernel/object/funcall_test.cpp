@@ -97,3 +97,5 @@ TEST_F(Funcall, RefusesOtherCombinations) {
     EXPECT_EQ(funcall((method)never_called, ps_int, 5, atoms), nullptr);
     EXPECT_EQ(posted(), "int: 135441: unknown argument combination");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -222,3 +222,5 @@ TEST_F(AttributesByName, GetMessagesOfTheirOwnWhenWrapped) {
 }
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

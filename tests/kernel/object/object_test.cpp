@@ -320,3 +320,5 @@ TEST_F(Objects, InABoxKnowTheirPatcherAndBox) {
 }
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

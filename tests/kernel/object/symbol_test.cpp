@@ -138,3 +138,5 @@ TEST_F(Symbols, StandInTheirSlotsOfTheParameterTable) {
     EXPECT_EQ(s_ps[100], gensym("Native (Type)"));
     EXPECT_EQ(s_ps[149], gensym("inherited_shortname"));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

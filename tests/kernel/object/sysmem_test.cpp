@@ -225,3 +225,5 @@ TEST_F(MemoryCounters, CountTheBytesOfAllThreadsSinceTheirReset) {
     EXPECT_EQ(posted(),
               "s_util_heap_zub_mem: gb 0, fb 0\ns_util_heap_zub_16mem: gb 10016, fb 10112");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

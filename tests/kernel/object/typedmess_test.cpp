@@ -403,3 +403,5 @@ TEST_F(Typedmess, AttributesMayBeSetByCallingAMethod) {
     EXPECT_EQ(s_received, "mixed 2 3.000000");
     freeobject(holder);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

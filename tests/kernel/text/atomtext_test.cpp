@@ -226,3 +226,5 @@ TEST_F(AtomText, ShowsNoMoreThanTheCallerHasRoomFor) {
     sysmem_freeptr(text);
     EXPECT_EQ(atom_gettext(-1, atoms.data(), &size, &text, 0), KERR_GENERIC);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -196,3 +196,5 @@ TEST(Atombuf, IsSavedWithoutSpecialAtoms) {
     EXPECT_EQ(describe(saved), "l1 sa\\;b s; s$2 s$1\\,x s$1-x");
     atombuf_free(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

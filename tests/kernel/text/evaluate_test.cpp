@@ -211,3 +211,5 @@ TEST_F(Evaluate, TakesTheNumbersOfATable) {
     sysmem_freehandle(numbers);
     EXPECT_EQ(binbuf_loadeval(x, 0, nullptr, nullptr), nullptr); // no class holds them
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

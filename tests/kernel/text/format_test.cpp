@@ -91,3 +91,5 @@ TEST_F(Format, MakesAttributesThatHoldTheirValue) {
         object_free(attribute);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -144,3 +144,5 @@ TEST_F(GlobalSymbols, RefuseAnotherClassUnderTheSameKey) {
 }
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -107,3 +107,5 @@ TEST_F(OldBinary, EvaluatesAFile) {
     gensym("oldbinary ear")->thing = nullptr;
     object_free(ear);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

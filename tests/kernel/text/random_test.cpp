@@ -46,3 +46,5 @@ TEST(RandomNumbers, StartANewSequenceWithANegativeState) {
     for (int i = 0; i < 100; ++i)
         EXPECT_EQ(a(), fresh());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -231,3 +231,5 @@ TEST_F(StringUtil, SubstitutesEveryOccurrence) {
         sysmem_freeptr(text);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

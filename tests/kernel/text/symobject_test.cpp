@@ -53,3 +53,5 @@ TEST_F(SmallServices, WrapSymbols) {
     EXPECT_EQ(patcher_boxname(nullptr, nullptr, &name), -1);
     EXPECT_EQ(name, untouched);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -109,3 +109,5 @@ FakeDevices& fake_devices() {
     jaudiowrapper_addtype(std::make_unique<Type>());
     return state();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

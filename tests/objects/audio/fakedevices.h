@@ -22,3 +22,5 @@ struct FakeDevices {
 };
 
 FakeDevices& fake_devices(); // of the driver "Fake", which it adds
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

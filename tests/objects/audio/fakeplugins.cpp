@@ -135,3 +135,5 @@ void FakePlugin::getCurrentProgramStateInformation(juce::MemoryBlock& state) {
 void FakePlugin::setCurrentProgramStateInformation(const void* state, int size) {
     fake_plugins().programstate.assign((const char*)state, (size_t)size);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -67,3 +67,5 @@ struct FakePlugins {
 };
 
 FakePlugins& fake_plugins(); // of the format "Fake", which the first call adds
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -113,3 +113,5 @@ TEST_F(AudioDevices, CallForBlocksAndStaySilentWithoutAnybody) {
     devices.changed();
     EXPECT_EQ(changes, 1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

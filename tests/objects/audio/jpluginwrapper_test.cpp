@@ -470,3 +470,5 @@ TEST_F(AudioPlugins, GiveViewsThatMayOutliveThem) {
     EXPECT_EQ(viewport->getViewedComponent(), nullptr);
     object_free(view);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -113,3 +113,5 @@ TEST_F(SystemSequencer, BringsAndTakesWhatProgramsAndDevicesPlay) {
     object_free(sysmidi_getinstance());
     posted();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -299,3 +299,5 @@ TEST_F(MidiInputs, TakeThePortOfTheHostThatRunsTheirPatcher) {
     for (void* each : {x, y, patcher, host})
         freeobject(each);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

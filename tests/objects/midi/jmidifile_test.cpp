@@ -236,3 +236,5 @@ TEST_F(MidiFiles, AgreeWithAnIndependentListing) {
             ASSERT_EQ(listed[i], expected[i]) << tracks << " " << i;
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -270,3 +270,5 @@ TEST_F(ScoreFollower, RecordsAndPlaysPitches) {
     EXPECT_EQ(posted(), "bad filename\ncouldn't read nobody\nthird arg needs an integer\n"
                         "couldn't read nobody\nfourth arg needs an integer");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -134,3 +134,5 @@ TEST_F(MidiOutputs, BringBackEveryNumberTheySend) {
                       "parse 6: int 1\nparse " + std::to_string(inlet) + ": list " + list);
         }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

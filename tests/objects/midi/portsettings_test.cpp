@@ -84,3 +84,5 @@ TEST_F(PortSettingsFile, KeepsNamesThatLookLikeSomethingElse) {
     EXPECT_EQ(settings_of(1), before);
     EXPECT_EQ(posted(), "");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

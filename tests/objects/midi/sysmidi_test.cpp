@@ -250,3 +250,5 @@ TEST_F(MidiSystem, LosesNothingWhileItsRingGrows) {
     for (const long count : next)
         EXPECT_EQ(count, each);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -308,3 +308,5 @@ TEST_F(Building, ReadsPluginsInParts) {
               "Old.zbo/Contents/Resources/a.txt");
     object_free(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -272,3 +272,5 @@ TEST_F(Container, MayBeMadeOfResources) {
     EXPECT_EQ(xpcoll_sourcetype(nullptr, xpcoll_getvol(x)), 1);
     object_free(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

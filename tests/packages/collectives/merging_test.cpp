@@ -283,3 +283,5 @@ TEST_F(FrozenDevice, WritesNothingOutsideOfItsFolder) {
     object_free(x);
     posted();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

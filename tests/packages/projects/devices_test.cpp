@@ -162,3 +162,5 @@ TEST_F(DeviceProjects, NeedOneToplevelPatcherToBecomeADevice) {
     object_free(x);
     posted();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

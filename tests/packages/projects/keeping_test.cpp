@@ -175,3 +175,5 @@ TEST_F(KeepingFiles, NeverReplacesWhatIsInTheWay) {
     EXPECT_EQ(listing("a"), "");
     EXPECT_EQ(move_keeping(id("a"), "take.wav", id("b")), "");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -426,3 +426,5 @@ TEST_F(Projects, CopyFilesThatObjectsReport) {
         object_method_typed(x, "addfile"_sym, 3, atoms, nullptr);
     EXPECT_EQ(listing("song"), "media media/used.wav song.zubproj");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

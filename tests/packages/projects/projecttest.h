@@ -66,3 +66,5 @@ protected:
             sched_dequeue();
     }
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -50,3 +50,5 @@ TEST_F(RelativePaths, AreToldFromWholeOnes) {
     for (const auto& c : cases)
         EXPECT_EQ(path_isrelativepath(c.text), c.relative) << c.text;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

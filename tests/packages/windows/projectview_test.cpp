@@ -122,3 +122,5 @@ TEST_F(ProjectTree, TakesFilesWhereTheyBelong) {
     EXPECT_FALSE(header->isInterestedInFileDrag({"/tmp/drum.wav"}));
     EXPECT_TRUE(tree().getRootItem()->isInterestedInFileDrag({"/tmp/drum.wav"}));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -137,3 +137,5 @@ TEST_F(Conflicts, AreSettledWhenTheWindowCloses) {
     EXPECT_NE(listing("files/discarded").find("hit.txt"), std::string::npos);
     posted();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

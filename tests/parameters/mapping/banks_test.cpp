@@ -131,3 +131,5 @@ TEST_F(Banks, AreEditedInStepsAndSaved) {
     object_free(atom_getobj(state));
     sysmem_freeptr(state);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -279,3 +279,5 @@ TEST_F(MapEdits, GoIntoFilesAndBack) {
     expect_one_step([&] { parameter_map_doloadmappings(table(), file.c_str()); });
     EXPECT_EQ(maps(), "7.ctrl.0.chan.midi -> a 0..9");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -111,3 +111,5 @@ TEST_F(Feedback, SpeaksAsTheControllerDoes) {
     pass_time(1);
     EXPECT_EQ(midi->sent(), "");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

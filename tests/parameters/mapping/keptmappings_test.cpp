@@ -110,3 +110,5 @@ TEST_F(KeptMappings, ArePastedBesideThoseThatAreThere) {
     run_queue();
     EXPECT_EQ(maps(), now);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -268,3 +268,5 @@ TEST_F(Maps, ComeBackWithTheirBox) {
         EXPECT_EQ(parameter_map_getmaps(table(), "midi"_sym).size(), 2u) << maps();
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

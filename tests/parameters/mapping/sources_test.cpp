@@ -95,3 +95,5 @@ TEST_F(MapSources, MakeOneOfTwoControllers) {
     EXPECT_EQ(pair->value, 100 * 128 + 4);
     EXPECT_EQ(send_midi(4, 7, 0), -1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -121,3 +121,5 @@ void DialTest::run_queue() const {
     for (int i = 0; i < 5; ++i)
         sched_dequeue();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -51,3 +51,5 @@ public:
     static std::string setting(void* x, const char* name); // as text
     void run_queue() const;                                // what waits for the main thread
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

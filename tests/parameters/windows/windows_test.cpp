@@ -446,3 +446,5 @@ TEST_F(ParameterWindows, ListBanksAndChangeThem) {
     settle();
     object_free(device);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -159,3 +159,5 @@ TEST_F(BoxGeometry, PlacesPorts) {
         EXPECT_EQ(port, last);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

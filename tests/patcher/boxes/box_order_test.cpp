@@ -92,3 +92,5 @@ TEST_F(BoxOrder, RefusesBoxesOfOtherPatchers) {
     EXPECT_EQ(jbox_orderbefore(box('c'), box('c')), -1);
     EXPECT_EQ(order(), "ABcde");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

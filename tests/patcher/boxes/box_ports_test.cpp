@@ -128,3 +128,5 @@ TEST_F(BoxPorts, SortAsByInsertion) {
         ASSERT_EQ(targets(port), ids) << round;
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

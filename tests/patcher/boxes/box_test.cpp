@@ -324,3 +324,5 @@ TEST(BoxClass, FlagsSelectWhatAClassHas) {
     EXPECT_TRUE(((_attr*)class_attr_get(text, "patcher"_sym))->flags & ATTR_FLAG_NODICT);
     class_free(text);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -123,3 +123,5 @@ TEST_F(BoxText, IsLaidOutOnceThePatcherShows) {
     EXPECT_LT(b->patching_rect.width, 60);
     EXPECT_EQ(b->patching_rect.height, jbox_layouttext(b, b->patching_rect.width, 5).height);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

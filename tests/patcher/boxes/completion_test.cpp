@@ -128,3 +128,5 @@ TEST_F(Completion, ReadsArgumentsAndSettings) {
     EXPECT_EQ(read_attributeinfo(nullptr, &attributes), 0);
     object_free(info);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -107,3 +107,5 @@ TEST_F(HitTest, FindsTheNearestBox) {
         EXPECT_STREQ(nearest->id->name, c.id) << c.x;
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

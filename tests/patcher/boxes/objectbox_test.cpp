@@ -431,3 +431,5 @@ TEST_F(ObjectBox, MayBeOutlivedByItsObject) {
     object_release(x);
     EXPECT_EQ(s_alive, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

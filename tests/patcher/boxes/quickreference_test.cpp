@@ -51,3 +51,5 @@ TEST_F(QuickReference, MakesWhatControlsAnInlet) {
         EXPECT_EQ(linklist_getsize(p->boxes), before);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

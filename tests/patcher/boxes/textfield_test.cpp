@@ -262,3 +262,5 @@ TEST_F(BoxSwitches, SendABoxToTheBackOnce) {
     EXPECT_EQ(notified(), "");
     EXPECT_EQ(jpatcher_getnthobject(p, 0), a);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

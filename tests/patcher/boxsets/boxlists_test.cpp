@@ -171,3 +171,5 @@ TEST_F(BoxLists, HaveDictionariesWithAFixedOrder) {
     EXPECT_EQ(jpatcher_string_cmpfn("ab", "ab"), 1);
     EXPECT_EQ(jpatcher_string_cmpfn("\xc3\xa4", "a"), 1); // signed bytes
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

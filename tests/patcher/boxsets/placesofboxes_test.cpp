@@ -208,3 +208,5 @@ TEST_F(Places, Scale) {
     EXPECT_EQ(jpatcher_scaleboxfont(text, 2), 0);
     EXPECT_EQ(jbox_get_fontsize(text), 2 * size);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

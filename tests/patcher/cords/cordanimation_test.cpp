@@ -72,3 +72,5 @@ TEST_F(CordAnimation, SwingsAllCordsForAWhile) {
     pass_frames(3);
     EXPECT_EQ(jpatchlineanimator_progress(), 1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -613,3 +613,5 @@ TEST_F(Cord, IsLoadedInTheOrderOfItsBoxes) {
     EXPECT_EQ(sent_order(jpatcher_getboxfromid(p, "a"_sym)), "c b");
     EXPECT_EQ(linklist_getsize(p->lines), 2); // none to the missing box
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -142,3 +142,5 @@ TEST_F(CordRouting, LeadsSeveralCordsAsEachForItselfAlsoBesideVastBoxes) {
     EXPECT_EQ(jpatchline_routeall((long)lines.size(), lines.data()), 0);
     EXPECT_EQ(corners(), alone);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -113,3 +113,5 @@ TEST_F(Settings, OfBoxesComeFromTheFirstPrototypeOfAName) {
     EXPECT_STREQ(jbox_get_hintstring(box("b")), "first");
     EXPECT_EQ(cords_of(p), "a:0-b:0");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

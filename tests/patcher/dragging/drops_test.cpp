@@ -291,3 +291,5 @@ TEST_F(Drops, EndWithTheirReceiverOrView) {
         object_free(each.view ? receiver : shown);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -133,3 +133,5 @@ TEST_F(BoxRects, AreRecordedAfterAMove) {
     EXPECT_EQ(undone([this] { return places("t"); }), "5,5");
     EXPECT_EQ(saved_box(t), after);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

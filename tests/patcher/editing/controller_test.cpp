@@ -233,3 +233,5 @@ TEST_F(Editing, ReadsItsStepsBack) {
     EXPECT_EQ(undomanager_fromdictionary(other->undo, none), -1);
     object_free(none);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

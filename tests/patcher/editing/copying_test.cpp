@@ -238,3 +238,5 @@ TEST_F(Copying, SplicesOnlyBoxesWithPorts) {
         EXPECT_EQ(linklist_getsize(p->lines), each.cords);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -92,3 +92,5 @@ TEST_F(Lines, RunStraightDownAfterwards) {
     EXPECT_EQ(places("a b c"), "10,0 10,100 10,200");
     EXPECT_EQ(undone([this] { return places("a b c"); }), "10,0 100,100 200,200");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

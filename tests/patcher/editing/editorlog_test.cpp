@@ -155,3 +155,5 @@ TEST_F(EditorLog, HoldsWhatWasDoneWhileNobodyWantedIt) {
     object_free(whole);
     EXPECT_NE(read(name.c_str()).find("\"b\""), std::string::npos);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -350,3 +350,5 @@ TEST_F(Edits, KeepGroupsWhole) {
     expect_one_step([&] { call(jpatchercontroller_removeobjects, {"a"}); });
     EXPECT_FALSE(jboxgroup_boxisgrouped(box("b"))); // nobody is left beside it
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -87,3 +87,5 @@ TEST_F(Encapsulation, GivesPortsNamesOfTheirOwn) {
     EXPECT_EQ(cords((_jpatcher*)jbox_get_object(the_subpatcher())),
               "inlet>my-obj-in-1 my-obj-in-1>my-obj-out-1 my-obj-out-1>outlet");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

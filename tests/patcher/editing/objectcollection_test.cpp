@@ -58,3 +58,5 @@ TEST_F(Collections, KeepWhatWasUsedLast) {
     EXPECT_EQ(saved("favorite"_sym).substr(0, 8), "30 29 28");
     EXPECT_TRUE(saved("favorite"_sym).ends_with(" 2 1"));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

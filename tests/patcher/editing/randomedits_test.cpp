@@ -585,3 +585,5 @@ TEST_F(CrashedEdits, ComeBackFromTheirLog) {
             FAIL() << difference(lost, back) << "\n after" << last;
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

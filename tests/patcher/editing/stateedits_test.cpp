@@ -174,3 +174,5 @@ TEST_F(SnapshotEdits, LeaveObjectsWithoutSnapshotsAlone) {
     EXPECT_EQ(jpatchercontroller_adddependency(x, "a"_sym, "b"_sym), -1);
     EXPECT_EQ(steps(), before);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

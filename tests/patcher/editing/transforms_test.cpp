@@ -63,3 +63,5 @@ TEST_F(Transforms, DescribeAnotherBox) {
     EXPECT_EQ(::json(d), R"({"zubclass":"comment","fontsize":20})");
     object_free(d);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -63,3 +63,5 @@ TEST_F(TypedHistory, ReloadsInItsOrder) {
     EXPECT_EXIT(first(), testing::ExitedWithCode(0), "");
     EXPECT_EXIT(second(), testing::ExitedWithCode(0), "");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -162,3 +162,5 @@ TEST_F(Finding, DescribesOtherKindsOfBoxes) {
     object_method(copy, "pastefrompatcher"_sym, inside("p"));
     EXPECT_EQ(boxes_of(copy), boxes_of(inside("p")));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

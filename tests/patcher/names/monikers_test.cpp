@@ -129,3 +129,5 @@ TEST_F(Marks, OfInnerLevelsLeaveOuterOnesAlone) {
     jpatcher_box_poptemp(p);
     EXPECT_EQ(p->tempmark, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

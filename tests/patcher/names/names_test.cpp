@@ -118,3 +118,5 @@ TEST_F(Names, MayEndWithAnAttribute) {
     EXPECT_EQ(jpatcher_resolvebox(p, "osc::nothing"_sym, &attribute), nullptr);
     EXPECT_EQ(attribute, nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -317,3 +317,5 @@ TEST_F(Preset, HandsItsSlotsToAStorage) {
     send("int", "3");
     EXPECT_EQ(s_told, "int 3; ");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

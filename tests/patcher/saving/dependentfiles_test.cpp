@@ -134,3 +134,5 @@ TEST_F(DependentFiles, AreListedOnRequest) {
         EXPECT_EQ(ask(nothing), "") << nothing;
     EXPECT_EQ(ask("remove", "sounds"), "");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

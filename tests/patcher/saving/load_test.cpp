@@ -259,3 +259,5 @@ TEST_F(Loading, LetsNoTextSayWhichFileItIs) {
     EXPECT_EQ(p->path, 0);
     object_free(p);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -206,3 +206,5 @@ TEST_F(PatcherWorkspace, WarnsOfFilesThatSomebodyElseChangedSince) {
     EXPECT_TRUE(jpatcher_filediffers(x)); // so that saving asks
     posted();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -402,3 +402,5 @@ TEST_F(Saving, FollowsTheUsersDefaults) {
     EXPECT_EQ(object_attr_getlong(plain, "tint"_sym), 3);
     EXPECT_EQ(object_attr_getlong(new_box(p, "{}", "tinted"), "tint"_sym), 3);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -313,3 +313,5 @@ TEST_F(Scripting, StandsAnyMessages) {
     }
     posted();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -503,3 +503,5 @@ TEST_F(Snapshots, GetFreeFileNames) {
     EXPECT_EQ(names, "verse 3-4.zubsnap\n" + dated + ".zubsnap\n" + dated + "_1.zubsnap\n" + dated +
                          "_2.zubsnap\n");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -67,3 +67,5 @@ std::string EditingTest::steps() const {
 const undoable_command* EditingTest::top() const {
     return (const undoable_command*)x->undo->undostack->head->thing;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -44,3 +44,5 @@ public:
 private:
     long (*lookup)(symbol*, symbol*, const char**) = nullptr;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

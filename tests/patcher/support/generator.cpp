@@ -300,3 +300,5 @@ void PatcherGenerator::add_cords(json_value& patcher, const json_value& saved) {
             lines.push_back(made);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

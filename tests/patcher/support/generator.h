@@ -43,3 +43,5 @@ private:
     std::vector<std::string> boxclasses, objectclasses;
     int names = 0;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

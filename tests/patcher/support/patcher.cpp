@@ -246,3 +246,5 @@ _jpatcher* PatcherTest::new_subpatcher(_jpatcher* around, const char* json, cons
 std::string PatcherTest::banged() {
     return std::exchange(s_banged, {});
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

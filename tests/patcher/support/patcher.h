@@ -51,3 +51,5 @@ public:
 private:
     std::vector<symbol*> ids;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

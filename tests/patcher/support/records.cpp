@@ -82,3 +82,5 @@ std::string saved_box(_jbox* box, const char* key) {
     object_free(d);
     return text;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

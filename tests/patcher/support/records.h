@@ -14,3 +14,5 @@ std::string cords_of(const _jpatcher* p); // the oldest first: "obj-1:0-obj-2:0,
 std::string saved(void* patcher);
 std::string saved_box(_jbox* box, const char* key = nullptr);
 std::string json(_dictionary* d);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

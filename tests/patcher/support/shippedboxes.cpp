@@ -19,3 +19,5 @@ void load_shippedboxes() {
     }();
     (void)loaded;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

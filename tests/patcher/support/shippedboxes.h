@@ -2,3 +2,5 @@
 #pragma once
 
 void load_shippedboxes(); // once a process, after start_objects
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -104,3 +104,5 @@ protected:
     void* view = nullptr;
     jpatchercontroller* x = nullptr;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

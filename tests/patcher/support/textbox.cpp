@@ -145,3 +145,5 @@ std::string CordTest::ids(long count, atom* lines) {
         sysmem_freeptr(lines);
     return text;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

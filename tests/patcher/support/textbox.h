@@ -29,3 +29,5 @@ public:
 
     inline static t_jgraphics*& canvas = g_viewcanvas;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -10,3 +10,5 @@ inline void edit(_jpatcher* patcher) {
     append_do(controller, "setboxrect"_sym, {});
     jpatchercontroller_endtransaction(controller);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -155,3 +155,5 @@ TEST_F(PatcherTabs, MakeRoomForTheTabsOfOneOfThem) {
     EXPECT_EQ(tabs(), "Night clock (root)\none\ntwo\n");
     EXPECT_EQ(tabs_of(one), "");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -177,3 +177,5 @@ TEST(LocalSockets, LeaveAPathToWhoeverTookItOver) {
     EXPECT_EQ(socket_connect(longest + "x", 100), -1);
     EXPECT_FALSE(second.listen(path + "/below"));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -474,3 +474,5 @@ TEST_F(Remote, KeepsFlaggedRequestsForLater) {
     object_method(x, gensym("detach"));
     object_free(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

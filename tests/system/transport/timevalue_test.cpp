@@ -483,3 +483,5 @@ TEST_F(Times, RunAtEverySpeedOfSettableClocks) {
     make_setclock("");
     EXPECT_EQ(posted(), "setclock: bad arguments");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -445,3 +445,5 @@ TEST_F(Transport, LosesNoClockWhileTheTempoIsChangedElsewhere) {
     itm_dereference(all[1]);
     itm_dereference(all[2]);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

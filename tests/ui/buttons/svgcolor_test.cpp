@@ -165,3 +165,5 @@ TEST_F(SvgButton, KeepsItsPictureWhenTheNextOneIsMissing) {
     EXPECT_EQ(posted(), "no dictionary named no such thing");
     EXPECT_STREQ(x->dragrole->name, "object");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

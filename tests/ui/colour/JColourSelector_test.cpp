@@ -139,3 +139,5 @@ TEST_F(ColourSelector, ReadsFilesOfAnyNumberOfSwatches) {
     EXPECT_TRUE(jrgba_compare(swatches_get(55), &last));
     EXPECT_EQ(swatches_get(9)->red, 0.827451); // D35D8A
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -56,3 +56,5 @@ TEST_F(ClickScreen, TellsItsListenerWhichAreaWasHit) {
     EXPECT_EQ(click(15), "");
     EXPECT_EQ(posted(), "");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

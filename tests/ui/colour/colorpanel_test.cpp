@@ -155,3 +155,5 @@ TEST_F(ColorPanel, ColorsWhatIsSelectedInOneStep) {
     "zub"_sym->thing = before;
     object_free(front);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

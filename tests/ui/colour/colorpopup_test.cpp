@@ -396,3 +396,5 @@ TEST(ColorText, ReadsWhatPeoplePaste) {
     }
     EXPECT_EQ(text_of_color({0.5, 1, 0, 0.25}), "0.500 1.000 0.000 0.250");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

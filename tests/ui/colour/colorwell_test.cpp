@@ -112,3 +112,5 @@ TEST_F(ColorWell, OpensAndClosesItsPopupByClicks) {
     object_free(well); // takes the popup along
     pass_time(0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

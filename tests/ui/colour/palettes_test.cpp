@@ -101,3 +101,5 @@ TEST_F(Palettes, AreTheUsersOnceTheyAreImported) {
     EXPECT_EQ(get((_dictionary*)atom_getobj(swatches + 1), "colorinfo"_sym),
               "f0 f0 f1 f1 f0 f0 f1 f1 smix with white l0 f0");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -30,3 +30,5 @@ TEST_F(StyleMenu, OffersTheStylesOfThePatcherAround) {
     EXPECT_EQ(offered(p, "lost"), "Default cold warm lost* ");
     EXPECT_EQ(offered(nullptr, ""), "Default* ");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -324,3 +324,5 @@ TEST_F(Poststores, RevealOnlyWhatHasAPatcher) {
     EXPECT_EQ(atom_getobj(atoms), box);
     sysmem_freeptr(atoms);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -247,3 +247,5 @@ TEST_F(ZubViewerBox, DeletesTheLinesOfOneObject) {
     const std::vector<object*> posters = store().getPosters();
     EXPECT_EQ(std::count(posters.begin(), posters.end(), (object*)x), 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

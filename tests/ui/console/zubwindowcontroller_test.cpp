@@ -213,3 +213,5 @@ TEST_F(ConsoleWindows, LiveSideBySideWithThoseOfSidebars) {
     object_method(standalone()->patcherview, "wclose"_sym);
     settle();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

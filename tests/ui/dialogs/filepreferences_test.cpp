@@ -214,3 +214,5 @@ TEST_F(FilePreferences, ChangeWhichFoldersAreSearched) {
     EXPECT_FALSE(searched("sounds/more"));
     object_free(x);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

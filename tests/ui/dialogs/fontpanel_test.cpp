@@ -136,3 +136,5 @@ TEST_F(FontPanel, KeepsFavoritesOnce) {
     EXPECT_EQ(dictionary_getentrycount(favorites), before + 1);
     dictionary_deleteentry(favorites, "Some Font"_sym);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -97,3 +97,5 @@ TEST_F(TextDialogs, AskForNameAndPassword) {
     EXPECT_STREQ(password, "secret1");
     EXPECT_EQ(remember, 1);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -124,3 +124,5 @@ TEST_F(MidiSetup, OpensWhereItWasLast) {
     EXPECT_EQ(rect.height, 300);
     EXPECT_EQ(rect.x, 420);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -288,3 +288,5 @@ TEST_F(CodeEditor, TakesItsColoursFromTheTheme) {
         EXPECT_EQ(image.getPixelAt(10, 250), interface_color("toolbar_background_inactive"_sym));
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

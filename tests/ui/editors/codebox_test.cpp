@@ -206,3 +206,5 @@ TEST_F(CodeBox, ChangesItsLanguageFontAndFrameAtOnce) {
               juce::Colours::red);
     object_free(new_box(patcher, "codebox", "{}"));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -460,3 +460,5 @@ TEST_F(TextWindows, EditDictionaries) {
     object_free(patcher);
     posted();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

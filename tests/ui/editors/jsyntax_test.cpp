@@ -121,3 +121,5 @@ TEST_F(Syntax, FollowsTheTheme) {
         }
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -440,3 +440,5 @@ TEST_F(Inspection, ShowsAPatcherInAWindowOfItsOwn) {
     object_free(document); // and the window with it
     wait();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

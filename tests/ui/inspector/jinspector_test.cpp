@@ -412,3 +412,5 @@ TEST_F(Inspector, MakesAControlOfADroppedSettingInOneStep) {
     EXPECT_EQ(jpatcher_get_lastobject(document), slider);
     EXPECT_FALSE(jpatchercontroller_canundo(controller()));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -63,3 +63,5 @@ TEST_F(RecentAttributes, AreWhatChangesWhileItIsInspected) {
         EXPECT_NE(shown.rows().find(name), std::string::npos) << name;
     shown.x->controller = nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -238,3 +238,5 @@ TEST_F(SectionedList, FollowsTheTheme) {
 }
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -233,3 +233,5 @@ TEST_F(UnevenList, FollowsTheTheme) {
 }
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -243,3 +243,5 @@ TEST_F(OfferedMenus, OnlyEditTextsWhileAFileDialogIsOpen) {
         EXPECT_EQ(interface_process(id, nullptr) == KERR_GENERIC, open);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -496,3 +496,5 @@ TEST_F(Menus, LetTheUserChooseAName) {
         EXPECT_EQ(jmenu_proxy_popup(5, names, shown, 100, 100), c.chosen);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

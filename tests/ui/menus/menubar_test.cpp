@@ -214,3 +214,5 @@ TEST_F(OwnMenus, AreSavedAsTheyWereWritten) {
         EXPECT_EQ(posted(), c.problem) << c.message;
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -211,3 +211,5 @@ TEST_F(PopupMenus, LeaveTextsToEditorWindows) {
     EXPECT_EQ(edit(juce::KeyPress::returnKey), "new");
     EXPECT_EQ(edit(juce::KeyPress::escapeKey), "cancelled");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

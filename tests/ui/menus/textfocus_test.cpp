@@ -66,3 +66,5 @@ TEST_F(TextFocus, GivesEditCommandsToTheTextAndEndsTypingForOthers) {
     interface_processkey(copy->id, nullptr); // now it is the patcher's
     EXPECT_EQ(::heard(), "patcher: copy 4100");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -228,3 +228,5 @@ TEST_F(SnapshotWindow, HasAMenuForToolbars) {
     EXPECT_EQ(object_attr_getobj(menu, "snapshotobject"_sym), nullptr);
     paint(shown);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -79,3 +79,5 @@ public:
     }
     OffscreenPeer& peer() { return dynamic_cast<OffscreenPeer&>(*this->getPeer()); }
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -238,3 +238,5 @@ bool is_on_screen(void* window) {
     XCloseDisplay(display);
     return found && attributes.map_state != IsUnmapped;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

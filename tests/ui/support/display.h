@@ -73,3 +73,5 @@ template <class Condition> bool wait_until(Condition condition) {
         juce::MessageManager::getInstance()->runDispatchLoopUntil(10);
     return condition();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

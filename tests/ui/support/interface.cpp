@@ -37,3 +37,5 @@ void load_theme(const char* name) {
     const std::string folder = fs::absolute("resources/interfaces/themes").string();
     ASSERT_EQ(jcolor_loadtheme(name, pathid_fromdiskpath(folder), 0), 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

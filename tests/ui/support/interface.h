@@ -3,3 +3,5 @@
 
 void read_interface(); // once in a process
 void load_theme(const char* name);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -14,3 +14,5 @@ inline void type(std::initializer_list<int> keys) {
                 open->keyPressed(juce::KeyPress(key));
     });
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -287,3 +287,5 @@ TEST_F(Cells, BearThatTheirTableGoes) {
 }
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -105,3 +105,5 @@ TEST_F(Demonstrations, FreeTheItemsOfATreeWithItsView) {
     object_free(box); // with the tree
     paint(first);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

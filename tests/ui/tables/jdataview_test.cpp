@@ -563,3 +563,5 @@ TEST_F(DataView, DragsTheObjectsOfItsRows) {
 }
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

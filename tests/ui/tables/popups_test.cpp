@@ -155,3 +155,5 @@ TEST_F(CellPopups, MakeOneChangeOfADraggedColour) {
 }
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

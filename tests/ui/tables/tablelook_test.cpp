@@ -153,3 +153,5 @@ TEST_F(TableLook, LetsClientsPaintCells) {
 }
 
 } // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

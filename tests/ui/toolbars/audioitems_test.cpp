@@ -167,3 +167,5 @@ TEST_F(AudioItems, StartTheTransport) {
     click(*button, 10);
     EXPECT_FALSE(itm_getstate(time));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

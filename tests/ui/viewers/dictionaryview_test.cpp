@@ -259,3 +259,5 @@ TEST_F(DictionaryView, FillsAWindowOfItsOwn) {
     settle();
     EXPECT_EQ(shown(), nullptr);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -265,3 +265,5 @@ TEST_F(Markup, KeepsItsTextWithThePatcher) {
     EXPECT_EQ(object_attr_getchar(box, "linkunderline"_sym), 1);
     object_free(d);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -312,3 +312,5 @@ TEST_F(Watchpoint, HasABadgeOnItsCord) {
     jpatchline_pulsate(line, 1);
     jpatchline_pulsate(line, 0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

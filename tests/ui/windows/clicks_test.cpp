@@ -16,3 +16,5 @@ TEST(WindowsWithoutClicks, LeaveThemToWhatLiesBelow) {
         EXPECT_EQ(lets_clicks_through(clue.getWindowHandle()), ignores);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -68,3 +68,5 @@ TEST_F(DesktopUi, IsDrawnByItsOwner) {
     EXPECT_TRUE(wait_until([] { return juce::Desktop::getInstance().getNumComponents() == 0; }));
     object_free(owner);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -281,3 +281,5 @@ TEST_F(Popover, HasItsWholeSizeAfterEachAnimation) {
     EXPECT_EQ(text(panel(view)->getBounds()), "400 300 300 200");
     EXPECT_TRUE(panel(view)->isVisible());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

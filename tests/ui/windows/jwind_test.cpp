@@ -633,3 +633,5 @@ TEST(WindowNames, CountOn) {
     jwind_setuntitlednum_inuse(3);
     EXPECT_STREQ(jwind_nextuntitled()->name, "Untitled8");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -226,3 +226,5 @@ TEST_F(DeviceWindow, LiesInsideAWindowThatTheHostGives) {
     object_method(x, "vis"_sym);
     EXPECT_FALSE(x->component->isOnDesktop());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

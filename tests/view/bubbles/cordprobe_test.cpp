@@ -186,3 +186,5 @@ TEST_F(SignalProbes, AreThereWhereWatchpointsRecordNothing) {
     EXPECT_EQ(((wiretap*)line->wiretap)->record->count, 0);
     jpatchline_removewiretap(line);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -101,3 +101,5 @@ TEST_F(Bubbles, KeepShortTextsOnOneLine) {
     EXPECT_GT(bubble.getHeight(), height);
     EXPECT_LT(bubble.getWidth(), 300);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -252,3 +252,5 @@ TEST_F(PatcherFrame, TurnsBoundsOfCanvasAndFrameIntoEachOther) {
         EXPECT_EQ(canvas + drawer, width);
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

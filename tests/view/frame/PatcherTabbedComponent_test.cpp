@@ -161,3 +161,5 @@ TEST_F(Tabs, GoWithTheirPatchers) {
     object_method(host, "wclose"_sym);
     settle();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

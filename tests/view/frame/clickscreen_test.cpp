@@ -151,3 +151,5 @@ TEST_F(ClickScreens, LeaveThePanelRoomForWhatIsDraggedOutOfIt) {
     EXPECT_EQ(s_freed, 1);
     panel_beside = before;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -201,3 +201,5 @@ TEST_F(Sidebar, GrowsWindowsThatAreTooNarrow) {
     run(view, "closesidebar");
     EXPECT_EQ(view->frame->getScreenBounds(), before);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -437,3 +437,5 @@ TEST_F(Toolbars, AreWholeAtEverySize) {
         }
     }
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -45,3 +45,5 @@ private:
     Offscreen<juce::Component> window;
     juce::int64 now = juce::Time::currentTimeMillis();
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

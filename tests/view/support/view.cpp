@@ -228,3 +228,5 @@ void ViewTest::move(_patcherview* view, double x, double y) {
 std::string ViewTest::heard() {
     return std::exchange(s_heard, {});
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -342,3 +342,5 @@ TEST_F(Typing, GoesOnWhenAllVanishesBetweenTwoLetters) {
     }
     view = nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

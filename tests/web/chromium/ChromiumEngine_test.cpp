@@ -278,3 +278,5 @@ TEST_F(Chromium, LosesItsBoxAtAnyTime) {
     set_engine(nullptr);
     EXPECT_EQ(posted(), "");
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -391,3 +391,5 @@ TEST_F(WebBox, IsNotNeededByObjectsThatDrawThemselves) {
     EXPECT_EQ(s_asked, "1 64 48 255 0");
     object_free(owner);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -136,3 +136,5 @@ TEST_F(PageValues, LeaveTheDictionariesOfOthersAlone) {
     EXPECT_EQ(text_of(d), R"({"a":1})");
     object_free(d);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -102,3 +102,5 @@ inline FakeEngine& use_fake_engine() {
     chromium::set_engine(std::move(made));
     return engine;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

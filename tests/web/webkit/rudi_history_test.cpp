@@ -136,3 +136,5 @@ TEST_F(PageHistory, IsWrittenWholeOrNotAtAll) {
               std::string::npos);
     fs::remove(maker);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -397,3 +397,5 @@ onkeydown = event => { if (event.key == 'e') event.preventDefault() }</script>)"
     object_method(box, "bpaste"_sym);
     EXPECT_TRUE(title("typed abdabd"));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -654,3 +654,5 @@ std::unique_ptr<EngineDisplay> EngineDisplay::open(const std::string& folder,
         close(socket);
     return nullptr;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

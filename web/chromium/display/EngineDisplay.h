@@ -40,3 +40,5 @@ public:
     // It draws the next frame only after this, and no more than 60 a second.
     virtual void frameShown(int window) = 0;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -538,3 +538,5 @@ int main(int argc, char** argv) {
     g_unix_fd_add(commands, GIOCondition(G_IO_IN | G_IO_HUP), read_commands, nullptr);
     gtk_main();
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

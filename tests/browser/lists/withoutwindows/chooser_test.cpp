@@ -82,3 +82,5 @@ TEST_F(ChooserOnThreads, TakesMessagesWhileItIsDrawn) {
     EXPECT_EQ(text, "last");
     EXPECT_FALSE(box->updating);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -59,3 +59,5 @@ void jdataview_setpaintcellseparator(_jdataview*, long) {
 }
 void jdataview_setemptytext(_jdataview*, const char*) {
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

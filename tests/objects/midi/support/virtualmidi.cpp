@@ -167,3 +167,5 @@ void MidiTest::play(const std::string& port, const std::vector<uint8_t>& bytes) 
     sysmidi_enqbigpacket(input(port), bytes.data(), (long)bytes.size(), 1, 0);
     pass_time(0);
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

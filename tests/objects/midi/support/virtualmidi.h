@@ -64,3 +64,5 @@ protected:
 private:
     void* application = nullptr;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -74,3 +74,5 @@ public:
     void* view;
     void* controller;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

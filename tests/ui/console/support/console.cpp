@@ -32,3 +32,5 @@ std::string ConsoleTest::lines() {
     list();
     return zubwindow_gettext(store().getRows());
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

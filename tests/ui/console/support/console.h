@@ -17,3 +17,5 @@ protected:
     static void list();         // what waits
     static std::string lines(); // after that; one a line, with their posters' names
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -94,3 +94,5 @@ textowner* textowner_new() {
 std::string heard_by(textowner* x) {
     return std::exchange(*x->heard, {});
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -19,3 +19,5 @@ struct textowner {
 
 textowner* textowner_new();
 std::string heard_by(textowner* x); // since the last call, one message a line
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -81,3 +81,5 @@ std::string Inspected::rows() const {
     }
     return all;
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

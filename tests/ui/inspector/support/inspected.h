@@ -31,3 +31,5 @@ public:
 
     jinspector* x;
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

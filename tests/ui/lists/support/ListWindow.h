@@ -50,3 +50,5 @@ public:
 private:
     inline static juce::int64 time = juce::Time::currentTimeMillis();
 };
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -302,3 +302,5 @@ DataTableComponent* cell_of(DataViewComponent& view, const char* column, long ro
     return dynamic_cast<DataTableComponent*>(view.getListBox()->getSectionCellComponent(
         section, (int)jdataview_colname2id(data, gensym(column)), (int)index));
 }
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

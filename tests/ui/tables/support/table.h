@@ -82,3 +82,5 @@ void double_click(DataViewComponent& view, int x, int y);
 void type(DataViewComponent& view, const char* text);
 
 DataTableComponent* cell_of(DataViewComponent& view, const char* column, long row);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
