@@ -151,11 +151,13 @@ static long setparameter(jpatchercontroller* x, symbol*, long count, atom* atoms
         return KERR_GENERIC;
     select_touched(x, object);
     auto* const attributes = (_dictionary*)atoms[2].value.as_obj;
-    // First: a long name that is linked to it follows, and would find its own taken.
-    symbol* boxname = ps_;
-    _jbox* const box = box_of(object);
-    if (box && !dictionary_getsym(attributes, "varname"_sym, &boxname) && boxname != box->varname)
-        jbox_set_varname(box, boxname);
+    const auto name_box = [&] {
+        symbol* name = ps_;
+        _jbox* const box = box_of(object);
+        if (box && !dictionary_getsym(attributes, "varname"_sym, &name) && name != box->varname)
+            jbox_set_varname(box, name);
+    };
+    name_box(); // first: a long name that is linked to it follows, and would find its own taken
     long keycount = 0;
     symbol** keys = nullptr;
     dictionary_getkeys_ordered(attributes, &keycount, &keys);
@@ -169,6 +171,7 @@ static long setparameter(jpatchercontroller* x, symbol*, long count, atom* atoms
             object_attr_setvalueof(object, name, size, values);
     }
     parameter_setstate(object, (_dictionary*)atoms[1].value.as_obj);
+    name_box(); // a new parameter has named it
     return KERR_NONE;
 }
 
