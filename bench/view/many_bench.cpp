@@ -3,6 +3,7 @@
 #include "bench/view/benchcanvas.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/fields.h"
+#include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/viewcommands.h"
