@@ -89,7 +89,9 @@ void sfplay_doopen(sfplay* x, symbol*, long count, atom* atoms) {
 }
 
 void sfplay_ask(sfplay* x, symbol*, long, atom*) {
-    if (symbol* const file = choose_file())
+    eventcontext_watch(x);
+    symbol* const file = choose_file();
+    if (eventcontext_unwatch() && file)
         x->ob.player->open(file);
 }
 
