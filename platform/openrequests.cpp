@@ -86,7 +86,8 @@ bool openrequests_handover(const std::vector<std::string>& files) {
     const fs::path file = place / ("starting-" + display());
     s_starting = open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     constexpr int seconds = 20; // a start that takes longer hangs
-    for (int i = 0; i < seconds * 10 && flock(s_starting, LOCK_EX | LOCK_NB); ++i)
+    int tries = s_starting < 0 ? 0 : seconds * 10;
+    for (; tries > 0 && flock(s_starting, LOCK_EX | LOCK_NB); --tries)
         usleep(100'000);
     if (!openrequests_send(files))
         return false;
