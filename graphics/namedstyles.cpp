@@ -296,11 +296,8 @@ static long get_entry(style* x, void* attribute, long* count, atom** atoms) {
     std::vector<atom> value;
     if (!style_findinobject(x, entry, value) && !style_getdefaultvalue(entry, value))
         return KERR_GENERIC;
-    char allocated;
-    if (const long error = atom_alloc_array((long)value.size(), count, atoms, &allocated))
-        return error;
-    std::copy(value.begin(), value.end(), *atoms);
-    return KERR_NONE;
+    return give_atoms((long)value.size(), count, atoms,
+                      [&](atom* to) { std::copy(value.begin(), value.end(), to); });
 }
 
 static long set_entry(style* x, void* attribute, long count, atom* atoms) {
@@ -310,10 +307,7 @@ static long set_entry(style* x, void* attribute, long count, atom* atoms) {
 }
 
 static long get_parent(style* x, void*, long* count, atom** atoms) {
-    char allocated;
-    if (const long error = atom_alloc_array(1, count, atoms, &allocated))
-        return error;
-    return atom_setsym(*atoms, parent_of(x->record));
+    return give_atoms(1, count, atoms, [x](atom* a) { atom_setsym(a, parent_of(x->record)); });
 }
 
 static long set_parent(style* x, void*, long count, atom* atoms) {
