@@ -1,6 +1,7 @@
 #include "app/interface.h"
 
 #include "app/keycommands.h"
+#include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/dialogs/jdialog.h"
 #include "ui/windows/jclue.h"
@@ -10,10 +11,6 @@
 #include "zub/post.h"
 
 long g_zub_snaptogrid;
-
-constexpr long four_characters(const char (&text)[5]) {
-    return text[0] << 24 | text[1] << 16 | text[2] << 8 | text[3];
-}
 
 void interface_init() {
     "g_zub_snaptogrid"_sym->thing = &g_zub_snaptogrid;
@@ -25,9 +22,9 @@ void interface_init() {
     jdialog_publish();
     jmenu_init();
     jmenu_interface_fromfile("zubinterface.json", folder);
-    jmenu_command_setid("quit"_sym, four_characters("quit"));
-    jmenu_command_setid("about"_sym, four_characters("abou"));
-    jmenu_command_setid("preferences"_sym, four_characters("pref"));
+    jmenu_command_setid("quit"_sym, filetype("quit"));
+    jmenu_command_setid("about"_sym, filetype("abou"));
+    jmenu_command_setid("preferences"_sym, filetype("pref"));
     keycommands_fromcommands();
     jcolor_initthemes(folder);
     jclue_initclass(); // whether its window opens is asked soon

@@ -266,20 +266,19 @@ void PatchlineComponent::paint(juce::Graphics& target, const juce::AffineTransfo
         }
     // Where hundreds of boxes change at once, every one of them would cost time for every cord.
     jgraphics_path* const path = clipped || line->animation ? nullptr : jpatchline_getpath(line);
-    std::optional<juce::Graphics::ScopedSaveState> narrowed;
+    juce::RectangleList<int> pieces;
     bool all = true;
     if (path) {
         const auto reach = (float)(line->patcher->cordwidth + 4) * std::max(1.0f, transform.mat00);
-        const juce::RectangleList<int> pieces =
-            piecesToPaint(target, jgraphics_juce_path_from_path(path), transform, reach, all);
-        if (!all) {
-            narrowed.emplace(target);
-            target.reduceClipRegion(pieces);
-        }
+        pieces = piecesToPaint(target, jgraphics_juce_path_from_path(path), transform, reach, all);
     }
-    if (all || !target.isClipEmpty())
+    if (all) {
         paintCord(target, transform, selected, mouseIsOver);
-    narrowed.reset();
+    } else if (!pieces.isEmpty()) { // narrowing copies the whole region
+        const juce::Graphics::ScopedSaveState narrowed(target);
+        if (target.reduceClipRegion(pieces))
+            paintCord(target, transform, selected, mouseIsOver);
+    }
     target.setOrigin(-origin.x, -origin.y);
 }
 

@@ -486,16 +486,13 @@ static void make_patcher(_zubwindowcontroller* x, bool sidebar) {
     jcolor_linkcolor(x->patcher, "inspector_background"_sym, "locked_bgcolor"_sym);
 
     _dictionary* const box = dictionary_new();
-    const _rect rect{0, 0, preferences.rect.width, preferences.rect.height};
-    dictionary_appendsym(box, "zubclass"_sym, "zubviewerbox"_sym);
-    dictionary_appendtrect(box, "patching_rect"_sym, &rect);
     dictionary_appendsym(box, "fontname"_sym, preferences.fontname);
     dictionary_appendfloat(box, "fontsize"_sym, preferences.fontsize);
     dictionary_appendlong(box, "globalzubwindow"_sym, 1);
     dictionary_appendlong(box, "showcontextmenu"_sym, 1);
     dictionary_appendsym(box, "varname"_sym, "thezubviewer"_sym);
-    x->viewerbox = (_zubviewerbox*)newobject_fromdictionary(x->patcher, box);
-    object_free(box);
+    x->viewerbox = (_zubviewerbox*)toolwindow_newbox(
+        x->patcher, "zubviewerbox", {0, 0, preferences.rect.width, preferences.rect.height}, box);
     if (x->viewerbox)
         x->viewerbox->controller = x;
 }

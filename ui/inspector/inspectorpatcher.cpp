@@ -47,16 +47,6 @@ static _rect canvas_of(const inspectorpatcher& x) {
     return rect;
 }
 
-// Takes the record over.
-static _jbox* make_box(const inspectorpatcher& x, const char* classname, const _rect& rect,
-                       _dictionary* record) {
-    dictionary_appendsym(record, "zubclass"_sym, gensym(classname));
-    dictionary_appendtrect(record, "patching_rect"_sym, &rect);
-    _jbox* const box = newobject_fromdictionary(x.patcher, record);
-    object_free(record);
-    return box;
-}
-
 static bool is_really(const void* box, symbol* classname) {
     return box && object_classname((void*)box) == classname; // else it stands in for it
 }
@@ -74,8 +64,8 @@ jinspector* inspector_makeinspector(inspectorpatcher& x, void* controller, objec
     dictionary_appendlong(d, "boxtarget"_sym, boxtarget);
     dictionary_appendlong(d, "attrvisible"_sym, attrvisible);
     dictionary_appendobject(d, "inspectees"_sym, objectlist_new(objects->count, objects->objects));
-    _jbox* const box = make_box(
-        x, "inspector",
+    _jbox* const box = toolwindow_newbox(
+        x.patcher, "inspector",
         {0, inspector_tabheight, all.width, std::max(all.height - inspector_tabheight, 1.0)}, d);
     if (!is_really(box, "inspector"_sym)) {
         object_free(box);
@@ -95,7 +85,8 @@ jinspector* inspector_makeinspector(inspectorpatcher& x, void* controller, objec
 
 _jbox* inspector_maketab(inspectorpatcher& x, void* controller, symbol* commonname) {
     const double width = canvas_of(x).width, height = inspector_tabheight;
-    x.line = make_box(x, "rondo.line", {0, height - 1, width, 2}, dictionary_new());
+    x.line =
+        toolwindow_newbox(x.patcher, "rondo.line", {0, height - 1, width, 2}, dictionary_new());
     if (x.line)
         jcolor_linkcolor(x.line, "toolbar_disabled_active"_sym, "linecolor"_sym);
     _dictionary* const d = dictionary_new();
@@ -113,7 +104,7 @@ _jbox* inspector_maketab(inspectorpatcher& x, void* controller, symbol* commonna
     dictionary_appendsym(d, "annotation_name"_sym, gensym_tr("View Selector"));
     dictionary_appendsym(d, "annotation"_sym,
                          gensym_tr("Use this tab to filter the attributes you are viewing"));
-    _jbox* const tab = make_box(x, "tab", {0, 0, width, height}, d);
+    _jbox* const tab = toolwindow_newbox(x.patcher, "tab", {0, 0, width, height}, d);
     if (!is_really(tab, "tab"_sym)) {
         object_free(tab);
         return nullptr;
@@ -133,7 +124,7 @@ void inspector_makehint(inspectorpatcher& x) {
     dictionary_appendfloat(d, "fontsize"_sym, 12);
     dictionary_appendlong(d, "textjustification"_sym, 1);
     dictionary_appendstring(d, "text"_sym, str_tr("Select an object to see its settings"));
-    x.hint = make_box(x, "comment", {0, 0, 100, 24}, d);
+    x.hint = toolwindow_newbox(x.patcher, "comment", {0, 0, 100, 24}, d);
     if (x.hint)
         jcolor_linkcolor(x.hint, "toolbar_enabled_off"_sym, "textcolor"_sym);
     inspector_layout(x);

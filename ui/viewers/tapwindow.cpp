@@ -55,14 +55,11 @@ static void make_patcher(tapcontroller* x) {
 
 static void make_viewer(tapcontroller* x) {
     _dictionary* const d = dictionary_new();
-    const _rect rect{0, 0, s_rect.width, s_rect.height};
-    dictionary_appendsym(d, "zubclass"_sym, "tapviewer"_sym);
-    dictionary_appendtrect(d, "patching_rect"_sym, &rect);
     dictionary_appendsym(d, "fontname"_sym, systemfontsym());
     dictionary_appendfloat(d, "fontsize"_sym, 14);
     dictionary_appendfloat(d, "rowheight"_sym, 21);
-    x->viewer = (_tapviewer*)newobject_fromdictionary(x->patcher, d);
-    object_free(d);
+    x->viewer = (_tapviewer*)toolwindow_newbox(x->patcher, "tapviewer",
+                                               {0, 0, s_rect.width, s_rect.height}, d);
     if (!x->viewer)
         error("could not make tapviewer");
 }
