@@ -47,6 +47,24 @@ protected:
         pass_time(1);
         return ::heard();
     }
+    // A box "play", whose position comes out on the right.
+    void start_player() {
+        make("play: sfplay~ 1 0 1 @audiofile " + save("a.wav", 44100) +
+             "\n"
+             "out: dac~ 1 2\n"
+             "play 0 -> out 0\n"
+             "play 1 -> out 1");
+        start_system_time();
+        send("out", "1");
+    }
+    // The positions in the next block, after the clocks that are due in it.
+    std::vector<double> play_block() {
+        double end = 0;
+        scheduler_getaudioschedulertime(scheduler_getglobal(), &end);
+        end += 64 / 44.1;
+        sched_takepoll(1, &end);
+        return render(64, 1);
+    }
 };
 
 } // namespace
@@ -90,14 +108,7 @@ TEST_F(PlayedFiles, PlayFromDiskAndTellTheirEndOnce) {
 
 // The position counts from the frame in which the file began.
 TEST_F(PlayedFiles, KeepTheDistanceAtWhichTheyWereStarted) {
-    const std::string file = save("a.wav", 44100);
-    make("play: sfplay~ 1 0 1 @audiofile " + file +
-         "\n"
-         "out: dac~ 1 2\n"
-         "play 0 -> out 0\n"
-         "play 1 -> out 1");
-    start_system_time();
-    send("out", "1");
+    start_player();
     render(2000);
 
     void* const player = (*this)["play"];
@@ -110,12 +121,8 @@ TEST_F(PlayedFiles, KeepTheDistanceAtWhichTheyWereStarted) {
         const double asked = block + 5.3 + i;
         clock_fset(starts, asked);
         std::vector<double> ms;
-        for (int n = 0; n < 40; ++n, frame += 64) {
-            scheduler_getaudioschedulertime(scheduler_getglobal(), &block);
-            block += 64 / 44.1; // of the next one
-            sched_takepoll(1, &block);
-            ms = render(64, 1);
-        }
+        for (int n = 0; n < 40; ++n, frame += 64)
+            ms = play_block();
         const long began = frame - 64 - std::lround(ms[0] * 44.1);
         if (!i) {
             first = asked;
@@ -128,14 +135,7 @@ TEST_F(PlayedFiles, KeepTheDistanceAtWhichTheyWereStarted) {
 
 // The second one is asked for before the first is heard.
 TEST_F(PlayedFiles, BeginTwiceWithinABlock) {
-    const std::string file = save("a.wav", 44100);
-    make("play: sfplay~ 1 0 1 @audiofile " + file +
-         "\n"
-         "out: dac~ 1 2\n"
-         "play 0 -> out 0\n"
-         "play 1 -> out 1");
-    start_system_time();
-    send("out", "1");
+    start_player();
     render(64 * 30);
 
     void* const player = (*this)["play"];
@@ -151,10 +151,7 @@ TEST_F(PlayedFiles, BeginTwiceWithinABlock) {
     std::vector<double> ms;
     long first = 0, frame = 0;
     for (int n = 0; n < 40; ++n, frame += 64) {
-        scheduler_getaudioschedulertime(scheduler_getglobal(), &block);
-        block += 64 / 44.1; // of the next one
-        sched_takepoll(1, &block);
-        ms = render(64, 1);
+        ms = play_block();
         for (long i = 0; i < 64 && !first; ++i)
             if (ms[(size_t)i] > 0)
                 first = frame + i;

@@ -30,7 +30,7 @@ protected:
     // A row for each line of pixels: # black, . nothing, + anything between.
     std::string seen() const {
         std::string rows;
-        for (long y = 0; y < size; ++y, rows += '\n')
+        for (long y = 0; y < size; ++y, rows += ' ')
             for (long x = 0; x < size; ++x) {
                 _jrgba c;
                 jgraphics_image_surface_get_pixel(surface, x, y, &c);
@@ -121,9 +121,7 @@ TEST_F(QuickDraw, DrawsWholePixels) {
         jgraphics_image_surface_clear(surface, 0, 0, size, size);
         qd_initialize();
         c.draw();
-        std::string rows = seen();
-        std::replace(rows.begin(), rows.end(), '\n', ' ');
-        EXPECT_EQ(rows, c.rows);
+        EXPECT_EQ(seen(), c.rows);
     }
 }
 

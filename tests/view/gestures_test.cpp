@@ -188,7 +188,6 @@ TEST_F(Gestures, MoveWhatIsSelectedAtEveryZoomInBothLayouts) {
         }
 }
 
-// At each zoom, in both layouts, also in a subpatcher and in a second view of the same patcher.
 TEST_F(Gestures, EndWhereTheButtonIsReleased) {
     for (const bool presentation : {false, true})
         for (const bool moved : {false, true}) {
@@ -204,6 +203,7 @@ TEST_F(Gestures, EndWhereTheButtonIsReleased) {
         }
 }
 
+// At each zoom, in both layouts, also in a subpatcher and in a second view of the same patcher.
 TEST_F(Gestures, WorkWhereverBoxesAreShown) {
     enum place { alone, inside, again };
     for (const double zoom : {0.25, 0.75, 1.0, 2.0})

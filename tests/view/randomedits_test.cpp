@@ -484,7 +484,7 @@ protected:
                 lines.push_back(line);
         return lines;
     }
-    // The lines that differ, with three around them.
+    // The lines that differ, with six around them.
     static std::string difference(const std::string& before, const std::string& now) {
         const std::vector<std::string> a = lines_of(before), b = lines_of(now);
         const size_t rows = a.size(), columns = b.size();
