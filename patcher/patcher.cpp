@@ -9,8 +9,6 @@
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
-#include "packages/collective.h"
-#include "packages/project.h"
 #include "packages/workspace.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/defaults/templates.h"
@@ -268,7 +266,6 @@ struct HandedDown {
 };
 } // namespace
 
-// What is known of the device file whose patcher this is; null for any other patcher.
 // Whatever integrates the audio engine in a host brings the class. Nothing is missing without it.
 static void make_plugininterface(_jpatcher* x, HandedDown& handed) {
     constexpr long runs_here = 2;

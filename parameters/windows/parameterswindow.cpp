@@ -101,12 +101,9 @@ static long can_restore(param_hub_window* x, symbol* command) {
 
 // The document that holds them, which what is typed here changes.
 static void* document_window(const param_hub_window* x) {
-    void* holder = nullptr;
     void* const view =
         x->owner ? jpatcher_get_firstview(jpatcher_get_toppatcher(x->owner)) : nullptr;
-    if (const method ask = view ? zgetfn(view, "getholder"_sym) : nullptr)
-        ask(view, &holder);
-    return holder;
+    return view ? object_method(view, "getholder"_sym) : nullptr;
 }
 
 template <symbol_text message> static void tell_document(param_hub_window* x) {

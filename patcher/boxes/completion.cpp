@@ -57,13 +57,16 @@ public:
     Candidates(const char* text, long querykind) : typed(lowered(text)), kind(querykind) {}
 
     // Only what the kind of query asks for.
-    void consider(const char* name, symbol* what) {
+    bool wants(const char* name) const {
         const size_t place = lowered(name).find(typed);
         const bool contained = place != 0 && place != std::string::npos;
-        if (kind == COMPLETE_PREFIX
-                ? place == 0
-                : contained || (kind == COMPLETE_DESCRIPTION && place != 0 &&
-                                is_described_by(name, typed)))
+        return kind == COMPLETE_PREFIX
+                   ? place == 0
+                   : contained || (kind == COMPLETE_DESCRIPTION && place != 0 &&
+                                   is_described_by(name, typed));
+    }
+    void consider(const char* name, symbol* what) {
+        if (wants(name))
             add(gensym(name), what);
     }
     void add(symbol* name, symbol* what) {
@@ -137,10 +140,13 @@ static void add_files(Candidates& candidates) {
             const std::string_view file = name;
             for (const auto& [suffix, kind] :
                  {std::pair(".zbo", "object"_sym), {".zubpat", "patcher"_sym}})
-                if (file.ends_with(suffix) && !is_forlearning(folder)) {
+                if (file.ends_with(suffix)) {
                     const std::string base(file.substr(0, file.size() - strlen(suffix)));
-                    if (can_be_typed(base.c_str()) && objdata_islisted(gensym(base.c_str())))
-                        ((Candidates*)data)->consider(base.c_str(), kind);
+                    auto* const found = (Candidates*)data;
+                    // The folder comes last: few names get that far.
+                    if (can_be_typed(base.c_str()) && found->wants(base.c_str()) &&
+                        objdata_islisted(gensym(base.c_str())) && !is_forlearning(folder))
+                        found->add(gensym(base.c_str()), kind);
                 }
         },
         &candidates);

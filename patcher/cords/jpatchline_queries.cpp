@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/boxset.h"
 #include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -44,22 +45,17 @@ static bool collect_few(_jpatcher* x, long boxcount, const atom* boxes, std::vec
     if (boxcount > few)
         return false;
     struct search {
-        std::vector<const _jbox*> boxes;
+        BoxSet boxes;
         std::vector<_jpatchline*> lines;
         Wanted wanted;
-        bool has(const _jbox* box) const {
-            return box && std::find(boxes.begin(), boxes.end(), box) != boxes.end();
-        }
-    } all{{}, {}, wanted};
-    for (long i = 0; boxes && i < boxcount; ++i)
-        if (const _jbox* const box = jpatcher_boxfromatom(x, boxes + i))
-            all.boxes.push_back(box);
-    for (const _jbox* const box : all.boxes)
-        jbox_applytolines((_jbox*)box,
+    } all{BoxSet(x, boxcount, boxes), {}, wanted};
+    for (_jbox* const box : all.boxes)
+        jbox_applytolines(box,
                           (method) +
                               [](_jpatchline* line, search* s) {
                                   if (s->lines.size() < 2 &&
-                                      s->wanted(s->has(line->box1), s->has(line->box2)) &&
+                                      s->wanted(s->boxes.has(line->box1),
+                                                s->boxes.has(line->box2)) &&
                                       (s->lines.empty() || s->lines[0] != line))
                                       s->lines.push_back(line);
                               },

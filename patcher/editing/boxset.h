@@ -18,6 +18,8 @@ public:
     }
     bool has(const _jbox* box) const { return std::binary_search(boxes.begin(), boxes.end(), box); }
     size_t size() const { return boxes.size(); }
+    auto begin() const { return boxes.begin(); }
+    auto end() const { return boxes.end(); }
 
 private:
     std::vector<_jbox*> boxes; // by address

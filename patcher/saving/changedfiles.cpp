@@ -1,13 +1,9 @@
 // When the file of a patcher changes on disk, all boxes that show it take the new one; a patcher
 // with unsaved edits keeps them and says so.
 #include "kernel/object/symbol_literal.h"
-#include "kernel/text/wholechars.h"
-#include "patcher/cords/jpatchline.h"
 #include "patcher/functions.h"
-#include "patcher/markedboxes.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
-#include "patcher/records.h"
 #include "patcher/saving/dependencies.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "zub/eventcontext.h"
@@ -15,16 +11,8 @@
 #include "zub/legacy.h"
 #include "zub/loader.h"
 #include "zub/obex.h"
-#include "zub/patcherview.h"
 #include "zub/path.h"
 #include "zub/typedmess.h"
-
-#include <atomic>
-#include <cstring>
-#include <mutex>
-#include <unordered_map>
-#include <utility>
-#include <vector>
 
 long jpatcher_pupdate(void* patcher, void* owner) {
     auto* x = (_jpatcher*)patcher;

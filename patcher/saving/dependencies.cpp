@@ -119,10 +119,8 @@ void jpatcher_restoredependencies(_jpatcher* x, _dictionary* d) {
     long count = 0;
     atom* atoms = nullptr;
     if (dictionary_getatoms(d, "dependencies"_sym, &count, &atoms)) {
-        _linklist*& named = record_of<patcherdependencies>(x).named;
-        if (named)
-            object_free(named);
-        named = nullptr;
+        if (peek_record<patcherdependencies>(x).named)
+            object_free(std::exchange(record_of<patcherdependencies>(x).named, nullptr));
         return;
     }
     object* const project = patcher_project(x);
