@@ -290,10 +290,7 @@ void calendarwindow_free(calendarwindow* x) {
         object_method(owner, "commandupdate"_sym); // for the button in its toolbar
     }
     object_follow(x, x->view, nullptr);
-    if (object* const patcher = x->patcher) {
-        object_follow(x, x->patcher, nullptr);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
     delete x->menu;
 }
 

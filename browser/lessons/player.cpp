@@ -196,10 +196,7 @@ void position_film(lessonwindow* x, double part) {
 // --- The card over the patcher in which one works
 
 void leave_card(lessonwindow* x) {
-    if (object* const card = x->card) {
-        object_follow(x, x->card, nullptr);
-        object_free(card);
-    }
+    object_freefollowed(x, x->card);
 }
 
 void update_card(lessonwindow* x) {
@@ -650,10 +647,7 @@ void lessonwindow_free(lessonwindow* x) {
         object_attr_setobj(x->workview, "captionowner"_sym, nullptr);
     for (object** const place : {&x->workview, &x->workpatcher, &x->view})
         object_follow(x, *place, nullptr);
-    if (object* const patcher = x->patcher) {
-        object_follow(x, x->patcher, nullptr);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
     if (x->clock)
         object_free(x->clock);
     if (x->update)

@@ -449,10 +449,7 @@ void palettepopup_free(palettepopup* x) {
     qelem_free(x->state->close);
     for (object** const place : {&x->view, &x->ownerview})
         object_follow(x, *place, nullptr);
-    if (object* const patcher = x->patcher) {
-        object_follow(x, x->patcher, nullptr);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
     if (x->palette)
         object_free(x->palette);
     delete x->state;
