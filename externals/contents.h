@@ -65,17 +65,13 @@ static inline void contents_changed(contents* c) {
 static inline bool contents_read(contents* c, symbol* name) {
     char filename[PATH_NAME_SIZE] = "";
     t_pathid path = 0;
-    uint32_t type = CONTENTS_FILETYPE;
     if (name && *name->name) {
-        strncpy_zero(filename, name->name, sizeof filename);
-        eventcontext_watch(c->owner); // where its patcher finds files, whoever sent the message
-        const bool missing = locatefile_extended(filename, &path, &type, NULL, 0);
-        eventcontext_unwatch();
-        if (missing) {
+        if (!places_findfile(c->owner, name, filename, &path)) {
             object_error(c->owner, "can't find the file %s", name->name);
             return false;
         }
     } else {
+        uint32_t type = CONTENTS_FILETYPE;
         eventcontext_watch(c->owner);
         short cancelled = open_dialog(filename, &path, &type, &type, 1);
         if (!eventcontext_unwatch() || cancelled)

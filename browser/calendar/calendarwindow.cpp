@@ -4,6 +4,7 @@
 #include "browser/calendar/events.h"
 #include "graphics/themecolor.h"
 #include "kernel/object/messagerow.h"
+#include "ui/buttons/svgcolor.h"
 #include "ui/following.h"
 #include "ui/windows/toolwindow.h"
 #include "zub/attr.h"
@@ -77,15 +78,6 @@ _jbox* make_label(calendarwindow* x, const char* text) {
     return made;
 }
 
-void remap(_jbox* icon, symbol* message, symbol* color) { // from black
-    const _jrgba to = theme_color(color);
-    const double values[] = {0, 0, 0, 1, to.red, to.green, to.blue, to.alpha};
-    atom atoms[8];
-    for (int i = 0; i < 8; ++i)
-        atom_setfloat(atoms + i, values[i]);
-    object_method_typed(icon, message, 8, atoms, nullptr);
-}
-
 _jbox* make_icon(calendarwindow* x, symbol* filename) {
     _dictionary* const d = dictionary_new();
     dictionary_appendsym(d, "filename"_sym, filename);
@@ -93,8 +85,8 @@ _jbox* make_icon(calendarwindow* x, symbol* filename) {
     dictionary_appendlong(d, "togglemode"_sym, 1);
     _jbox* const made = make(x, "svgcolor", d);
     if (made) {
-        remap(made, "remap_on"_sym, "toolbar_active_unique"_sym);
-        remap(made, "remap_off"_sym, "zubwindow_posttext"_sym);
+        svgcolor_recolor(made, "remap_on"_sym, 0, "toolbar_active_unique"_sym);
+        svgcolor_recolor(made, "remap_off"_sym, 0, "zubwindow_posttext"_sym);
         jcolor_linkcolor(made, "toolbar_active_unique"_sym, "on_remap"_sym);
         jcolor_linkcolor(made, "zubwindow_posttext"_sym, "off_remap"_sym);
     }
@@ -290,10 +282,7 @@ void calendarwindow_free(calendarwindow* x) {
         object_method(owner, "commandupdate"_sym); // for the button in its toolbar
     }
     object_follow(x, x->view, nullptr);
-    if (object* const patcher = x->patcher) {
-        object_follow(x, x->patcher, nullptr);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
     delete x->menu;
 }
 

@@ -86,10 +86,7 @@ static void saveastemplatewindow_free(saveastemplatewindow* x) {
     x->freeing = 1;
     leave_view(x);
     object_follow(x, x->view, nullptr);
-    if (object* const patcher = x->patcher) {
-        object_follow(x, x->patcher, nullptr);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
 }
 
 void saveastemplatewindow_initclass() {

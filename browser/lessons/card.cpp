@@ -283,10 +283,7 @@ void place_card(lessondesc* x) {
 }
 
 void vis(lessondesc* x) {
-    if (object* const former = x->view) {
-        object_follow(x, x->view, nullptr);
-        object_free(former);
-    }
+    object_freefollowed(x, x->view);
     if (!x->patcher || !x->ownerview)
         return;
     _dictionary* const d = dictionary_sprintf(
@@ -364,10 +361,7 @@ void lessondesc_free(lessondesc* x) {
     x->leaving = 1;
     for (object** const place : {&x->ownerview, &x->player, &x->view})
         object_follow(x, *place, nullptr);
-    if (object* const patcher = x->patcher) {
-        object_follow(x, x->patcher, nullptr);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
 }
 
 } // namespace

@@ -319,10 +319,7 @@ bool make_patcher(lessonbrowser* x) {
 }
 
 void* makepatcherview(lessonbrowser* x, long embedded) {
-    if (object* const former = x->view) {
-        object_follow(x, x->view, nullptr);
-        object_free(former);
-    }
+    object_freefollowed(x, x->view);
     object_follow(x, x->view, toolwindow_newview(x->patcher, x, embedded != 0));
     return x->view;
 }
@@ -394,10 +391,7 @@ void lessonbrowser_free(lessonbrowser* x) {
     object_detach_byptr(x, lesson_getheadmaster());
     for (object** const place : {&x->view, &x->ownerview})
         object_follow(x, *place, nullptr);
-    if (object* const patcher = x->patcher) {
-        object_follow(x, x->patcher, nullptr);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
     delete std::exchange(x->parts, nullptr);
 }
 

@@ -5,6 +5,7 @@
 #include "kernel/object/messagerow.h"
 #include "patcher/startupclasses.h"
 #include "patcher/views/helpandlessons.h"
+#include "ui/buttons/svgcolor.h"
 #include "ui/following.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
@@ -93,25 +94,13 @@ bool has_film(const lessonwindow* x) {
 
 // --- Buttons
 
-void remap(_jbox* button, symbol* color, bool black) {
-    atom colors[8];
-    _jrgba to;
-    jcolor_getcolor(color, &to, nullptr);
-    const double level = black ? 0 : 1;
-    const _jrgba from{level, level, level, 1};
-    jrgba_to_atoms(&from, colors);
-    jrgba_to_atoms(&to, colors + 4);
-    if (button)
-        object_method_typed(button, "remap_off"_sym, 8, colors, nullptr);
-}
-
 void enable(_jbox* button, bool on) {
     if (!button)
         return;
     object_attr_setchar(button, "ignoreclick"_sym, !on);
     symbol* const color =
         on ? "patcherbrowser_results_textcolor"_sym : "toolbar_disabled_active"_sym;
-    remap(button, color, true);
+    svgcolor_recolor(button, "remap_off"_sym, 0, color);
     jcolor_linkcolor(button, color, "off_remap"_sym); // also in another theme
 }
 
@@ -119,7 +108,8 @@ void update_playcolor(lessonwindow* x) {
     const lessonstep* const step = step_of(x);
     const bool waits = step && !x->playing && !is_last(x) &&
                        ((x->step == 0 && x->time == step->start) || x->time >= step->stop);
-    remap(x->play, waits ? "lesson_play"_sym : "patcherbrowser_results_textcolor"_sym, false);
+    svgcolor_recolor(x->play, "remap_off"_sym, 1,
+                     waits ? "lesson_play"_sym : "patcherbrowser_results_textcolor"_sym);
     if (!x->play)
         return;
     atom pulsates;
@@ -196,10 +186,7 @@ void position_film(lessonwindow* x, double part) {
 // --- The card over the patcher in which one works
 
 void leave_card(lessonwindow* x) {
-    if (object* const card = x->card) {
-        object_follow(x, x->card, nullptr);
-        object_free(card);
-    }
+    object_freefollowed(x, x->card);
 }
 
 void update_card(lessonwindow* x) {
@@ -650,10 +637,7 @@ void lessonwindow_free(lessonwindow* x) {
         object_attr_setobj(x->workview, "captionowner"_sym, nullptr);
     for (object** const place : {&x->workview, &x->workpatcher, &x->view})
         object_follow(x, *place, nullptr);
-    if (object* const patcher = x->patcher) {
-        object_follow(x, x->patcher, nullptr);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
     if (x->clock)
         object_free(x->clock);
     if (x->update)
@@ -685,8 +669,8 @@ void* lessonwindow_new(lesson* shown, _patcherview* workview) {
         object_method(x->patcher, "vis"_sym);
     start(x);
     set_text(x->title, shown->description);
-    remap(x->replay, "patcherbrowser_results_textcolor"_sym, true);
-    remap(x->play, "lesson_button_background"_sym, true);
+    svgcolor_recolor(x->replay, "remap_off"_sym, 0, "patcherbrowser_results_textcolor"_sym);
+    svgcolor_recolor(x->play, "remap_off"_sym, 0, "lesson_button_background"_sym);
     defer_low(x, (method)update_forstep, nullptr, 0, nullptr);
     return x;
 }

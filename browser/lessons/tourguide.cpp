@@ -169,10 +169,7 @@ static void unload_stop(_tourguide* x) {
     x->parts->commands.clear();
     follow_stopview(x, nullptr);
     x->stoppatcher = nullptr;
-    if (object* const loaded = x->loaded) {
-        object_follow(x, x->loaded, nullptr);
-        object_free(loaded);
-    }
+    object_freefollowed(x, x->loaded);
 }
 
 static object* find_subpatcher(void* patcher, const symbol* name) {
@@ -430,10 +427,7 @@ static void tourguide_free(_tourguide* x) {
     x->freeing = 1;
     unload_stop(x);
     object_follow(x, x->view, nullptr);
-    if (object* const patcher = x->patcher) {
-        object_follow(x, x->patcher, nullptr);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
     delete std::exchange(x->parts, nullptr);
 }
 

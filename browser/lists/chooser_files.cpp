@@ -8,7 +8,6 @@
 #include "packages/collections.h"
 #include "patcher/boxes/box_attributes.h"
 #include "zub/atom.h"
-#include "zub/atomarray.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

@@ -5,7 +5,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/collections.h"
 #include "zub/atom.h"
-#include "zub/atomarray.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/object.h"

@@ -7,6 +7,7 @@
 #include "graphics/windowrect.h"
 #include "kernel/object/watch.h"
 #include "patcher/dragging/jdrag.h"
+#include "ui/buttons/svgcolor.h"
 #include "ui/windows/toolwindow.h"
 #include "view/PatcherComponent.h"
 #include "view/patcherview.h"
@@ -43,15 +44,8 @@ static viewchoice make_choice(_patcherbrowser* x, const char* text, const char* 
     _dictionary* const d = dictionary_sprintf("@draggable 0 @togglemode 1 @ignoreclick 1");
     dictionary_appendsym(d, "filename"_sym, gensym(icon));
     made.icon = toolwindow_newbox(x->patcher, "svgcolor", unseen, d);
-    for (const auto& [state, color] : {std::pair("remap_on"_sym, "toolbar_active_unique"_sym),
-                                       {"remap_off"_sym, "zubwindow_posttext"_sym}}) {
-        atom colors[8];
-        const _jrgba black{0, 0, 0, 1}, shown = theme_color(color);
-        jrgba_to_atoms(&black, colors);
-        jrgba_to_atoms(&shown, colors + 4);
-        if (made.icon)
-            object_method_typed(made.icon, state, 8, colors, nullptr);
-    }
+    svgcolor_recolor(made.icon, "remap_on"_sym, 0, "toolbar_active_unique"_sym);
+    svgcolor_recolor(made.icon, "remap_off"_sym, 0, "zubwindow_posttext"_sym);
     made.area = toolwindow_newbox(x->patcher, "clickscreen", unseen, dictionary_new());
     if (made.area)
         object_attr_setobj(made.area, "listener"_sym, x);

@@ -254,10 +254,7 @@ void helpover_notify(helpover* x, symbol*, symbol* message, void* sender, void*)
 void helpover_free(helpover* x) {
     for (object** const place : {&x->button, &x->view, &x->box, &x->ownerview})
         object_follow(x, *place, nullptr);
-    if (object* const patcher = x->patcher) {
-        object_follow(x, x->patcher, nullptr);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
 }
 
 void* open_helppatcher(symbol* name_space, symbol* name) {

@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/buttons/svgcolor.h"
 #include "ui/following.h"
 #include "ui/menus/jmenu.h"
 #include "ui/windows/toolwindow.h"
@@ -109,22 +110,6 @@ _jbox* make_line(palettepopup* x, double border) {
     return made;
 }
 
-void remap(_jbox* box, const char* state, double from, symbol* to) {
-    const juce::Colour color = interface_color(to);
-    const double values[] = {from,
-                             from,
-                             from,
-                             1,
-                             color.getFloatRed(),
-                             color.getFloatGreen(),
-                             color.getFloatBlue(),
-                             color.getFloatAlpha()};
-    atom atoms[8];
-    for (int i = 0; i < 8; ++i)
-        atom_setfloat(atoms + i, values[i]);
-    object_method_typed(box, gensym(state), 8, atoms, nullptr);
-}
-
 // Most pictures are named after the class; the table knows others.
 symbol* picture_of(symbol* classname) {
     symbol* const known = objdata_getpicture(classname);
@@ -139,9 +124,9 @@ _jbox* make_icon(palettepopup* x, symbol* classname, long index) {
     _jbox* const made = make(x, "svgcolor", d);
     if (!made)
         return nullptr;
-    remap(made, "remap_global", 1, "formatpalette_background"_sym);
-    remap(made, "remap_off", 0, "toolbar_enabled_off"_sym);
-    remap(made, "remap_mouseover", 0, "toolbar_active_unique"_sym);
+    svgcolor_recolor(made, "remap_global"_sym, 1, "formatpalette_background"_sym);
+    svgcolor_recolor(made, "remap_off"_sym, 0, "toolbar_enabled_off"_sym);
+    svgcolor_recolor(made, "remap_mouseover"_sym, 0, "toolbar_active_unique"_sym);
     object_attach_byptr_register(x, made, "nobox"_sym);
     return made;
 }
@@ -449,10 +434,7 @@ void palettepopup_free(palettepopup* x) {
     qelem_free(x->state->close);
     for (object** const place : {&x->view, &x->ownerview})
         object_follow(x, *place, nullptr);
-    if (object* const patcher = x->patcher) {
-        object_follow(x, x->patcher, nullptr);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
     if (x->palette)
         object_free(x->palette);
     delete x->state;

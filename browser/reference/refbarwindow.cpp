@@ -142,10 +142,7 @@ void set_comment(refbarwindow* x, const char* text) {
 }
 
 void make_refbar(refbarwindow* x, symbol* name) {
-    if (object* const before = x->refbar) {
-        object_follow(x, x->refbar, nullptr);
-        object_free(before);
-    }
+    object_freefollowed(x, x->refbar);
     const _rect r = rect_of(x);
     const double below = x->showdetails ? details_height : 0;
     _dictionary* const d = dictionary_new();
@@ -583,10 +580,7 @@ long refbarwindow_updatecommand(refbarwindow* x, symbol* name, long* flag) {
 // --- Its patcher and view
 
 void* make_view(refbarwindow* x, bool embedded) {
-    if (object* const former = x->view) {
-        object_follow(x, x->view, nullptr);
-        object_free(former);
-    }
+    object_freefollowed(x, x->view);
     atom atoms[2];
     atom_setobj(atoms, x->patcher);
     atom_setsym(atoms + 1, ps_); // whoever asked shows it
@@ -638,10 +632,7 @@ void refbarwindow_free(refbarwindow* x) {
     for (object** const place :
          {&x->application, &x->activeview, &x->ownerpatcherview, &x->refbar, &x->view})
         object_follow(x, *place, nullptr);
-    if (object* const patcher = x->patcher) {
-        object_follow(x, x->patcher, nullptr);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
     delete x->back;
     delete x->forward;
 }

@@ -133,10 +133,7 @@ void server_notify(sidebarsearchserver* x, symbol*, symbol* message, void* sende
 void server_free(sidebarsearchserver* x) {
     s_only = nullptr;
     x->script = nullptr;
-    if (object* const patcher = x->patcher) {
-        object_follow(x, x->patcher, nullptr);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
     delete x->token;
 }
 

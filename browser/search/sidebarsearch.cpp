@@ -244,10 +244,7 @@ void sidebarsearch_free(sidebarsearch* x) {
     delete x->early;
     for (object** const place : {&x->server, &x->handler, &x->view})
         object_follow(x, *place, nullptr);
-    if (object* const patcher = x->patcher) {
-        object_follow(x, x->patcher, nullptr);
-        object_free(patcher);
-    }
+    object_freefollowed(x, x->patcher);
 }
 
 // --- What the page wants. In a patcher of a user there is no sidebar, and nothing is in front.

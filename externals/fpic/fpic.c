@@ -61,17 +61,12 @@ static bool fpic_take(fpic* x, sysmem_handle data) {
 static void fpic_load(fpic* x) {
     char name[PATH_NAME_SIZE];
     t_pathid path;
-    uint32_t type;
     sysfile* file = NULL;
     sysmem_handle data = NULL;
     fpic_forget(x);
     x->place = x->pic;
     if (*x->pic->name) {
-        strncpy_zero(name, x->pic->name, sizeof name);
-        eventcontext_watch(x); // where its patcher finds files, whoever sent the message
-        const bool missing = locatefile_extended(name, &path, &type, NULL, 0);
-        eventcontext_unwatch();
-        if (missing)
+        if (!places_findfile(x, x->pic, name, &path))
             object_error(x, "can't find the picture %s", x->pic->name);
         else if (path_opensysfile(name, path, &file, SYSFILE_READ) ||
                  sysfile_readtohandle(file, &data))

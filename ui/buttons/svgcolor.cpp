@@ -1,5 +1,6 @@
 #include "ui/buttons/svgcolor.h"
 
+#include "graphics/themecolor.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/containers/dictobj.h"
 #include "kernel/object/messagerow.h"
@@ -82,6 +83,15 @@ template <svgstate state> static long set_remap(svgcolor* x, void*, long count, 
     add_remap(x->remaps[state], x->remaps[state].from[0], to);
     repaint_all(x);
     return KERR_NONE;
+}
+
+void svgcolor_recolor(_jbox* box, symbol* message, double grey, symbol* color) {
+    atom colors[8];
+    const _jrgba from{grey, grey, grey, 1}, to = theme_color(color);
+    jrgba_to_atoms(&from, colors);
+    jrgba_to_atoms(&to, colors + 4);
+    if (box)
+        object_method_typed(box, message, 8, colors, nullptr);
 }
 
 static void do_clear(svgcolor* x, symbol*, long count, atom* atoms) {
