@@ -303,6 +303,13 @@ static dataspec* item_for(_project* x, const char* name, t_pathid folder) {
     return item;
 }
 
+static void document_closed(_project* x) {
+    if (x->autoorganize)
+        project_organize(x, 0);
+    if (!x->projectwindow && x->openitemcount <= 0)
+        project_free_later(x); // its window was closed meanwhile
+}
+
 long project_document_saved(_project* x, void* document, const char* name, long folder) {
     dataspec* old = nullptr;
     for (const auto& [lower, item] : x->parts->byname)
@@ -318,16 +325,10 @@ long project_document_saved(_project* x, void* document, const char* name, long 
     } else {
         object_detach_byptr(x, document);
         --x->openitemcount;
+        document_closed(x);
     }
     project_view_update(x);
     return item ? KERR_NONE : KERR_GENERIC;
-}
-
-static void document_closed(_project* x) {
-    if (x->autoorganize)
-        project_organize(x, 0);
-    if (!x->projectwindow && x->openitemcount <= 0)
-        project_free_later(x); // its window was closed meanwhile
 }
 
 long project_delete_dataspec(_project* x, dataspec* item, long force) {
