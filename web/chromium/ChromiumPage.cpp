@@ -266,9 +266,9 @@ void ChromiumPage::Edit(EditCommand command, const std::string& pasted) {
 // To be given with a call: it begins to wait, unless something is awaited already or the page gave
 // a sign just now. Then the timer asks.
 ChromiumEngine::Answer ChromiumPage::signOfLife() {
-    if (listening || mainSession.empty())
+    if (mainSession.empty())
         return {};
-    unsure = isTimerRunning();
+    unsure = listening || isTimerRunning(); // what is awaited may be older than this call
     if (unsure)
         return {};
     listening = true;

@@ -239,6 +239,10 @@ TEST_F(Chromium, TellsOfAPageThatHangs) {
     const auto engine = start(true);
     const auto page = open(*engine, "<title>One</title>");
     EXPECT_TRUE(eventually([&] { return page->title == "One"; }));
+    // The sign of life that is awaited then was asked for before.
+    const auto rested = juce::Time::getMillisecondCounter() + 500;
+    EXPECT_TRUE(eventually([=] { return juce::Time::getMillisecondCounter() > rested; }));
+    page->page->ExecuteJavaScript("document.title");
     page->page->ExecuteJavaScript("for (;;);");
     EXPECT_TRUE(eventually([&] { return page->ended == (int)Termination::unresponsive; }));
     write("next.html", "<title>Two</title>");
