@@ -10,7 +10,7 @@
 #include "ui/inspector/tools.h"
 #include "ui/windows/jwind.h"
 #include "view/frame/PatcherFrameComponent.h"
-#include "view/frame/drawercontroller.h"
+#include "view/frame/sidebarcontroller.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
