@@ -4,6 +4,7 @@
 #include "kernel/object/obex.h"
 #include "kernel/object/object_attr.h"
 #include "kernel/upcalls.h"
+#include "parameters/classes.h"
 #include "parameters/hub.h"
 #include "parameters/mapping.h"
 #include "parameters/parameters.h"
@@ -343,8 +344,12 @@ void param_object_loadfn(param_object* p) {
     } else if (predecessor) {
         inherits = predecessor->bogus == BOGUS_FREED && !jpatcher_loading_eventcontext() &&
                    !comes_back(patcher_of(p));
-        if (inherits)
+        if (inherits) {
+            const double min = p->mmin, max = p->mmax;
             param_object_copy(predecessor, p);
+            if (object_parameter_hasfixedrange(p->owner))
+                param_object_setrange(p, min, max);
+        }
         param_object_settype(p, p->type, true);
         p->bogus = BOGUS_LIVE;
         object_obex_storeflags(p->owner, param_sym(_parameter), p, KFLAG_DATA);
