@@ -374,6 +374,7 @@ TEST_F(Inspector, AddsRenamesAndRemovesSettingsOfOneObject) {
     EXPECT_EQ(shown.row("untitled_attr_1"), nullptr);
     EXPECT_EQ(value(slider, "mine"), "l7 seight");
     EXPECT_EQ(shown.text("mine"), "7 eight");
+    EXPECT_TRUE(object_attr_saveable(slider, "mine"_sym)); // it isn't in italics
     jinspector_tool_removeinstance(shown.x, shown.row("mine"));
     EXPECT_EQ(object_attr_get(slider, "mine"_sym), nullptr);
     EXPECT_EQ(shown.row("mine"), nullptr);
