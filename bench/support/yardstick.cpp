@@ -78,8 +78,8 @@ static times measure(const yardstick& entry) {
         benchmark::RegisterBenchmark(side, function)
             ->Threads(entry.threads)
             ->UseRealTime()
-            ->MinTime(0.05)
-            ->Repetitions(2);
+            ->MinTime(0.02)
+            ->Repetitions(5);
     ShortestTimes reporter;
     benchmark::RunSpecifiedBenchmarks(&reporter);
 
@@ -118,7 +118,7 @@ static times measure_in_process(size_t index) {
 // measured more often.
 static times measure_often(size_t index) {
     using namespace std::chrono_literals;
-    const auto end = std::chrono::steady_clock::now() + 3s;
+    const auto end = std::chrono::steady_clock::now() + 4s;
     times best;
     for (int pass = 0, steady = 0; steady < 2; ++pass) {
         if (pass > 1 && std::chrono::steady_clock::now() > end)
