@@ -163,13 +163,14 @@ struct Query {
 };
 } // namespace
 
+// In queries_of, the first one is "A", the next one "B" and so on.
 static constexpr Query s_queries[] = {
-    {"_name", "", "%", "object", nullptr, true},           // A
-    {"_name", "", "%", "patcher", "%abstraction%", false}, // B
+    {"_name", "", "%", "object", nullptr, true},
+    {"_name", "", "%", "patcher", "%abstraction%", false},
     {"_name", "%.", "%", "object", nullptr, true},
     {"_name", "%", "%", "object", nullptr, true},
     {"_desc", "%", "%", "object", nullptr, false},
-    {"_desc", "%", "%", "patcher", "%abstraction%", false}, // F
+    {"_desc", "%", "%", "patcher", "%abstraction%", false},
     {"_tags", "%", "%", "object", nullptr, true},
     {"_tags", "%", "%", "patcher", "%abstraction%", false},
     {"_name", "%", "%", "patcher", "%abstraction%", false},
