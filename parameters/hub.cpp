@@ -31,8 +31,8 @@ SchedulerRegion::~SchedulerRegion() {
     critical_exit(region);
 }
 
-static void needs_scheduler_region(
-    void* patcher, std::source_location where = std::source_location::current()) {
+static void needs_scheduler_region(void* patcher,
+                                   std::source_location where = std::source_location::current()) {
     if (g_checks)
         needs_region(scheduler_get_timer_critical(scheduler_fromobject(patcher)), where);
 }

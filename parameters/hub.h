@@ -73,7 +73,7 @@ struct hubdata {
     char* blob = nullptr;                   // handed out last
     std::vector<char> savedblob;            // given while a restore was open
     double samplerate = 0;
-    double sampleperiod = 0; // milliseconds
+    double sampleperiod = 0;       // milliseconds
     _dictionary* cached = nullptr; // what the file says of parameters that are still to come
     param_object* selected = nullptr;
     long orphans = 0; // parameters without an owner

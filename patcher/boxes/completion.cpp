@@ -60,10 +60,9 @@ public:
     bool wants(const char* name) const {
         const size_t place = lowered(name).find(typed);
         const bool contained = place != 0 && place != std::string::npos;
-        return kind == COMPLETE_PREFIX
-                   ? place == 0
-                   : contained || (kind == COMPLETE_DESCRIPTION && place != 0 &&
-                                   is_described_by(name, typed));
+        return kind == COMPLETE_PREFIX ? place == 0
+                                       : contained || (kind == COMPLETE_DESCRIPTION && place != 0 &&
+                                                       is_described_by(name, typed));
     }
     void consider(const char* name, symbol* what) {
         if (wants(name))
