@@ -363,6 +363,7 @@ void atomstojrgba(long count, const atom* atoms, _jrgba* color); // what is miss
 void object_openhelp(void* x);
 void classname_openhelp(const char* name);
 void classname_openquery(const char* name);
+// Open nothing: the first two answer -1.
 long openhelp(const char* name);
 long openrefpage(const char* name);
 void object_openrefpage(void* x);
