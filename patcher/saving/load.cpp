@@ -270,14 +270,15 @@ static void choose_ids(_jpatcher* x, _dictionary* d) {
     });
 }
 
-// The records of 10,000 boxes take more memory than the boxes. Whoever reads a file binds its
-// patcher to this name, and nobody else has it: then each record goes when its box is there.
+// The records of 10,000 boxes take more memory than the boxes. Whoever reads a file or the
+// clipboard binds what it found to this name, and nobody else has it: then each record goes when
+// its box is there.
 static bool may_go(const _dictionary* d) {
     return "##disposable##"_sym->thing == d;
 }
 
 static void paste(_jpatcher* x, _dictionary* d, bool loads) {
-    const bool goes = loads && may_go(d);
+    const bool goes = may_go(d);
     if (!dictionary_hasentry(d, "appversion"_sym))
         if (_dictionary* const version = jpatcher_fallback_version())
             add_record(d, "appversion"_sym, version);
@@ -459,6 +460,8 @@ static long make_box(_jpatcher* x, _dictionary* record, atom* result) {
     // What only code says about a box that is being made. In a file it would claim other objects.
     forget_entries(record, {"replaced_args"_sym, "donewobj"_sym, "realclass"_sym});
     zubclass* const c = class_findbyname_casefree(x->classnamespace, name);
+    if (c)
+        fit_message(c, record);
     // Only classes of boxes begin with the record of a box.
     _jbox* box = c && class_is_ui(c) ? construct(x, c, record) : nullptr;
     if (!box) {

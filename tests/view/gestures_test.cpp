@@ -730,6 +730,34 @@ TEST_F(Gestures, InsertWhatObjectsAskFor) {
     EXPECT_EQ(undo_name(), "insertobject");
 }
 
+// Else the box under a resting mouse would go further with each event.
+TEST_F(Gestures, LeaveWhatIsSeenWhereItIsWhenTheCanvasGrows) {
+    for (const bool presentation : {false, true}) {
+        start(1, presentation);
+        const _rect before = view->canvas->getVisibleCanvasRect();
+        press(view, 120, 110);
+        drag(view, -30, -40);
+        EXPECT_EQ(place_of("a"), "-50 -50 50 20");
+        const _rect after = view->canvas->getVisibleCanvasRect();
+        EXPECT_EQ(after.x, before.x);
+        EXPECT_EQ(after.y, before.y);
+        release(view, -30, -40);
+    }
+}
+
+// The program's own windows make their boxes out of sight.
+TEST_F(Gestures, ShowTheBeginningOfALockedCanvasWhoseBoxesFindTheirPlace) {
+    p = new_patcher();
+    _jbox* const boxes[] = {add("near", -100, -100), add("far", -100, -100)};
+    view = show(p);
+    patcherview_set_locked(view, 1);
+    const _rect places[] = {{0, 0, 50, 20}, {900, 900, 50, 20}};
+    for (size_t i = 0; i < 2; ++i)
+        jbox_set_patching_rect(boxes[i], &places[i]);
+    EXPECT_EQ(view->canvas->getVisibleCanvasRect().x, 0);
+    EXPECT_EQ(view->canvas->getVisibleCanvasRect().y, 0);
+}
+
 TEST_F(Gestures, LeaveWhatIsSeenWhereItIsWhenBoxesGo) {
     start();
     _jbox* const far = add("d", 2000, 1500);

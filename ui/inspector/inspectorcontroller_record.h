@@ -15,7 +15,7 @@ struct inspectorcontroller {
     _patcherview* tracked; // whose selection is inspected; or null
     object* holder;        // the window in whose sidebar it is
     object* patchermode;   // the patcher, which is inspected while nothing is selected
-    int searchwaits; // how often its text is still to come into the search field
+    int searchwaits;       // how often its text is still to come into the search field
     qelem* checker;
     _dictionary* columnwidths; // when the view was hidden
     long viewindex;
@@ -36,6 +36,9 @@ inline jinspector* inspector_of(const inspectorcontroller* x) {
 inline objectlist* inspected(const inspectorcontroller* x) {
     return inspector_of(x) ? inspector_of(x)->parts->inspectees : nullptr;
 }
+
+// For tabs that nobody clicked: the next objects don't open on them.
+void inspectorcontroller_showtab(inspectorcontroller* x, long tab);
 
 void inspectorcontroller_addcommands(zubclass* c);
 
