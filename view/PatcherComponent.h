@@ -183,7 +183,6 @@ public:
     void tellListeners(_jbox* box, symbol* selector, const juce::MouseEvent& event,
                        juce::Point<float> beyond = {});
 
-    // The handle that is dragged: none, as PullCord pulls a cord of its own instead.
     PatchlineHandleComponent* getActivePatchlineHandleComponent() const { return nullptr; }
 
     // --- Typing. At most one box of a view has its text edited.

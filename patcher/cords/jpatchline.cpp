@@ -64,8 +64,7 @@ using numbered_lines = std::map<int64_t, _jpatchline*, std::greater<>>;
 static auto& s_lines_of = *new std::unordered_map<_jbox*, numbered_lines>;
 static int64_t s_newest;
 
-// The box at an end changes. `end` is the cord's box1 or box2.
-static void jpatchline_setbox(_jpatchline* line, _jbox*& end, _jbox* box) {
+void jpatchline_setbox(_jpatchline* line, _jbox*& end, _jbox* box) {
     main_thread_only();
     _jbox* before = std::exchange(end, box);
     if (box)

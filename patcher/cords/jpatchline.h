@@ -111,6 +111,8 @@ void jpatchline_sortoutlet(_jpatchline* line, bool report); // tells the objects
 
 // Calls fn(line, argument) for the cords at a box, newest first. Any cord may be freed meanwhile.
 void jbox_applytolines(_jbox* box, method fn, void* argument);
+// The box at an end changes. `end` is the cord's box1 or box2.
+void jpatchline_setbox(_jpatchline* line, _jbox*& end, _jbox* box);
 
 // The setter of "disabled": a disabled cord keeps its ends.
 long jpatchline_setdisabled(_jpatchline* line, void* attribute, long count, atom* atoms);
