@@ -347,13 +347,28 @@ static bool takes_numbers(const column& c, const param_object* p) {
                      name == "parameter_initial" || name == "parameter_maxval");
 }
 
-static bool has_word(long count, const atom* atoms) {
-    return std::any_of(atoms, atoms + count, [](const atom& a) { return a.type == ATYPE_SYM; });
+static bool is_word(long count, const atom* atoms) { // not "50 Hz", nor an emptied cell
+    return count > 0 && atoms->type == ATYPE_SYM && atoms->value.as_sym != ps_;
+}
+
+// The box has this text, too, and a parameter follows its box.
+static bool clear_shared_text(void* controller, param_object* p, const symbol* setting) {
+    symbol* const attribute = setting == param_sym(parameter_info) ? common_sym(annotation)
+                              : setting == param_sym(parameter_annotation_name)
+                                  ? "annotation_name"_sym
+                                  : nullptr;
+    if (!attribute || !p->owner || !object_attr_get(p->owner, attribute))
+        return false;
+    atom owner, none;
+    atom_setobj(&owner, p->owner);
+    atom_setsym(&none, ps_);
+    jpatchercontroller_setattr(controller, 1, &owner, attribute, -1, 1, &none);
+    return true;
 }
 
 static void setvalue(tablebox* x, symbol* setting, param_object* p, long count, atom* atoms) {
     const column* const c = column_of(setting);
-    if (!c || x->disabled || (takes_numbers(*c, p) && has_word(count, atoms)))
+    if (!c || x->disabled || (takes_numbers(*c, p) && is_word(count, atoms)))
         return;
     if (c->kind == TOOL)
         return use_tool(p, count > 0 ? atom_getlong(atoms) : -1);
@@ -379,6 +394,8 @@ static void setvalue(tablebox* x, symbol* setting, param_object* p, long count, 
         break;
     case TEXT:
         atom_setsym(&one, param_object_textof(count, atoms));
+        if (one.value.as_sym == ps_ && clear_shared_text(controller, p, setting))
+            return;
         break;
     default:
         jpatchercontroller_setparameterattr(controller, p->longname, setting, count, atoms);

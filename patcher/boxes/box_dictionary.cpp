@@ -5,7 +5,6 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/binbuf.h"
-#include "parameters/classes.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/objectbox.h"
@@ -295,6 +294,11 @@ void jbox_appendobjectattributes(void* x, _dictionary* d, symbol* filter, long f
     append_object(x, d, filter, frozen, key, nullptr);
 }
 
+// With which the parameters of a class begin; or null.
+static _dictionary* parameter_settings(zubclass* c) {
+    return (_dictionary*)class_extra_lookup(c, "##parameter_prototype##"_sym);
+}
+
 void jbox_appendattrattributes(void* x, _dictionary* d, symbol* filter, long frozen, symbol* key) {
     long count = 0;
     symbol** names = nullptr;
@@ -304,7 +308,7 @@ void jbox_appendattrattributes(void* x, _dictionary* d, symbol* filter, long fro
     for (long i = 0; all && i < count; ++i)
         if (object_attr_attr_getlong(x, names[i], "attr_attr_save"_sym))
             append_object(object_attr_get(x, names[i]), all, filter, frozen, names[i],
-                          names[i] == "valueof"_sym ? class_parameter_prototype(object_class(x), 0)
+                          names[i] == "valueof"_sym ? parameter_settings(object_class(x))
                                                     : nullptr);
     if (names)
         sysmem_freeptr(names);

@@ -11,6 +11,7 @@
 #include "zub/zubstring.h"
 
 #include <atomic>
+#include <cstring>
 #include <mutex>
 #include <unordered_map>
 
@@ -80,10 +81,17 @@ static object* device_around(void* x) {
     return (object*)device;
 }
 
+// Some say their own name, which stands before the line anyway.
+static std::string without_name(const std::string& text, const symbol* name) {
+    const size_t length = strlen(name->name);
+    const bool named = length && text.starts_with(name->name) && !text.compare(length, 2, ": ");
+    return named ? text.substr(length + 2) : text;
+}
+
 Postrow* postrow_new(void* x, long kind, long flags, const std::string& text, int64_t badge) {
     auto* const row = new Postrow{};
     row->refname = postrow_refname(x);
-    row->text = text;
+    row->text = without_name(text, row->refname);
     row->serial = x ? enter(x) : 0;
     row->referent = row->serial ? (object*)x : nullptr;
     row->device = x ? device_around(x) : nullptr;

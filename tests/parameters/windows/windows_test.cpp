@@ -355,6 +355,12 @@ TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
     for (const char* const setting : {"parameter_maxval", "parameter_range", "parameter_exponent"})
         edit(window, "param_setvalue", setting, 0, symbol_atom("zebra")); // which is no 0
     EXPECT_EQ(column(window, "parameter_maxval") + column(window, "parameter_range"), before);
+    _jbox* const attack = jpatcher_getboxfromid(p, "attack"_sym);
+    for (const char* const text : {"how it begins", ""}) { // on the box and in the table
+        edit(window, "param_setvalue", "parameter_info", 0, symbol_atom(text));
+        EXPECT_EQ(object_attr_getsym(attack, "annotation"_sym), gensym(text));
+        EXPECT_EQ(column(window, "parameter_info"), *text ? "how it begins, , " : "");
+    }
     object_free(jpatcher_getboxfromid(p, "cutoff"_sym));
     EXPECT_EQ(names(), "attack, cutoff, volume"); // until it is sure that nobody takes its place
 

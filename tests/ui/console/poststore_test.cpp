@@ -186,6 +186,17 @@ TEST_F(Poststores, KnowWhoseLinesTheyAreAfterTheirPosterIsGone) {
         object_free(other);
 }
 
+TEST_F(Poststores, NameThePosterOnce) {
+    void* const x = talker::make();
+    for (const char* const text : {"talker: no such object", "talkers: two", "talker"})
+        post(x, text, 0, POSTFLAG_LINE);
+    post(nullptr, ": nobody", 0, POSTFLAG_LINE);
+    EXPECT_TRUE(lines().ends_with(
+        "talker: no such object\ntalker: talkers: two\ntalker: talker\n: nobody\n"))
+        << lines();
+    object_free(x);
+}
+
 TEST_F(Poststores, ForgetALineInTheMakingThatIsDeleted) {
     post(nullptr, "begin", 0, POSTFLAG_PART | POSTFLAG_SHOW);
     list();
