@@ -18,7 +18,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <source_location>
 
 static zubclass* s_param_hub_class;
 
@@ -31,8 +30,7 @@ SchedulerRegion::~SchedulerRegion() {
     critical_exit(region);
 }
 
-static void needs_scheduler_region(void* patcher,
-                                   std::source_location where = std::source_location::current()) {
+void needs_scheduler_region(void* patcher, std::source_location where) {
     if (g_checks)
         needs_region(scheduler_get_timer_critical(scheduler_fromobject(patcher)), where);
 }

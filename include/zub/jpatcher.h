@@ -363,7 +363,7 @@ void atomstojrgba(long count, const atom* atoms, _jrgba* color); // what is miss
 void object_openhelp(void* x);
 void classname_openhelp(const char* name);
 void classname_openquery(const char* name);
-long openhelp(const char* name); // opens nothing, as all that follow; -1, as the next one
+long openhelp(const char* name);
 long openrefpage(const char* name);
 void object_openrefpage(void* x);
 void classname_openrefpage(const char* name);

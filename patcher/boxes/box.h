@@ -16,8 +16,8 @@ inline _jpatcher* patcher_of(const _jbox* x) {
     return (_jpatcher*)x->patcher;
 }
 
-// How a new box's text is laid out. It waits under "boxtextinfo" until the class has told the
-// text's margins, and as long as nothing shows the patcher.
+// How a new box's text is laid out. It waits under "boxtextinfo" until the class has told the text's
+// margins, and as long as nothing shows the patcher.
 struct boxtextinfo {
     int64_t fixwidth;
     int64_t linecount;
