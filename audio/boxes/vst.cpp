@@ -13,7 +13,6 @@
 #include "zub/clock.h"
 #include "zub/dictionary.h"
 #include "zub/dictionary_files.h"
-#include "zub/eventcontext.h"
 #include "zub/filedialog.h"
 #include "zub/fileusage.h"
 #include "zub/jbox.h"
@@ -21,6 +20,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/objectfiles.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
@@ -539,10 +539,7 @@ void read_preset(vst* x, Plugin& p, long count, atom* atoms) {
         snprintf(name, sizeof name, "%s", atom_getsym(atoms)->name);
     if (!count && open_dialog(name, &path, &type, nullptr, 0))
         return;
-    eventcontext_watch(x); // files lie where its patcher finds them, whoever sent the message
-    const bool missing = count && locatefile_extended(name, &path, &type, nullptr, 0);
-    eventcontext_unwatch();
-    if (missing) {
+    if (count && locatefile_forobject(x, name, &path, &type, nullptr, 0)) {
         object_error(x, "can't find \"%s\"", name);
         return;
     }
