@@ -3,7 +3,7 @@
 #include "../engine/answers.h"
 #include "../engine/engine.h"
 #include "../engine/hosttime.h"
-#include "../engine/mixer.h"
+#include "../engine/patcherbus.h"
 #include "../engine/pulse.h"
 #include "classes.h"
 #include "zub/atom.h"
@@ -406,7 +406,7 @@ bool is_on(const vst* x) {
 void find_bus(vst* x) {
     if (*x->bus)
         return;
-    std::shared_ptr<Bus> found = mixer_busof(x);
+    std::shared_ptr<Bus> found = patcherbus_of(x);
     const std::lock_guard hold(s_replacing);
     x->bus->swap(found);
 }

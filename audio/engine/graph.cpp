@@ -1,7 +1,7 @@
 #include "graph.h"
 
 #include "engine.h"
-#include "mixer.h"
+#include "patcherbus.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/connection.h"
@@ -305,7 +305,7 @@ std::vector<Graph::Placed> Graph::present() const {
     std::vector<Placed> all;
     for (signalnode* const node : s_order)
         if (node->sound)
-            if (std::shared_ptr<Bus> bus = mixer_busof(node->owner))
+            if (std::shared_ptr<Bus> bus = patcherbus_of(node->owner))
                 all.push_back({node->sound, std::move(bus), node});
     return all;
 }
@@ -496,7 +496,7 @@ std::unique_ptr<Program> Graph::compile(bool playing, double rate, double rampms
         for (const auto& probe : each.node->probes)
             if (probe.meter)
                 meters.push_back(probe.meter.get());
-    std::vector<std::shared_ptr<Bus>> open = mixer_buses();
+    std::vector<std::shared_ptr<Bus>> open = patcherbus_all();
 
     std::vector<Cord> coming, going;
     if (playing) {
