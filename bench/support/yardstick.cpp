@@ -59,8 +59,8 @@ public:
 
 } // namespace
 
-// Both sides take turns.
-static times measure(const yardstick& entry) {
+// Both sides take turns. Short samples find the moments in which nothing else runs.
+static times measure(const yardstick& entry, int samples) {
     systhread_init();
     mess_init();
     utils_init();
@@ -78,8 +78,8 @@ static times measure(const yardstick& entry) {
         benchmark::RegisterBenchmark(side, function)
             ->Threads(entry.threads)
             ->UseRealTime()
-            ->MinTime(0.02)
-            ->Repetitions(5);
+            ->MinTime(0.1 / samples)
+            ->Repetitions(samples);
     ShortestTimes reporter;
     benchmark::RunSpecifiedBenchmarks(&reporter);
 
@@ -90,17 +90,19 @@ static times measure(const yardstick& entry) {
 }
 
 // Runs this program once more, for the one entry. Its times come through a pipe.
-static times measure_in_process(size_t index) {
+static times measure_in_process(size_t index, int samples) {
     int ends[2];
     if (pipe(ends))
         return {};
-    const std::string entry = std::to_string(index), result = std::to_string(ends[1]);
+    const std::string entry = std::to_string(index), count = std::to_string(samples),
+                      result = std::to_string(ends[1]);
     const pid_t child = fork();
     if (child == 0) {
         close(ends[0]);
         // The threads of an OpenMP region spin otherwise, and take the processors from all others.
         setenv("OMP_WAIT_POLICY", "passive", 0);
-        execl("/proc/self/exe", "bench", one_entry, entry.c_str(), result.c_str(), nullptr);
+        execl("/proc/self/exe", "bench", one_entry, entry.c_str(), count.c_str(), result.c_str(),
+              nullptr);
         _exit(127);
     }
     close(ends[1]);
@@ -118,12 +120,16 @@ static times measure_in_process(size_t index) {
 // measured more often.
 static times measure_often(size_t index) {
     using namespace std::chrono_literals;
-    const auto end = std::chrono::steady_clock::now() + 4s;
+    const auto start = std::chrono::steady_clock::now();
     times best;
+    int samples = 5; // each prepares its operation anew, which may take long
     for (int pass = 0, steady = 0; steady < 2; ++pass) {
-        if (pass > 1 && std::chrono::steady_clock::now() > end)
+        const auto passed = std::chrono::steady_clock::now() - start;
+        if (pass > 1 && passed > 4s)
             break;
-        const times now = measure_in_process(index);
+        if (pass == 1 && passed < 1s)
+            samples = 25;
+        const times now = measure_in_process(index, samples);
         const bool shorter =
             now.operation < best.operation * 0.98 || now.reference < best.reference * 0.98;
         steady = shorter ? 0 : steady + 1;
@@ -140,10 +146,10 @@ static bool wanted(const yardstick& entry, int argc, char** argv) {
 
 // Arguments: parts of the names to run; none runs all.
 int main(int argc, char** argv) {
-    if (argc == 4 && !std::strcmp(argv[1], one_entry)) {
-        const int result = std::stoi(argv[3]);
+    if (argc == 5 && !std::strcmp(argv[1], one_entry)) {
+        const int result = std::stoi(argv[4]);
         fcntl(result, F_SETFD, FD_CLOEXEC); // programs that the entry starts may outlive it
-        const times found = measure(entries().at(std::stoul(argv[2])));
+        const times found = measure(entries().at(std::stoul(argv[2])), std::stoi(argv[3]));
         return write(result, &found, sizeof found) != sizeof found;
     }
     bool failed = false;

@@ -347,8 +347,8 @@ static bool takes_numbers(const column& c, const param_object* p) {
                      name == "parameter_initial" || name == "parameter_maxval");
 }
 
-static bool has_word(long count, const atom* atoms) {
-    return std::any_of(atoms, atoms + count, [](const atom& a) { return a.type == ATYPE_SYM; });
+static bool is_word(long count, const atom* atoms) { // not "50 Hz", nor an emptied cell
+    return count > 0 && atoms->type == ATYPE_SYM && atoms->value.as_sym != ps_;
 }
 
 // The box has this text, too, and a parameter follows its box.
@@ -368,7 +368,7 @@ static bool clear_shared_text(void* controller, param_object* p, const symbol* s
 
 static void setvalue(tablebox* x, symbol* setting, param_object* p, long count, atom* atoms) {
     const column* const c = column_of(setting);
-    if (!c || x->disabled || (takes_numbers(*c, p) && has_word(count, atoms)))
+    if (!c || x->disabled || (takes_numbers(*c, p) && is_word(count, atoms)))
         return;
     if (c->kind == TOOL)
         return use_tool(p, count > 0 ? atom_getlong(atoms) : -1);

@@ -4,6 +4,7 @@
 #include "patcher/cords/probes.h"
 #include "patcher/patcher.h"
 #include "tests/support/objects.h"
+#include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "view/BoxComponent.h"
 #include "view/BoxScalingComponent.h"
@@ -756,6 +757,19 @@ TEST_F(Gestures, ShowTheBeginningOfALockedCanvasWhoseBoxesFindTheirPlace) {
         jbox_set_patching_rect(boxes[i], &places[i]);
     EXPECT_EQ(view->canvas->getVisibleCanvasRect().x, 0);
     EXPECT_EQ(view->canvas->getVisibleCanvasRect().y, 0);
+}
+
+TEST_F(Gestures, KeepTheBoxBelowTheMouseWhileTheCanvasScrolls) {
+    start();
+    add("d", 2000, 1500);
+    const auto seen = [this] { return view->canvas->getVisibleCanvasRect(); };
+    const double before = seen().x;
+    press(view, 120, 110);
+    EXPECT_TRUE(wait_until([&] { // it scrolls after a moment at the edge
+        drag(view, seen().x + seen().width - 5, 200);
+        return seen().x > before;
+    }));
+    EXPECT_NEAR(a->patching_rect.x, seen().x + seen().width - 5 - 20, 1);
 }
 
 TEST_F(Gestures, LeaveWhatIsSeenWhereItIsWhenBoxesGo) {

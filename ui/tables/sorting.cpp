@@ -29,19 +29,41 @@ static std::vector<void*> rows_of(_jdvsection* section) {
     return rows;
 }
 
+// What stands in the order itself, so that few comparisons look at the contents: a number, or the
+// first bytes of a text as a number that sorts like them.
+static double rank_of(double value) {
+    return value;
+}
+
+static uint64_t rank_of(const std::string& text) {
+    uint64_t bytes = 0;
+    memcpy(&bytes, text.data(), std::min(text.size(), sizeof(bytes)));
+    return __builtin_bswap64(bytes);
+}
+
 // Both ways, what is equal keeps its order.
 template <class Key>
 static std::vector<void*> sorted(const std::vector<std::pair<Key, void*>>& keyed, bool forwards) {
-    std::vector<const std::pair<Key, void*>*> order(keyed.size());
-    std::transform(keyed.begin(), keyed.end(), order.begin(), [](const auto& one) { return &one; });
+    struct Place {
+        decltype(rank_of(Key())) rank;
+        const std::pair<Key, void*>* row;
+
+        bool operator<(const Place& other) const {
+            return rank != other.rank ? rank < other.rank : row->first < other.row->first;
+        }
+    };
+    std::vector<Place> order(keyed.size());
+    std::transform(keyed.begin(), keyed.end(), order.begin(), [](const auto& one) {
+        return Place{rank_of(one.first), &one};
+    });
     if (forwards)
-        std::stable_sort(order.begin(), order.end(),
-                         [](auto* a, auto* b) { return a->first < b->first; });
+        std::stable_sort(order.begin(), order.end());
     else
         std::stable_sort(order.begin(), order.end(),
-                         [](auto* a, auto* b) { return b->first < a->first; });
+                         [](const Place& a, const Place& b) { return b < a; });
     std::vector<void*> rows(order.size());
-    std::transform(order.begin(), order.end(), rows.begin(), [](auto* one) { return one->second; });
+    std::transform(order.begin(), order.end(), rows.begin(),
+                   [](const Place& one) { return one.row->second; });
     return rows;
 }
 

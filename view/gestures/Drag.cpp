@@ -7,10 +7,12 @@ Drag::Drag(PatcherComponent& patcherComponent, const juce::MouseEvent& press)
       startOnScreen(press.getScreenPosition()), lastOnScreen(startOnScreen) {
 }
 
-void Drag::drag(const juce::MouseEvent& event) {
-    lastOnScreen = event.getScreenPosition();
+void Drag::drag(const juce::MouseEvent& received) {
+    lastOnScreen = received.getScreenPosition();
     if (!canvas)
         return;
+    // What the mouse is over may scroll away from below it before its position is used.
+    const juce::MouseEvent event = received.getEventRelativeTo(canvas);
     constexpr int least = 4; // pixels
     if (!dragging) {
         if (lastOnScreen.getDistanceFrom(startOnScreen) < least)
