@@ -10,6 +10,7 @@
 #include "platform/openrequests.h"
 #include "system/remote/server.h"
 #include "ui/console/zubwindow.h"
+#include "ui/userinterface.h"
 #include "web/cweb.h"
 #include "zub/attr.h"
 #include "zub/jpatcher.h"
@@ -128,6 +129,7 @@ void ZubApplication::initialise(const juce::String&) {
         return;
     }
     zubapplication_init();
+    interface_takecolors(); // while there are no windows
     hearRequests();
     zubserver_setcommandline(joined.toRawUTF8());
     // The tour comes alone, and documents in front of the console.

@@ -12,6 +12,7 @@
 #include <cstring>
 #include <map>
 #include <new>
+#include <string_view>
 #include <tuple>
 
 std::recursive_mutex& text_mutex() {
@@ -153,12 +154,10 @@ static void add_line(broken_text& text, int start, int end) {
     text.lines.push_back(line);
 }
 
-static void break_paragraph(broken_text& text, int start, double wrap) {
-    needs_lock(text_mutex());
+static void break_paragraph(broken_text& text, int start, int end, double wrap) {
     // What was measured as just as wide as a line must fit into it.
     constexpr double rounding = 0.01;
 
-    const int end = (int)text.characters.size();
     for (;;) {
         int word = start; // the last word that may go to the next line
         int i = start;
@@ -184,13 +183,13 @@ static void break_paragraph(broken_text& text, int start, double wrap) {
     }
 }
 
-void break_text(const juce::Font& font, const char* text, double wrap, broken_text& result) {
+// Everything but the lines.
+static void place_glyphs(const juce::Font& font, const char* text, broken_text& result) {
     std::lock_guard hold(text_mutex());
     result.characters.clear();
     result.glyphs.clear();
     result.left.clear();
     result.right.clear();
-    result.lines.clear();
     result.line_height = font.getHeight();
     result.ascent = font.getAscent();
 
@@ -203,7 +202,6 @@ void break_text(const juce::Font& font, const char* text, double wrap, broken_te
         glyphs.clearQuick();
         offsets.clearQuick();
         font.getGlyphPositions(paragraph, glyphs, offsets);
-        const int start = (int)result.characters.size();
         int n = 0;
         for (auto c = paragraph.getCharPointer(); !c.isEmpty() && n < glyphs.size(); ++n) {
             result.characters.push_back(c.getAndAdvance());
@@ -211,7 +209,6 @@ void break_text(const juce::Font& font, const char* text, double wrap, broken_te
             result.left.push_back(offsets[n]);
             result.right.push_back(offsets[n + 1]);
         }
-        break_paragraph(result, start, wrap);
         p += length;
         if (!*p)
             return;
@@ -223,6 +220,23 @@ void break_text(const juce::Font& font, const char* text, double wrap, broken_te
         result.left.push_back(x);
         result.right.push_back(x);
     }
+}
+
+static void break_lines(broken_text& text, double wrap) {
+    text.lines.clear();
+    const auto begin = text.characters.begin(), end = text.characters.end();
+    for (auto start = begin;;) {
+        const auto next = std::find(start, end, '\n');
+        break_paragraph(text, int(start - begin), int(next - begin), wrap);
+        if (next == end)
+            return;
+        start = next + 1;
+    }
+}
+
+void break_text(const juce::Font& font, const char* text, double wrap, broken_text& result) {
+    place_glyphs(font, text, result);
+    break_lines(result, wrap);
 }
 
 // JUCE keeps glyphs for fonts of each size, but only draws from there when they are just moved.
@@ -397,9 +411,27 @@ void jfont_text_measuretext_wrapped(t_jfont* font, const char* text, double wrap
     size_t length = strlen(start);
     while (length > 0 && (start[length - 1] == '\r' || start[length - 1] == '\n'))
         --length;
-    thread_local broken_text broken;
-    break_text(font->font, start[length] ? std::string(start, length).c_str() : start, wrapwidth,
-               broken);
+    // A text is mostly measured for several widths, until one fits.
+    thread_local struct {
+        symbol* name;
+        double size;
+        long slant, weight, underline;
+        std::string text;
+        broken_text broken;
+    } last{};
+    broken_text& broken = last.broken;
+    if (last.name != font->name || last.size != font->size || last.slant != font->slant ||
+        last.weight != font->weight || last.underline != font->underline ||
+        last.text != std::string_view(start, length)) {
+        last.text.assign(start, length);
+        last.name = font->name;
+        last.size = font->size;
+        last.slant = font->slant;
+        last.weight = font->weight;
+        last.underline = font->underline;
+        place_glyphs(font->font, last.text.c_str(), broken);
+    }
+    break_lines(broken, wrapwidth);
     // White space at the end of a full line hangs over its edge. Only a single character can be
     // wider than the line.
     const double text_width = broken.widest(false), limit = std::max(wrapwidth, 0.0);

@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box_attributes.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
@@ -656,6 +657,17 @@ long object_attr_setinherited(void* x, symbol* name, long inherited, long) {
 void object_style_init(void*) {
 }
 
+// Boxes begin with the font of their patcher: thousands needn't set it again.
+static bool has_patchersfont(_jbox* box, const _jpatcher* x, const follower& f) {
+    if (f.entry != f.name || stylename_of(box) != ps_)
+        return false;
+    const bool same = f.name == "fontname"_sym   ? box->fontname == x->fontname
+                      : f.name == "fontface"_sym ? box->fontface == x->fontface
+                      : f.name == "fontsize"_sym ? box->fontsize == x->fontsize && x->fontsize >= 4
+                                                 : false;
+    return same && jbox_isfont(object_attr_get(box, f.name));
+}
+
 // What the dictionary doesn't say comes from the style, or from the patcher.
 void object_attr_style_process(void* x, _dictionary* d) {
     symbol* style = ps_;
@@ -664,7 +676,8 @@ void object_attr_style_process(void* x, _dictionary* d) {
     auto* const box = (_jbox*)x;
     const _rect patching = box->patching_rect, presentation = box->presentation_rect;
     for (const follower& f : followers_of(x))
-        if (!d || !dictionary_hasentry(d, f.name))
+        if ((!d || !dictionary_hasentry(d, f.name)) &&
+            !has_patchersfont(box, (_jpatcher*)box->patcher, f))
             follow(box, (_jpatcher*)box->patcher, f);
     // A font of the style is no change: the box has its size for it already.
     box->patching_rect = patching;

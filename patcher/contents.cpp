@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxsets/boxrow.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
 #include "patcher/fields.h"
@@ -94,6 +95,7 @@ static void unlink(_linklist* list, void* x) {
 void jpatcher_linkbox(void* patcher, void* box) {
     auto* x = (_jpatcher*)patcher;
     link_first(x->boxes, box);
+    boxrow_add(x, (_jbox*)box);
     if (((_jbox*)box)->redrawlevel)
         x->markedboxes->add((_jbox*)box);
     if (symbol* id = ((_jbox*)box)->id; x->boxids && id && id != ps_)
@@ -122,6 +124,7 @@ long patcher_changeboxid(_jpatcher* x, _jbox* box, symbol* id) {
 void jpatcher_unlinkbox(void* patcher, void* box) {
     auto* x = (_jpatcher*)patcher;
     unlink(x->boxes, box);
+    boxrow_remove(x, (const _jbox*)box);
     x->markedboxes->forget((_jbox*)box);
     forget_id(x, (_jbox*)box);
     if (x->lastnewbox == box)

@@ -66,6 +66,7 @@ public:
         client->changes = this;
         object_attach_byptr_register(client, colors(), "nobox"_sym);
     }
+    using juce::AsyncUpdater::handleUpdateNowIfNeeded;
     ~ThemeChanges() override {
         object_detach_byptr(client, colors());
         object_free(client);
@@ -182,6 +183,11 @@ void patcherview_initjuce() {
     fill_upcalls();
     ZubApplication::addPrivateFonts();
     s_interface = new UserInterface;
+}
+
+void interface_takecolors() {
+    if (s_interface)
+        s_interface->changes.handleUpdateNowIfNeeded();
 }
 
 void patcherview_uninitjuce() {

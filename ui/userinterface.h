@@ -5,6 +5,9 @@
 extern "C" {
 void patcherview_initjuce();
 void patcherview_uninitjuce(); // also ends JUCE's part in the process
+// Brings changed colours to the windows that are there, which otherwise waits for the next
+// messages.
+void interface_takecolors();
 
 // The class of window objects.
 void jwind_initclass();

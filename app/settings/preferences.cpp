@@ -221,19 +221,24 @@ symbol* preferences_getsym(const char* name) {
 
 // The preferences that code asked for last, by the address of the name: that is mostly a literal.
 // Their attributes live as long as the class.
-static std::atomic<const _attr*> s_recent[64];
+static std::atomic<const _attr*> s_recent[128];
 
 static const _attr* find_direct(const char* name) {
-    auto& recent = s_recent[(uintptr_t(name) >> 3) % std::size(s_recent)];
-    const _attr* attribute = recent.load(std::memory_order_acquire);
-    if (attribute && !strcmp(attribute->name->name, name))
-        return attribute;
+    const size_t hash = uintptr_t(name) >> 3;
+    // Two names that meet in one place must not drive each other out.
+    std::atomic<const _attr*>* const places[] = {&s_recent[hash % std::size(s_recent)],
+                                                 &s_recent[(hash + 1) % std::size(s_recent)]};
+    for (const auto* place : places)
+        if (const _attr* const known = place->load(std::memory_order_acquire);
+            known && !strcmp(known->name->name, name))
+            return known;
     zubclass* const c = preferences_class();
-    attribute = c ? static_cast<const _attr*>(class_attr_get(c, gensym(name))) : nullptr;
+    const auto* const attribute =
+        c ? static_cast<const _attr*>(class_attr_get(c, gensym(name))) : nullptr;
     if (!attribute || !attribute->reserved ||
         (attribute->get != (method)integer_get && attribute->get != (method)option_get))
         return nullptr;
-    recent.store(attribute, std::memory_order_release);
+    places[places[0]->load() ? 1 : 0]->store(attribute, std::memory_order_release);
     return attribute;
 }
 

@@ -6,6 +6,8 @@
 #include "patcher/patcher.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
+#include "view/typing/TextfieldComponent.h"
+#include "view/typing/TextfieldTextEditor.h"
 #include "view/viewcommands.h"
 #include "zub/atom.h"
 #include "zub/jbox.h"
@@ -168,6 +170,26 @@ template <int boxes> static void make_one(benchmark::State& state) {
     }
 }
 
+// One more digit for the last argument, and away with it.
+template <int boxes> static void type_into_one(benchmark::State& state) {
+    _patcherview* const view = crowd<boxes>();
+    BoxComponent* const box = view->canvas->boxComponentFromBox(
+        (_jbox*)linklist_getindex(jpatcher_boxlist(view->patcher), 5));
+    box->beginEdit();
+    TextfieldTextEditor* const editor = box->getTextfieldComponent()->getEditor();
+    editor->moveCaretToEnd(false);
+    for (auto _ : state)
+        for (const auto& key :
+             {juce::KeyPress('1', 0, '1'), juce::KeyPress(juce::KeyPress::backspaceKey)}) {
+            editor->keyPressed(key);
+            jpatcher_redrawpendingnow(view->patcher);
+            juce::Graphics g(picture());
+            g.reduceClipRegion(box->getBounds());
+            view->canvas->paintEntireComponent(g, true);
+        }
+    view->canvas->endEdit();
+}
+
 YARDSTICK("redraw one of 10,000 boxes", redraw_one<10000>, "of 1,000 boxes", redraw_one<1000>, 1.5);
 YARDSTICK("scroll over 10,000 boxes", scroll<10000>, "over 1,000 boxes", scroll<1000>, 1.5);
 YARDSTICK("drag one of 10,000 boxes", drag_one<10000>, "of 1,000 boxes", drag_one<1000>, 1.5);
@@ -175,5 +197,7 @@ YARDSTICK("nudge one of 10,000 boxes, and undo", nudge_one<10000>, "of 1,000 box
           nudge_one<1000>, 1.5);
 YARDSTICK("N for a new box among 10,000, and undo", make_one<10000>, "among 1,000 boxes",
           make_one<1000>, 1.5);
+YARDSTICK("type into one of 10,000 boxes", type_into_one<10000>, "of 1,000 boxes",
+          type_into_one<1000>, 1.5);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -29,7 +29,6 @@ typedef struct jsonreader {
     int64_t token_length;
     int64_t token_capacity;
     int64_t escaped; // the token had a \u escape
-    int64_t deep;    // nested too deep for guessing sizes
 } jsonreader;
 
 jsonreader* jsonreader_new(void);

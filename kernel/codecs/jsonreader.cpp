@@ -48,7 +48,6 @@ zubclass* s_reader_class;
 zubclass* s_entry_class;
 
 constexpr int64_t first_token_capacity = 8192;
-constexpr int64_t large_text = 250000; // from here on, dictionaries get a table of their size
 
 // Character classes. Bytes above 127 are `etc`, but for a lone 0xA0 between the tokens, which is
 // white.
@@ -222,6 +221,13 @@ constexpr std::array<bool, 256> plain_in_string = [] {
     return plain;
 }();
 
+constexpr std::array<bool, 256> digits = [] {
+    std::array<bool, 256> all{};
+    for (int c = '0'; c <= '9'; ++c)
+        all[c] = true;
+    return all;
+}();
+
 bool is_number(int state) {
     return state >= number_minus && state <= number_exponent;
 }
@@ -272,16 +278,6 @@ struct jsonreader_stack {
     size_t depth = 0;
     int64_t nesting = 0;
 
-    // The objects of a large text that have many members: where they start, and the size of table
-    // that suits them. Known up to `counted_to`.
-    struct sized {
-        int64_t position;
-        long slots;
-    };
-    std::vector<sized> sizes;
-    size_t next_size = 0;
-    int64_t counted_to = 0;
-
     ~jsonreader_stack() {
         while (depth)
             free_atoms(entries[--depth]);
@@ -294,63 +290,12 @@ struct jsonreader_stack {
 
 namespace {
 
+// Of a dictionary's table. 0 for the usual number.
 long slots_for(int64_t members) {
     return members < 500 ? 0 : members < 10000 ? 113 : members < 50000 ? 557 : 1997;
 }
 
-// Counts the members of an object and of all objects in it, quickly: every brace and colon counts,
-// also in strings.
-void count_members(jsonreader* reader, int64_t from) {
-    jsonreader_stack& stack = *reader->stack;
-    stack.sizes.clear();
-    stack.next_size = 0;
-    constexpr int deepest = 10;
-    jsonreader_stack::sized open[deepest + 1];
-    int64_t depth = 0;
-    int64_t at = from;
-    auto close = [&] {
-        if (depth <= deepest && open[depth].slots >= 500)
-            stack.sizes.push_back({open[depth].position, slots_for(open[depth].slots)});
-        --depth;
-    };
-    for (; at < reader->size; ++at) {
-        const char c = reader->text[at];
-        if (c == ':') {
-            if (depth <= deepest)
-                ++open[depth].slots;
-        } else if (c == '{') {
-            if (++depth > deepest)
-                reader->deep = 1; // the last count: deep texts would be read again and again
-            else
-                open[depth] = {at, 0};
-        } else if (c == '}') {
-            close();
-            if (!depth)
-                break;
-        }
-    }
-    while (depth)
-        close();
-    stack.counted_to = at;
-    std::sort(stack.sizes.begin(), stack.sizes.end(),
-              [](const auto& a, const auto& b) { return a.position < b.position; });
-}
-
-// How many slots the table of the object at `position` wants; 0 for the usual number.
-long jsonreader_hashsize(jsonreader* reader, int64_t position) {
-    if (reader->size < large_text || reader->deep || position + 1 >= reader->size)
-        return 0;
-    jsonreader_stack& stack = *reader->stack;
-    if (position >= stack.counted_to)
-        count_members(reader, position);
-    while (stack.next_size < stack.sizes.size() && stack.sizes[stack.next_size].position < position)
-        ++stack.next_size;
-    if (stack.next_size == stack.sizes.size() || stack.sizes[stack.next_size].position != position)
-        return 0;
-    return stack.sizes[stack.next_size].slots;
-}
-
-long jsonreader_push(jsonreader* reader, int32_t mode, int64_t position = 0) {
+long jsonreader_push(jsonreader* reader, int32_t mode) {
     jsonreader_stack& stack = *reader->stack;
     if (stack.depth == stack.entries.size()) {
         auto entry = (jsonreader_stack_entry*)object_alloc(s_entry_class);
@@ -368,7 +313,7 @@ long jsonreader_push(jsonreader* reader, int32_t mode, int64_t position = 0) {
     jsonreader_stack_entry* entry = stack.entries[stack.depth];
     entry->mode = mode;
     if (mode == mode_dictionary) {
-        _dictionary* d = dictionary_new_hashsize(jsonreader_hashsize(reader, position));
+        _dictionary* d = dictionary_new();
         if (!d)
             return -1;
         dictionary_readonly(d, 1);
@@ -390,6 +335,8 @@ long jsonreader_pop(jsonreader* reader, int32_t mode) {
     case mode_dictionary:
         if (entry->count != 1)
             post("jsonreader_pop: MODE_DICTIONARY: argc not 1!");
+        else if (auto* const d = (_dictionary*)entry->atoms->value.as_obj)
+            dictionary_setslotcount(d, slots_for(dictionary_getentrycount(d)));
         while (entry->count) {
             if (!below || !entry_append(below, entry->atoms[entry->count - 1]))
                 return -1;
@@ -430,13 +377,13 @@ long jsonreader_pop(jsonreader* reader, int32_t mode) {
     return 0;
 }
 
-long open_container(jsonreader* reader, int32_t mode, int64_t position) {
+long open_container(jsonreader* reader, int32_t mode) {
     if (reader->stack->nesting == json_max_nesting) {
         reader->state = too_deep;
         return -1;
     }
     ++reader->stack->nesting;
-    return jsonreader_push(reader, mode, position);
+    return jsonreader_push(reader, mode);
 }
 
 long close_container(jsonreader* reader, int32_t mode) {
@@ -520,19 +467,19 @@ long append_string(jsonreader* reader) {
 }
 
 // Runs an action and sets the state that follows it.
-long act(jsonreader* reader, int action, int64_t position) {
+long act(jsonreader* reader, int action) {
     jsonreader_stack_entry* top = reader->stack->top();
     long result;
     int next;
     switch (action) {
     case act_open_brace:
-        result = open_container(reader, mode_dictionary, position);
+        result = open_container(reader, mode_dictionary);
         if (!result)
             result = jsonreader_push(reader, mode_key);
         next = object_start;
         break;
     case act_open_bracket:
-        result = open_container(reader, mode_array, position);
+        result = open_container(reader, mode_array);
         next = array_start;
         break;
     case act_close_empty:
@@ -708,9 +655,11 @@ long scan(jsonreader* reader) {
                 reader->token[reader->token_length++] = (char)c;
             }
             reader->state = next;
-            if (next == in_string) {
+            if (next == in_string || next == number_integer || next == number_fraction ||
+                next == number_exponent) { // what follows mostly changes no state
+                const auto& same = next == in_string ? plain_in_string : digits;
                 int64_t end = at + 1;
-                while (end < size && plain_in_string[text[end]])
+                while (end < size && same[text[end]])
                     ++end;
                 const int64_t count = end - at - 1;
                 if (!reserve_token(reader, count)) {
@@ -746,7 +695,7 @@ long scan(jsonreader* reader) {
         }
         if (next >= 0)
             reader->state = next;
-        else if ((result = next == syntax_error ? -1 : act(reader, next, at)))
+        else if ((result = next == syntax_error ? -1 : act(reader, next)))
             break;
     }
     reader->position = at;
@@ -896,7 +845,6 @@ long jsonreader_parse_len(jsonreader* reader, const char* text, long length, ato
     reader->column = 1;
     reader->final_mode = 0;
     reader->escaped = 0;
-    reader->deep = 0;
     reader->token_length = 0;
     reader->token_capacity = first_token_capacity;
     reader->token = (char*)sysmem_newptr(first_token_capacity);

@@ -36,7 +36,9 @@ tablebody* body(_hashtab* x) {
 
 // Without memory for the index, lookups go on through the slots.
 void index_all(tablebody* x) {
-    x->index.drop(&x->first);
+    x->index.drop();
+    if (!x->index.grow(0, false))
+        return;
     for (int64_t i = 0; x->slots && i < x->slotcount; ++i)
         if (_linklist* const slot = __atomic_load_n(&x->slots[i], __ATOMIC_ACQUIRE))
             for (linklistelem* e = slot->head; e; e = e->next)

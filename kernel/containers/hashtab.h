@@ -31,8 +31,7 @@ struct tablebody : _hashtab {
     void (*fill)(tablebody* table);
     void* owner;
     keyindex index; // the first entry for each key
-    keyindex::small_block first;
-    bool repeated; // some key may have more than one entry
+    bool repeated;  // some key may have more than one entry
 };
 
 tablebody* hashtab_new_unfilled(long slotcount, void (*fill)(tablebody*), void* owner);

@@ -97,6 +97,10 @@ free_block* make_chain(size_t shelf) {
 
 __thread bool ended __attribute__((tls_model("initial-exec")));
 
+// Beside its shelves, a thread keeps a whole batch of each size, or none. So it hands blocks over
+// without a look at them, which have left the processor's cache by then.
+__thread free_block* spares[shelves] __attribute__((tls_model("initial-exec")));
+
 // Hands over what a thread kept.
 struct leaver {
     ~leaver() {
@@ -109,6 +113,8 @@ struct leaver {
             if (length)
                 put_chain(i, (free_block*)shelf.top, length);
             shelf = {};
+            if (free_block* const spare = std::exchange(spares[i], nullptr))
+                put_chain(i, spare, batch);
         }
     }
     void arrive() {}
@@ -123,6 +129,10 @@ void register_thread() {
 } // namespace
 
 void* smallblocks_refill(size_t index) {
+    if (free_block* const spare = std::exchange(spares[index], nullptr)) {
+        smallblocks_shelves[index] = {spare->next, 1};
+        return spare;
+    }
     free_block* first = take_chain(index);
     if (!first)
         first = make_chain(index);
@@ -136,39 +146,23 @@ void* smallblocks_refill(size_t index) {
         return first;
     }
     register_thread();
-    smallblocks_shelves[index] = {rest, 2 * batch - length};
+    smallblocks_shelves[index] = {rest, batch - length};
     return first;
 }
 
+// The shelf has a whole batch, or the thread never had a block of this size.
 void smallblocks_spill(size_t index, void* block) {
     free_block* const given = (free_block*)block;
     smallblocks_shelf& shelf = smallblocks_shelves[index];
-    if (ended) {
-        given->next = nullptr;
+    given->next = nullptr;
+    if (ended)
         return put_chain(index, given, 1);
-    }
     register_thread();
-    if (!shelf.top) {
-        given->next = nullptr;
-        shelf = {given, 2 * batch - 1};
-        return;
+    if (shelf.top) { // the ones used last stay: they are still in the processor's cache
+        if (free_block* const before = std::exchange(spares[index], (free_block*)shelf.top))
+            put_chain(index, before, batch);
     }
-    // The ones used last stay: they are still in the processor's cache.
-    given->next = (free_block*)shelf.top;
-    free_block* last = given;
-    long length = 1;
-    while (length < batch && last->next) {
-        last = last->next;
-        ++length;
-    }
-    free_block* const rest = last->next;
-    last->next = nullptr;
-    long others = 0;
-    for (free_block* b = rest; b; b = b->next)
-        ++others;
-    if (rest)
-        put_chain(index, rest, others);
-    shelf = {given, 2 * batch - length};
+    shelf = {given, batch - 1};
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -8,7 +8,6 @@
 
 #include <juce_core/juce_core.h>
 
-#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
@@ -141,11 +140,8 @@ static long code_of(const keyrecord& key) { // -1: none
 
 long parameter_map_iskeymapped(void* patcher, const keyrecord* key) {
     const long code = code_of(*key);
-    const symbol* const name =
-        code == -1 ? nullptr : parameter_map_keysourcename(code, key->modifiers);
-    const auto maps = parameter_map_getmaps(parameter_map_frompatcher(patcher, 0), "key"_sym);
-    return std::any_of(maps.begin(), maps.end(),
-                       [=](const _parameter_mapinfo& m) { return m.srcname == name; });
+    return code != -1 && parameter_map_hassource(parameter_map_frompatcher(patcher, 0), "key"_sym,
+                                                 parameter_map_keysourcename(code, key->modifiers));
 }
 
 static void hear_key(void*, symbol*, symbol* message, void*, void* data) {

@@ -85,6 +85,14 @@ long parameter_map_mapcount_forsource(void* patcher, symbol* type) {
     return parameter_map_domapcount_forsource(parameter_map_frompatcher(patcher, 0), type);
 }
 
+bool parameter_map_hassource(_parameter_map* x, symbol* type, symbol* name) {
+    if (!x)
+        return false;
+    const std::lock_guard hold(x->maps->lock);
+    const typemaps* const t = maps_of(*x->maps, type);
+    return t && t->bysource.count(name) != 0;
+}
+
 std::vector<_parameter_mapinfo> parameter_map_getmaps(_parameter_map* x, symbol* type) {
     std::vector<_parameter_mapinfo> all;
     if (!x)

@@ -188,6 +188,9 @@ void parameter_map_window_initclass();
 // Of one source type, or of all ("all"), in the order in which they came. Any thread.
 std::vector<_parameter_mapinfo> parameter_map_getmaps(_parameter_map* x, symbol* type);
 
+// Whether something is mapped to that key or controller. Any thread.
+bool parameter_map_hassource(_parameter_map* x, symbol* type, symbol* name);
+
 // In one step of undo. Null: all of them.
 long parameter_map_dodeletemaps(_parameter_map* x, const std::vector<_parameter_mapinfo>* list);
 

@@ -456,6 +456,13 @@ static const attributerow s_font[] = {
      .marks = "invisible"},
 };
 
+bool jbox_isfont(void* attribute) {
+    const _attr* const plain = attribute ? attr_plain(attribute) : nullptr;
+    return plain && std::any_of(s_font, s_font + 3, [plain](const attributerow& row) {
+               return plain->set == row.set.function;
+           });
+}
+
 static const attributerow s_textjustification = {
     .name = "textjustification",
     .type = "char",

@@ -6,6 +6,10 @@
 
 void jbox_addattributes(zubclass* c, long flags);
 
+// Whether the attribute is the name, face or size of the font that all boxes have, and its class
+// has put no setter of its own there.
+bool jbox_isfont(void* attribute);
+
 // Sets it again when the main thread comes to it.
 long jbox_setattributelater(void* box, void* attribute, long count, const atom* atoms);
 

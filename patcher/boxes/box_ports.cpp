@@ -253,8 +253,7 @@ void jbox_dynlet_update(_jbox* x) {
     if (!x)
         return;
     jbox_io(x);
-    jbox_applytolines(x, (method)jbox_updatelineifattachedtoinlet, x);
-    jbox_applytolines(x, (method)jbox_updatelineifattachedtooutlet, x);
+    jpatchline_updatenumbers(x);
     jpatcher_boxnotify(x->patcher, x, "inletoutlet"_sym);
     jbox_redraw(x);
 }

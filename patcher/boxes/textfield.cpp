@@ -55,13 +55,13 @@ struct _textfield {
     symbol* emptytext;
     object* editview; // whose editor shows the text, or null
 
-    // The last measurement, which holds while `font` is there.
-    t_jfont* font;
-    fontkey madeof; // that font is
+    // The last measurement, which holds while `laidout` is set.
+    fontkey font;
     long whitespace;
     double wrapwidth;
     textsize measured;
 
+    int8_t laidout;
     int8_t editwhenunlocked;
     int8_t editonclick;
     int8_t selectallonedit;
@@ -86,7 +86,7 @@ struct _textfield {
 static zubclass* s_textfield_class;
 
 static void forget_layout(_textfield* x) {
-    jfont_destroy(std::exchange(x->font, nullptr));
+    x->laidout = 0;
 }
 
 static _jbox* owner_of(const _textfield* x) {
@@ -323,29 +323,50 @@ static double round_up(double value) {
     return std::ceil(value - 0.0001);
 }
 
+namespace {
+struct measuredfont {
+    fontkey madeof;
+    t_jfont* font;
+    double emwidth, emheight, lineheight;
+};
+} // namespace
+
+// Most boxes have the font of the one before, and measuring a font takes as long as a text. Null
+// when memory runs out.
+static const measuredfont* measured_font(_textfield* x, const fontkey& key) {
+    static thread_local measuredfont last;
+    if (last.font && last.madeof == key)
+        return &last;
+    t_jfont* const font = textfield_createfont(x);
+    if (!font)
+        return nullptr;
+    jfont_destroy(std::exchange(last.font, font));
+    last.madeof = key;
+    jfont_get_em_dimensions(font, &last.emwidth, &last.emheight);
+    last.emwidth = round_up(last.emwidth);
+    last.emheight = round_up(last.emheight);
+    jfont_extents_data extents;
+    jfont_extents(font, &extents);
+    last.lineheight = extents.height;
+    return &last;
+}
+
 // `width` and `height` come in as the size of the box.
 static void textfield_getlayoutinfo(_textfield* x, long whitespace, double* width, double* height,
                                     long* lines, double* minwidth, double* minheight) {
-    // The font is made again only when it is another one: boxes ask for their size many times.
     const _jbox* const box = owner_of(x);
     const fontkey key{box->fontname, box->fontsize, box->fontface, x->underline};
-    t_jfont* font = nullptr;
-    bool known = x->font && x->madeof == key;
+    const bool known = x->laidout && x->font == key;
     if (!known) {
-        font = textfield_createfont(x);
+        const measuredfont* const font = measured_font(x, key);
         if (!font)
             return;
-        x->madeof = key;
-        known = x->font && jfont_isequalto(x->font, font);
+        x->emwidth = font->emwidth;
+        x->emheight = font->emheight;
     }
     const double* margins = x->textmargins;
     const double across = margins[LEFT] + margins[RIGHT], down = margins[TOP] + margins[BOTTOM];
     double wrap = 1e9;
-    if (!known) {
-        jfont_get_em_dimensions(font, &x->emwidth, &x->emheight);
-        x->emwidth = round_up(x->emwidth);
-        x->emheight = round_up(x->emheight);
-    }
     if (x->wordwrap)
         wrap = std::max(width ? *width : 0, x->emwidth) - across;
 
@@ -354,18 +375,18 @@ static void textfield_getlayoutinfo(_textfield* x, long whitespace, double* widt
         x->wrapwidth == wrap || (x->measured.lines == 1 && wrap >= x->measured.width - across &&
                                  x->wrapwidth >= x->measured.width - across);
     if (!known || x->whitespace != whitespace || !fits) {
-        t_jfont* const used = font ? font : x->font;
+        const measuredfont* const font = measured_font(x, key);
+        if (!font)
+            return;
         const char* text = x->text;
         if (const char* frozen = frozen_text(x); frozen && strlen(frozen) > strlen(text))
             text = frozen;
         textsize size{};
-        jfont_text_measuretext_wrapped(used, text, wrap, whitespace, &size.width, &size.height,
-                                       &size.lines);
-        jfont_extents_data extents;
-        jfont_extents(used, &extents);
+        jfont_text_measuretext_wrapped(font->font, text, wrap, whitespace, &size.width,
+                                       &size.height, &size.lines);
         size.width = std::max(size.width, x->emwidth);
-        size.height =
-            std::max(size.height, x->emheight) + extents.height * (double)count_outer_breaks(text);
+        size.height = std::max(size.height, x->emheight) +
+                      font->lineheight * (double)count_outer_breaks(text);
         size.width = round_up(size.width) + across;
         size.height = round_up(size.height) + down;
         size.minwidth = x->emwidth + across;
@@ -373,10 +394,9 @@ static void textfield_getlayoutinfo(_textfield* x, long whitespace, double* widt
         x->measured = size;
         x->whitespace = whitespace;
         x->wrapwidth = wrap;
-        if (font)
-            std::swap(x->font, font);
+        x->font = key;
+        x->laidout = 1;
     }
-    jfont_destroy(font);
 
     const auto put = [](auto* result, auto value) {
         if (result)

@@ -306,21 +306,24 @@ long jpatchline_completeconnection(_jpatchline* line, _jbox* box, long index) {
                                                   gesture ? preferences_getlong("wiggletime") : 0);
 }
 
-// `get` is the box's function for its n-th port.
-template <class Get>
-static void update_number(_jpatchline* line, _jbox* box, const void* port, int64_t* number,
-                          long notify, const char* message, Get get) {
-    if (!line->connected || !box)
-        return;
-    long n = 0;
-    const void* found;
-    while ((found = get(box, n)) && found != port)
+// Corners are remembered by the numbers of their ports: those of all cords at a box, before the
+// first of them gets another number.
+static struct {
+    const _jbox* box; // whose cords are being numbered
+    bool kept;
+} s_numbered;
+
+// The port's number among those that begin with `first`, which is number `n`; -1: it isn't there.
+template <class Port> static long number_from(long n, const Port* first, const void* port) {
+    while (first && first != port) {
+        first = first->next;
         ++n;
-    if (!found) {
-        error("%s", message);
-        return;
     }
-    if (*number != n)
+    return first ? n : -1;
+}
+
+static void set_number(_jpatchline* line, _jbox* box, int64_t* number, long n, long notify) {
+    if (*number != n && !(s_numbered.box == box && std::exchange(s_numbered.kept, true)))
         jbox_applytolines(box, (method)edits_keepcorners, nullptr);
     *number = n;
     if (notify)
@@ -329,14 +332,36 @@ static void update_number(_jpatchline* line, _jbox* box, const void* port, int64
 
 void jpatchline_updateinletnum(_jpatchline* line, long notify) {
     main_thread_only();
-    update_number(line, line->box2, line->inlet, &line->inletnum, notify,
-                  "jpatchline_updateinletnum: inlet not found", jbox_getinlet);
+    _jbox* const box = line->box2;
+    if (!line->connected || !box)
+        return;
+    const long n = box->drawfirstin && line->inlet == box->firstin
+                       ? 0
+                       : number_from(box->drawfirstin, box->header.inlets, line->inlet);
+    if (n < 0)
+        error("jpatchline_updateinletnum: inlet not found");
+    else
+        set_number(line, box, &line->inletnum, n, notify);
 }
 
 void jpatchline_updateoutletnum(_jpatchline* line, long notify) {
     main_thread_only();
-    update_number(line, line->box1, line->outlet, &line->outletnum, notify,
-                  "jpatchline_updateoutletnum: outlet not found", jbox_getoutlet);
+    _jbox* const box = line->box1;
+    if (!line->connected || !box)
+        return;
+    const long n = number_from(0, box->header.outlets, line->outlet);
+    if (n < 0)
+        error("jpatchline_updateoutletnum: outlet not found");
+    else
+        set_number(line, box, &line->outletnum, n, notify);
+}
+
+void jpatchline_updatenumbers(_jbox* box) {
+    main_thread_only();
+    const auto outer = std::exchange(s_numbered, {box, false});
+    jbox_applytolines(box, (method)jbox_updatelineifattachedtoinlet, box);
+    jbox_applytolines(box, (method)jbox_updatelineifattachedtooutlet, box);
+    s_numbered = outer;
 }
 
 long jpatchline_setdisabled(_jpatchline* line, void*, long count, atom* atoms) {

@@ -102,6 +102,7 @@ long jpatchline_patchlineupdate(_jpatchline* line, long type); // LINEUPDATE_
 // After the ports of an end were rebuilt.
 void jpatchline_updateinletnum(_jpatchline* line, long notify);
 void jpatchline_updateoutletnum(_jpatchline* line, long notify);
+void jpatchline_updatenumbers(_jbox* box); // of all cords at the box
 
 // Between these two calls, which nest, outlets keep their order: cords that are made or moved
 // together are sorted once, at the end.

@@ -2,6 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxsets/boxrow.h"
 #include "patcher/editing/boxset.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/patcher.h"
@@ -37,10 +38,12 @@ long jpatchercontroller_movetoavoidcollision(void* controller, long count, const
     std::vector<_jbox*> others;
     const BoxSet moved(patcher, count, boxes);
     const bool presented = name == "presentation_rect"_sym;
-    for (const linklistelem* e = patcher->boxes->head; e; e = e->next) {
-        auto* const box = (_jbox*)e->thing;
-        if (!box)
-            continue;
+    constexpr size_t ahead = 16; // boxes lie scattered in the memory
+    const std::vector<_jbox*>& all = boxrow(patcher);
+    for (size_t i = 0; i < all.size(); ++i) {
+        if (i + ahead < all.size())
+            __builtin_prefetch(&all[i + ahead]->patching_rect);
+        _jbox* const box = all[i];
         const _rect& r = presented ? box->presentation_rect : box->patching_rect;
         if (r.y <= probe.y + probe.height && r.y + r.height >= probe.y &&
             r.x <= start + farthest + probe.width && r.x + r.width >= start && !moved.has(box) &&

@@ -23,6 +23,7 @@
 #include "zub/object_attr.h"
 #include "zub/typedmess.h"
 
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -209,11 +210,23 @@ static bool makes_box(symbol* key) {
 }
 
 // Whether the class has an attribute that files hold.
-static bool is_attribute(zubclass* c, symbol* key) {
+static bool has_attribute(zubclass* c, symbol* key) {
     void* const attribute = class_attr_get(c, key);
     const _attr* const record = attribute ? attr_plain(attribute) : nullptr;
     return attribute && !(record && record->flags & ATTR_FLAG_NODICT &&
                           !object_attr_getlong(attribute, "save"_sym));
+}
+
+// Thousands of boxes bring the same few keys, and classes keep their attributes.
+static bool is_attribute(zubclass* c, symbol* key) {
+    static std::unordered_map<zubclass*, names> known;
+    names& all = known[c];
+    if (all.count(key))
+        return true;
+    if (!has_attribute(c, key))
+        return false;
+    all.insert(key);
+    return true;
 }
 
 // What the class writes itself, or null. It may leave an entry out later, as that means nothing

@@ -10,6 +10,7 @@
 #include "ui/tooltips.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jwind.h"
+#include "ui/windows/jwind_record.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -613,8 +614,12 @@ void ZubTopLevelWindow::activate(bool isNowActive) {
     object_attr_setchar(window, "active"_sym, isNowActive);
     if (isNowActive) {
         object_attr_setobj(zub, "activewindow"_sym, window);
-        if (!floating)
+        if (!floating) {
+            const auto* const before = (_jwind*)interface_gettopnonfloatingwindow();
             object_attr_setobj(zub, "activenonfloatingwindow"_sym, window);
+            if (before && before->component)
+                before->component->repaint(); // it looked active until now
+        }
     }
     repaint();
     // Later, because whoever hears of it may close the window, which JUCE is still busy with.

@@ -1,27 +1,37 @@
 #include "ui/windows/childwindows.h"
 
-#include <X11/Xlib.h> // last: its macros have common names
+// What the framework's own header of its connection needs, in this order.
+// clang-format off
+#include <X11/Xlib.h>
 #include <X11/Xutil.h>
+#include <X11/extensions/XShm.h>
 #include <X11/extensions/shape.h>
+#undef KeyPress
+#include <juce_gui_basics/native/x11/juce_linux_XWindowSystem.h>
+// clang-format on
+
+// That of the framework, or null: one of our own would know its windows only later, and take longer
+// to open than all that is asked here.
+static Display* connection() {
+    return juce::XWindowSystem::getInstance()->getDisplay();
+}
 
 static Window window_of(const juce::Component* component) {
     const juce::ComponentPeer* const peer = component ? component->getPeer() : nullptr;
-    if (!peer)
-        return 0;
-    peer->isMinimised(); // the server has to answer: then it knows the window, too
-    return (Window)peer->getNativeHandle();
+    return peer ? (Window)peer->getNativeHandle() : 0;
 }
 
 // 0: it belongs to none.
 static void set_parent(Window child, Window parent) {
-    Display* const display = XOpenDisplay(nullptr);
+    Display* const display = connection();
     if (!display)
         return;
+    const juce::XWindowSystemUtilities::ScopedXLock lock;
     if (parent)
         XSetTransientForHint(display, child, parent);
     else
         XDeleteProperty(display, child, XInternAtom(display, "WM_TRANSIENT_FOR", False));
-    XCloseDisplay(display);
+    XFlush(display);
 }
 
 void associate_with_window(juce::Component* child, unsigned long nativewindow) {
@@ -57,23 +67,26 @@ void activate_window(void* display, unsigned long nativewindow) {
 
 void MakeParentKeyWindow(juce::Component* child) {
     const Window own = window_of(child);
-    Display* const display = own ? XOpenDisplay(nullptr) : nullptr;
+    Display* const display = own ? connection() : nullptr;
+    if (!display)
+        return;
+    const juce::XWindowSystemUtilities::ScopedXLock lock;
     Window parent = 0;
-    if (display && XGetTransientForHint(display, own, &parent) && parent)
+    if (XGetTransientForHint(display, own, &parent) && parent)
         activate_window(display, parent);
-    if (display)
-        XCloseDisplay(display);
+    XFlush(display);
 }
 
 void show_only(unsigned long nativewindow, juce::Rectangle<int> part) {
-    Display* const display = XOpenDisplay(nullptr);
+    Display* const display = connection();
     if (!display)
         return;
+    const juce::XWindowSystemUtilities::ScopedXLock lock;
     XRectangle area{(short)part.getX(), (short)part.getY(), (unsigned short)part.getWidth(),
                     (unsigned short)part.getHeight()};
     XShapeCombineRectangles(display, nativewindow, ShapeBounding, 0, 0, &area, 1, ShapeSet,
                             Unsorted);
-    XCloseDisplay(display);
+    XFlush(display);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,9 +1,22 @@
 #include "parameters/mapping/parameter_map.h"
 #include "tests/parameters/mapping/support/maps.h"
+#include "zub/keys.h"
 #include "zub/systhread.h"
 
 #include <cmath>
 #include <utility>
+
+TEST_F(Maps, KnowWhichKeysAreTheirs) {
+    new_dial(p, {.name = "a"});
+    map("2.modifiers.-2.code.key", "a");
+    const struct {
+        long code, modifiers, mapped;
+    } cases[] = {{-2, MODIFIER_SHIFT, 1}, {-2, 0, 0}, {-3, MODIFIER_SHIFT, 0}, {-4, 0, 0}};
+    for (const auto& c : cases) {
+        const keyrecord key{0, 0, c.modifiers, c.code};
+        EXPECT_EQ(parameter_map_iskeymapped(p, &key), c.mapped) << c.code << " " << c.modifiers;
+    }
+}
 
 TEST_F(Maps, TurnValuesOfControllersIntoThoseOfTheirParameter) {
     dial* const a = new_dial(p, {.name = "level", .min = 0, .max = 100});
