@@ -9,6 +9,8 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/clock.h"
+#include "zub/dictionary.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/preferences.h"
@@ -16,6 +18,7 @@
 #include "zub/symbol.h"
 #include "zub/systhread.h"
 #include "zub/timerthread.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -480,10 +483,24 @@ long get_drivers(void*, void*, long* count, atom** atoms) {
     return give_names(count, atoms, all);
 }
 
+// Inspectors ask it which choices can be chosen.
+void enable_second(const char* preference, bool enabled) {
+    void *const zub = gensym("zub")->thing, *flags = nullptr;
+    symbol* const key = gensym("enumenabled");
+    object_obex_lookup(zub, key, &flags);
+    if (!flags)
+        object_obex_store(zub, key, flags = dictionary_new());
+    atom choices[] = {to_atom(1L), to_atom((long)enabled)};
+    dictionary_appendatoms((_dictionary*)flags, gensym(preference), 2, choices);
+}
+
 long get_outputs(void*, void*, long* count, atom** atoms) {
     std::vector<symbol*> all = Device::names(engine().getSettings().driver);
     if (!all.empty())
         all.erase(all.begin()); // "None"
+    enable_second("audiooutput", !all.empty());
+    if (all.empty())
+        all.push_back(gensym(str_tr("No Device Found"))); // a menu of one item wouldn't open
     return give_names(count, atoms, all);
 }
 
