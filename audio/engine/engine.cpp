@@ -2,7 +2,7 @@
 
 #include "answers.h"
 #include "hosttime.h"
-#include "mixer.h"
+#include "patcherbus.h"
 #include "pulse.h"
 #include "reader.h"
 #include "zub/atom.h"
@@ -165,7 +165,7 @@ bool Engine::stop() {
     if (next.exchange(nullptr) || coming)
         playing = std::move(coming);
     current = playing.get();
-    mixer_silence();
+    patcherbus_silence();
     dirty = true;
     compile();
     return true;
@@ -197,7 +197,7 @@ void Engine::followDevice() {
 }
 
 void Engine::switchDevice() {
-    const bool on = mixer_isanyon();
+    const bool on = patcherbus_isanyon();
     if (changed && stop())
         changed = false;
     if (hangs) { // the pulse calls again when it is over
@@ -414,7 +414,7 @@ void dsp_render(void*, double** channels, long count, long frames) {
 }
 
 long dsp_getstate(void*, void*, long* count, atom** atoms) {
-    return give_atoms(count, atoms, {to_atom((long)mixer_getpower())});
+    return give_atoms(count, atoms, {to_atom((long)patcherbus_getpower())});
 }
 
 // Attributes are set on any thread.
@@ -428,8 +428,8 @@ template <void (*set)(const atom&)> long set_on_main(void* x, void*, long count,
 
 // 0 at the end of the program, too, whose clocks have to stop now.
 void set_state(const atom& value) {
-    mixer_setpower(atom_getlong(&value));
-    if (!mixer_getpower())
+    patcherbus_setpower(atom_getlong(&value));
+    if (!patcherbus_getpower())
         engine().stop();
 }
 
