@@ -3,8 +3,9 @@
 // and PhotoGridComponent.h say how.
 //
 //     x->list = object_new("nobox", "draglist", x, (long)withgrid);
-//     void thing_newpatcherview(thing* x, void* view) { object_method(x->list, "newpatcherview",
-//     view); }
+//     void thing_newpatcherview(thing* x, void* view) {
+//         object_method(x->list, "newpatcherview"_sym, view);
+//     }
 #include "browser/lists/PhotoGridComponent.h"
 #include "browser/lists/PlaylistComponent.h"
 #include "graphics/context.h"
