@@ -31,7 +31,7 @@ template <void (*act)(void*, symbol*, long, atom*)> void on_mainthread_name(void
 std::span<const command> scheduler_commands(); // time, quitting and redraws
 std::span<const command> document_commands();  // by name
 std::span<const command> desktop_commands();   // the mouse, the menu bar and the web
-std::span<const command> support_commands();   // what helpers ask for
+std::span<const command> support_commands();   // what whoever helps a user wants to know
 void zub_initsupportinfo();                    // which others find by the name "#zub:supportinfo"
 std::span<const command> file_commands();      // file types, names and the search path
 std::span<const command> kernel_commands();    // looks into the kernel

@@ -1,4 +1,4 @@
-// The global event notifier, and hooks for debuggers.
+// The object that tells others of each typed key.
 #pragma once
 
 #include "zub/keys.h"

@@ -1,7 +1,7 @@
 // Where the file browser and the reference get what they show.
 //
 // This system keeps no index of files and no texts about classes, so the answers that stand here
-// are fixed. Tests put a small database in their place (tests/browser/support/filedatabase.h).
+// are fixed. Tests put a small database in their place (tests/browser/support/fileindex.h).
 #pragma once
 
 typedef struct symbol symbol;
