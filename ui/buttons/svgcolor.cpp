@@ -85,13 +85,17 @@ template <svgstate state> static long set_remap(svgcolor* x, void*, long count, 
     return KERR_NONE;
 }
 
-void svgcolor_recolor(_jbox* box, symbol* message, double grey, symbol* color) {
+void svgcolor_recolor(_jbox* box, symbol* message, double grey, const _jrgba& color) {
     atom colors[8];
-    const _jrgba from{grey, grey, grey, 1}, to = theme_color(color);
+    const _jrgba from{grey, grey, grey, 1};
     jrgba_to_atoms(&from, colors);
-    jrgba_to_atoms(&to, colors + 4);
+    jrgba_to_atoms(&color, colors + 4);
     if (box)
         object_method_typed(box, message, 8, colors, nullptr);
+}
+
+void svgcolor_recolor(_jbox* box, symbol* message, double grey, symbol* color) {
+    svgcolor_recolor(box, message, grey, theme_color(color));
 }
 
 static void do_clear(svgcolor* x, symbol*, long count, atom* atoms) {

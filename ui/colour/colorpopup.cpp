@@ -4,6 +4,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
+#include "ui/buttons/svgcolor.h"
 #include "ui/colour/clickscreen.h"
 #include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
@@ -163,13 +164,8 @@ static void recolor(_jbox* button, const _jrgba& fill, const _jrgba& frame) {
     if (!button)
         return;
     send(button, "clear"_sym, 0, nullptr);
-    for (const auto& [from, to] : {std::pair(0., fill), {1., frame}}) {
-        atom colors[8];
-        const _jrgba grey{from, from, from, 1};
-        jrgba_to_atoms(&grey, colors);
-        jrgba_to_atoms(&to, colors + 4);
-        send(button, "remap_off"_sym, 8, colors);
-    }
+    svgcolor_recolor(button, "remap_off"_sym, 0, fill);
+    svgcolor_recolor(button, "remap_off"_sym, 1, frame);
 }
 
 static _jrgba frame_of(const colorpopup* x, int target) {

@@ -1,7 +1,7 @@
 #include "ui/console/searchrow.h"
 
-#include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/buttons/svgcolor.h"
 #include "ui/colour/clickscreen.h"
 #include "ui/console/poststore.h"
 #include "ui/console/reveal.h"
@@ -73,13 +73,8 @@ static _jbox* make_icon(_searchrow* x, const char* file) {
     dictionary_appendsym(d, "filename"_sym, gensym(file));
     dictionary_appendlong(d, "draggable"_sym, 0);
     _jbox* const box = make(x, "svgcolor", d);
-    atom colors[8]; // black becomes the text's colour
-    const _jrgba black{0, 0, 0, 1}, text = theme_color("zubwindow_posttext"_sym);
-    jrgba_to_atoms(&black, colors);
-    jrgba_to_atoms(&text, colors + 4);
     for (symbol* const message : {"remap_global"_sym, "remap_off"_sym, "remap_mouseover"_sym})
-        if (box)
-            object_method_typed(box, message, 8, colors, nullptr);
+        svgcolor_recolor(box, message, 0, "zubwindow_posttext"_sym);
     for (symbol* const attribute : {"off_remap"_sym, "mouseover_remap"_sym})
         jcolor_linkcolor(box, "zubwindow_posttext"_sym, attribute);
     return box;
