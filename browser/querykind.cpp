@@ -1,3 +1,4 @@
+// A query with a label, which lists ask for the names that it finds.
 #include "browser/browsermodel.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"

@@ -1,3 +1,4 @@
+// Texts that appear at the mouse.
 #pragma once
 
 #include <juce_gui_basics/juce_gui_basics.h>

@@ -1,3 +1,5 @@
+// The guide of a tour: reads its file, shows its stops in a window, and knows what can be reached
+// there.
 #include "browser/lessons/boxes.h"
 #include "browser/lessons/tour.h"
 #include "kernel/attributes/attributetable.h"

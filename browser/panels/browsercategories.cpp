@@ -1,3 +1,4 @@
+// Makes the classes of all owners.
 #include "browser/panels/owners.h"
 #include "patcher/startupclasses.h"
 

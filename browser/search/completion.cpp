@@ -1,3 +1,4 @@
+// Goes on with what is typed into the search field: by tags, names of files or collections.
 #include "browser/search.h"
 #include "browser/search/collectionsearch.h"
 #include "browser/search/filedatabase.h"

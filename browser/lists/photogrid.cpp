@@ -1,6 +1,7 @@
+#include "browser/lists/photogrid.h"
+
 #include "browser/lists/PhotoGrid2Component.h"
 #include "browser/lists/ask.h"
-#include "browser/lists/photogrid.h"
 #include "browser/lists/rowgestures.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
