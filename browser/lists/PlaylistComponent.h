@@ -42,7 +42,6 @@ public:
     ~PlaylistComponent() override;
 
     PlaylistItem& getRoot() { return *root; }
-    juce::TreeView* getTree() { return tree.get(); }
     void regenerateTree();
     void repaintItem(int index);
     void showTreeView();
