@@ -158,7 +158,7 @@ void ad_release() {
     s_zubaudio_bundle = nullptr;
 }
 
-// ---
+// --- When all is there
 
 void open_standalone(void*, symbol*, long, atom*) {
     single_checkappforfiles();

@@ -440,6 +440,8 @@ void palettepopup_free(palettepopup* x) {
     delete x->state;
 }
 
+// --- "webtest", a box without a face or an effect: patchers may hold one
+
 void webtest_nothing(void*) {
 }
 
