@@ -183,7 +183,7 @@ TEST_F(Storage, ReadsAndWritesFiles) {
 }
 
 // Closing a patcher asks about what it would lose.
-TEST_F(Storage, MakeTheirPatcherUnsavedWithWhatItKeeps) {
+TEST_F(Storage, MakesItsPatcherUnsavedWithWhatItKeeps) {
     write("poem.txt", "one\n");
     const std::string poem = R"(text \")" + folder.string() + R"(/poem.txt\")";
     const struct {
@@ -365,7 +365,7 @@ TEST_F(Storage, IsReadAndWrittenByExpressions) {
 }
 
 // What comes while the text editor is open isn't undone by closing it, unless the user edited.
-TEST_F(Storage, KeepWhatComesWhileTheirTextIsOpen) {
+TEST_F(Storage, KeepsWhatComesWhileItsTextIsOpen) {
     if (!runs_on_display())
         return;
     _jbox* const box = object_box("coll");

@@ -76,7 +76,7 @@ struct talker {
 
 } // namespace
 
-TEST_F(Poststores, AssemblesLinesFromParts) {
+TEST_F(Poststores, AssembleLinesFromParts) {
     void* const a = new_receiver();
     void* const b = new_receiver();
     struct part {
