@@ -36,9 +36,9 @@ struct svgcolor {
     int64_t bordersize;
 };
 
-// Shows what is grey in the drawing of such a box, from 0 (black) to 1, in another colour, or in the
-// one that the interface has by that name. The message tells for which state: "remap_on" and the
-// like. The box may be null.
+// Shows what is grey in the drawing of such a box, from 0 (black) to 1, in another colour, or in
+// the one that the interface has by that name. The message tells for which state: "remap_on" and
+// the like. The box may be null.
 void svgcolor_recolor(_jbox* box, symbol* message, double grey, const _jrgba& color);
 void svgcolor_recolor(_jbox* box, symbol* message, double grey, symbol* color);
 
