@@ -71,7 +71,6 @@
 #include "zub/typedmess.h"
 #include "zub/window.h"
 
-#include <unistd.h>
 #include <chrono>
 #include <clocale>
 #include <csignal>
@@ -79,6 +78,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <span>
+#include <unistd.h>
 
 int8_t g_zub_safemode;
 void (*g_startup_step)(const char* name);

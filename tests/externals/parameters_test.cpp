@@ -128,8 +128,7 @@ TEST_F(BoxesAsParameters, PutValuesIntoTheUsersUnits) {
 }
 
 TEST_F(BoxesAsParameters, FormatMessages) {
-    EXPECT_EQ(ObjectTest::answers("sprintf voice %d: %.1f Hz", "1: 440; 3"),
-              "0: voice 3: 440 Hz");
+    EXPECT_EQ(ObjectTest::answers("sprintf voice %d: %.1f Hz", "1: 440; 3"), "0: voice 3: 440 Hz");
     EXPECT_EQ(ObjectTest::answers("sprintf %s-%s @symout 1", "1: b; a"), "0: symbol a-b");
     EXPECT_EQ(ObjectTest::answers("sprintf %d %d", "7 8"), "0: list 7 8");
 }

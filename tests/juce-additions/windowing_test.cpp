@@ -145,16 +145,16 @@ TEST(Windowing, MenusHighlightWhatIsTyped) {
     EXPECT_GT(height, 60);
 
     int chosen = -1;
-    menu.showMenuAsync(juce::PopupMenu::Options()
-                           .withInitiallyHighlightedItem(4)
-                           .withHighlightCallback([&](const juce::PopupMenu::Item* item) {
-                               highlighted = item ? item->itemID : 0;
-                           }),
-                       [&](int result) { chosen = result; });
+    menu.showMenuAsync(
+        juce::PopupMenu::Options().withInitiallyHighlightedItem(4).withHighlightCallback(
+            [&](const juce::PopupMenu::Item* item) { highlighted = item ? item->itemID : 0; }),
+        [&](int result) { chosen = result; });
     EXPECT_EQ(highlighted, 4);
     juce::Component* window = juce::Component::getCurrentlyModalComponent();
     ASSERT_NE(window, nullptr);
-    const auto type = [&](char key) { return window->keyPressed({key, {}, (juce::juce_wchar)key}); };
+    const auto type = [&](char key) {
+        return window->keyPressed({key, {}, (juce::juce_wchar)key});
+    };
     EXPECT_TRUE(type('c'));
     EXPECT_EQ(highlighted, 1);
     EXPECT_TRUE(type('o'));

@@ -15,7 +15,7 @@ struct inspectorcontroller {
     _patcherview* tracked; // whose selection is inspected; or null
     object* holder;        // the window in whose sidebar it is
     object* patchermode;   // the patcher, which is inspected while nothing is selected
-    int searchwaits; // how often its text is still to come into the search field
+    int searchwaits;       // how often its text is still to come into the search field
     qelem* checker;
     _dictionary* columnwidths; // when the view was hidden
     long viewindex;

@@ -252,7 +252,8 @@ TEST_F(Markup, LinksSendMessages) {
         hits << (::heard().empty() ? "." : "#");
     }
     EXPECT_GT(hits.trimCharactersAtStart(".").trimCharactersAtEnd(".").length(), 10) << hits;
-    EXPECT_FALSE(hits.trimCharactersAtStart(".").trimCharactersAtEnd(".").containsChar('.')) << hits;
+    EXPECT_FALSE(hits.trimCharactersAtStart(".").trimCharactersAtEnd(".").containsChar('.'))
+        << hits;
 }
 
 TEST_F(Markup, KeepsItsTextWithThePatcher) {
