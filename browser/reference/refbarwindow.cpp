@@ -161,14 +161,8 @@ void define_links(refbarwindow* x) {
     object_attr_setobj(x->details, "listener"_sym, x);
     object_attr_setsym(x->details, "listenermessage"_sym, "linkaction"_sym);
     for (const char* element :
-         {"o \"object %s\" 1 0 0 1", "m \"message %s\" 0 0 1 0", "at \"attribute %s\" 0 0 1 0"}) {
-        long count = 0;
-        atom* atoms = nullptr;
-        if (atom_setparse(&count, &atoms, element))
-            continue;
-        object_method_typed(x->details, "define_element"_sym, count, atoms, nullptr);
-        sysmem_freeptr(atoms);
-    }
+         {"o \"object %s\" 1 0 0 1", "m \"message %s\" 0 0 1 0", "at \"attribute %s\" 0 0 1 0"})
+        object_method_parse(x->details, "define_element"_sym, element, nullptr);
 }
 
 void prepend(refbarwindow* x, const std::string& text) {
