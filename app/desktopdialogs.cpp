@@ -6,6 +6,7 @@
 #include "platform/desktop.h"
 #include "ui/dialogs/QuestionWindow.h"
 #include "ui/dialogs/filedialogs.h"
+#include "ui/frameclue.h"
 
 #include <utility>
 
@@ -48,13 +49,20 @@ long advise_window(void* view, const char* message, const char* explanation, con
         if (!button.title)
             continue;
         // Closing the window must never do what nobody chose.
-        if (cancels(button.title))
+        const bool goesback = cancels(button.title);
+        if (goesback)
             escape = button.answer;
-        window.addButton(readable_text(button.title), (int)button.answer,
-                         std::exchange(first, false) ? juce::KeyPress(juce::KeyPress::returnKey)
-                                                     : juce::KeyPress());
-        window.getChildComponent(window.getNumChildComponents() - 1)
-            ->setEnabled(button.enabled != 0);
+        juce::KeyPress key;
+        if (std::exchange(first, false))
+            key = juce::KeyPress(juce::KeyPress::returnKey);
+        else if (goesback && button.enabled)
+            key = juce::KeyPress(juce::KeyPress::escapeKey);
+        window.addButton(readable_text(button.title), (int)button.answer, key);
+        juce::Component& added =
+            *window.getChildComponent(window.getNumChildComponents() - 1);
+        added.setEnabled(button.enabled != 0);
+        if (readable_text(button.title) == String_tr("Don't Save"))
+            set_frameclue(added, "dialog_dontsave");
     }
     window.layOut();
     const int answer = window.runModalLoop();

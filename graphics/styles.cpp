@@ -326,7 +326,8 @@ void jpatcher_class_style_init(zubclass* c) {
                      .set = set_patcherstyle,
                      .category = "Color",
                      .label = "Style",
-                     .style = "style"});
+                     .style = "style",
+                     .marks = "selfsave"});
 }
 
 void jpatcher_initstyle(void* patcher) {

@@ -281,6 +281,12 @@ long object_parameter_hasrange(void* x) {
     return r && (long)r->info.hasrange(x) != 0;
 }
 
+long object_parameter_hasfixedrange(void* x) {
+    main_thread_only();
+    const rangerecord* const r = range_of(x);
+    return r && r->readonly && !r->min && !r->size && !r->get;
+}
+
 symbol* object_parameter_watchedattr(void* x) {
     main_thread_only();
     const rangerecord* const r = range_of(x);

@@ -22,6 +22,9 @@ long object_parameter_range_from_minmax(void* x, long type, long* count, atom** 
 void object_parameter_minmax_set_fromrange(void* x, long type, atom* min, atom* max, long count,
                                            atom* atoms, long* newcount, atom** newatoms);
 
+// Whether the range is that of the class, which nobody can change.
+long object_parameter_hasfixedrange(void* x);
+
 struct _dictionary* class_parameter_prototype(zubclass* c, long create); // or null
 // Of classes that were registered before the parameters were there.
 void class_parameter_catchup();

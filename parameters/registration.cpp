@@ -4,6 +4,7 @@
 #include "kernel/object/obex.h"
 #include "kernel/object/object_attr.h"
 #include "kernel/upcalls.h"
+#include "parameters/classes.h"
 #include "parameters/hub.h"
 #include "parameters/mapping.h"
 #include "parameters/parameters.h"
@@ -256,6 +257,22 @@ static void give_value(param_object* p, const _atomarray* value) {
     param_object_forgetplace(); // the patch may have changed it
 }
 
+// The box says what the parameter is for. A new one without these texts gets those of its
+// predecessor.
+static void share_texts(param_object* p) {
+    const struct {
+        symbol* attribute;
+        symbol*& text;
+    } all[] = {{common_sym(annotation), p->info}, {"annotation_name"_sym, p->annotation_name}};
+    for (const auto& [attribute, text] : all) {
+        symbol* const own = object_attr_getsym(p->owner, attribute);
+        if (own && own != ps_)
+            text = own;
+        else if (text && text != ps_)
+            object_attr_setsym(p->owner, attribute, text);
+    }
+}
+
 static bool wants_initial(const param_object* p, param_hub* hub, _jpatcher* holder) {
     return p->initial && p->initial_enable &&
            ((!jpatcher_in_toplevel_load(holder) && !jpatcher_is_in_zubtilde(holder)) ||
@@ -327,8 +344,12 @@ void param_object_loadfn(param_object* p) {
     } else if (predecessor) {
         inherits = predecessor->bogus == BOGUS_FREED && !jpatcher_loading_eventcontext() &&
                    !comes_back(patcher_of(p));
-        if (inherits)
+        if (inherits) {
+            const double min = p->mmin, max = p->mmax;
             param_object_copy(predecessor, p);
+            if (object_parameter_hasfixedrange(p->owner))
+                param_object_setrange(p, min, max);
+        }
         param_object_settype(p, p->type, true);
         p->bogus = BOGUS_LIVE;
         object_obex_storeflags(p->owner, param_sym(_parameter), p, KFLAG_DATA);
@@ -379,8 +400,11 @@ void param_object_loadfn(param_object* p) {
     }
     // A new name is no reason for another value.
     const ObjectWatch alive(p);
-    if (inherits) // from an owner that may have had another range
-        param_object_followowner(p);
+    if (inherits) {
+        share_texts(p);
+        if (alive.x)
+            param_object_followowner(p); // the old one may have had another range
+    }
     if (!alive.x)
         return;
     if (first && cache.value)

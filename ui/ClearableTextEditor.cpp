@@ -51,7 +51,7 @@ ClearableTextEditor::ClearableTextEditor(bool unfocused)
     editor->setColour(juce::TextEditor::focusedOutlineColourId, juce::Colours::transparentBlack);
     setHighlightBackgroundColour(interface_color("standardappletexthilite"_sym));
     editor->setPopupMenuEnabled(false);
-    setMargins(usual_margin, 3);
+    setMargins(usual_margin, 1);
     editor->setFont(interface_font(14));
     editor->addListener(this);
     addAndMakeVisible(*editor);

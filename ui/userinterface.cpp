@@ -5,6 +5,7 @@
 #include "kernel/upcalls.h"
 #include "system/qelem.h"
 #include "ui/ZubLookAndFeel.h"
+#include "ui/tables/DataTableComponent.h"
 #include "ui/tooltips.h"
 #include "zub/class.h"
 #include "zub/eventcontext.h"
@@ -98,13 +99,26 @@ private:
     Client* client;
 };
 
+// A part of a table's cell has the text of the cell.
+class TooltipWindow : public juce::TooltipWindow {
+public:
+    using juce::TooltipWindow::TooltipWindow;
+
+private:
+    juce::String getTipFor(juce::Component& c) override {
+        const juce::String tip = juce::TooltipWindow::getTipFor(c);
+        auto* const cell = c.findParentComponentOfClass<DataTableComponent>();
+        return tip.isEmpty() && cell ? juce::TooltipWindow::getTipFor(*cell) : tip;
+    }
+};
+
 // Texts at the mouse. The framework looks for one ten times a second, so its window is there only
 // while the mouse is in use.
 class Tooltips : private juce::Timer {
 public:
     void wake() {
         if (!window)
-            window = std::make_unique<juce::TooltipWindow>(nullptr, 700);
+            window = std::make_unique<TooltipWindow>(nullptr, 700);
         startTimer(20000);
     }
 
@@ -114,7 +128,7 @@ private:
         window = nullptr;
     }
 
-    std::unique_ptr<juce::TooltipWindow> window;
+    std::unique_ptr<TooltipWindow> window;
 };
 
 struct UserInterface {

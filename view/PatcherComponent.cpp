@@ -360,7 +360,7 @@ void PatcherComponent::contentBoundsChanged(bool staying) {
 void PatcherComponent::makeRoomFor(const BoxComponent& component) {
     const int margin = component.getMarginForScreen();
     if (!area.contains(component.getBounds().withTrimmedLeft(margin).withTrimmedTop(margin)))
-        contentBoundsChanged();
+        contentBoundsChanged(true);
 }
 
 void PatcherComponent::sizeToView() {

@@ -17,7 +17,7 @@
 #include "view/boxmenulists.h"
 #include "view/frame/ErrorBar.h"
 #include "view/frame/PatcherFrameComponent.h"
-#include "view/frame/drawercontroller.h"
+#include "view/frame/sidebarcontroller.h"
 #include "view/frame/find.h"
 #include "view/frame/tabmenu.h"
 #include "view/inhost.h"

@@ -302,10 +302,40 @@ void lesson_show(lesson* x) {
         lesson_statuschanged(x);
 }
 
+// The program tells which window is in front.
+static void remember_silence(lesson* x, bool silent) {
+    void* const zub = "zub"_sym->thing;
+    if (silent == (x->silenced != 0))
+        return;
+    x->silenced = silent;
+    if (zub && silent)
+        object_attach_byptr_register(x, zub, "nobox"_sym);
+    else if (zub)
+        object_detach_byptr(x, zub);
+}
+
+// A patcher that its user muted stays so.
+static void silence(lesson* x, bool silent) {
+    void* const mixer = patcherview_getmixerpatcherowner(x->workview);
+    if (!mixer || silent == (x->silenced != 0) || silent && object_attr_getlong(mixer, "muted"_sym))
+        return;
+    remember_silence(x, silent);
+    atom muted;
+    atom_setlong(&muted, silent);
+    object_handlecommand(x->workview, "audiomute"_sym, 1, &muted, nullptr);
+}
+
+static bool is_infront(const lesson* x) {
+    void* const window = object_attr_getobj("zub"_sym->thing, "activewindow"_sym);
+    return window && x->workview && object_method(window, "getassoc"_sym) == x->workview;
+}
+
 // Its patcher closes: the next time it begins anew.
 static void hear_end(lesson* x, void* sender) {
-    if (sender == x->workview)
+    if (sender == x->workview) {
+        remember_silence(x, false);
         x->workview = nullptr;
+    }
     if (sender != x->workpatcher)
         return;
     x->workpatcher = nullptr;
@@ -319,6 +349,8 @@ static void hear_end(lesson* x, void* sender) {
 static void lesson_notify(lesson* x, symbol*, symbol* message, void* sender, void*) {
     if (message == "free"_sym)
         hear_end(x, sender);
+    else if (message == "attr_modified"_sym && sender == "zub"_sym->thing && is_infront(x))
+        silence(x, false);
 }
 
 // --- State
@@ -371,12 +403,9 @@ void lesson_statuschanged(lesson* x) {
 
 // A page's link leads on to the next lesson, or back: only that one sounds.
 static void silence_others(const lesson* next) {
-    for (const lesson* const each : std::vector(all_lessons())) {
-        atom muted;
-        atom_setlong(&muted, each != next);
+    for (lesson* const each : std::vector(all_lessons()))
         if (each->workview)
-            object_handlecommand(each->workview, "audiomute"_sym, 1, &muted, nullptr);
-    }
+            silence(each, each != next);
 }
 
 void zub_openlesson(void*, symbol*, long count, atom* atoms) {
@@ -396,6 +425,7 @@ void zub_openlesson(void*, symbol*, long count, atom* atoms) {
 
 static void lesson_free(lesson* x) {
     std::erase(all_lessons(), x);
+    remember_silence(x, false);
     if (x->workview)
         object_detach_byptr(x, std::exchange(x->workview, nullptr));
     if (x->workpatcher)

@@ -52,6 +52,7 @@ struct lesson {
     int8_t completed;           // since its patcher was opened
     int8_t isnew;
     int8_t listed; // the registry owns it
+    int8_t silenced; // until somebody comes back to its window
     t_jsurface* cover;
 };
 

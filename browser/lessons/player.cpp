@@ -9,7 +9,7 @@
 #include "ui/following.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
-#include "view/frame/drawercontroller.h"
+#include "view/frame/sidebarcontroller.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"

@@ -30,7 +30,7 @@ public:
     explicit SearchFieldComponent(searchfield* owner) : x(owner), field(false) {
         field.setHasClearButton(true);
         field.setHasMagnifyingGlass(true);
-        field.setMargins(5, 4);
+        field.setMargins(5, 2);
         field.setEmptyText(juce::String::fromUTF8(str_tr("Search")));
         field.getEditor().addListener(this);
         addAndMakeVisible(field);

@@ -17,6 +17,7 @@ typedef struct metro {
     atomic_bool running;
 } metro;
 
+enum { METRO_STANDARD = 5 }; // milliseconds
 enum { METRO_TIME = TIME_POSITIVE | TIME_TRANSPORT | TIME_CLOCKS };
 
 static zubclass* metro_class;
@@ -88,6 +89,13 @@ static void metro_anything(metro* x, symbol* selector, long argc, atom* argv) {
         object_error(x, "doesn't understand \"%s\"", selector->name);
 }
 
+// Another text in the box: it goes on.
+static void metro_metro(metro* x, symbol* selector, long argc, atom* argv) {
+    atom standard;
+    atom_setlong(&standard, METRO_STANDARD);
+    metro_setinterval(x, NULL, argc ? argc : 1, argc ? argv : &standard);
+}
+
 static void metro_clock(metro* x, symbol* name) {
     time_setclock(x->interval, name);
 }
@@ -122,7 +130,7 @@ static void* metro_new(symbol* name, long argc, atom* argv) {
         return NULL;
     }
     atom standard, least;
-    atom_setlong(&standard, 5);
+    atom_setlong(&standard, METRO_STANDARD);
     metro_setinterval(x, NULL, 1, &standard);
     atom_setlong(&least, 1);
     object_attr_setvalueof(x->interval, gensym("positiveminimum"), 1, &least);
@@ -143,11 +151,13 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)metro_list, "list", ATYPE_GIMME, 0);
     class_addmethod(c, (method)metro_anything, "anything", ATYPE_GIMME, 0);
     class_addmethod(c, (method)metro_stop, "stop", 0);
+    class_addmethod(c, (method)metro_metro, "metro", ATYPE_GIMME, 0);
     class_addmethod(c, (method)metro_clock, "clock", ATYPE_DEFSYM, 0);
     class_addmethod(c, (method)metro_reschedule, "reschedule", ATYPE_CANT, 0);
     class_addmethod(c, (method)metro_reschedule, "unitchanged", ATYPE_CANT, 0);
     class_addmethod(c, (method)metro_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
+    c->flags |= CLASS_FLAG_RETYPEABLE;
     class_register(gensym("box"), c);
     metro_class = c;
 }

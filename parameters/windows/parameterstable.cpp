@@ -23,6 +23,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 namespace {
 
@@ -336,9 +337,23 @@ static long number_of(symbol* setting, const atom* name) {
                                                        : 0;
 }
 
+// Where a word would become 0.
+static bool takes_numbers(const column& c, const param_object* p) {
+    if (c.kind == INTEGER || c.kind == NUMBER)
+        return true;
+    const bool plain = p->type == PARAMETER_TYPE_FLOAT || p->type == PARAMETER_TYPE_INT;
+    const std::string_view name = c.name;
+    return plain && (name == "parameter_range" || name == "parameter_modrange" ||
+                     name == "parameter_initial" || name == "parameter_maxval");
+}
+
+static bool has_word(long count, const atom* atoms) {
+    return std::any_of(atoms, atoms + count, [](const atom& a) { return a.type == ATYPE_SYM; });
+}
+
 static void setvalue(tablebox* x, symbol* setting, param_object* p, long count, atom* atoms) {
     const column* const c = column_of(setting);
-    if (!c || x->disabled)
+    if (!c || x->disabled || (takes_numbers(*c, p) && has_word(count, atoms)))
         return;
     if (c->kind == TOOL)
         return use_tool(p, count > 0 ? atom_getlong(atoms) : -1);

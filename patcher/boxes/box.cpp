@@ -319,9 +319,6 @@ long jbox_new(_jbox* x, long flags, long argc, atom* argv) {
         if (arguments.count > 0 && own)
             replace_arguments(x, d, arguments);
         read_attributes(x, d, own, place);
-        // Scripts and drops say what is in a message, but not how wide it is.
-        if (own && c->name == "message"_sym && !dictionary_hasentry(d, "patching_rect"_sym))
-            place.text.fixwidth = 1;
         if ((deferred || flags & boxflag_textfield) && !keeps_size(d))
             if (auto* info = (boxtextinfo*)sysmem_newptr(sizeof(boxtextinfo))) {
                 *info = place.text;

@@ -5,6 +5,7 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/binbuf.h"
+#include "parameters/classes.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/objectbox.h"
@@ -248,8 +249,23 @@ static void append_unless_empty(_dictionary* d, symbol* key, _dictionary* values
         object_free(values);
 }
 
-void jbox_appendobjectattributes(void* x, _dictionary* d, symbol* filter, long frozen,
-                                 symbol* key) {
+// Whether who reads the record without this entry would take another value from the class.
+static bool differs_from(_dictionary* standard, void* x, symbol* name) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (!standard || dictionary_getatoms_ext(standard, name, 0, &count, &atoms))
+        return false;
+    const AttributeValue value(x, name);
+    return !std::equal(atoms, atoms + count, value.atoms, value.atoms + value.count,
+                       [](const atom& a, const atom& b) {
+                           return atom_equal(&a, &b) ||
+                                  (a.type != ATYPE_SYM && b.type != ATYPE_SYM &&
+                                   atom_getfloat(&a) == atom_getfloat(&b));
+                       });
+}
+
+static void append_object(void* x, _dictionary* d, symbol* filter, long frozen, symbol* key,
+                          _dictionary* standard) {
     long count = 0;
     symbol** names = nullptr;
     object_attr_getnames(x, &count, &names);
@@ -264,10 +280,15 @@ void jbox_appendobjectattributes(void* x, _dictionary* d, symbol* filter, long f
         return;
     std::sort(marked.begin(), marked.end(), by_name);
     for (symbol* name : marked)
-        if (frozen || !jbox_isdefaultattribute(x, name))
+        if (frozen || !jbox_isdefaultattribute(x, name) || differs_from(standard, x, name))
             append_value(values, name, AttributeValue(x, name, frozen),
                          is_list(object_attr_get(x, name)));
     append_unless_empty(d, key, values);
+}
+
+void jbox_appendobjectattributes(void* x, _dictionary* d, symbol* filter, long frozen,
+                                 symbol* key) {
+    append_object(x, d, filter, frozen, key, nullptr);
 }
 
 void jbox_appendattrattributes(void* x, _dictionary* d, symbol* filter, long frozen, symbol* key) {
@@ -278,8 +299,9 @@ void jbox_appendattrattributes(void* x, _dictionary* d, symbol* filter, long fro
     _dictionary* const all = new_record();
     for (long i = 0; all && i < count; ++i)
         if (object_attr_attr_getlong(x, names[i], "attr_attr_save"_sym))
-            jbox_appendobjectattributes(object_attr_get(x, names[i]), all, filter, frozen,
-                                        names[i]);
+            append_object(object_attr_get(x, names[i]), all, filter, frozen, names[i],
+                          names[i] == "valueof"_sym ? class_parameter_prototype(object_class(x), 0)
+                                                    : nullptr);
     if (names)
         sysmem_freeptr(names);
     if (all)

@@ -107,6 +107,13 @@ static void copy_position(_dictionary* from, _dictionary* to, symbol* position, 
         copy_entry(from, rect, to, position, 2);
 }
 
+void fit_message(const zubclass* c, _dictionary* record) {
+    if (c->name == "message"_sym && !dictionary_hasentry(record, "patching_rect"_sym) &&
+        !dictionary_hasentry(record, "patching_size"_sym) &&
+        !dictionary_hasentry(record, "rect"_sym))
+        dictionary_appendlong(record, "fixwidth"_sym, 1);
+}
+
 static _dictionary* describe_ui_box(_jnewobj* x, _dictionary* d, zubclass* c) {
     _dictionary* const record = new_record();
     if (!record)
@@ -128,6 +135,7 @@ static _dictionary* describe_ui_box(_jnewobj* x, _dictionary* d, zubclass* c) {
     if (!dictionary_hasentry(record, "boxtext"_sym) &&
         !dictionary_getstring(d, "text"_sym, &typed) && typed)
         dictionary_appendstring(record, "boxtext"_sym, typed);
+    fit_message(c, record);
     dictionary_copyunique_defaults(record, c);
     return record;
 }

@@ -15,6 +15,10 @@ symbol* first_word(const _jnewobj* x);
 bool names_subpatcher(symbol* name);
 zubclass* ui_class(_jpatcher* patcher, symbol* name); // that has a box of its own; or null
 
+// Scripts and drops say what is in a message, but not how wide it is: it will fit its text. To be
+// called before the record gets its defaults.
+void fit_message(const zubclass* c, _dictionary* record);
+
 extern "C" {
 extern zubclass* s_jnewobj_class;
 extern char g_zub_newobj_return_enters; // Return ends the editing of a text

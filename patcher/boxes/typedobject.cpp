@@ -47,13 +47,23 @@ static std::string first_word_of(const char* text) {
     return {text, std::min<size_t>(strcspn(text, blanks), 1023)};
 }
 
+// Settings, also those that go, and placeholders are for a new object.
+static bool has_onlyarguments(const _jnewobj* x, const std::string& text) {
+    const atombuf* const now = x->box.text;
+    const auto is_setting = [](const atom& a) {
+        return a.type == ATYPE_SYM && *a.value.as_sym->name == '@';
+    };
+    return text.find_first_of("@#") == std::string::npos &&
+           (!now || std::none_of(now->atoms, now->atoms + now->count, is_setting));
+}
+
 // Whether the object that is there takes the new text itself.
-static bool can_retype(_jnewobj* x, symbol* name) {
+static bool can_retype(_jnewobj* x, symbol* name, const std::string& text) {
     object* const held = x->box.firstin;
     if (!held)
         return false;
     zubclass* const c = object_class(held);
-    return (c->flags & CLASS_FLAG_RETYPEABLE && c->name == name) ||
+    return (c->flags & CLASS_FLAG_RETYPEABLE && c->name == name && has_onlyarguments(x, text)) ||
            (names_subpatcher(name) && jnewobj_containspatcher(x) && jpatcher_is_patcher(held));
 }
 
@@ -129,7 +139,7 @@ void jnewobj_enter(_jnewobj* x) {
     symbol* const name = gensym(first_word_of(text.c_str()).c_str());
     userhistory_add("newobj"_sym, name, "object"_sym, ps_);
     objectcollection_addtext(jnewobj_classnamespace(x), "newobj"_sym, "recent"_sym, text.c_str());
-    if (can_retype(x, name)) {
+    if (can_retype(x, name, text)) {
         retype(x, text);
         return;
     }

@@ -459,6 +459,8 @@ static long make_box(_jpatcher* x, _dictionary* record, atom* result) {
     // What only code says about a box that is being made. In a file it would claim other objects.
     forget_entries(record, {"replaced_args"_sym, "donewobj"_sym, "realclass"_sym});
     zubclass* const c = class_findbyname_casefree(x->classnamespace, name);
+    if (c)
+        fit_message(c, record);
     // Only classes of boxes begin with the record of a box.
     _jbox* box = c && class_is_ui(c) ? construct(x, c, record) : nullptr;
     if (!box) {

@@ -108,6 +108,8 @@ bool snapshotlist_hascurrent(const _snapshotlist* x);
 void snapshotlist_setvalid(_snapshotlist* x, long valid);
 void snapshotlist_devalidateparent(_snapshotlist* x);
 symbol* snapshotlist_clientname(const _snapshotlist* x); // for new snapshots
+// A free name for a new snapshot, like that of the one at the index, or of the client at -1.
+symbol* snapshotlist_proposename(const _snapshotlist* x, long index);
 // A copy of the state in a snapshot that the client accepts, else null.
 _dictionary* snapshotlist_payload(const _snapshotlist* x, _dictionary* snapshot);
 _dictionary* snapshotlist_readpayload(const _snapshotlist* x, _snapshotreader* reader);

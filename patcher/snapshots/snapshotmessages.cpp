@@ -17,8 +17,6 @@
 #include "zub/translation.h"
 
 #include <algorithm>
-#include <cctype>
-#include <string>
 #include <utility>
 
 // Edits.
@@ -74,47 +72,12 @@ static void setembedsnapshot(void* client, long, long) {
         snapshotlist_changed(x);
 }
 
-// Names.
-
-static bool is_taken(const _snapshotlist* x, symbol* name) {
-    for (long i = 0; i < snapshotlist_count(x); ++i)
-        if (snapshot_getname(snapshotlist_at(x, i)) == name)
-            return true;
-    return false;
-}
-
-// Cuts the number off a name such as "mix[4]"; 1 when there is none.
-static long take_number(std::string& name) {
-    constexpr size_t most_digits = 18;
-    size_t start = name.find('[');
-    while (start != std::string::npos && !isdigit((unsigned char)name[start + 1]))
-        start = name.find('[', start + 1);
-    if (start == std::string::npos || name.back() != ']')
-        return 1;
-    const std::string digits = name.substr(start + 1, name.size() - start - 2);
-    if (digits.size() > most_digits || digits.find_first_not_of("0123456789") != std::string::npos)
-        return 1;
-    name.resize(start);
-    return std::stol(digits);
-}
+// Messages of the client.
 
 static symbol* proposename(void* client, long index) {
-    _snapshotlist* const x = snapshotlist_of(client);
-    if (!x)
-        return ps_;
-    symbol* const name =
-        index < 0 ? snapshotlist_clientname(x) : snapshot_getname(snapshotlist_at(x, index));
-    if (name == ps_ || (index < 0 && !is_taken(x, name)))
-        return name;
-    std::string base = name->name;
-    for (long n = take_number(base);; ++n) {
-        symbol* const candidate = gensym((base + "[" + std::to_string(n) + "]").c_str());
-        if (!is_taken(x, candidate))
-            return candidate;
-    }
+    const _snapshotlist* const x = snapshotlist_of(client);
+    return x ? snapshotlist_proposename(x, index) : ps_;
 }
-
-// Messages of the client.
 
 template <void (*work)(void*, symbol*, long, atom*)>
 static void on_main(void* client, symbol* message, long argc, atom* argv) {

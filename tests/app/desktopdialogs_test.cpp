@@ -124,4 +124,21 @@ TEST_F(Dialogs, AnswerAlertsByTheButton) {
     }
 }
 
+TEST_F(Dialogs, ExplainEachAnswer) {
+    if (!runs_on_display())
+        return;
+    juce::String clues;
+    juce::Timer::callAfterDelay(100, [&clues] {
+        juce::Component* const alert = juce::Component::getCurrentlyModalComponent();
+        ASSERT_NE(alert, nullptr);
+        for (juce::Component* const child : alert->getChildren())
+            if (auto* const button = dynamic_cast<juce::Button*>(child))
+                clues << button->getButtonText() << ": "
+                      << button->getProperties()["frameclue"].toString() << "\n";
+        alert->exitModalState(0);
+    });
+    g_desktop.advise(nullptr, "Save?", "", "Save", "Cancel", "Don't Save", 1, 1, 1);
+    EXPECT_EQ(clues, "Save: dialog_default\nCancel: dialog_cancel\nDon't Save: dialog_dontsave\n");
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

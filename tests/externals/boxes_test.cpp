@@ -391,6 +391,23 @@ TEST_F(Boxes, CutCommentsToAWidth) {
     EXPECT_EQ(text_of(box), "…");
 }
 
+// Scripts and drops name a text, but no size.
+TEST_F(Boxes, MakeMessagesAsWideAsTheirText) {
+    show(patcher);
+    _jbox* const all[] = {
+        newobject_fromboxtext(patcher, R"(message @text "words that take some room")"),
+        newobject_sprintf(patcher, "@zubclass message @text \"words that take some room\""),
+    };
+    for (_jbox* const box : all) {
+        EXPECT_EQ(text_of(box), "words that take some room");
+        EXPECT_GT(box->patching_rect.width, 100);
+        EXPECT_LT(box->patching_rect.height, 30);
+    }
+    const _jbox* const sized = new_box("message", R"({"text": "words that take some room",
+        "linecount": 3, "patching_rect": [9, 9, 60, 49]})");
+    EXPECT_LT(sized->patching_rect.width, 100);
+}
+
 TEST_F(Boxes, ComeFromOldTextFiles) {
     const struct {
         const char* name;

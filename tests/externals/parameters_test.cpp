@@ -1,5 +1,6 @@
 // Boxes as parameters: what they say of their values, and the texts of "sprintf".
 #include "kernel/object/symbol_literal.h"
+#include "parameters/classes.h"
 #include "parameters/parameters.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/externals.h"
@@ -8,6 +9,7 @@
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
+#include "zub/dictionary.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
@@ -70,6 +72,30 @@ TEST_F(BoxesAsParameters, BringTheirRangesAlong) {
         EXPECT_EQ(text(box, "_parameter_type"), c.type);
         EXPECT_EQ(text(box, "_parameter_range"), c.range);
     }
+}
+
+TEST_F(BoxesAsParameters, KeepAFixedRangeWhereverTheirNameComesFrom) {
+    const char* const named =
+        R"({"parameter_enable": 1, "saved_attribute_attributes": {"valueof": {"parameter_longname": "a"}}})";
+    object_free(make("slider", named));
+    EXPECT_EQ(text(make("toggle", named), "_parameter_range"), "0 1");
+}
+
+// What a class brings along may differ from what all parameters begin with.
+TEST_F(BoxesAsParameters, SaveWhatTheirClassWouldSetOtherwise) {
+    const Making making(patcher);
+    _jbox* const box = make("toggle", R"({"parameter_enable": 1})");
+    zubclass* const c = object_class(box);
+    atom order;
+    atom_setlong(&order, 5);
+    class_parameter_setinfo(c, PARAMETER_INFO_ORDER, 1, &order);
+    _dictionary* const record = dictionary_new();
+    object_method(box, "appendtodictionary"_sym, record);
+    object_free(box);
+    _jbox* const again = newobject_fromdictionary(patcher, record);
+    object_free(record);
+    dictionary_deleteentry(class_parameter_prototype(c, 0), "parameter_order"_sym);
+    EXPECT_EQ(text(again, "_parameter_order"), "0");
 }
 
 TEST_F(BoxesAsParameters, TakeNoRecordsAsLimits) {

@@ -222,4 +222,16 @@ TEST_F(Registration, LetsABoxThatReplacesAnotherTakeItsNameOnly) {
     EXPECT_EQ(setting(p->owner, "parameter_range"), "0. 50.");
 }
 
+// Both say it, so both change.
+TEST_F(Registration, GivesANewBoxTheTextOfTheOldOne) {
+    _jpatcher* const patcher = new_patcher();
+    show(patcher);
+    dial* const old = new_dial(patcher, {});
+    object_attr_setsym(old, "annotation"_sym, "how loud it is"_sym);
+    object_free(old);
+    dial* const made = new_dial(patcher, {});
+    EXPECT_EQ(setting(made, "parameter_info"), "how loud it is");
+    EXPECT_EQ(object_attr_getsym(made, "annotation"_sym), "how loud it is"_sym);
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -730,6 +730,21 @@ TEST_F(Gestures, InsertWhatObjectsAskFor) {
     EXPECT_EQ(undo_name(), "insertobject");
 }
 
+// Else the box under a resting mouse would go further with each event.
+TEST_F(Gestures, LeaveWhatIsSeenWhereItIsWhenTheCanvasGrows) {
+    for (const bool presentation : {false, true}) {
+        start(1, presentation);
+        const _rect before = view->canvas->getVisibleCanvasRect();
+        press(view, 120, 110);
+        drag(view, -30, -40);
+        EXPECT_EQ(place_of("a"), "-50 -50 50 20");
+        const _rect after = view->canvas->getVisibleCanvasRect();
+        EXPECT_EQ(after.x, before.x);
+        EXPECT_EQ(after.y, before.y);
+        release(view, -30, -40);
+    }
+}
+
 TEST_F(Gestures, LeaveWhatIsSeenWhereItIsWhenBoxesGo) {
     start();
     _jbox* const far = add("d", 2000, 1500);

@@ -30,6 +30,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/boxlists.h"
+#include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/eventcontext.h"
 #include "zub/format.h"
@@ -89,6 +90,11 @@ protected:
         global_eventnotifier_init();
         for (const char* const name : {"toggle", "flonum", "umenu", "attrui", "textbutton"})
             load_external(name);
+        // What reaches a message through cords changes its text: that is played, not edited.
+        zubclass* const message = class_findbyname("box"_sym, "message"_sym);
+        for (const char* const name :
+             {"bang", "int", "float", "list", "anything", "set", "append", "prepend"})
+            class_replacemethod(message, (method) + [](void*) {}, name, ATYPE_GIMME, 0);
     }
 
     // --- Chance

@@ -12,6 +12,7 @@
 #include "zub/format.h"
 #include "zub/jpatcher.h"
 #include "zub/object.h"
+#include "zub/patcherview.h"
 #include "zub/preferences.h"
 #include "zub/registry.h"
 #include "zub/translation.h"
@@ -21,15 +22,32 @@
 
 struct sysabout {
     object ob;
-    object* patcher; // null while there is no window
+    object *patcher, *view; // null while there is no window
 };
+
+constexpr double width = 492, height = 444; // of what it shows
 
 static zubclass* s_class;
 static sysabout* s_instance;
 
-static void sysabout_notify(sysabout* x, symbol*, symbol* message, void* sender, void*) {
+// A window that can't grow has no scroll bars, but a small screen may cut this one off.
+static void scroll_if_needed(const sysabout* x) {
+    _rect seen{};
+    if (patcherview_get_rect(x->view, &seen))
+        return;
+    const bool cut = seen.width < width || seen.height < height;
+    object_attr_setchar(x->view, "enablehscroll"_sym, cut);
+    object_attr_setchar(x->view, "enablevscroll"_sym, cut);
+}
+
+static void sysabout_notify(sysabout* x, symbol*, symbol* message, void* sender, void* data) {
     if (message == "free"_sym && sender == x->patcher)
         x->patcher = nullptr;
+    else if (message == "free"_sym && sender == x->view)
+        x->view = nullptr;
+    else if (message == "attr_modified"_sym && x->view && sender == x->view && data &&
+             (symbol*)object_method(data, "getname"_sym) == "rect"_sym)
+        scroll_if_needed(x);
 }
 
 static long sysabout_updatecommand(sysabout* x, symbol* command, long* handled) {
@@ -77,7 +95,6 @@ static void add_boxes(void* patcher) {
 }
 
 static void make_patcher(sysabout* x) {
-    constexpr double width = 492, height = 444;
     _rect area{};
     jmonitor_getdisplayrect(1, 0, &area);
     _dictionary* const d =
@@ -115,8 +132,13 @@ void* sysabout_show(long) {
     if (!x->patcher)
         return x;
     object_method(x->patcher, "vis"_sym);
-    if (void* const view = jpatcher_get_firstview(x->patcher))
-        object_attr_setobj(view, "owner"_sym, x);
+    auto* const view = (object*)jpatcher_get_firstview(x->patcher);
+    if (!view || view == x->view)
+        return x;
+    object_attr_setobj(view, "owner"_sym, x);
+    x->view = view;
+    object_attach_byptr_register(x, view, "nobox"_sym);
+    scroll_if_needed(x);
     return x;
 }
 

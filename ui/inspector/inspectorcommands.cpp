@@ -194,7 +194,7 @@ static const command s_commands[] = {
      [](inspectorcontroller* x, jinspector* shown, attreditor*) {
          attreditor* const row = jinspector_tool_addinstance(shown);
          if (row && !row->shown) // only this tab has settings of one's own
-             inspector_choosetab(x->window, VIEW_ALL);
+             inspectorcontroller_showtab(x, VIEW_ALL);
          if (row && inspector_of(x) == shown && row->shown) {
              jdataview_selectcell(shown->table, "value"_sym, row);
              jdataview_showrow(shown->table, row);

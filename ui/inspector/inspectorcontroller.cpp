@@ -79,7 +79,7 @@ static long tab_named(const inspectorcontroller* x, const symbol* name) {
     return -1;
 }
 
-// The tab that was open last: for the object, for its class, or at all.
+// The tab that somebody chose last: for the object, for its class, or at all.
 static long first_tab(const inspectorcontroller* x, _dictionary* state) {
     long tab = -1;
     if (state && !dictionary_getlong(state, "tabview"_sym, &tab))
@@ -142,7 +142,16 @@ static bool make_patcher(inspectorcontroller* x) {
     return x->window.patcher != nullptr;
 }
 
-// The tab that was open last may have nothing of these objects.
+void inspectorcontroller_showtab(inspectorcontroller* x, long tab) {
+    jinspector* const shown = inspector_of(x);
+    const ObjectWatch there(shown);
+    shown->savelasttab = 0;
+    inspector_choosetab(x->window, tab);
+    if (there)
+        shown->savelasttab = 1;
+}
+
+// The tab that was chosen last may have nothing of these objects.
 static void leave_emptytab(inspectorcontroller* x, jinspector* shown) {
     const ObjectWatch there(shown);
     const auto is_empty = [&] {
@@ -150,12 +159,9 @@ static void leave_emptytab(inspectorcontroller* x, jinspector* shown) {
                std::ranges::none_of(shown->parts->rows,
                                     [](const auto& row) { return row.second->shown != 0; });
     };
-    shown->savelasttab = 0;
     for (const long tab : {VIEW_BASIC, VIEW_ALL})
         if (is_empty())
-            inspector_choosetab(x->window, tab);
-    if (there)
-        shown->savelasttab = 1;
+            inspectorcontroller_showtab(x, tab);
 }
 
 static void make_contents(inspectorcontroller* x, const objects& shown) {
@@ -175,7 +181,7 @@ static void make_contents(inspectorcontroller* x, const objects& shown) {
         jinspector_setsearch(made, search->name);
     const ObjectWatch there(made);
     if (x->window.tab)
-        inspector_choosetab(x->window, first_tab(x, state));
+        inspectorcontroller_showtab(x, first_tab(x, state));
     else
         jinspector_selectview(made, VIEW_ALL);
     if (there && x->window.tab)
@@ -335,7 +341,7 @@ static void show_page(inspectorcontroller* x) {
 static void edit_name(inspectorcontroller* x, symbol*, long, const atom*) {
     if (!inspector_of(x))
         return;
-    inspector_choosetab(x->window, VIEW_ALL);
+    inspectorcontroller_showtab(x, VIEW_ALL);
     if (inspector_of(x))
         jinspector_editattr(inspector_of(x), "varname"_sym);
 }
@@ -465,7 +471,10 @@ static void hear_tab(inspectorcontroller* x, symbol* message, void* data) {
     if (!there)
         return;
     jinspector_restoredisclosurestates(shown);
-    if (there && shown->savelasttab && s_lasttab != x->viewindex) {
+    if (!there || !shown->savelasttab)
+        return;
+    jinspector_remembertab(shown);
+    if (s_lasttab != x->viewindex) {
         s_lasttab = x->viewindex;
         preferences_setlong("inspector_tab", s_lasttab);
     }

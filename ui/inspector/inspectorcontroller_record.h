@@ -37,6 +37,9 @@ inline objectlist* inspected(const inspectorcontroller* x) {
     return inspector_of(x) ? inspector_of(x)->parts->inspectees : nullptr;
 }
 
+// For tabs that nobody clicked: the next objects don't open on them.
+void inspectorcontroller_showtab(inspectorcontroller* x, long tab);
+
 void inspectorcontroller_addcommands(zubclass* c);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

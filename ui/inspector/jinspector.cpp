@@ -517,6 +517,8 @@ symbol* jinspector_objectname(void* x, long inside) {
     char name[2048] = "";
     if (const method ask = zgetfn(named, "helpname"_sym))
         ask(named, name);
+    if (!strcmp(name, "jbogus")) // nothing was typed yet
+        return gensym_tr("empty object");
     return *name ? gensym(name) : object_classname(named);
 }
 

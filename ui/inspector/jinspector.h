@@ -82,6 +82,7 @@ enum { VIEW_BASIC, VIEW_COMMON, VIEW_RECENT, VIEW_ALL, VIEW_CATEGORY };
 symbol* jinspector_allname(); // of the tab "All"
 void jinspector_selectview(jinspector* x, long index);
 void jinspector_selectcategory(jinspector* x, symbol* name);
+void jinspector_remembertab(jinspector* x); // the present view comes first for such objects
 void jinspector_opencategory(jinspector* x, symbol* category); // alone, in "All"
 void jinspector_setsearch(jinspector* x, const char* text);    // for the next selected view
 // Which rows a view has.

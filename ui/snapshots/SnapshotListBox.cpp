@@ -360,12 +360,14 @@ void SnapshotListBox::selectNext() {
 
 // The keys of the list stop at each row, also at the header and at "New...".
 void SnapshotListBox::paintOverChildren(juce::Graphics& g) {
-    if (!box->refobject || ask(box, "getnumsnapshots"_sym) || ask(box, "cansnapshot"_sym))
-        return;
-    EmptyMessage::draw(
-        g, {getWidth(), getHeight()},
-        juce::String::fromUTF8(str_tr("Snapshots keep the values of objects whose inspector has "
-                                      "\"Parameter Mode Enable\" on.")));
+    const char* text = box->whyempty;
+    if (box->refobject)
+        text = ask(box, "getnumsnapshots"_sym) || ask(box, "cansnapshot"_sym)
+                   ? nullptr
+                   : str_tr("Snapshots keep the values of objects whose inspector has "
+                            "\"Parameter Mode Enable\" on.");
+    if (text)
+        EmptyMessage::draw(g, {getWidth(), getHeight()}, juce::String::fromUTF8(text));
 }
 
 bool SnapshotListBox::keyPressed(const juce::KeyPress& key) {

@@ -14,7 +14,8 @@ struct snapshotlistview {
     double scrollpos;
     object* refobject; // whose snapshots are shown, or null. Its owner hears when it goes
     object* owner;
-    long rowtoedit; // whose name is typed; -1: none, as the next ones
+    const char* whyempty; // what is said without a refobject, translated, or null
+    long rowtoedit;       // whose name is typed; -1: none, as the next ones
     long draggedrow;
     long insertionindex; // where the dragged row would go
     long lastselectedrow;

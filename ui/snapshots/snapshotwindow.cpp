@@ -114,6 +114,14 @@ object* selected_object(snapshotwindow* x, bool* any) {
     return one && object_method(one, "cansnapshot"_sym) ? one : nullptr;
 }
 
+const char* why_empty(bool selected) {
+    if (!selected)
+        return str_tr("Select an object to see its snapshots.");
+    return s_showpatcher ? str_tr("The selection has no snapshots. Click an empty place to see "
+                                  "those of the patcher.")
+                         : str_tr("The selection has no snapshots.");
+}
+
 void check_selection(snapshotwindow* x) {
     if (!x->view || !object_attr_getchar(x->view, "visible"_sym))
         return;
@@ -126,6 +134,8 @@ void check_selection(snapshotwindow* x) {
     }
     if (next == x->shown && x->list && x->list->rowtoedit != -1)
         return; // a name is being typed
+    if (x->list)
+        x->list->whyempty = why_empty(any);
     show(x, next);
     resize(x);
 }

@@ -68,6 +68,12 @@ void DataTableComponent::mouseExit(const juce::MouseEvent& e) {
                                       e.getEventRelativeTo(this));
 }
 
+juce::String DataTableComponent::getTooltip() {
+    return owner && owner->getListBox()
+               ? owner->getSectionCellTooltip(cell.section, cell.row, cell.column)
+               : juce::String();
+}
+
 void DataTableComponent::paint(juce::Graphics& g) {
     if (!owner || !owner->getListBox())
         return;

@@ -7,7 +7,7 @@
 
 #include "ui/tables/DataViewComponent.h"
 
-class DataTableComponent : public juce::Component {
+class DataTableComponent : public juce::Component, public juce::TooltipClient {
 public:
     DataTableComponent(DataViewComponent* view, long cellOptions, symbol* cellArgument);
     ~DataTableComponent() override;
@@ -30,6 +30,7 @@ public:
     void mouseEnter(const juce::MouseEvent& e) override;
     void mouseExit(const juce::MouseEvent& e) override;
     void paint(juce::Graphics& g) final;
+    juce::String getTooltip() override; // the client's
 
     // A click that closes an editor opens no menu.
     void labelWentAway() { editorGone = juce::Time::getMillisecondCounter(); }

@@ -78,6 +78,8 @@ private:
                                                           : juce::String();
         }
         const atom value = getValue(view);
+        if (options & JCELL_MENU_STYLES && (value.type != ATYPE_SYM || value.value.as_sym == ps_))
+            return juce::String::fromUTF8(str_tr("Default")); // as its menu calls it
         return value.type == ATYPE_NOTHING ? juce::String() : cell_text(1, &value);
     }
 

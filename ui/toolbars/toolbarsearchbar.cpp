@@ -22,7 +22,7 @@
 
 namespace {
 
-constexpr int top_margin = 4, height = 22;
+constexpr int top_margin = 2, height = 22;
 
 // The field itself is there only while it is used.
 class ToolbarSearchBarComponent : public ToolbarControlComponent,

@@ -175,6 +175,10 @@ static void jclue_free(jclue* x) {
     }
 }
 
+static bool invites() {
+    return s_headline.empty() && s_text.empty();
+}
+
 static void resize_text(const jclue* x) {
     _rect view{}, above{};
     if (!x->view || !x->headline || !x->text || patcherview_get_rect(x->view, &view))
@@ -182,7 +186,9 @@ static void resize_text(const jclue* x) {
     above = {0, 0, view.width, 18};
     jbox_set_rect_for_view(x->headline, x->view, &above);
     jbox_get_rect_for_view(x->headline, x->view, &above);
-    const _rect below{above.x, above.y + above.height + 2, above.width, view.height};
+    _rect below{above.x, above.y + above.height + 2, above.width, view.height};
+    if (invites()) // two lines in the middle
+        below.y = std::max(below.y, view.height / 2 - 18);
     jbox_set_rect_for_view(x->text, x->view, &below);
 }
 
@@ -287,11 +293,12 @@ void jclue_writetext(long kind, const char* headline, const char* text) {
     _jrgba color{0, 0, 0, 1};
     jcolor_getcolor("clue_text"_sym, &color, nullptr);
     jpatcher_set_bgcolor(s_clue->patcher, &background);
-    const std::string invitation = s_headline.empty() && s_text.empty()
-                                       ? str_tr("Point at something to read what it does.")
-                                       : "";
+    const std::string invitation = str_tr("Point at something to read what it does.");
+    if (invites())
+        jcolor_getcolor("toolbar_enabled_off"_sym, &color, nullptr);
+    object_attr_setlong(s_clue->text, "textjustification"_sym, invites()); // 1: in the middle
     const std::pair<_jbox*, const std::string&> boxes[] = {
-        {s_clue->headline, s_headline}, {s_clue->text, invitation.empty() ? s_text : invitation}};
+        {s_clue->headline, s_headline}, {s_clue->text, invites() ? invitation : s_text}};
     for (const auto& [box, written] : boxes) {
         object_attr_setcolor(box, "textcolor"_sym, &color);
         object_method(box, "settext"_sym, written.c_str());

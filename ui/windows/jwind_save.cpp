@@ -39,6 +39,32 @@ static bool wants_other_place(_jwind* x, const char* name, long code) {
                                str_tr("Save As..."), str_tr("Cancel"), nullptr) == ADVISE_FIRST;
 }
 
+// What a window shows or belongs to: several may show one patcher.
+static void* document_of(object* owner) {
+    void* const patcher = object_attr_getobj(owner, "patcher"_sym);
+    return patcher ? (void*)jpatcher_get_toppatcher(patcher) : owner;
+}
+
+// Another document has the same file, and may hold work of its own.
+static bool is_openelsewhere(object* owner, const char* path) {
+    void* const own = document_of(owner);
+    return *path && find_window([=](const _jwind* each) {
+                        return each->assoc && document_of(each->assoc) != own &&
+                               !strcmp(jwind_textof(each->assoc, "filepath"_sym), path);
+                    }) != nullptr;
+}
+
+// Return keeps the file, as Escape does.
+[[gnu::format(printf, 2, 0)]] static bool
+wants_replacing(_jwind* x, const char* question, const char* name, const char* explanation) {
+    object* const owner = x->assoc;
+    char text[2048];
+    snprintf(text, sizeof text, question, name);
+    return wind_advise_explain(x, text, explanation, str_tr("Cancel"), str_tr("Replace"),
+                               nullptr) == ADVISE_SECOND &&
+           jwind_shows(x, owner);
+}
+
 // Proposes the name that was typed before, if any, else the document's.
 static long save_as(_jwind* x, const char* typed) {
     object* const owner = x->assoc;
@@ -86,6 +112,12 @@ static long save_as(_jwind* x, const char* typed) {
         sysmem_freeptr(types);
     if (cancelled || !jwind_shows(x, owner))
         return -1;
+    char chosen[PATH_NAME_SIZE] = "";
+    path_topathname(folder, name, chosen);
+    if (is_openelsewhere(owner, chosen) &&
+        !wants_replacing(x, format_tr("%s is open in another window. Replace the file?"), name,
+                         str_tr("That window keeps what it shows, and asks before it is saved.")))
+        return -1;
     if (const long failed = (long)object_method(owner, "saveto"_sym, name, (long)folder, 0L)) {
         fileutils_savedialogpath(key, lastfolder, !lastfolder); // not where it was refused
         const bool again = jwind_shows(x, owner) && wants_other_place(x, name, failed);
@@ -117,14 +149,13 @@ static bool may_replace(_jwind* x, const char* name) {
     if (patcher ? !jpatcher_filediffers(patcher)
                 : object_classname(owner) != "jed"_sym || !jed_filediffers((jed*)owner))
         return true;
-    char question[2048];
-    snprintf(question, sizeof question, format_tr("%s was changed by another program. Replace it?"),
-             name);
-    return wind_advise_explain(
-               x, question,
-               str_tr("What the other program wrote is lost then. \"Save As\" keeps both."),
-               str_tr("Replace"), str_tr("Cancel"), nullptr) == ADVISE_FIRST &&
-           jwind_shows(x, owner);
+    if (is_openelsewhere(owner, jwind_textof(owner, "filepath"_sym)))
+        return wants_replacing(
+            x, format_tr("%s was saved by another window. Replace it?"), name,
+            str_tr("What was saved there is lost then. \"Save As\" keeps both."));
+    return wants_replacing(
+        x, format_tr("%s was changed by another program. Replace it?"), name,
+        str_tr("What the other program wrote is lost then. \"Save As\" keeps both."));
 }
 
 long jwind_save(void* window) {

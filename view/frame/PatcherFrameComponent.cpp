@@ -13,7 +13,7 @@
 #include "view/frame/PatcherTabbedComponent.h"
 #include "view/frame/SidebarComponent.h"
 #include "view/frame/SlidingToolbars.h"
-#include "view/frame/drawercontroller.h"
+#include "view/frame/sidebarcontroller.h"
 #include "view/patcherview.h"
 #include "zub/attr.h"
 #include "zub/class.h"

@@ -5,13 +5,17 @@
 #include "patcher/boxes/facebox.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/menu.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
+#include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -201,6 +205,63 @@ TEST_F(Lessons, PlayTheirFilmStepByStep) {
     lesson_status(x, nullptr, &state);
     EXPECT_EQ(state, LESSON_COMPLETED); // its last step was reached, whatever comes then
     object_free(x->workpatcher);        // the player and the lesson go with it
+    settle();
+}
+
+// Stands in for the sound of a patcher.
+struct testmixer {
+    object ob;
+    long muted;
+};
+
+static zubclass* make_mixerclass() {
+    zubclass* const c = class_new("testmixer", nullptr, nullptr, sizeof(testmixer), nullptr, 0);
+    class_addattr(
+        c, attr_offset_new("muted", "long"_sym, 0, nullptr, nullptr, offsetof(testmixer, muted)));
+    class_addcommand(
+        c, (method) + [](testmixer* x, symbol*, long, atom* on) { x->muted = atom_getlong(on); },
+        (method) + [](testmixer*, symbol*) { return 1L; }, nullptr, "audiomute");
+    class_register("nobox"_sym, c);
+    return c;
+}
+
+// A link leads from one to the next.
+TEST_F(Lessons, SoundAgainWhenSomebodyComesBack) {
+    if (!runs_on_display())
+        return;
+    read_interface(); // with the program, which knows the window in front
+    static zubclass* const mixerclass = make_mixerclass();
+    const auto follow = [&](const std::string& name) {
+        const lesson* const x = open(name,
+                                     R"({"metadata": {"title": ")" + name +
+                                         R"("}, "files": {"start_patcher": "start.zubpat"}})",
+                                     1);
+        settle();
+        return x;
+    };
+    const auto link_to = [&](const char* name) {
+        atom a;
+        atom_setsym(&a, gensym((folder / name).c_str()));
+        zub_openlesson(nullptr, nullptr, 1, &a);
+        settle();
+    };
+    const lesson* const first = follow("one.zublesson");
+    ASSERT_TRUE(first && first->workpatcher);
+    auto* const sound = (testmixer*)object_alloc(mixerclass);
+    object_obex_store(first->workpatcher, "##mixerpatcherowner##"_sym, sound);
+    void* const window = first->workview->holder;
+
+    for (const long own : {0, 1}) { // muted by its user: that stays
+        sound->muted = own;
+        const lesson* const second = follow("two.zublesson");
+        link_to("two.zublesson");
+        EXPECT_EQ(sound->muted, 1);
+        object_attr_setobj("zub"_sym->thing, "activewindow"_sym, window);
+        EXPECT_EQ(sound->muted, own);
+        object_free(second->workpatcher);
+        settle();
+    }
+    object_free(first->workpatcher);
     settle();
 }
 

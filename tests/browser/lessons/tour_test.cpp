@@ -5,7 +5,7 @@
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "view/frame/PatcherFrameComponent.h"
-#include "view/frame/drawercontroller.h"
+#include "view/frame/sidebarcontroller.h"
 #include "zub/attr.h"
 #include "zub/object.h"
 #include "zub/path.h"

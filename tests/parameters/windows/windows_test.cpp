@@ -350,6 +350,11 @@ TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
     jpatchercontroller_undo(controller);
     settle();
     EXPECT_EQ(names(), "attack, cutoff, volume");
+    const std::string before =
+        column(window, "parameter_maxval") + column(window, "parameter_range");
+    for (const char* const setting : {"parameter_maxval", "parameter_range", "parameter_exponent"})
+        edit(window, "param_setvalue", setting, 0, symbol_atom("zebra")); // which is no 0
+    EXPECT_EQ(column(window, "parameter_maxval") + column(window, "parameter_range"), before);
     object_free(jpatcher_getboxfromid(p, "cutoff"_sym));
     EXPECT_EQ(names(), "attack, cutoff, volume"); // until it is sure that nobody takes its place
 

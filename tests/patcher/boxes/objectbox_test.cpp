@@ -207,6 +207,10 @@ TEST_F(ObjectBox, TakesANewTextInPlace) {
     box = typed(p, "testobject 1");
     EXPECT_EQ(retype(box, "testobject 2, 3"), box);
     EXPECT_EQ(s_arguments, "testobject again s2, l3"); // commas are plain text
+    for (const char* const text : {"testobject #1", "testobject 4 @volume 0.5", "testobject 5"}) {
+        box = retype(box, text); // a new object: the settings may have gone
+        EXPECT_FALSE(s_arguments.starts_with("testobject again")) << text;
+    }
 }
 
 TEST_F(ObjectBox, IsReplacedByAnotherClassWithItsPlaceAndCords) {

@@ -272,6 +272,9 @@ TEST_F(Saving, CoversEveryAttributeThatSaysSo) {
         });
         const bool color = object_attr_attr_getsym(p, names[i], "style"_sym) == "rgba"_sym;
         EXPECT_TRUE(!saved || listed || color || others.count(names[i]->name)) << names[i]->name;
+        // The inspector shows in italics what no file holds.
+        const bool hidden = object_attr_attr_getlong(p, names[i], "invisible"_sym) != 0;
+        EXPECT_TRUE(saved || !listed || hidden) << names[i]->name;
     }
     sysmem_freeptr(names);
 }

@@ -9,7 +9,7 @@
 #include "ui/console/zubwindow.h"
 #include "ui/console/zubwindowcontroller.h"
 #include "view/frame/PatcherFrameComponent.h"
-#include "view/frame/drawercontroller.h"
+#include "view/frame/sidebarcontroller.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

@@ -1,5 +1,6 @@
 // The inspector of what is selected, on the sidebar's page and in its window.
 #include "kernel/object/symbol_literal.h"
+#include "tests/externals/support/externals.h"
 #include "tests/ui/inspector/support/inspected.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
@@ -9,7 +10,7 @@
 #include "ui/inspector/tools.h"
 #include "ui/windows/jwind.h"
 #include "view/frame/PatcherFrameComponent.h"
-#include "view/frame/drawercontroller.h"
+#include "view/frame/sidebarcontroller.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -18,6 +19,7 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
+#include "zub/preferences.h"
 #include "zub/typedmess.h"
 
 namespace {
@@ -135,6 +137,29 @@ TEST_F(Inspection, FollowsTheSelection) {
     EXPECT_EQ(in(page()), nullptr);
     EXPECT_TRUE(run(page(), "closesidebar"));
     EXPECT_EQ(page(), nullptr);
+}
+
+TEST_F(Inspection, OpensOnTheTabThatSomebodyChose) {
+    if (!runs_on_display())
+        return;
+    load_external("toggle"); // which no other test inspects, as panels
+    preferences_setlong("inspector_tab", -1);
+    open();
+    void* const counter = new_box(document, "newobj", R"({"text": "int 5"})");
+    select(shown, {counter});
+    drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
+    wait();
+    const auto opens_on = [&](void* box) {
+        select(shown, {box});
+        wait();
+        return object_attr_getlong(tab_in(page()), "activetab"_sym);
+    };
+    EXPECT_EQ(opens_on(counter), VIEW_COMMON);
+    EXPECT_EQ(opens_on(new_box(document, "toggle", "{}")), VIEW_BASIC)
+        << "nobody chose the other one";
+    object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
+    EXPECT_EQ(opens_on(new_box(document, "panel", "{}")), VIEW_ALL);
+    EXPECT_EQ(opens_on(new_box(document, "newobj", R"({"text": "int 6"})")), VIEW_ALL);
 }
 
 TEST_F(Inspection, FindsAnObjectAsItWasLeft) {

@@ -177,11 +177,13 @@ TEST_F(SnapshotWindow, FollowsTheSelection) {
     object_attr_setchar(view, "locked"_sym, 0);
     select({slider}); // which takes none
     EXPECT_EQ(list->refobject, nullptr);
+    EXPECT_NE(std::string(list->whyempty).find("selection"), std::string::npos);
     EXPECT_EQ(object_attr_getsym(page->patcher, "title"_sym), "snapshots"_sym);
     select({});
     EXPECT_EQ(list->refobject, (object*)p);
     run(window, "sidebarpatchersnapshots");
     EXPECT_EQ(list->refobject, nullptr);
+    EXPECT_EQ(std::string(list->whyempty).find("selection"), std::string::npos);
     run(window, "sidebarpatchersnapshots");
     EXPECT_EQ(list->refobject, (object*)p);
 

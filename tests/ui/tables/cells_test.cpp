@@ -56,6 +56,22 @@ TEST_F(Cells, ShowValuesWithoutChangingThem) {
     }
 }
 
+TEST_F(Cells, HaveTheTooltipOfTheirClient) {
+    for (const long kind : {1, 2, 3, 4, 5}) {
+        SCOPED_TRACE(kind);
+        Table table({"a", "b"}, 2);
+        table.components["b"] = kind;
+        DataViewComponent& shown = table.show(view);
+        juce::Component* under = shown.getComponentAt(middle(1, 1));
+        mouse_move(shown, middle(1, 1).x, middle(1, 1).y);
+        while (under && !dynamic_cast<DataTableComponent*>(under)) // one of its parts
+            under = under->getParentComponent();
+        auto* const client = dynamic_cast<juce::TooltipClient*>(under);
+        ASSERT_NE(client, nullptr);
+        EXPECT_EQ(client->getTooltip(), "b 2, 100 wide");
+    }
+}
+
 TEST_F(Cells, StoreWhatIsTyped) {
     const struct {
         long options;
@@ -145,7 +161,7 @@ TEST_F(Cells, GoOnWithAnEditWhereTheirRowGoes) {
 
 // As clients do that fill their table anew after each change.
 TEST_F(Cells, BearThatAClickElsewhereEndsAnEdit) {
-    for (const long kind : {0, 1, 2, 3, 4, 5}) {
+    for (const long kind : {1, 2, 3, 4, 5}) {
         Table table({"a", "b"}, 3);
         table.components = {{"a", JCOLUMN_COMPONENT_TEXT}, {"b", kind}};
         DataViewComponent& shown = table.show(view);

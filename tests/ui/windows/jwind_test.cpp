@@ -6,6 +6,7 @@
 #include "platform/desktop.h"
 #include "system/diskfile.h"
 #include "tests/patcher/support/unsaved.h"
+#include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/windows/ZubTopLevelWindow.h"
@@ -264,6 +265,37 @@ TEST_F(Windows, OfferAnotherPlaceWhereSavingIsRefused) {
         t_pathid next = 0;
         fileutils_getdialogpath(filetype("msav"), &next);
         EXPECT_EQ(next, again ? refusing : before);
+    }
+    g_desktop.savefile = dialog;
+}
+
+TEST_F(Windows, AskBeforeTheyReplaceWhatAnotherOneShows) {
+    if (!runs_on_display())
+        return;
+    const TestFolder folder;
+    folder.write("chorus.zubpat", "theirs");
+    static t_pathid place;
+    place = folder.id();
+    const auto dialog = g_desktop.savefile;
+    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                            const char*, const char*, const char*, long) -> long {
+        strcpy(name, "chorus.zubpat");
+        *path = place;
+        return 0;
+    };
+    char path[PATH_NAME_SIZE];
+    ASSERT_EQ(path_topathname(place, "chorus.zubpat", path), 0);
+    owner *const saved = open(20, 30), *const other = open(40, 50);
+    saved->filepath = gensym(path); // its own may be replaced
+    EXPECT_EQ(jwind_saveas(saved->window), 0);
+    EXPECT_EQ(told(), "saveto chorus.zubpat");
+    saved->filepath = ps_;
+    other->filepath = gensym(path);
+    const std::string asked = "chorus.zubpat is open in another window. Replace the file?";
+    for (const bool replaces : {false, true}) {
+        s_button = replaces ? "Replace" : "Cancel";
+        EXPECT_EQ(jwind_saveas(saved->window), replaces ? 0 : -1);
+        EXPECT_EQ(told(), replaces ? asked + "\nsaveto chorus.zubpat" : asked);
     }
     g_desktop.savefile = dialog;
 }

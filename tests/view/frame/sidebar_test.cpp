@@ -6,7 +6,7 @@
 #include "tests/view/support/view.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/SidebarComponent.h"
-#include "view/frame/drawercontroller.h"
+#include "view/frame/sidebarcontroller.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

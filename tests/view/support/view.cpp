@@ -6,7 +6,7 @@
 #include "parameters/parameters.h"
 #include "patcher/functions.h"
 #include "tests/support/fromjson.h"
-#include "view/frame/drawercontroller.h"
+#include "view/frame/sidebarcontroller.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"

@@ -1,4 +1,5 @@
 // Typing into boxes, from the first key to the step of undo.
+#include "app/zubobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
@@ -129,6 +130,25 @@ TEST_F(Typing, MakesTheObjectThatWasNamedInOneStep) {
     EXPECT_FALSE(jpatchercontroller_canundo(controller));
     jpatchercontroller_redo(controller);
     EXPECT_EQ(text_of_box(), "pack 1 2 3");
+}
+
+// Each letter would edit the selected box.
+TEST_F(Typing, GoesOnInANewBoxAfterShiftReturn) {
+    m_obj_init(); // which makes the preferences
+    preferences_setlong("patchingmechanics", 1);
+    for (const long edits : {0, 1}) {
+        preferences_setlong("autoboxedit_patching", edits);
+        component(object_box("t b"))->beginEdit();
+        type("t i");
+        press(Key::returnKey, juce::ModifierKeys::shiftModifier, '\r');
+        EXPECT_EQ(text_of_box(), "t i");
+        ASSERT_NE(editor(), nullptr);
+        EXPECT_EQ(editor()->getText(), "");
+        press(Key::escapeKey);
+        object_free(the_box());
+    }
+    for (const char* const name : {"patchingmechanics", "autoboxedit_patching"})
+        preferences_setlong(name, 0);
 }
 
 TEST_F(Typing, LeavesNoStepWhenNothingChanged) {

@@ -73,6 +73,10 @@ void getcellunitsyms(tableclient* x, symbol*, void*, long* count, atom** units) 
     ask(x, "getcellunitsyms");
 }
 
+void getcelltooltip(tableclient*, symbol* column, void* row, _rect cell, char* text, long size) {
+    snprintf(text, size, "%s %ld, %g wide", column->name, (long)row, cell.width);
+}
+
 void component(tableclient* x, symbol* column, void*, long* kind, long* options, symbol**) {
     if (x->table) {
         *kind = x->table->components[column->name];
@@ -122,6 +126,7 @@ tableclient* client_new() {
             {"getcellvalue", (method)getcellvalue},
             {"getcellmenu", (method)getcellmenu},
             {"getcellunitsyms", (method)getcellunitsyms},
+            {"getcelltooltip", (method)getcelltooltip},
             {"component", (method)component},
             {"getrowobject", (method)getrowobject},
             {"value", (method)value},

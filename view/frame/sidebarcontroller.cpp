@@ -1,4 +1,4 @@
-#include "view/frame/drawercontroller.h"
+#include "view/frame/sidebarcontroller.h"
 
 #include "browser/reference/refpages.h"
 #include "browser/search/sidebarsearch.h"

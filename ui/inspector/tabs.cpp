@@ -135,7 +135,8 @@ static void show_view(jinspector* x, symbol* name, inspectorfilter filter) {
 }
 
 // The objects' own wins over that of their class.
-static void remember_tab(jinspector* x) {
+void jinspector_remembertab(jinspector* x) {
+    main_thread_only();
     objectlist* const list = x->parts->inspectees;
     void* const first = objectlist_getfirst(list);
     if (first && objectlist_sameclass(list))
@@ -146,7 +147,6 @@ static void remember_tab(jinspector* x) {
 
 void jinspector_selectview(jinspector* x, long index) {
     main_thread_only();
-    const ObjectWatch there(x);
     switch (index) {
     case VIEW_BASIC:
         show_view(x, gensym_tr("Basic"), jinspector_basic_filter);
@@ -165,10 +165,7 @@ void jinspector_selectview(jinspector* x, long index) {
     default:
         show_view(x, (symbol*)ask_controller(x, "viewnameforindex"_sym, index),
                   jinspector_category_filter);
-        return;
     }
-    if (there)
-        remember_tab(x);
 }
 
 void jinspector_selectcategory(jinspector* x, symbol* name) {
@@ -176,14 +173,13 @@ void jinspector_selectcategory(jinspector* x, symbol* name) {
     symbol* const views[] = {gensym_tr("Basic"), gensym_tr("Common"), gensym_tr("Recent"),
                              jinspector_allname()};
     const auto found = std::find(std::begin(views), std::end(views), name);
-    if (found != std::end(views)) {
-        jinspector_selectview(x, found - views);
-        return;
-    }
     const ObjectWatch there(x);
-    show_view(x, name, jinspector_category_filter);
+    if (found != std::end(views))
+        jinspector_selectview(x, found - views);
+    else
+        show_view(x, name, jinspector_category_filter);
     if (there)
-        remember_tab(x);
+        jinspector_remembertab(x);
 }
 
 // --- The menu of categories
