@@ -297,11 +297,13 @@ void add_patcher(dependencylist* x, _jpatcher* patcher, symbol* source, long fla
     if (auto* const snapshots = (_snapshotlist*)object_method(patcher, "getsnapshotlist"_sym))
         add_reports(x, source,
                     [=](binbuf* reports) { snapshotlist_fileusage(snapshots, reports); });
-    std::vector<_jbox*> boxes; // objects run while they report
+    const WalkedPatcher walked(patcher); // objects run while they report
+    std::vector<_jbox*> boxes;
     for (const linklistelem* e = patcher->boxes->head; e; e = e->next)
         boxes.push_back((_jbox*)e->thing);
     for (_jbox* box : boxes)
-        if (linklist_objptr2index(patcher->boxes, box) >= 0)
+        if (walked.unchanged() ||
+            (walked.there() && linklist_objptr2index(patcher->boxes, box) >= 0))
             add_box(x, box);
 }
 

@@ -13,13 +13,12 @@ static bool is_readable(const std::string_view file) {
 }
 
 std::vector<installedfamily> installed_families() {
-    FcConfig* const config = FcInitLoadConfigAndFonts();
-    if (!config)
-        return {};
     FcPattern* const outlines = FcPatternCreate();
     FcPatternAddBool(outlines, FC_SCALABLE, FcTrue);
     FcObjectSet* const wanted = FcObjectSetBuild(FC_FAMILY, FC_SPACING, FC_FILE, nullptr);
-    FcFontSet* const faces = FcFontList(config, outlines, wanted);
+    // Without a configuration of our own: windows have loaded the process's one before, and it
+    // notices by itself when fonts were installed since.
+    FcFontSet* const faces = FcFontList(nullptr, outlines, wanted);
 
     std::map<std::string, bool> families;
     for (int i = 0; faces && i < faces->nfont; ++i) {
@@ -37,7 +36,6 @@ std::vector<installedfamily> installed_families() {
         FcFontSetDestroy(faces);
     FcObjectSetDestroy(wanted);
     FcPatternDestroy(outlines);
-    FcConfigDestroy(config);
 
     std::vector<installedfamily> result;
     for (const auto& [name, fixed] : families)

@@ -155,8 +155,9 @@ static void add_file(_jdrag* drag, const juce::String& file) {
         path_namefrompathname(path, name);
         locatefile_extended(name, &folder, &type, nullptr, 0);
     }
-    symbol* kind = nullptr;
-    filekind_getname(name, folder, &kind);
+    symbol* kind = "folder"_sym; // itself, when there is no name
+    if (*name)
+        filekind_getname(name, folder, &kind);
     jdrag_additem(drag, filedrag_new(drag->identity, gensym(path), kind));
 }
 

@@ -47,7 +47,9 @@ void EmptyMessage::setText(const juce::String& sentence, const juce::String& act
 void EmptyMessage::draw(juce::Graphics& g, juce::Rectangle<int> area,
                         const juce::String& sentence) {
     const juce::TextLayout layout = sentence_in(area.getWidth(), sentence);
-    layout.draw(g, middle(area, layout).toFloat());
+    const juce::Rectangle<int> place = middle(area, layout);
+    if (area.contains(place)) // half of it would say nothing
+        layout.draw(g, place.toFloat());
 }
 
 juce::Rectangle<int> EmptyMessage::actionArea() const {

@@ -360,7 +360,7 @@ void PatcherComponent::contentBoundsChanged(bool staying) {
 void PatcherComponent::makeRoomFor(const BoxComponent& component) {
     const int margin = component.getMarginForScreen();
     if (!area.contains(component.getBounds().withTrimmedLeft(margin).withTrimmedTop(margin)))
-        contentBoundsChanged(true);
+        contentBoundsChanged(!getLocked()); // the mouse may be dragging it
 }
 
 void PatcherComponent::sizeToView() {

@@ -86,13 +86,9 @@ struct Topic {
 } // namespace
 
 static Topic s_topic;
+static bool s_isclear; // nothing is said of it
 
-// Ports tell by themselves (PointerHints.h), also while a cord is pulled to them.
-void write_canvasclue(_patcherview* view, int kind, _jbox* box, _jpatchline* cord, long index) {
-    const Topic topic{view, cord ? (const void*)cord : box, kind, index, view->locked != 0};
-    if (topic == s_topic)
-        return;
-    s_topic = topic;
+static void write_clue(_patcherview* view, int kind, _jbox* box, _jpatchline* cord) {
     const char* item = view->locked ? "locked" : "unlocked";
     switch (kind) {
     case HIT_INLET:
@@ -122,6 +118,16 @@ void write_canvasclue(_patcherview* view, int kind, _jbox* box, _jpatchline* cor
         }
     }
     jclue_writemessage("jpatcher", item);
+}
+
+// Ports tell by themselves (PointerHints.h), also while a cord is pulled to them.
+void write_canvasclue(_patcherview* view, int kind, _jbox* box, _jpatchline* cord, long index) {
+    const Topic topic{view, cord ? (const void*)cord : box, kind, index, view->locked != 0};
+    if (topic == s_topic && (s_isclear || !jclue_isclear())) // others may have cleared it
+        return;
+    s_topic = topic;
+    write_clue(view, kind, box, cord);
+    s_isclear = jclue_isclear();
 }
 
 void clear_canvasclue() {

@@ -161,13 +161,28 @@ static long has_parent(_patcherview* x, const ViewCommand&) {
     return jpatcher_getparentpatcher(x->patcher) != nullptr;
 }
 
-// The patcher in a box that has a file of its own, where the shown one or what is around it comes
-// from; or null.
+// The patcher in a box that has a file of its own: the selected one, else where the shown one or what
+// is around it comes from. Or null.
 static _jpatcher* from_file(_patcherview* x) {
+    const auto* const selected = x->canvas ? &x->canvas->getBoxSelection() : nullptr;
+    if (selected && selected->getNumSelected() == 1) {
+        void* const held = jbox_get_object((_jbox*)selected->getSelectedItem(0)->getObject());
+        if (jpatcher_is_patcher(held) && ((_jpatcher*)held)->path)
+            return (_jpatcher*)held;
+    }
     _jpatcher* holder = x->patcher;
     while (holder && !holder->path)
         holder = jpatcher_getparentpatcher(holder);
     return holder && jpatcher_getparentpatcher(holder) ? holder : nullptr;
+}
+
+static void edit_in_place(_patcherview* x, const ViewCommand&, long) {
+    _jpatcher* const holder = from_file(x);
+    const bool inside = holder && jpatcher_getparentpatcher(holder) == x->patcher;
+    if (holder)
+        object_method(holder, "allowmod"_sym);
+    if (inside)
+        object_method(holder, "vis"_sym);
 }
 
 static long can_edit_in_place(_patcherview* x, const ViewCommand&) {
@@ -227,7 +242,7 @@ static const ViewCommand s_commands[] = {
     {"snaptoobjects", toggle_object_snap, can_snap_to_objects},
     {"showfontpanel", show_fonts, can_edit},
     {"hidefontpanel", hide_fonts, has_fonts},
-    {"allowmod", tell_patcher<"allowmod">, can_edit_in_place},
+    {"allowmod", edit_in_place, can_edit_in_place},
     {"openoriginal", open_original, has_original},
     {"help", open_help, can_help},
     {"openparent", tell_patcher<"openparent">, has_parent},

@@ -68,7 +68,7 @@ static void through_the_model(benchmark::State& state) {
 
 static void by_direct_calls(benchmark::State& state) {
     start_kernel();
-    _dictionary* last = nullptr;
+    static _dictionary* last = nullptr; // the model keeps its last results, too
     for (auto _ : state) {
         _atomarray* const entries = atomarray_new(0, nullptr);
         atomarray_flags(entries, ATOMARRAY_FLAG_FREECHILDREN);
@@ -87,7 +87,6 @@ static void by_direct_calls(benchmark::State& state) {
             object_free(last);
         last = all;
     }
-    object_free(last);
 }
 
 YARDSTICK("50,000 rows of the file browser", through_the_model, "the same dictionaries by calls",

@@ -7,12 +7,19 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
-#include <map>
+#include <fcntl.h>
 #include <string>
+#include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
+#include <utility>
 #include <vector>
+
+constexpr const char* one_entry = "--entry"; // how this program calls itself
 
 static std::vector<yardstick>& entries() {
     static std::vector<yardstick> list;
@@ -24,34 +31,36 @@ bool yardstick_add(const yardstick& entry) {
     return true;
 }
 
+namespace {
+
+struct times { // ns
+    double operation = 1e300, reference = 1e300;
+};
+
 // Keeps the shortest time of each side: what disturbs a run only ever makes it longer.
 class ShortestTimes : public benchmark::BenchmarkReporter {
 public:
-    std::map<std::string, double> times;
+    times found;
 
     bool ReportContext(const Context&) override { return true; }
 
     void ReportRuns(const std::vector<Run>& runs) override {
         for (const Run& run : runs) {
             if (run.error_occurred)
-                std::fprintf(stderr, "%s: %s\n", run.run_name.function_name.c_str(),
-                             run.error_message.c_str());
+                std::fprintf(stderr, "%s\n", run.error_message.c_str());
             if (run.error_occurred || run.run_type != Run::RT_Iteration)
                 continue;
-            double& best = times.try_emplace(run.run_name.function_name, 1e300).first->second;
+            double& best =
+                run.run_name.function_name == "reference" ? found.reference : found.operation;
             best = std::min(best, run.GetAdjustedRealTime());
         }
     }
 };
 
-static bool wanted(const yardstick& entry, int argc, char** argv) {
-    return argc < 2 || std::any_of(argv + 1, argv + argc, [&](const char* part) {
-               return std::strstr(entry.name, part) != nullptr;
-           });
-}
+} // namespace
 
-// Arguments: parts of the names to run; none runs all.
-int main(int argc, char** argv) {
+// Both sides take turns.
+static times measure(const yardstick& entry) {
     systhread_init();
     mess_init();
     utils_init();
@@ -64,40 +73,94 @@ int main(int argc, char** argv) {
     char* option_pointers[] = {options[0].data(), options[1].data(), nullptr};
     int option_count = 2;
     benchmark::Initialize(&option_count, option_pointers);
-
-    std::vector<yardstick> chosen;
-    for (const yardstick& entry : entries())
-        if (wanted(entry, argc, argv))
-            chosen.push_back(entry);
-    for (size_t i = 0; i < chosen.size(); ++i) {
-        const std::string id = std::to_string(i);
-        for (auto [side, function] :
-             {std::pair("a", chosen[i].operation), {"b", chosen[i].reference}})
-            benchmark::RegisterBenchmark((side + id).c_str(), function)
-                ->Threads(chosen[i].threads)
-                ->UseRealTime()
-                ->MinTime(0.05)
-                ->Repetitions(5);
-    }
+    for (auto [side, function] :
+         {std::pair("operation", entry.operation), {"reference", entry.reference}})
+        benchmark::RegisterBenchmark(side, function)
+            ->Threads(entry.threads)
+            ->UseRealTime()
+            ->MinTime(0.02)
+            ->Repetitions(5);
     ShortestTimes reporter;
-    if (!chosen.empty())
-        benchmark::RunSpecifiedBenchmarks(&reporter);
+    benchmark::RunSpecifiedBenchmarks(&reporter);
 
-    bool failed = false;
-    for (size_t i = 0; i < chosen.size(); ++i) {
-        const auto own = reporter.times.find("a" + std::to_string(i));
-        const auto reference = reporter.times.find("b" + std::to_string(i));
-        if (own == reporter.times.end() || reference == reporter.times.end()) {
-            std::fprintf(stderr, "%s: not measured\n", chosen[i].name);
-            failed = true;
-            continue;
-        }
-        std::printf("%s\t%s\t%.2f\t%.2f\n", chosen[i].name, chosen[i].reference_name,
-                    own->second / reference->second, chosen[i].limit);
-    }
     done = true;
     done.notify_all();
     second.join();
+    return reporter.found;
+}
+
+// Runs this program once more, for the one entry. Its times come through a pipe.
+static times measure_in_process(size_t index) {
+    int ends[2];
+    if (pipe(ends))
+        return {};
+    const std::string entry = std::to_string(index), result = std::to_string(ends[1]);
+    const pid_t child = fork();
+    if (child == 0) {
+        close(ends[0]);
+        // The threads of an OpenMP region spin otherwise, and take the processors from all others.
+        setenv("OMP_WAIT_POLICY", "passive", 0);
+        execl("/proc/self/exe", "bench", one_entry, entry.c_str(), result.c_str(), nullptr);
+        _exit(127);
+    }
+    close(ends[1]);
+    times found;
+    if (read(ends[0], &found, sizeof found) != sizeof found)
+        found = {};
+    close(ends[0]);
+    waitpid(child, nullptr, 0);
+    return found;
+}
+
+// Where a process has its stack and heap, and what others left there, can double the time of an
+// operation. So each pass is a process of its own, and there are more until two in a row shortened
+// neither side, for some seconds. The limit has no say in it: a ratio isn't better for having been
+// measured more often.
+static times measure_often(size_t index) {
+    using namespace std::chrono_literals;
+    const auto end = std::chrono::steady_clock::now() + 4s;
+    times best;
+    for (int pass = 0, steady = 0; steady < 2; ++pass) {
+        if (pass > 1 && std::chrono::steady_clock::now() > end)
+            break;
+        const times now = measure_in_process(index);
+        const bool shorter =
+            now.operation < best.operation * 0.98 || now.reference < best.reference * 0.98;
+        steady = shorter ? 0 : steady + 1;
+        best = {std::min(best.operation, now.operation), std::min(best.reference, now.reference)};
+    }
+    return best;
+}
+
+static bool wanted(const yardstick& entry, int argc, char** argv) {
+    return argc < 2 || std::any_of(argv + 1, argv + argc, [&](const char* part) {
+               return std::strstr(entry.name, part) != nullptr;
+           });
+}
+
+// Arguments: parts of the names to run; none runs all.
+int main(int argc, char** argv) {
+    if (argc == 4 && !std::strcmp(argv[1], one_entry)) {
+        const int result = std::stoi(argv[3]);
+        fcntl(result, F_SETFD, FD_CLOEXEC); // programs that the entry starts may outlive it
+        const times found = measure(entries().at(std::stoul(argv[2])));
+        return write(result, &found, sizeof found) != sizeof found;
+    }
+    bool failed = false;
+    for (size_t i = 0; i < entries().size(); ++i) {
+        const yardstick& entry = entries()[i];
+        if (!wanted(entry, argc, argv))
+            continue;
+        const times found = measure_often(i);
+        if (std::max(found.operation, found.reference) == times().operation) {
+            std::fprintf(stderr, "%s: not measured\n", entry.name);
+            failed = true;
+            continue;
+        }
+        std::printf("%s\t%s\t%.2f\t%.2f\n", entry.name, entry.reference_name,
+                    found.operation / found.reference, entry.limit);
+        std::fflush(stdout);
+    }
     return failed;
 }
 

@@ -1,5 +1,5 @@
-// Measures an operation against a yardstick, one after the other in the same run, so that a busy
-// machine slows both. A benchmark file declares one at namespace level:
+// Measures an operation against a yardstick, by turns in the same processes, so that a busy machine
+// slows both. A benchmark file declares one at namespace level:
 //
 //     static void find_name(benchmark::State& state) {
 //         for (auto _ : state)

@@ -1,6 +1,4 @@
 // Small shares of one job on all threads, against a parallel region of the compiler's own library.
-// Run it with OMP_WAIT_POLICY=passive: its threads spin otherwise, and would take the processors
-// from everybody else.
 #include "bench/support/yardstick.h"
 #include "zub/object.h"
 #include "zub/sysparallel.h"

@@ -114,22 +114,14 @@ void nest_context(benchmark::State& state) {
     }
 }
 
-template <class Number> void push_on_thread(benchmark::State& state, Number number) {
+void push_numbered(benchmark::State& state) {
+    static std::atomic<uint64_t> serial;
     thread_local std::vector<eventcontext> contexts;
     for (auto _ : state) {
-        contexts.push_back({EVENTCONTEXT_QUEUE, 0, nullptr, &state, number(), nullptr, 0});
+        contexts.push_back({EVENTCONTEXT_QUEUE, 0, nullptr, &state, ++serial, nullptr, 0});
         benchmark::DoNotOptimize(contexts.data());
         contexts.pop_back();
     }
-}
-
-void push_bare(benchmark::State& state) {
-    push_on_thread(state, [] { return 0ul; });
-}
-
-void push_numbered(benchmark::State& state) {
-    static std::atomic<uint64_t> serial;
-    push_on_thread(state, [] { return ++serial; });
 }
 
 } // namespace
@@ -138,9 +130,9 @@ void push_numbered(benchmark::State& state) {
 YARDSTICK("qelem_set and run", set_elements, "deque of functions, mutex", push_functions, 1.3);
 YARDSTICK("qelem_set of a set element", set_again, "mutex", lock_and_look, 1.0);
 YARDSTICK("defer_low and run", defer_calls, "deque of functions, mutex", push_calls, 1.0);
-// Most of a context's time goes into its number, which all threads draw from one counter.
-YARDSTICK("eventcontext_begin and _end", nest_context, "thread-local push and pop", push_bare, 1.5);
-YARDSTICK("eventcontext_begin and _end, numbered", nest_context,
+// All contexts of the process are numbered in their order. The yardstick draws such a number as
+// well: it costs several times what the bare push and pop do.
+YARDSTICK("eventcontext_begin and _end", nest_context,
           "thread-local push and pop, with a shared number", push_numbered, 1.5);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

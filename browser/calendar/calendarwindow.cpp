@@ -20,6 +20,7 @@
 #include "zub/popupmenu.h"
 #include "zub/translation.h"
 
+#include <algorithm>
 #include <unordered_map>
 #include <utility>
 
@@ -217,7 +218,8 @@ object* make_view(calendarwindow* x) {
 bool open(calendarwindow* x) {
     _rect owner{};
     patcherview_get_rect(x->ownerview, &owner);
-    const _rect place = {owner.x + owner.width - width - gap, owner.y + gap, width, width + tabs};
+    const _rect place = {owner.x + std::max<double>(owner.width - width - gap, gap), owner.y + gap,
+                         width, width + tabs};
     object_follow(x, x->patcher, toolwindow_newpatcher(place, str_tr("Palette"), ""));
     if (!x->patcher)
         return false;

@@ -32,12 +32,12 @@ constexpr inputkind kinds[KINDS] = {
 
 struct channelinput {
     midicommon common;
-    outlet* left;
-    outlet* middle;     // null for one data byte, and when the object listens to one number
-    outlet* channelout; // null when it listens to one channel
-    int8_t numberfirst; // the middle outlet has the first data byte
     int64_t match;      // the number that it listens to; -1: all
     int64_t argument;   // the channel, as it was typed
+    outlet* channelout; // null when it listens to one channel
+    outlet* left;
+    outlet* middle;     // null for one data byte, and when the object listens to one number
+    int8_t numberfirst; // the middle outlet has the first data byte
     const inputkind* kind;
 };
 
@@ -58,19 +58,16 @@ static through* s_buses[KINDS]; // made with the classes, and kept
 // --- Receiving
 
 // With a port the channel counts within it, without one over all ports.
-static inline bool hears(channelinput* x, const channelmessage& message, long* channel) {
-    midicommon& common = x->common;
-    if (!common.enabled)
-        return false;
-    const _midiportinfo* const port = midicommon_getport(&common);
-    if (port ? port != message.port : common.portmode != PORTMODE_ALL)
+static inline bool hears(const channelinput* x, const _midiportinfo* port,
+                         const channelmessage& message, long* channel) {
+    if (port ? port != message.port : x->common.portmode != PORTMODE_ALL)
         return false;
     *channel = port ? message.channel - port->offset : message.channel;
     return x->channelout ||
            *channel == (port ? (x->argument - 1) % port_channels + 1 : x->argument);
 }
 
-static __attribute__((noinline)) void send_message(channelinput* x, const channelmessage& message,
+static __attribute__((noinline)) void send_message(channelinput* x, channelmessage message,
                                                    long channel) {
     eventcontext_begin(EVENTCONTEXT_MIDI, EVENTVARIANT_NONE, nullptr, x);
     {
@@ -88,9 +85,20 @@ static __attribute__((noinline)) void send_message(channelinput* x, const channe
     eventcontext_end();
 }
 
+static __attribute__((noinline)) void input_inhost(channelinput* x, channelmessage message) {
+    long channel;
+    if (hears(x, midicommon_askport(&x->common), message, &channel))
+        send_message(x, message, channel);
+}
+
+// Most objects on a bus don't hear a message. They return without a call, and with nothing saved.
 static inline void input_message(channelinput* x, const channelmessage& message) {
     long channel;
-    if ((x->match < 0 || message.data1 == x->match) && hears(x, message, &channel))
+    if (!x->common.enabled || (x->match >= 0 && message.data1 != x->match))
+        return;
+    if (x->common.context)
+        input_inhost(x, message);
+    else if (hears(x, x->common.port, message, &channel))
         send_message(x, message, channel);
 }
 

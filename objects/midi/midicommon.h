@@ -11,20 +11,23 @@
 
 struct midicommon {
     object ob;
-    void* context; // the host's side of a patcher that runs in another program, else null
-    _midiportinfo* port;
     through* bus; // of the input objects of its class
     int64_t isinput;
-    int64_t portnum; // id + 1 of a port that was named; 0 while the object finds its own
-    int16_t channel; // with the offset of a named port
-    int16_t abbrev;
-    int16_t savedabbrev; // the letter that was typed as its argument
-    int8_t enabled;
-    int8_t matchport; // deaf and mute without exactly the port it names
-    int8_t raw;       // handles all bytes of its port
-    int8_t portmode;  // without a port: one of the following
+    int64_t portnum;  // id + 1 of a port that was named; 0 while the object finds its own
     scheduler* sched; // on which its bus calls it
     symbol* missing;  // the port that its arguments name, until it is there
+    int16_t channel;  // with the offset of a named port
+    int16_t abbrev;
+    int16_t savedabbrev; // the letter that was typed as its argument
+    int8_t matchport;    // deaf and mute without exactly the port it names
+    int8_t raw;          // handles all bytes of its port
+
+    // Input objects look at these for each message of their bus, and most often at no more than
+    // them and what follows in their own records.
+    int8_t enabled;
+    int8_t portmode; // without a port: one of the following
+    void* context;   // the host's side of a patcher that runs in another program, else null
+    _midiportinfo* port;
 };
 
 enum { PORTMODE_BYCHANNEL = -1, PORTMODE_NONE = 0, PORTMODE_ALL = 1 };

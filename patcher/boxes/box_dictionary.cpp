@@ -220,7 +220,11 @@ static void jbox_appendattributes_cb(void* attribute, attributepass* context) {
     if (!frozen && jbox_isdefaultattribute(context->box, name))
         return;
     const bool list = placeholder ? jbogus_keepslist(context->box, name) : is_list(attribute);
-    append_value(context->d, name, AttributeValue(context->box, name, frozen), list);
+    const AttributeValue value(context->box, name, frozen);
+    if (value.count || placeholder)
+        append_value(context->d, name, value, list);
+    else
+        dictionary_appendsym(context->d, name, ps_); // one that nobody has set stays, too
     append_frozen(*context, name, frozen, autofrozen);
 }
 

@@ -7,6 +7,7 @@
 #include "parameters/parameters.h"
 #include "parameters/record.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/ownattributes.h"
 #include "patcher/editing/parameterstates.h"
 #include "patcher/inspecting/attributequeries.h"
 #include "patcher/patcher.h"
@@ -164,6 +165,60 @@ long jpatchercontroller_dictionary_setattr(void* controller, const char* prefix,
                                        inherited, valuecount, values);
     }
     dictionary_freekeys(d, keycount, keys);
+    return KERR_NONE;
+}
+
+// Settings that one object alone has: "setownattr" name, whether it is there, count, values...,
+// object.
+
+long jpatchercontroller_saveownattr(void* controller, long which, long count, const atom* objects,
+                                    symbol* name) {
+    auto* const x = (jpatchercontroller*)controller;
+    if (!x->command)
+        return KERR_GENERIC;
+    for (long i = 0; i < count; ++i)
+        if (void* const object = object_from_atom(x, objects + i)) {
+            const long there = object_attr_get(object, name) != nullptr;
+            const AttributeValue value(object, name);
+            const long valuecount = there ? value.count : 0;
+            (which ? append_do : append_undo)(x, "setownattr"_sym,
+                                              Arguments()
+                                                  .add(name)
+                                                  .add(there)
+                                                  .add(valuecount)
+                                                  .add_copies(valuecount, value.atoms)
+                                                  .add_moniker(x, object));
+        }
+    return KERR_NONE;
+}
+
+static long setownattr(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    const long valuecount = count < 4 ? -1 : atom_getlong(atoms + 2);
+    if (valuecount < 0 || valuecount != count - 4)
+        return KERR_GENERIC;
+    symbol* const name = atom_getsym(atoms);
+    void* const object = object_from_atom(x, atoms + count - 1);
+    const bool known = object && object_attr_get(object, name);
+    if (!object || name == ps_ ||
+        (known && !object_attr_attr_getlong(object, name, "instanceattr"_sym)))
+        return KERR_GENERIC;
+    const Transaction step(x, jpatchercontroller_begintransaction, message->name);
+    if (step)
+        jpatchercontroller_saveownattr(x, 0, 1, atoms + count - 1, name);
+    else
+        select_touched(x, object);
+    if (!atom_getlong(atoms + 1)) {
+        object_deleteattr(object, name);
+    } else if (known) {
+        object_attr_setvalueof(object, name, valuecount, atoms + 3);
+    } else {
+        atom on;
+        atom_setlong(&on, 1);
+        object_addattr_atoms(object, name->name, "atom"_sym, 0, valuecount, atoms + 3);
+        object_attr_addattr_atoms(object, name->name, "instanceattr", "long"_sym, 0, 1, &on);
+    }
+    if (step)
+        jpatchercontroller_saveownattr(x, 1, 1, atoms + count - 1, name);
     return KERR_NONE;
 }
 
@@ -388,6 +443,7 @@ long jpatchercontroller_setdefaults(void* controller, long count, const atom* bo
 
 const editmessage attribute_edits[] = {
     {"setattr", setattr, match_attr, attr_key},
+    {"setownattr", setownattr},
     {"setpatcherattr", setpatcherattr, match_patcherattr},
     {"showroottab", showroottab},
     {"setglobalattr", setglobalattr},

@@ -169,7 +169,10 @@ static long paste_clipboard(jpatchercontroller* x, long bits) {
     if (types & CLIPBOARD_DICTIONARY) {
         _dictionary* d = nullptr;
         if (!(result = clipboard_todictionary(nullptr, &d))) {
+            void*& disposable = "##disposable##"_sym->thing; // as nobody else has it
+            void* const before = std::exchange(disposable, (void*)d);
             jpatchercontroller_pastefromdictionary(x, d, bits);
+            disposable = before;
             object_free(d);
         }
     } else if (types & CLIPBOARD_BINBUF) {

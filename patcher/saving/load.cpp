@@ -270,14 +270,15 @@ static void choose_ids(_jpatcher* x, _dictionary* d) {
     });
 }
 
-// The records of 10,000 boxes take more memory than the boxes. Whoever reads a file binds its
-// patcher to this name, and nobody else has it: then each record goes when its box is there.
+// The records of 10,000 boxes take more memory than the boxes. Whoever reads a file or the
+// clipboard binds what it found to this name, and nobody else has it: then each record goes when
+// its box is there.
 static bool may_go(const _dictionary* d) {
     return "##disposable##"_sym->thing == d;
 }
 
 static void paste(_jpatcher* x, _dictionary* d, bool loads) {
-    const bool goes = loads && may_go(d);
+    const bool goes = may_go(d);
     if (!dictionary_hasentry(d, "appversion"_sym))
         if (_dictionary* const version = jpatcher_fallback_version())
             add_record(d, "appversion"_sym, version);

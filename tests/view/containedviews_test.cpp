@@ -260,6 +260,19 @@ TEST_F(PatchersInBoxes, OfferTheirPatcherInTheMenuOfTheBox) {
     ((_jpatcher*)jbox_get_object(made))->abstraction = 1; // as all within an abstraction are
     EXPECT_EQ(offered(made), "");
     EXPECT_EQ(offered(add("")), "");
+
+    // The menu bar's commands are for the selected one.
+    patcherview_set_locked(view, 0);
+    const auto opens = [this](_jbox* selected) {
+        atom a;
+        atom_setobj(&a, selected);
+        object_attr_setvalueof(view, "selectedboxes"_sym, 1, &a);
+        return object_commandenabled(view, "openoriginal"_sym) &&
+               object_commandenabled(view, "allowmod"_sym);
+    };
+    EXPECT_FALSE(opens(made));
+    EXPECT_TRUE(opens(add(R"(, "name": "small.zubpat")")));
+    EXPECT_TRUE(opens(object(R"({"zubclass": "newobj", "text": "small"})")));
 }
 
 TEST_F(PatchersInBoxes, KeepTheirCordsThroughABrokenFile) {

@@ -155,6 +155,9 @@ TEST_F(CanvasDrops, OpenFilesWhereTheyFall) {
     EXPECT_EQ(made->patching_rect.y, 40);
     made = drop("hidden/Other one.zubpat", 10, 90);
     EXPECT_NE(text_of(made).find("hidden/Other one.zubpat"), std::string::npos);
+    load_external("umenu");
+    made = drop("hidden", 200, 90);
+    EXPECT_EQ(object_classname(made), "umenu"_sym);
     path_remove(&s_pathlist_search, id("found"), 1);
     EXPECT_EQ(jpatchercontroller_undo(jpatcher_get_controller(p)), 0);
 }

@@ -745,6 +745,19 @@ TEST_F(Gestures, LeaveWhatIsSeenWhereItIsWhenTheCanvasGrows) {
     }
 }
 
+// The program's own windows make their boxes out of sight.
+TEST_F(Gestures, ShowTheBeginningOfALockedCanvasWhoseBoxesFindTheirPlace) {
+    p = new_patcher();
+    _jbox* const boxes[] = {add("near", -100, -100), add("far", -100, -100)};
+    view = show(p);
+    patcherview_set_locked(view, 1);
+    const _rect places[] = {{0, 0, 50, 20}, {900, 900, 50, 20}};
+    for (size_t i = 0; i < 2; ++i)
+        jbox_set_patching_rect(boxes[i], &places[i]);
+    EXPECT_EQ(view->canvas->getVisibleCanvasRect().x, 0);
+    EXPECT_EQ(view->canvas->getVisibleCanvasRect().y, 0);
+}
+
 TEST_F(Gestures, LeaveWhatIsSeenWhereItIsWhenBoxesGo) {
     start();
     _jbox* const far = add("d", 2000, 1500);

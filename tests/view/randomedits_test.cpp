@@ -24,6 +24,7 @@
 #include "tests/ui/inspector/support/inspected.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
+#include "ui/inspector/tools.h"
 #include "view/BoxComponent.h"
 #include "view/typing/TextfieldComponent.h"
 #include "view/typing/TextfieldTextEditor.h"
@@ -94,7 +95,8 @@ protected:
         zubclass* const message = class_findbyname("box"_sym, "message"_sym);
         for (const char* const name :
              {"bang", "int", "float", "list", "anything", "set", "append", "prepend"})
-            class_replacemethod(message, (method) + [](void*) {}, name, ATYPE_GIMME, 0);
+            class_replacemethod(
+                message, (method) + [](void*) {}, name, ATYPE_GIMME, 0);
     }
 
     // --- Chance
@@ -362,6 +364,37 @@ protected:
         inspect_objects(objects, chance(15) ? "parameter_enable" : nullptr);
     }
     void inspect_patcher() { inspect_objects({p}, nullptr, false); }
+    // Attributes that only some boxes have: added, named, set and removed.
+    void own_attribute() {
+        std::vector<void*> some = some_boxes();
+        if (some.empty())
+            return;
+        some.resize(1);
+        Inspected inspector(view, some, true);
+        std::vector<attreditor*> own;
+        for (const auto& [name, row] : inspector.x->parts->rows)
+            if (attreditor_mark(row, "instanceattr"_sym))
+                own.push_back(row);
+        std::sort(own.begin(), own.end(), [](const attreditor* a, const attreditor* b) {
+            return strcmp(a->name->name, b->name->name) < 0;
+        });
+        if (own.empty() || chance(30)) {
+            jinspector_tool_addinstance(inspector.x);
+            return;
+        }
+        attreditor* const row = one_of(own);
+        doing += std::string(" ") + row->name->name;
+        const long what = below(3);
+        if (what == 0) {
+            jinspector_tool_removeinstance(inspector.x, row);
+        } else if (what == 1) {
+            inspector.set(row->name->name, one_of<const char*>({"7", "two words", "0.5 x"}));
+        } else {
+            atom name;
+            atom_setsym(&name, gensym(("own" + std::to_string(below(9))).c_str()));
+            jdataview_setcellvalue(inspector.x->table, "name"_sym, row, 1, &name);
+        }
+    }
 
     // As the Parameters window does it.
     std::vector<param_object*> parameters_here() const {
@@ -685,6 +718,7 @@ const std::vector<std::pair<std::string, HandEdits::edit>> HandEdits::kinds = {
     {"inspect", &HandEdits::inspect},
     {"inspect", &HandEdits::inspect},
     {"patcher", &HandEdits::inspect_patcher},
+    {"own", &HandEdits::own_attribute},
     {"parameters", &HandEdits::parameters},
     {"map", &HandEdits::map},
     {"control", &HandEdits::control},

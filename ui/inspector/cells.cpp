@@ -11,6 +11,7 @@
 #include "patcher/functions.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "ui/inspector/jinspector.h"
+#include "ui/inspector/tools.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -396,8 +397,14 @@ static void name_setvalue(jinspector* x, symbol*, attreditor* row, long count, a
     objectlist_notify(row->list, "attr_renamed"_sym, &names);
     if (!there || x->parts->rows.count(before) == 0)
         return;
-    const AttributeValue old(first, before);
-    objectlist_addattr(row->list, name, "atom"_sym, 0, old.count, old.atoms);
+    objectlist* const list = row->list;
+    objectlist_changeown(list, {before, name}, [&] {
+        const AttributeValue old(first, before);
+        objectlist_addattr(list, name, "atom"_sym, 0, old.count, old.atoms);
+        objectlist_deleteattr(list, before);
+    });
+    if (!there || x->parts->rows.count(before) == 0)
+        return;
     x->parts->rows.erase(before); // its row lives on under the new name
     if (attreditor*& place = x->parts->rows[name]; place != row) {
         if (place)
@@ -406,9 +413,7 @@ static void name_setvalue(jinspector* x, symbol*, attreditor* row, long count, a
     }
     row->name = name;
     row->label = object_attr_getlabel(first, name);
-    objectlist_deleteattr(row->list, before);
-    if (there)
-        jdataview_redrawrow(x->table, row);
+    jdataview_redrawrow(x->table, row);
 }
 
 // --- Clues

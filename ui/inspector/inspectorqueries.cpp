@@ -26,7 +26,8 @@
 long object_attr_saveable(void* x, symbol* name) {
     main_thread_only();
     return object_attr_attr_getlong(x, name, "save"_sym) || object_attr_jboxattr(x, name) ||
-           object_attr_attr_getlong(x, name, "selfsave"_sym);
+           object_attr_attr_getlong(x, name, "selfsave"_sym) ||
+           object_attr_attr_getlong(x, name, "instanceattr"_sym); // added by hand
 }
 
 // The category is stored as it is shown.

@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/editing/clipboard.h"
+#include "patcher/editing/ownattributes.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -22,13 +23,55 @@
 #include <string_view>
 #include <vector>
 
+static void* patcher_around(void* x) {
+    _jbox* const box = jpatcher_getjboxfromobj(nullptr, x); // also of the object in one
+    return box ? jbox_get_patcher(box) : nullptr;
+}
+
+// Null for a patcher, which records its own attributes.
+static void* controller_around(void* first) {
+    void* const patcher = jpatcher_is_patcher(first) ? nullptr : patcher_around(first);
+    return patcher ? jpatcher_get_controller(patcher) : nullptr;
+}
+
+static std::vector<atom> objects_in(const objectlist* x) {
+    std::vector<atom> objects((size_t)x->count);
+    for (size_t i = 0; i < objects.size(); ++i)
+        atom_setobj(&objects[i], x->objects[i]);
+    return objects;
+}
+
 // --- Attributes of these objects alone
+
+void objectlist_changeown(objectlist* x, std::initializer_list<symbol*> names,
+                          const std::function<void()>& change) {
+    const std::vector<atom> objects = objects_in(x);
+    void* const controller = controller_around(objectlist_getfirst(x));
+    const auto save = [&](long after) {
+        for (symbol* const name : names)
+            if (controller)
+                jpatchercontroller_saveownattr(controller, after, (long)objects.size(),
+                                               objects.data(), name);
+    };
+    if (controller)
+        jpatchercontroller_begintransaction_localized(controller, "attrchange"_sym);
+    save(0);
+    change();
+    save(1);
+    if (controller)
+        jpatchercontroller_endtransaction(controller);
+}
 
 attreditor* jinspector_tool_addinstance(jinspector* x) {
     main_thread_only();
-    const std::string name = "untitled_attr_" + std::to_string(x->parts->nextinstance++);
-    objectlist_addattr(x->parts->inspectees, gensym(name.c_str()), "atom"_sym, 0, 0, nullptr);
-    return jinspector_attr_added(x, gensym(name.c_str()));
+    objectlist* const list = x->parts->inspectees;
+    symbol* name;
+    do // another inspector, or the file, may have given the next one
+        name = gensym(("untitled_attr_" + std::to_string(x->parts->nextinstance++)).c_str());
+    while (objectlist_getfirst(list) && object_attr_get(objectlist_getfirst(list), name));
+    objectlist_changeown(list, {name},
+                         [=] { objectlist_addattr(list, name, "atom"_sym, 0, 0, nullptr); });
+    return jinspector_attr_added(x, name);
 }
 
 void jinspector_tool_removeinstance(jinspector* x, attreditor* row) {
@@ -37,7 +80,8 @@ void jinspector_tool_removeinstance(jinspector* x, attreditor* row) {
     if (!attreditor_mark(row, "instanceattr"_sym))
         return;
     const ObjectWatch there(x);
-    objectlist_deleteattr(x->parts->inspectees, name);
+    objectlist* const list = x->parts->inspectees;
+    objectlist_changeown(list, {name}, [=] { objectlist_deleteattr(list, name); });
     if (there)
         jinspector_attr_deleted(x, name);
 }
@@ -72,11 +116,6 @@ void jinspector_tool_revert(jinspector* x, attreditor* row) {
     for (const atom& a : value)
         if (a.type == ATYPE_OBJ)
             object_free(a.value.as_obj);
-}
-
-static void* patcher_around(void* x) {
-    _jbox* const box = jpatcher_getjboxfromobj(nullptr, x); // also of the object in one
-    return box ? jbox_get_patcher(box) : nullptr;
 }
 
 static void follow_style(jinspector* x, attreditor* row) {
@@ -196,17 +235,9 @@ void jinspector_paste(jinspector* x) {
     object_free(d);
 }
 
-// Null for a patcher, which records its own attributes.
-static void* controller_around(void* first) {
-    void* const patcher = jpatcher_is_patcher(first) ? nullptr : patcher_around(first);
-    return patcher ? jpatcher_get_controller(patcher) : nullptr;
-}
-
 void objectlist_apply(objectlist* x, symbol* name, _dictionary* attributes) {
     main_thread_only();
-    std::vector<atom> objects;
-    for (long i = 0; i < objectlist_count(x); ++i)
-        atom_setobj(&objects.emplace_back(), x->objects[i]);
+    const std::vector<atom> objects = objects_in(x);
     void* const controller = controller_around(objectlist_getfirst(x));
     const auto save = [&](long after) {
         if (controller)

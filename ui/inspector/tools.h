@@ -4,7 +4,14 @@
 
 #include "ui/inspector/jinspector.h"
 
+#include <functional>
+#include <initializer_list>
+
 struct _dictionary;
+
+// Runs a change of attributes that these objects alone have, and records it.
+void objectlist_changeown(objectlist* x, std::initializer_list<symbol*> names,
+                          const std::function<void()>& change);
 
 extern "C" {
 attreditor* jinspector_tool_addinstance(jinspector* x); // a new attribute of the inspected objects

@@ -16,7 +16,7 @@ public:
         addAndMakeVisible(button);
     }
 
-    void resized() override { button.setBounds(getLocalBounds().reduced(2)); }
+    void resized() override { button.setBounds(getLocalBounds().reduced(0, 2)); }
 
     bool returnKeyPressed() override {
         button.triggerClick();

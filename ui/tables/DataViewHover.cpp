@@ -2,8 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "ui/ZubLookAndFeel.h"
-
-#include <cmath>
+#include "ui/bubbles/MyBubbleMessageComponent.h"
 
 constexpr int floating =
     juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses;
@@ -32,43 +31,19 @@ void InfoButtonComponent::timerCallback() {
         owner.removeInfoButton();
 }
 
-namespace {
-
-class HintBubble : public juce::BubbleComponent {
-public:
-    explicit HintBubble(const juce::String& hint) {
-        const juce::Colour back = interface_color("assistance_background"_sym);
-        setColour(backgroundColourId, back);
-        setColour(outlineColourId, back.darker(0.15f).withAlpha(1.0f));
-        juce::AttributedString string;
-        string.setLineSpacing(0.35f * 13);
-        string.append(hint, interface_font(13, "Bold"), interface_color("assistance_text"_sym));
-        text.createLayout(string, 300);
-    }
-
-private:
-    void getContentSize(int& width, int& height) override {
-        width = (int)std::ceil(text.getWidth()) + 16;
-        height = (int)std::ceil(text.getHeight()) + 12;
-    }
-    void paintContent(juce::Graphics& g, int width, int height) override {
-        text.draw(g, juce::Rectangle<int>(width, height).reduced(8, 6).toFloat());
-    }
-
-    juce::TextLayout text;
-};
-
-} // namespace
-
 void InfoButtonComponent::showBubble() {
     const juce::String hint = owner.getCellClue(cell);
     if (hint.isEmpty())
         return;
-    auto shown = std::make_unique<HintBubble>(hint);
+    auto shown = std::make_unique<MyBubbleMessageComponent>();
+    const juce::Colour back = interface_color("assistance_background"_sym);
+    shown->setColours(back, back, back.darker(0.15f).withAlpha(1.0f));
+    shown->setRound(4);
+    shown->setShowArrow(true);
     shown->setAlwaysOnTop(true);
-    shown->setPosition(getScreenBounds());
     shown->addToDesktop(floating | juce::ComponentPeer::windowIgnoresMouseClicks);
-    shown->setVisible(true);
+    const juce::Rectangle<int> button = getScreenBounds();
+    shown->showAt(button.getCentreX(), button.getBottom(), button, hint);
     bubble = std::move(shown);
 }
 

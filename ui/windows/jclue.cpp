@@ -318,6 +318,10 @@ void jclue_clear() {
     jclue_writetext(-1, "", "");
 }
 
+bool jclue_isclear() {
+    return s_headline.empty() && s_text.empty();
+}
+
 // --- The class
 
 template <_jbox* jclue::*box> static long get_text(jclue* x, void*, long* count, atom** atoms) {

@@ -18,6 +18,7 @@ void jclue_shutdown();
 void jclue_writetext(long kind, const char* headline, const char* text);
 void jclue_writemessage(const char* classname, const char* itemname); // or nothing, when unknown
 void jclue_clear();
+bool jclue_isclear();
 
 // 0, and texts that are never freed; -1 when there is no such item, and the outputs stay as they
 // are.

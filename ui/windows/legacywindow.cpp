@@ -56,6 +56,8 @@ static void jwind_window(_jwind* x, void* patcher, long count, atom* atoms) {
     symbol* const name = gensym((std::string("jw_") + atoms->value.as_sym->name).c_str());
     if (const method act = zgetfn(x, name))
         act(x, patcher, count - 1, atoms + 1);
+    else
+        error("patcher: window: bad arguments");
 }
 
 static void jw_flags(_jwind* x, void*, long count, atom* atoms) {

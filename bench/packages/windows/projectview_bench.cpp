@@ -34,6 +34,7 @@ _project* project() {
 void paint(benchmark::State& state, juce::Component& component) {
     component.setSize(300, 600);
     component.setVisible(true);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(20); // trees make their rows then
     juce::Image image(juce::Image::ARGB, 300, 600, true);
     for (auto _ : state) {
         juce::Graphics g(image);
@@ -67,6 +68,7 @@ void paint_plain(benchmark::State& state) {
     for (int i = 0; i < items; ++i)
         root.addSubItem(new PlainItem(name_of(i)));
     juce::TreeView tree;
+    tree.setColour(juce::TreeView::backgroundColourId, juce::Colours::white);
     tree.setRootItemVisible(false);
     tree.setRootItem(&root);
     root.setOpen(true);

@@ -366,6 +366,12 @@ TEST_F(Inspector, AddsRenamesAndRemovesSettingsOfOneObject) {
     attreditor* const second = jinspector_tool_addinstance(shown.x);
     EXPECT_STREQ(first->name->name, "untitled_attr_1");
     EXPECT_STREQ(second->name->name, "untitled_attr_2");
+    _dictionary* const record = dictionary_new(); // keeps also what has no value yet
+    object_method(slider, "appendtodictionary"_sym, record);
+    void* own = nullptr;
+    dictionary_getdictionary(record, "instance_attributes"_sym, &own);
+    EXPECT_TRUE(own && dictionary_hasentry((_dictionary*)own, second->name));
+    object_free(record);
     shown.set("untitled_attr_1", "7 eight");
     atom name;
     atom_setsym(&name, "mine"_sym);
@@ -374,9 +380,25 @@ TEST_F(Inspector, AddsRenamesAndRemovesSettingsOfOneObject) {
     EXPECT_EQ(shown.row("untitled_attr_1"), nullptr);
     EXPECT_EQ(value(slider, "mine"), "l7 seight");
     EXPECT_EQ(shown.text("mine"), "7 eight");
+    EXPECT_TRUE(object_attr_saveable(slider, "mine"_sym)); // it isn't in italics
     jinspector_tool_removeinstance(shown.x, shown.row("mine"));
     EXPECT_EQ(object_attr_get(slider, "mine"_sym), nullptr);
     EXPECT_EQ(shown.row("mine"), nullptr);
+    // Each was a step.
+    void* const controller = jpatcher_get_controller(jbox_get_patcher(slider));
+    jpatchercontroller_undo(controller);
+    settle();
+    EXPECT_EQ(value(slider, "mine"), "l7 seight");
+    EXPECT_EQ(shown.text("mine"), "7 eight");
+    jpatchercontroller_undo(controller);
+    settle();
+    EXPECT_EQ(value(slider, "untitled_attr_1"), "l7 seight");
+    EXPECT_EQ(shown.row("mine"), nullptr);
+    jpatchercontroller_redo(controller);
+    jpatchercontroller_redo(controller);
+    settle();
+    EXPECT_EQ(object_attr_get(slider, "mine"_sym), nullptr);
+    EXPECT_EQ(object_attr_get(slider, "untitled_attr_1"_sym), nullptr);
     jinspector_tool_removeinstance(shown.x, shown.row("bgcolor")); // the class's stays
     EXPECT_NE(object_attr_get(slider, "bgcolor"_sym), nullptr);
 }
