@@ -235,8 +235,7 @@ private:
         long count = 0;
         atom* atoms = nullptr;
         atom_setparse(&count, &atoms, text.toRawUTF8());
-        const bool number =
-            count > 0 && (atoms->type == ATYPE_LONG || atoms->type == ATYPE_FLOAT);
+        const bool number = count > 0 && (atoms->type == ATYPE_LONG || atoms->type == ATYPE_FLOAT);
         sysmem_freeptr(atoms);
         return number;
     }
