@@ -11,13 +11,12 @@ const char* g_frameworkfolders[2] = {nullptr, "/usr/local/lib/zub"};
 
 static bundle* s_machoglue_bundle; // also when its code can't be loaded
 
-// Only addresses are handed over, so the functions are declared by what the linker calls them. Weak
-// names link before all of them are written.
+// Only addresses are handed over, so the functions are declared by what the linker calls them.
 #define error zub_error // the C library has a function of this name, and plug-ins of these two
 #define setup zub_setup
 #define alias zub_alias
 #define LINK_NAME(name) #name
-#define SLOT(name) extern "C" void api_##name() __asm__(LINK_NAME(name)) __attribute__((weak));
+#define SLOT(name) extern "C" void api_##name() __asm__(LINK_NAME(name));
 #define REPEATED_SLOT(name)
 #include "apibinding/slots.inc"
 #undef SLOT

@@ -38,7 +38,7 @@ target_include_directories(own_sources INTERFACE ${CMAKE_SOURCE_DIR} ${CMAKE_SOU
 
 # The lower layers: they need no window and no display.
 pkg_check_modules(base_needs REQUIRED IMPORTED_TARGET
-                  icu-uc icu-i18n openssl expat libpcre muparser zlib libzip)
+                  icu-uc icu-i18n openssl expat libpcre zlib libzip)
 find_layer(base_sources "" base)
 add_library(zub_base OBJECT ${base_sources})
 target_link_libraries(zub_base PUBLIC own_sources juce_core juce_cryptography PkgConfig::base_needs fontconfig)

@@ -196,8 +196,9 @@ find_layer(model_benches bench/ model)
 if(model_benches)
     add_bench_program(zub_model_bench "${model_layers};juce_data_structures;juce_gui_basics;juce_gui_extra;juce_audio_devices;juce_audio_processors"
                       ${bench_support} ${model_benches})
-    pkg_check_modules(magick REQUIRED IMPORTED_TARGET MagickCore) # resizes pictures, too
-    target_link_libraries(zub_model_bench PkgConfig::magick)
+    # Others that resize pictures and compute formulas.
+    pkg_check_modules(yardsticks REQUIRED IMPORTED_TARGET MagickCore muparser)
+    target_link_libraries(zub_model_bench PkgConfig::yardsticks)
 endif()
 find_layer(upper_benches bench/ upper)
 find_sources(engine_benches bench/ audio externals)

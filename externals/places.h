@@ -22,15 +22,11 @@ static inline bool places_findfolder(const char* name, t_pathid* id) {
            !path_getpath(around, found, id);
 }
 
-// A file, where the patcher of `x` finds files, whoever sent the message. `found` has room for a
-// path name.
+// A file, where the patcher of `x` finds files. `found` has room for a path name.
 static inline bool places_findfile(void* x, symbol* name, char* found, t_pathid* folder) {
     uint32_t type = 0;
     strncpy_zero(found, name->name, PATH_NAME_SIZE);
-    eventcontext_watch(x);
-    const bool missing = locatefile_extended(found, folder, &type, NULL, 0);
-    eventcontext_unwatch();
-    return !missing;
+    return !locatefile_forobject(x, found, folder, &type, NULL, 0);
 }
 
 // Whether the path name `whole` lies in the folder, and then the name from there.

@@ -75,6 +75,7 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/objectcollection.h"
+#include "zub/objectfiles.h"
 #include "zub/objectlist.h"
 #include "zub/outlet.h"
 #include "zub/parameter.h"

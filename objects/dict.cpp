@@ -259,7 +259,7 @@ static void dictobj_wclose(dictobj* x) {
     defer(x, (method)dictobj_dowclose, nullptr, 0, nullptr);
 }
 
-// ---
+// --- The class
 
 static void dictobj_assist(dictobj*, void*, long kind, long index, char* text) {
     static const char* const inlets[] = {"dictionary input clones and sends, bang sends",

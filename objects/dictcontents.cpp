@@ -385,8 +385,8 @@ static bool append(dictobj* x, atom* path, long argc, atom* argv) {
         atom old = {};
         if (dictionary_getatom(at.dictionary, at.key, &old) || old.type == ATYPE_NOTHING)
             return false;
-        // The old value goes with its key. A symbol stays one, also when it names another dictionary:
-        // no two are locked at the same time.
+        // The old value goes with its key. A symbol stays one, also when it names another
+        // dictionary: no two are locked at the same time.
         atom kept = old;
         if (old.type == ATYPE_OBJ)
             dictobj_convertatoms(1, &old, nullptr, &kept);

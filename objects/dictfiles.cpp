@@ -1,5 +1,4 @@
 // The files that dict boxes read, write and watch.
-#include "files/searchpath/objectfiles.h"
 #include "kernel/codecs/yaml.h"
 #include "objects/dict.h"
 #include "objects/object_class.h"
@@ -7,6 +6,7 @@
 #include "zub/dictionary_files.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
+#include "zub/objectfiles.h"
 #include "zub/stringutil.h"
 
 #include <cstring>

@@ -358,7 +358,7 @@ long zub_ex_tab(expr* x, symbol* table, const ex_ex* index, ex_ex* result) {
     }
     const long i = whole % size;
     long value = entries[i];
-    if (is_float(index) && i + 1 < size) { // away from the next entry, as it always was
+    if (is_float(index) && i + 1 < size) { // away from the next entry: patches rely on it
         const float difference = (float)(int64_t)((uint64_t)value - (uint64_t)entries[i + 1]);
         value =
             (int64_t)((uint64_t)value + (uint64_t)float_to_long(

@@ -1,5 +1,4 @@
 // Reports files that the program was given and did not open as documents.
-#include "files/searchpath/objectfiles.h"
 #include "files/types/filetags.h"
 #include "kernel/checks.h"
 #include "kernel/object/classic.h"
@@ -8,6 +7,7 @@
 #include "objects/object_class.h"
 #include "zub/commonsyms.h"
 #include "zub/loader.h"
+#include "zub/objectfiles.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/stringutil.h"

@@ -3,7 +3,6 @@
 #include "objects/constructors.h"
 #include "zub/object.h"
 
-// Old patchers hold pictures. A plug-in may bring their class.
 void* qpicture_new(symbol*, long, atom*) {
     return object_new("nobox"_sym, "picture"_sym);
 }

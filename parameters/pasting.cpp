@@ -152,10 +152,9 @@ void parameter_pastefromdictionary(void* patcher, _dictionary* d) {
     main_thread_only();
     _jpatcher* const holder = jpatcher_get_hubholder(patcher);
     _dictionary* const saved = dictionary_at(d, param_sym(parameters));
-    _dictionary* const copy =
-        holder && saved && (patcher == holder || jpatcher_get_box(patcher))
-            ? dictionary_clone(saved)
-            : nullptr;
+    _dictionary* const copy = holder && saved && (patcher == holder || jpatcher_get_box(patcher))
+                                  ? dictionary_clone(saved)
+                                  : nullptr;
     if (!copy)
         return;
     replace_placeholders(copy, patcher);

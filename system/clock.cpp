@@ -61,8 +61,8 @@ struct hold_clocks {
     scheduler* server;
 };
 
-// Lists of somebody else's are guarded by the global scheduler's mutex, also for clocks that another
-// scheduler serves. The caller holds that one's: always this one last.
+// Lists of somebody else's are guarded by the global scheduler's mutex, also for clocks that
+// another scheduler serves. The caller holds that one's: always this one last.
 struct hold_others {
     explicit hold_others(scheduler* held) : other(held == g_scheduler ? nullptr : g_scheduler) {
         if (other != nullptr)

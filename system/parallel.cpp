@@ -1,3 +1,4 @@
+// Runs the shares of a job on the threads of a pool.
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/attr.h"

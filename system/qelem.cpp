@@ -351,7 +351,7 @@ void sysqitem_set(sysqitem* item) {
         trigger_sysqueue();
 }
 
-bool sysqitem_unset(sysqitem* item) {
+static bool sysqitem_unset(sysqitem* item) {
     hold_sysqueue hold;
     if (!item->set)
         return false;

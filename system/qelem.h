@@ -28,7 +28,6 @@ void sched_notestop();
 void qelem_init(qelem* q, void* owner, method fn);
 
 void sysqitem_set(sysqitem* item);
-bool sysqitem_unset(sysqitem* item);
 
 // Deferred calls, which end with their receiver. See defer.cpp.
 bool defer_owns(const qelem* q);

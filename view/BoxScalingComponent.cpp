@@ -88,14 +88,10 @@ void BoxScalingComponent::setGrabbed(int sizingMode) {
 _rect BoxScalingComponent::getRectangleBounds(int sizingMode) const {
     constexpr double half = handle_size / 2;
     const double w = frame.width, h = frame.height;
-    const _pt middles[] = {{0, 0},
-                           {w / 2, 0},
-                           {w, 0},
-                           {w, std::nearbyint(h / 2)},
-                           {w, h},
-                           {std::nearbyint(w / 2), h},
-                           {0, h},
-                           {0, h / 2}};
+    const _pt middles[] = {
+        {0, 0}, {w / 2, 0}, {w, 0}, {w, std::nearbyint(h / 2)}, {w, h}, {std::nearbyint(w / 2), h},
+        {0, h}, {0, h / 2},
+    };
     if (sizingMode == SIZE_MOVE)
         return {0, 0, w, h};
     if (sizingMode < 0 || sizingMode >= SIZE_MOVE)
@@ -130,11 +126,10 @@ void BoxScalingComponent::getBoundsCanvasRelative(double& x, double& y, double& 
 }
 
 void BoxScalingComponent::paint(juce::Graphics& g, const juce::AffineTransform& transform) {
-    const juce::Colour outline =
-        colour ? *colour
-               : juce_color_from_jrgba(canvas.getPatcher()->editingbgcolor)
-                     .contrasting(0.75f)
-                     .withAlpha(0.75f);
+    const juce::Colour outline = colour ? *colour
+                                        : juce_color_from_jrgba(canvas.getPatcher()->editingbgcolor)
+                                              .contrasting(0.75f)
+                                              .withAlpha(0.75f);
     const auto shift =
         juce::AffineTransform::translation((float)margin - 0.5f, (float)margin - 0.5f)
             .followedBy(transform);

@@ -34,7 +34,7 @@ public:
     void setAllowMoveSizingMode(bool allow) { mayMove = allow; }
     void setWantsRectangles(bool wants);
     void setColour(juce::Colour outline) { colour = outline; }
-    void setGrabbed(int sizingMode); // SIZE_NONE: none
+    void setGrabbed(int sizingMode);                     // SIZE_NONE: none
     int sizingModeForPosition(double x, double y) const; // on the canvas
 
     using ZoomableComponent::paint;

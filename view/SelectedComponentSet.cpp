@@ -83,12 +83,11 @@ long SelectedComponentSet::getSelectedObjects(long* count, atom** atoms, long be
 void SelectedComponentSet::updateSelectionForView() {
     std::vector<SelectableComponent*> stay;
     if (!canvas.getLocked())
-        std::copy_if(items.begin(), items.end(), std::back_inserter(stay),
-                     [this](SelectableComponent* c) {
-                         return !canvas.getPresentation() ||
-                                (c->getType() == "box"_sym &&
-                                 ((const _jbox*)c->getObject())->presentation);
-                     });
+        std::copy_if(
+            items.begin(), items.end(), std::back_inserter(stay), [this](SelectableComponent* c) {
+                return !canvas.getPresentation() ||
+                       (c->getType() == "box"_sym && ((const _jbox*)c->getObject())->presentation);
+            });
     setSelectedComponents(stay);
 }
 

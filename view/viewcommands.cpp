@@ -54,7 +54,7 @@ static long has_file(_patcherview* x, const ViewCommand&) {
 }
 
 // Asks for a text in a window over the patcher. Empty when it was cancelled; the view may be gone.
-juce::String ask_for_text(_patcherview* x, const juce::String& before, const char* title) {
+static juce::String ask_for_text(_patcherview* x, const juce::String& before, const char* title) {
     ModalEditorWindow window(x->canvas, before, juce::String::fromUTF8(str_tr(title)), false);
     return window.runModalLoop() ? window.getEditorText().trim() : juce::String();
 }

@@ -6,8 +6,6 @@
 
 #include "view/patcherview.h"
 
-#include <juce_core/juce_core.h>
-
 #include <span>
 
 struct ViewCommand {
@@ -27,7 +25,6 @@ bool patcherview_boxanswers(_patcherview* x, const symbol* command);
 
 // The patcher in front beside a tool in the sidebar. Null when the view is no such tool.
 _patcherview* patcherview_besidetool(const _patcherview* view);
-juce::String ask_for_text(_patcherview* x, const juce::String& before, const char* title);
 std::span<const ViewCommand> lock_commands(); // and the presentation
 std::span<const ViewCommand> edit_commands();
 std::span<const ViewCommand> sidebar_commands();

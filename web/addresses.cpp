@@ -4,10 +4,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/collective.h"
 #include "zub/attr.h"
-#include "zub/eventcontext.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/object_attr.h"
+#include "zub/objectfiles.h"
 #include "zub/path.h"
 #include "zub/symbol.h"
 
@@ -71,11 +71,7 @@ bool find_page(void* box, const char* url, char* name, t_pathid* folder) {
         return false;
     snprintf(name, PATH_NAME_SIZE, "%s", name_of(url).c_str());
     uint32_t type = 0;
-    // The folder of its patcher is searched for a box.
-    eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr, box);
-    const bool missing = locatefile_extended(name, folder, &type, nullptr, 0);
-    eventcontext_end();
-    return !missing;
+    return !locatefile_forobject(box, name, folder, &type, nullptr, 0);
 }
 
 std::string complete_fileurl(void* box, const char* url) {

@@ -2,6 +2,7 @@
 
 #include "app/settings/translation.h"
 #include "files/paths/replacetext.h"
+#include "files/paths/writingthread.h"
 #include "files/types/filetags.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/attributes/values.h"
@@ -405,7 +406,7 @@ long preferences_savetohandle(void* x, symbol* key, sysmem_handle* text, long fl
 }
 
 void preferences_savefile(void* x, symbol* key, const char* name, t_pathid path, long flags) {
-    replace_textfile_finish(); // or an older text could come later
+    writing_finish(); // or an older text could come later
     sysmem_handle text = nullptr;
     bool created;
     long code = preferences_savetohandle(x, key, &text, flags);
@@ -425,7 +426,7 @@ long preferences_readdictionary(const char* name, _dictionary** d) {
 }
 
 long preferences_writedictionary(_dictionary* d, const char* name) {
-    replace_textfile_finish();
+    writing_finish();
     t_pathid folder = 0;
     const long code = preferences_savefolder(name, &folder);
     return code ? code : dictionary_write(d, name, folder);

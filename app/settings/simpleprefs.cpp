@@ -1,6 +1,6 @@
 // Small preferences: one dictionary in a file of its own, written soon after each new entry.
 #include "app/settings/preferences.h"
-#include "files/paths/replacetext.h"
+#include "files/paths/writingthread.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/class.h"
@@ -51,7 +51,7 @@ void simpleprefs_shutdown() {
         qelem_unset(s_watcher->save);
         preferences_writedictionary(s_dictionary, FILE_NAME);
     }
-    replace_textfile_finish();
+    writing_finish();
 }
 
 _dictionary* simpleprefs_dictionary() {

@@ -1,7 +1,7 @@
 // dac~: what comes in is heard. The arguments are the device's channels, a signal inlet each; 1 and
 // 0 switch the sound on and off.
 #include "../engine/graph.h"
-#include "../engine/mixer.h"
+#include "../engine/patcherbus.h"
 #include "classes.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -28,7 +28,7 @@ void dac_int(dac* x, long on) {
     defer(
         x,
         (method) + [](dac* self, symbol*, long,
-                      atom* value) { mixer_switchpatcher(self, atom_getlong(value)); },
+                      atom* value) { patcherbus_switch(self, atom_getlong(value)); },
         nullptr, 1, &a);
 }
 

@@ -16,6 +16,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/objectfiles.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/saving.h"
@@ -136,11 +137,10 @@ symbol* place_of(sfplay* x, const char* name) {
     snprintf(found, sizeof found, "%s", name);
     t_pathid folder = 0;
     uint32_t type = 0;
-    eventcontext_watch(x); // as its patcher finds it
-    const bool missing = locatefile_extended(found, &folder, &type, nullptr, 0);
-    eventcontext_unwatch();
-    return missing || path_toabsolutesystempath(folder, found, pathname) ? nullptr
-                                                                         : gensym(pathname);
+    return locatefile_forobject(x, found, &folder, &type, nullptr, 0) ||
+                   path_toabsolutesystempath(folder, found, pathname)
+               ? nullptr
+               : gensym(pathname);
 }
 
 void sfplay_choose(sfplay* x, symbol*, long count, atom* atoms) {

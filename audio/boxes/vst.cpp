@@ -3,7 +3,7 @@
 #include "../engine/answers.h"
 #include "../engine/engine.h"
 #include "../engine/hosttime.h"
-#include "../engine/mixer.h"
+#include "../engine/patcherbus.h"
 #include "../engine/pulse.h"
 #include "classes.h"
 #include "zub/atom.h"
@@ -13,7 +13,6 @@
 #include "zub/clock.h"
 #include "zub/dictionary.h"
 #include "zub/dictionary_files.h"
-#include "zub/eventcontext.h"
 #include "zub/filedialog.h"
 #include "zub/fileusage.h"
 #include "zub/jbox.h"
@@ -21,6 +20,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/objectfiles.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
@@ -406,7 +406,7 @@ bool is_on(const vst* x) {
 void find_bus(vst* x) {
     if (*x->bus)
         return;
-    std::shared_ptr<Bus> found = mixer_busof(x);
+    std::shared_ptr<Bus> found = patcherbus_of(x);
     const std::lock_guard hold(s_replacing);
     x->bus->swap(found);
 }
@@ -539,10 +539,7 @@ void read_preset(vst* x, Plugin& p, long count, atom* atoms) {
         snprintf(name, sizeof name, "%s", atom_getsym(atoms)->name);
     if (!count && open_dialog(name, &path, &type, nullptr, 0))
         return;
-    eventcontext_watch(x); // files lie where its patcher finds them, whoever sent the message
-    const bool missing = count && locatefile_extended(name, &path, &type, nullptr, 0);
-    eventcontext_unwatch();
-    if (missing) {
+    if (count && locatefile_forobject(x, name, &path, &type, nullptr, 0)) {
         object_error(x, "can't find \"%s\"", name);
         return;
     }

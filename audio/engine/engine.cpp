@@ -2,13 +2,15 @@
 
 #include "answers.h"
 #include "hosttime.h"
-#include "mixer.h"
+#include "patcherbus.h"
 #include "pulse.h"
 #include "reader.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/clock.h"
+#include "zub/dictionary.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/preferences.h"
@@ -16,6 +18,7 @@
 #include "zub/symbol.h"
 #include "zub/systhread.h"
 #include "zub/timerthread.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -162,7 +165,7 @@ bool Engine::stop() {
     if (next.exchange(nullptr) || coming)
         playing = std::move(coming);
     current = playing.get();
-    mixer_silence();
+    patcherbus_silence();
     dirty = true;
     compile();
     return true;
@@ -194,7 +197,7 @@ void Engine::followDevice() {
 }
 
 void Engine::switchDevice() {
-    const bool on = mixer_isanyon();
+    const bool on = patcherbus_isanyon();
     if (changed && stop())
         changed = false;
     if (hangs) { // the pulse calls again when it is over
@@ -411,7 +414,7 @@ void dsp_render(void*, double** channels, long count, long frames) {
 }
 
 long dsp_getstate(void*, void*, long* count, atom** atoms) {
-    return give_atoms(count, atoms, {to_atom((long)mixer_getpower())});
+    return give_atoms(count, atoms, {to_atom((long)patcherbus_getpower())});
 }
 
 // Attributes are set on any thread.
@@ -425,8 +428,8 @@ template <void (*set)(const atom&)> long set_on_main(void* x, void*, long count,
 
 // 0 at the end of the program, too, whose clocks have to stop now.
 void set_state(const atom& value) {
-    mixer_setpower(atom_getlong(&value));
-    if (!mixer_getpower())
+    patcherbus_setpower(atom_getlong(&value));
+    if (!patcherbus_getpower())
         engine().stop();
 }
 
@@ -480,10 +483,24 @@ long get_drivers(void*, void*, long* count, atom** atoms) {
     return give_names(count, atoms, all);
 }
 
+// Inspectors ask it which choices can be chosen.
+void enable_second(const char* preference, bool enabled) {
+    void *const zub = gensym("zub")->thing, *flags = nullptr;
+    symbol* const key = gensym("enumenabled");
+    object_obex_lookup(zub, key, &flags);
+    if (!flags)
+        object_obex_store(zub, key, flags = dictionary_new());
+    atom choices[] = {to_atom(1L), to_atom((long)enabled)};
+    dictionary_appendatoms((_dictionary*)flags, gensym(preference), 2, choices);
+}
+
 long get_outputs(void*, void*, long* count, atom** atoms) {
     std::vector<symbol*> all = Device::names(engine().getSettings().driver);
     if (!all.empty())
         all.erase(all.begin()); // "None"
+    enable_second("audiooutput", !all.empty());
+    if (all.empty())
+        all.push_back(gensym(str_tr("No Device Found"))); // a menu of one item wouldn't open
     return give_names(count, atoms, all);
 }
 

@@ -1,7 +1,7 @@
 #include "graph.h"
 
 #include "engine.h"
-#include "mixer.h"
+#include "patcherbus.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/connection.h"
@@ -20,7 +20,8 @@
 static auto& s_nodes = *new std::unordered_map<void*, std::unique_ptr<signalnode>>;
 static auto& s_order = *new std::vector<signalnode*>; // as they were made
 
-signalnode* graph_find(void* x) {
+// Null when it computes no sound.
+static signalnode* find_node(void* x) {
     const auto found = s_nodes.find(x);
     return found == s_nodes.end() ? nullptr : found->second.get();
 }
@@ -56,7 +57,7 @@ template <class Function> static void each_cord(const signalnode* node, const Fu
     for (long out = 0; out < node->outs; ++out)
         if (const outlet* const port = outlet_nth(node->owner, out))
             follow(port, [&](void* target, const inlet* through) {
-                const signalnode* const to = graph_find(target);
+                const signalnode* const to = find_node(target);
                 const long in = to ? number_of(to, through) : 0;
                 if (to && in < to->ins)
                     fn(out, to, in);
@@ -91,12 +92,12 @@ static void answer_userconnect(void*, outlet*) {
 // The user can't make a loop: the ports stay unlit.
 static void* answer_connectionaccept(void* source, void* destination, long, long, outlet* from,
                                      void* to) {
-    const signalnode* const here = graph_find(source);
+    const signalnode* const here = find_node(source);
     if (!here || from->type != gensym("signal"))
         return (void*)1;
     bool loop = false;
     const auto look = [&](void* target, const inlet* through) {
-        const signalnode* const there = graph_find(target);
+        const signalnode* const there = find_node(target);
         if (there && number_of(there, through) < there->ins)
             loop |= reaches(there, here);
     };
@@ -109,7 +110,7 @@ static void* answer_connectionaccept(void* source, void* destination, long, long
 }
 
 static signalnode::Probe* probe_of(void* x, long out) {
-    signalnode* const node = graph_find(x);
+    signalnode* const node = find_node(x);
     return node && out >= 0 && out < node->outs ? &node->probes[out] : nullptr;
 }
 
@@ -219,7 +220,7 @@ static void tell_rate(signalnode* node, long rate) {
     object_method(node->owner, gensym("dsp64"), rate);
 }
 
-void graph_tellrate(long rate) {
+static void tell_all(long rate) {
     // They may make and free others.
     const std::vector<signalnode*> all = s_order;
     for (signalnode* const each : all)
@@ -305,7 +306,7 @@ std::vector<Graph::Placed> Graph::present() const {
     std::vector<Placed> all;
     for (signalnode* const node : s_order)
         if (node->sound)
-            if (std::shared_ptr<Bus> bus = mixer_busof(node->owner))
+            if (std::shared_ptr<Bus> bus = patcherbus_of(node->owner))
                 all.push_back({node->sound, std::move(bus), node});
     return all;
 }
@@ -487,7 +488,7 @@ private:
 } // namespace
 
 std::unique_ptr<Program> Graph::compile(bool playing, double rate, double rampms) {
-    graph_tellrate((long)rate);
+    tell_all((long)rate);
     std::vector<Placed> now = present();
     std::vector<Cord> wanted = cordsOf(now);
     dropLoops(wanted, now);
@@ -496,7 +497,7 @@ std::unique_ptr<Program> Graph::compile(bool playing, double rate, double rampms
         for (const auto& probe : each.node->probes)
             if (probe.meter)
                 meters.push_back(probe.meter.get());
-    std::vector<std::shared_ptr<Bus>> open = mixer_buses();
+    std::vector<std::shared_ptr<Bus>> open = patcherbus_all();
 
     std::vector<Cord> coming, going;
     if (playing) {

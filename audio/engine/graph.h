@@ -63,7 +63,5 @@ void graph_run(signalnode* s, signal_perform perform, void* state, signal_end en
 void graph_run(signalnode* s, std::shared_ptr<Sound> sound);
 void graph_silence(signalnode* s); // until it gets a new state
 void graph_drop(signalnode* s);
-void graph_tellrate(long rate);  // to all objects
-signalnode* graph_find(void* x); // null when it computes no sound
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,5 +1,6 @@
-// What the audio thread runs: steps in the order of their cords. The main thread makes a program
-// for every edit and frees it when the next one plays.
+// What the audio thread runs: steps in the order of their cords, and the mix of what the patchers
+// send to the device. The main thread makes a program for every edit and frees it when the next
+// one plays.
 #pragma once
 
 #include "meter.h"

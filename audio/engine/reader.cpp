@@ -2,9 +2,9 @@
 
 #include "engine.h"
 #include "pulse.h"
-#include "zub/eventcontext.h"
 #include "zub/fileformat.h"
 #include "zub/object.h"
+#include "zub/objectfiles.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
@@ -93,10 +93,7 @@ std::shared_ptr<Playback> Playback::open(void* x, symbol* file, int channels, do
     snprintf(name, sizeof name, "%s", file->name);
     t_pathid path = 0;
     uint32_t type = 0;
-    eventcontext_watch(x); // files lie where its patcher finds them, whoever sent the message
-    const bool missing = locatefile_extended(name, &path, &type, nullptr, 0);
-    eventcontext_unwatch();
-    if (missing) {
+    if (locatefile_forobject(x, name, &path, &type, nullptr, 0)) {
         object_error(x, "can't find \"%s\"", file->name);
         return nullptr;
     }

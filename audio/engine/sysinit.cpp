@@ -2,7 +2,7 @@
 // the names by which the program finds them.
 #include "../boxes/classes.h"
 #include "engine.h"
-#include "mixer.h"
+#include "patcherbus.h"
 #include "pluginscan.h"
 #include "reader.h"
 #include "zub/quit.h"
@@ -20,7 +20,7 @@ extern "C" __attribute__((visibility("default"))) void z_sysinit(long) {
         return;
     done = true;
     engine_initclass();
-    mixer_initclasses();
+    patcherbus_initclasses();
     engine_init();
     gensym("dsp")->thing = engine().object();
     gensym("##mixerengineinstance##")->thing = engine().object();

@@ -6,8 +6,7 @@
 //             benchmark::DoNotOptimize(gensym("frequency"));
 //     }
 //     static void find_in_map(benchmark::State& state) { ... }
-//     YARDSTICK("gensym of a known text", find_name, "unordered_map, shared_mutex",
-//     find_in_map, 1.0);
+//     YARDSTICK("gensym of a known text", find_name, "unordered_map", find_in_map, 1.0);
 //
 // prints: name, yardstick, ratio (operation's time / yardstick's time), limit. Above the limit the
 // operation is too slow. The fifth argument is the limit; a sixth is the number of threads that run

@@ -37,7 +37,8 @@ _patcherview* new_canvas(int boxes, int cords, bool near) {
     json += R"(], "lines": [)";
     for (int i = 0; i < cords; ++i)
         json += (i ? ", " : "") + std::string(R"({"patchline": {"source": [)") + id(i % boxes) +
-                R"(, 0], "destination": [)" + id((near ? i + 25 : i * 7 + 60 + i / boxes) % boxes) + ", 1]}}";
+                R"(, 0], "destination": [)" + id((near ? i + 25 : i * 7 + 60 + i / boxes) % boxes) +
+                ", 1]}}";
     json += "]}}";
     jsonreader* reader = jsonreader_new();
     atom d;
@@ -60,9 +61,18 @@ juce::MouseEvent event_at(juce::Component& content, float x, float y) {
     return {juce::Desktop::getInstance().getMainMouseSource(),
             {x, y},
             juce::ModifierKeys(juce::ModifierKeys::leftButtonModifier),
-            1, 0, 0, 0, 0,
-            &content, &content,
-            now, {x, y}, now, 1, true};
+            1,
+            0,
+            0,
+            0,
+            0,
+            &content,
+            &content,
+            now,
+            {x, y},
+            now,
+            1,
+            true};
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -217,7 +217,7 @@ static void delete_bare_components(benchmark::State& state) {
         state.ResumeTiming();
     }
 }
-YARDSTICK("delete 10,000 boxes with 10,000 cords", delete_everything, "the same shapes in bare JUCE",
-          delete_bare_components, 10);
+YARDSTICK("delete 10,000 boxes with 10,000 cords", delete_everything,
+          "the same shapes in bare JUCE", delete_bare_components, 10);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

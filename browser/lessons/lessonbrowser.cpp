@@ -7,6 +7,7 @@
 #include "graphics/context.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/valueatoms.h"
 #include "patcher/startupclasses.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/following.h"
@@ -127,14 +128,6 @@ void send(_jbox* box, symbol* message, std::initializer_list<atom> atoms = {}) {
         object_method_typed(box, message, (long)atoms.size(), (atom*)atoms.begin(), nullptr);
 }
 
-atom a_number(long value) {
-    return {ATYPE_LONG, {.as_long = value}};
-}
-
-atom a_symbol(symbol* value) {
-    return {ATYPE_SYM, {.as_sym = value}};
-}
-
 // --- The list and its topics
 
 void show_lessons(lessonbrowser* x) {
@@ -153,12 +146,12 @@ void fill_topics(lessonbrowser* x) {
     x->updating = 1;
     send(x->topicmenu, "clear"_sym);
     if (count)
-        send(x->topicmenu, "append"_sym, {a_symbol(gensym_tr("All"))});
+        send(x->topicmenu, "append"_sym, {symbol_value(gensym_tr("All"))});
     for (long i = 0; i < count; ++i)
-        send(x->topicmenu, "append"_sym, {a_symbol(topics[i])});
+        send(x->topicmenu, "append"_sym, {symbol_value(topics[i])});
     if (std::find(topics, topics + count, x->topic) == topics + count)
         x->topic = ps_; // it went with its package
-    send(x->topicmenu, "set"_sym, {a_symbol(x->topic == ps_ ? gensym_tr("All") : x->topic)});
+    send(x->topicmenu, "set"_sym, {symbol_value(x->topic == ps_ ? gensym_tr("All") : x->topic)});
     x->updating = 0;
     for (_jbox* const box : {x->topiclabel, x->topicmenu})
         if (box)
@@ -190,9 +183,9 @@ void update_level(lessonbrowser* x, int i) {
         long state = 0;
         lesson_status(each, &date, &state);
         send(shown.bar, "addrect"_sym,
-             {a_symbol(name), a_number(place * (square + gap)),
-              a_number(place * (square + gap) + square), a_number(-1)});
-        send(shown.bar, "set"_sym, {a_symbol(name), a_number(state + 1)});
+             {symbol_value(name), long_value(place * (square + gap)),
+              long_value(place * (square + gap) + square), long_value(-1)});
+        send(shown.bar, "set"_sym, {symbol_value(name), long_value(state + 1)});
         shown.lessons.push_back(each);
     }
 }

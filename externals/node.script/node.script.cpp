@@ -350,10 +350,7 @@ std::vector<std::string> texts_of(const std::vector<atom>& atoms) {
 bool find_script(node_script* x, char* name, t_pathid* folder) {
     uint32_t type = 0;
     strncpy_zero(name, x->file->name, PATH_NAME_SIZE);
-    eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr, x);
-    const bool missing = locatefile_extended(name, folder, &type, nullptr, 0);
-    eventcontext_end();
-    return !missing;
+    return !locatefile_forobject(x, name, folder, &type, nullptr, 0);
 }
 
 void node_script_start(node_script* x) {

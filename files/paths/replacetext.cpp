@@ -1,6 +1,7 @@
 #include "files/paths/replacetext.h"
 
 #include "files/paths/pathfiles.h"
+#include "files/paths/writingthread.h"
 #include "system/diskfile.h"
 #include "system/sysfile.h"
 #include "zub/post.h"
@@ -8,8 +9,6 @@
 #include <algorithm>
 #include <mutex>
 #include <string>
-#include <system_error>
-#include <thread>
 #include <vector>
 
 long replace_textfile(const char* name, short path, uint32_t type, sysmem_handle text,
@@ -45,69 +44,40 @@ struct latertext {
     long linebreaks;
 };
 
-struct laterwriter {
-    std::mutex lock; // guards the next two
-    std::vector<latertext> waiting;
-    bool running = false; // until it has found nothing more to write
-    std::thread thread;
-};
+std::mutex s_lock; // guards the next
+auto& s_waiting = *new std::vector<latertext>;
 
-// Never destroyed: the program may end while it writes.
-laterwriter& writer() {
-    static auto& only = *new laterwriter;
-    return only;
-}
-
-void write_all_waiting() {
-    laterwriter& w = writer();
-    for (;;) {
-        latertext next;
-        {
-            std::lock_guard hold(w.lock);
-            w.running = !w.waiting.empty();
-            if (!w.running)
-                return;
-            next = w.waiting.front();
-            w.waiting.erase(w.waiting.begin());
-        }
-        bool created;
-        if (const long code = replace_textfile(next.name.c_str(), next.path, next.type, next.text,
-                                               next.linebreaks, &created))
-            post_writeerror(next.name.c_str(), code);
-        sysmem_freehandle(next.text);
+void write_next() {
+    latertext next;
+    {
+        const std::lock_guard hold(s_lock);
+        next = s_waiting.front();
+        s_waiting.erase(s_waiting.begin());
     }
+    bool created;
+    if (const long code = replace_textfile(next.name.c_str(), next.path, next.type, next.text,
+                                           next.linebreaks, &created))
+        post_writeerror(next.name.c_str(), code);
+    sysmem_freehandle(next.text);
 }
 
 } // namespace
 
 void replace_textfile_later(const char* name, short path, uint32_t type, sysmem_handle text,
                             long linebreaks) {
-    laterwriter& w = writer();
     {
-        std::lock_guard hold(w.lock);
-        const auto same = std::find_if(w.waiting.begin(), w.waiting.end(), [=](const auto& each) {
+        const std::lock_guard hold(s_lock);
+        const auto same = std::find_if(s_waiting.begin(), s_waiting.end(), [=](const auto& each) {
             return each.path == path && each.name == name;
         });
-        if (same != w.waiting.end()) {
+        if (same != s_waiting.end()) {
             sysmem_freehandle(same->text);
-            w.waiting.erase(same);
-        }
-        w.waiting.push_back({name, path, type, text, linebreaks});
-        if (w.running)
+            *same = {name, path, type, text, linebreaks};
             return;
-        w.running = true;
+        }
+        s_waiting.push_back({name, path, type, text, linebreaks});
     }
-    replace_textfile_finish(); // the last thread has nothing left to do
-    try {
-        w.thread = std::thread(write_all_waiting);
-    } catch (const std::system_error&) {
-        write_all_waiting();
-    }
-}
-
-void replace_textfile_finish() {
-    if (std::thread& thread = writer().thread; thread.joinable())
-        thread.join();
+    writing_add(write_next);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

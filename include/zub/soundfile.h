@@ -52,18 +52,24 @@ long sndfile_writeheader(sysfile* file, uint32_t type, int64_t datasize, long ch
                          long bytespersample, long samplerate, uint32_t format);
 
 // Objects of the class "jsoundfile" (name space "nobox", no arguments) read, write and play a file.
-// All messages are calls with C arguments; "getposition" and the like write through pointers.
+// All messages are calls with C arguments:
 //
-// | message | arguments |
-// |---|---|
-// | "open" | `long` path, `const char*` name, `long` channels to play (-1: all), `long` frames that
-// its buffer holds (0: it won't play): 0 or an error | | "readfloats" | `float*`, `long` first
-// frame, `long` frames, `long` channels | | "writefloats" | `const float*`, `long` frames, `long`
-// channels, `long` bits, `long` floats?: 0 or -1 | | "getsr", "getlength", "getchannelcount" |
-// answer the value | | "preparetoplay" | `long` frames, `double*` rate | | "playsamples" | `long`
-// channels, `long` frames, `double**` | | "start", "stop", "pause", "resume", "loop" (`long`),
-// "speed" (`double*`) | | | "getposition" | `double*`, from 0 to 1 | | "setcallback" | an object,
-// and a function that gets it when the file has ended |
+//     "open" (long path, const char* name, long channels, long frames)
+//         channels to play (-1: all), frames that its buffer holds (0: it won't play);
+//         0 or an error
+//     "readfloats" (float* samples, long firstframe, long frames, long channels)
+//     "writefloats" (const float* samples, long frames, long channels, long bits, long floats)
+//         0 or -1
+//     "getsr", "getlength", "getchannelcount" ()
+//     "preparetoplay" (long frames, double* rate)
+//     "playsamples" (long channels, long frames, double** samples)
+//     "start", "stop", "pause", "resume" ()
+//     "loop" (long on)
+//     "speed" (double* speed)
+//     "getposition" (double* position)
+//         from 0 to 1
+//     "setcallback" (void* receiver, void (*function)(void* receiver))
+//         called when the file has ended
 
 #ifdef __cplusplus
 }

@@ -4,9 +4,10 @@
 //
 //     class_time_addattr(c, "interval", "Interval", TIME_CLOCKS | TIME_TRANSPORT);
 //     ...
-//     x->interval = time_new(x, gensym("interval"), (method)mine_tick, TIME_CLOCKS |
-//     TIME_TRANSPORT); time_setvalue(x->interval, NULL, argc, argv); time_schedule(x->interval,
-//     NULL); // calls mine_tick(x)
+//     const long flags = TIME_CLOCKS | TIME_TRANSPORT;
+//     x->interval = time_new(x, gensym("interval"), (method)mine_tick, flags);
+//     time_setvalue(x->interval, NULL, argc, argv);
+//     time_schedule(x->interval, NULL); // calls mine_tick(x)
 //
 // The owner frees its time values with object_free. It may answer "reschedule" (time value), after
 // its transport was changed, and "unitchanged" (time value), when ticks replace ms or the reverse.

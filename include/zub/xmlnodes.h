@@ -1,5 +1,5 @@
-// What the classes of XML nodes are made of: see "xmltree.h". Make nodes with the functions of their
-// document, and free them with object_free: both come to these.
+// What the classes of XML nodes are made of: see "xmltree.h". Make nodes with the functions of
+// their document, and free them with object_free: both come to these.
 #pragma once
 
 #include "zub/xmltree.h"

@@ -1,4 +1,4 @@
-// Signed texts and base64.
+// Prepares what `zub/signedtext.h` offers, once at the start.
 #pragma once
 
 extern "C" {

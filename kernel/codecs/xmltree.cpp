@@ -6,6 +6,7 @@
 #include "kernel/object/header.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/valueatoms.h"
 #include "kernel/text/numbertext.h"
 #include "kernel/text/textbuffer.h"
 #include "kernel/text/wholechars.h"
@@ -465,15 +466,6 @@ long xmltree_element_removeattributenode(xmltree_node* x, xmltree_attribute* att
 // --- Values of one type
 
 namespace {
-atom to_atom(symbol* value) {
-    return {ATYPE_SYM, {.as_sym = value}};
-}
-atom to_atom(long value) {
-    return {ATYPE_LONG, {.as_long = value}};
-}
-atom to_atom(float value) {
-    return {ATYPE_FLOAT, {.as_float = value}};
-}
 void from_atom(const atom* a, symbol** value) {
     *value = a ? atom_getsym(a) : common_sym(empty);
 }

@@ -158,7 +158,8 @@ void dollarprocess2(atom* value) {
     }
 }
 
-void atoms_fromsymbols(long count, atom* atoms) {
+// "$1", "$1-x", ";", "\\;" and their like become the atoms that they stand for.
+static void atoms_fromsymbols(long count, atom* atoms) {
     for (atom* each = atoms; each < atoms + count; ++each) {
         if (each->type != ATYPE_SYM)
             continue;

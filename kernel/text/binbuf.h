@@ -20,8 +20,7 @@ void atombuf_save(atombuf* x, atom* out, long maximum);
 long atombuf_replaceargs(atombuf* x, long argc, const atom* argv, char prefix, long flag);
 long atombuf_replacepoundargs(atombuf* x, long argc, const atom* argv);
 
-// "$1", "$1-x", ";", "\\;" and their like become the atoms that they stand for.
-void atoms_fromsymbols(long count, atom* atoms);
+// A text like "$1" becomes the atom that it stands for.
 void dollarprocess(atom* value);  // "$1"
 void dollarprocess2(atom* value); // "#1"
 }

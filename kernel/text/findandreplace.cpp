@@ -1,5 +1,5 @@
-// Replaces a text within another, whatever the case of its letters. What stands for "$1" in messages
-// is in evaluate.cpp.
+// Replaces a text within another, whatever the case of its letters. What stands for "$1" in
+// messages is in evaluate.cpp.
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 

@@ -1,6 +1,7 @@
 // Atoms from a format and arguments, and back.
 #include "kernel/text/format.h"
 
+#include "kernel/object/valueatoms.h"
 #include "kernel/text/textbuffer.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -15,29 +16,10 @@
 
 namespace {
 
-atom to_atom(int64_t value) {
-    return {ATYPE_LONG, {value}};
-}
+using ::to_atom;
+
 atom to_atom(unsigned char value) {
-    return to_atom(int64_t(value));
-}
-atom to_atom(double value) {
-    atom made = {ATYPE_FLOAT, {0}};
-    made.value.as_float = value;
-    return made;
-}
-atom to_atom(float value) {
-    return to_atom(double(value));
-}
-atom to_atom(symbol* value) {
-    atom made = {ATYPE_SYM, {0}};
-    made.value.as_sym = value;
-    return made;
-}
-atom to_atom(void* value) {
-    atom made = {ATYPE_OBJ, {0}};
-    made.value.as_obj = value;
-    return made;
+    return long_value(value);
 }
 atom to_atom(const char* text) {
     return to_atom(gensym(text ? text : "<NULL>"));

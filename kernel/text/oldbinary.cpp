@@ -8,6 +8,7 @@
 #include "kernel/text/evaluate.h"
 #include "kernel/upcalls.h"
 #include "zub/commonsyms.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"

@@ -20,8 +20,6 @@ long bf_getlong(long size);
 symbol* bf_getsym();
 void bf_putint32(long sized, long small, int32_t value);
 void* bf_singlefast(sysmem_handle bytes, long length, long argc, const atom* argv);
-
-extern char g_zub_no_unlock; // a protected file is being loaded: what it makes stays locked
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,4 +1,4 @@
-// String helpers for the system itself. Any thread.
+// A switch of the string helpers, for the system itself.
 #pragma once
 
 #include "zub/stringutil.h"

@@ -1,4 +1,4 @@
-// Symbols as objects, and the categories under which objects are offered.
+// Symbols as objects, categories of object names, box names and the floats of AIFF files.
 #include "zub/symobject.h"
 
 #include "kernel/containers/linklist.h"

@@ -455,6 +455,14 @@ void jpluginwrapper_setpower(_jpluginwrapper*, long) {
 
 // --- Attributes that the plug-in answers
 
+long give_number(long* count, atom** atoms, long value) {
+    char allocated = 0;
+    if (const long failed = atom_alloc(count, atoms, &allocated))
+        return failed;
+    atom_setlong(*atoms, value);
+    return KERR_NONE;
+}
+
 template <auto ask> long jpluginwrapper_get(_jpluginwrapper* x, void*, long* count, atom** atoms) {
     juce::AudioPluginInstance* const plugin = plugin_of(x);
     return give_number(count, atoms, plugin ? ask(*plugin) : 0);
@@ -531,18 +539,7 @@ const char* lasting_text(const juce::String& text) {
     return gensym(text.toRawUTF8())->name;
 }
 
-long give_number(long* count, atom** atoms, double value, bool whole) {
-    char allocated = 0;
-    if (const long failed = atom_alloc(count, atoms, &allocated))
-        return failed;
-    if (whole)
-        atom_setlong(*atoms, (long)value);
-    else
-        atom_setfloat(*atoms, value);
-    return KERR_NONE;
-}
-
-// ---
+// --- The class
 
 static void add_attributes(zubclass* c) {
     constexpr long readonly = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET;

@@ -88,8 +88,7 @@ void plugineditor_addmessages(zubclass* c);
 void jpluginwrapper_closeeditor(_jpluginwrapper* x);
 void plugineditor_clearviews(_jpluginwrapper* x); // before the plug-in goes
 
-// A text that stays, or null.
+// The same text, which stays.
 const char* lasting_text(const juce::String& text);
-long give_number(long* count, atom** atoms, double value, bool whole = true);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

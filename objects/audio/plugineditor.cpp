@@ -214,7 +214,7 @@ static long set_scrollbar(_editorview* x, void*, long count, atom* atoms) {
     return KERR_NONE;
 }
 
-// ---
+// --- The classes
 
 void plugineditor_addmessages(zubclass* c) {
     const messagerow messages[] = {

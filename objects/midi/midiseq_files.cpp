@@ -1,11 +1,11 @@
 // How sequences are read from files and written to them: Standard MIDI Files, and texts with a line
 // for each event, its time and its bytes.
-#include "files/searchpath/objectfiles.h"
 #include "files/types/filetags.h"
 #include "objects/midi/midiseq.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
+#include "zub/objectfiles.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/toolfile.h"

@@ -80,8 +80,6 @@ template <class Call> void for_each_driver(Call call) {
             &call);
 }
 
-// --- The sources of the system, in the order in which they are needed.
-
 void sysmidi_adddriver(sysmidi* x, _sysmididriver* driver);
 long answers_message(void* x, symbol* selector);
 

@@ -264,7 +264,8 @@ static bool with_suffixes(const char* name, const uint32_t* types, short count, 
     return false;
 }
 
-static bool has_suffix_of(const char* name, const uint32_t* types, short count) {
+// With a suffix of one of the types, or ".xml" of any.
+static bool is_complete(const char* name, const uint32_t* types, short count) {
     char suffix[64];
     fileformat_typesuffix(name, suffix, types, count);
     return *suffix && fileformat_suffixtotype(suffix);
@@ -274,7 +275,7 @@ long project_docontainsfile(_project* x, char* name, short* path, const uint32_t
                             short count, dataspec** item, long collectives) {
     *path = 0;
     if (project_itemname_is_unique(x, name, item) &&
-        (!types || count <= 0 || has_suffix_of(name, types, count) ||
+        (!types || count <= 0 || is_complete(name, types, count) ||
          !with_suffixes(name, types, count, [&](const char* full) {
              return !project_itemname_is_unique(x, full, item);
          })))
@@ -310,7 +311,7 @@ static long resolve_of_types(_project* x, char* name, short* path, const uint32_
             strncpy_zero(name, candidate, PATH_NAME_SIZE);
         return true;
     };
-    if (!has_suffix_of(name, types, count))
+    if (!is_complete(name, types, count))
         return with_suffixes(name, types, count, try_name) ? KERR_NONE : KERR_GENERIC;
     const std::string base(name, strrchr(name, '.') ? strrchr(name, '.') : name + strlen(name));
     const std::string suffix = name + base.size();

@@ -1,3 +1,4 @@
+// The box around the tree of a project: its messages and attributes.
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"

@@ -37,7 +37,6 @@ long param_banks_newbank(param_hub* hub, void* box, long index, symbol* name, lo
 long param_banks_editbank(param_hub* hub, void* box, long index, symbol* name, long count,
                           const atom* names);
 long param_banks_deletebank(param_hub* hub, void* box, long index);
-long param_banks_editbank_direct(param_hub* hub, void* box, const parameterbank* bank);
 
 // --- Questions
 

@@ -296,14 +296,6 @@ static void window_free(param_banks_window* x) {
     delete x->rows;
 }
 
-static void* getviewer(param_banks_window* x) {
-    return x->table;
-}
-
-static void* getpatcherview(param_banks_window* x) {
-    return x->view;
-}
-
 void param_banks_window_initclass() {
     if (s_class)
         return;
@@ -328,8 +320,8 @@ void param_banks_window_initclass() {
     const messagerow messages[] = {
         {"addsomerows", (method)addsomerows},
         {"notify", (method)window_notify},
-        {"getviewer", (method)getviewer},
-        {"getpatcherview", (method)getpatcherview},
+        {"getviewer", (method)table_of<param_banks_window>},
+        {"getpatcherview", (method)view_of<param_banks_window>},
         {"updatecommand", (method)owner_updatecommand},
     };
     class_addmessages(c, messages);

@@ -5,6 +5,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/sources.h"
+#include "parameters/windows/windows.h"
 #include "patcher/editing/controller.h"
 #include "ui/following.h"
 #include "ui/tables/jdataview.h"
@@ -571,14 +572,6 @@ static void* makepatcherview(parameter_map_window* x, long insidebar) {
     return x->view;
 }
 
-static void* getviewer(parameter_map_window* x) {
-    return x->table;
-}
-
-static void* getpatcherview(parameter_map_window* x) {
-    return x->view;
-}
-
 static void* getmappedpatcher(parameter_map_window* x) {
     return x->maps ? x->maps->patcher : nullptr;
 }
@@ -663,8 +656,8 @@ void parameter_map_window_initclass() {
     const messagerow messages[] = {
         {"addsomerows", (method)addsomerows},
         {"notify", (method)window_notify},
-        {"getviewer", (method)getviewer},
-        {"getpatcherview", (method)getpatcherview},
+        {"getviewer", (method)table_of<parameter_map_window>},
+        {"getpatcherview", (method)view_of<parameter_map_window>},
         {"getmappedpatcher", (method)getmappedpatcher},
         {"makepatcherview", (method)makepatcherview},
         {"updatecommand", (method)owner_updatecommand},

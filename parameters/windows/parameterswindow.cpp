@@ -231,14 +231,6 @@ static void window_free(param_hub_window* x) {
     object_freefollowed(x, x->patcher);
 }
 
-static void* getviewer(param_hub_window* x) {
-    return x->table;
-}
-
-static void* getpatcherview(param_hub_window* x) {
-    return x->view;
-}
-
 void param_hub_window_init() {
     if (s_class)
         return;
@@ -249,8 +241,8 @@ void param_hub_window_init() {
     class_obexoffset_set(c, offsetof(param_hub_window, obex));
     const messagerow messages[] = {
         {"notify", (method)window_notify},
-        {"getviewer", (method)getviewer},
-        {"getpatcherview", (method)getpatcherview},
+        {"getviewer", (method)table_of<param_hub_window>},
+        {"getpatcherview", (method)view_of<param_hub_window>},
         {"updatecommand", (method)owner_updatecommand},
         {"performsearch", (method)performsearch},
         {"getautosavesnapshotstate", (method)getautosavesnapshotstate},

@@ -7,4 +7,12 @@ void param_hub_window_init();
 void param_banks_window_initclass();
 }
 
+// What these windows and that of the mappings answer to "getviewer" and "getpatcherview".
+template <class Window> void* table_of(Window* x) {
+    return x->table;
+}
+template <class Window> void* view_of(Window* x) {
+    return x->view;
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

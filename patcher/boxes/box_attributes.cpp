@@ -5,6 +5,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/valueatoms.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/fields.h"
@@ -40,12 +41,6 @@ static long give_list(const std::vector<atom>& values, long* ac, atom** av) {
                       [&](atom* a) { std::copy_n(values.begin(), *ac, a); });
 }
 
-static atom symbol_atom(symbol* name) {
-    atom a;
-    atom_setsym(&a, name ? name : ps_);
-    return a;
-}
-
 static _jbox* neighbour(_jbox* x, long (*find)(_linklist*, void*, void**)) {
     void* found = nullptr;
     if (x->patcher && jpatcher_boxlist((_jpatcher*)x->patcher))
@@ -76,16 +71,16 @@ static long jbox_attrgetboxatoms(_jbox* x, void*, long* ac, atom** av) {
     for (atom& a : values)
         switch (a.type) {
         case ATYPE_SEMI:
-            a = symbol_atom(";"_sym);
+            a = symbol_value(";"_sym);
             break;
         case ATYPE_COMMA:
-            a = symbol_atom(","_sym);
+            a = symbol_value(","_sym);
             break;
         case ATYPE_DOLLAR:
-            a = symbol_atom(gensym(("$" + std::to_string(a.value.as_long) + " ").c_str()));
+            a = symbol_value(gensym(("$" + std::to_string(a.value.as_long) + " ").c_str()));
             break;
         case ATYPE_DOLLSYM:
-            a = symbol_atom(gensym((std::string("$") + a.value.as_sym->name).c_str()));
+            a = symbol_value(gensym((std::string("$") + a.value.as_sym->name).c_str()));
             break;
         default:
             break;
@@ -101,14 +96,16 @@ static long jbox_attrgetdroprole(_jbox* x, void*, long* ac, atom** av) {
                              locked ? "droprole_locked"_sym : "droprole_unlocked"_sym);
     std::vector<atom> roles(own.atoms, own.atoms + own.count);
     if (!locked)
-        roles.insert(roles.begin(), symbol_atom("box"_sym));
+        roles.insert(roles.begin(), symbol_value("box"_sym));
     return give_list(roles, ac, av);
 }
 
 static long jbox_attrgetoutlettype(_jbox* x, void*, long* ac, atom** av) {
     std::vector<atom> types;
-    for (outlet* o = x->header.outlets; o; o = o->next)
-        types.push_back(symbol_atom(outlet_gets2(o, nullptr, nullptr)));
+    for (outlet* o = x->header.outlets; o; o = o->next) {
+        symbol* const type = outlet_gets2(o, nullptr, nullptr);
+        types.push_back(symbol_value(type ? type : ps_));
+    }
     return give_list(types, ac, av);
 }
 

@@ -1,4 +1,4 @@
-// A box's text, how it asks to be redrawn, and what sits beside these in its messages.
+// How a box's text follows its atoms, how it asks to be redrawn, and its names and switches.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/markedboxes.h"

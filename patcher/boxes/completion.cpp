@@ -60,10 +60,9 @@ public:
     bool wants(const char* name) const {
         const size_t place = lowered(name).find(typed);
         const bool contained = place != 0 && place != std::string::npos;
-        return kind == COMPLETE_PREFIX
-                   ? place == 0
-                   : contained || (kind == COMPLETE_DESCRIPTION && place != 0 &&
-                                   is_described_by(name, typed));
+        return kind == COMPLETE_PREFIX ? place == 0
+                                       : contained || (kind == COMPLETE_DESCRIPTION && place != 0 &&
+                                                       is_described_by(name, typed));
     }
     void consider(const char* name, symbol* what) {
         if (wants(name))
@@ -163,13 +162,14 @@ struct Query {
 };
 } // namespace
 
+// In queries_of, the first one is "A", the next one "B" and so on.
 static constexpr Query s_queries[] = {
-    {"_name", "", "%", "object", nullptr, true},           // A
-    {"_name", "", "%", "patcher", "%abstraction%", false}, // B
+    {"_name", "", "%", "object", nullptr, true},
+    {"_name", "", "%", "patcher", "%abstraction%", false},
     {"_name", "%.", "%", "object", nullptr, true},
     {"_name", "%", "%", "object", nullptr, true},
     {"_desc", "%", "%", "object", nullptr, false},
-    {"_desc", "%", "%", "patcher", "%abstraction%", false}, // F
+    {"_desc", "%", "%", "patcher", "%abstraction%", false},
     {"_tags", "%", "%", "object", nullptr, true},
     {"_tags", "%", "%", "patcher", "%abstraction%", false},
     {"_name", "%", "%", "patcher", "%abstraction%", false},

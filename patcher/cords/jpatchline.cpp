@@ -294,6 +294,7 @@ long jpatchline_completeconnection_animated(_jpatchline* line, _jbox* box, long 
             jpatchline_getstartpoint(line, &place.x, &place.y);
         const double dx = place.x - loose.x, dy = place.y - loose.y;
         animation->split = dx * dx + dy * dy > 100 ? 0.25 : 0;
+        jpatchline_notifychanged(line); // views make room for the curve as which it begins
     }
     return result;
 }

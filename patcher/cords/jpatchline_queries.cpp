@@ -50,16 +50,16 @@ static bool collect_few(_jpatcher* x, long boxcount, const atom* boxes, std::vec
         Wanted wanted;
     } all{BoxSet(x, boxcount, boxes), {}, wanted};
     for (_jbox* const box : all.boxes)
-        jbox_applytolines(box,
-                          (method) +
-                              [](_jpatchline* line, search* s) {
-                                  if (s->lines.size() < 2 &&
-                                      s->wanted(s->boxes.has(line->box1),
-                                                s->boxes.has(line->box2)) &&
-                                      (s->lines.empty() || s->lines[0] != line))
-                                      s->lines.push_back(line);
-                              },
-                          &all);
+        jbox_applytolines(
+            box,
+            (method) +
+                [](_jpatchline* line, search* s) {
+                    if (s->lines.size() < 2 &&
+                        s->wanted(s->boxes.has(line->box1), s->boxes.has(line->box2)) &&
+                        (s->lines.empty() || s->lines[0] != line))
+                        s->lines.push_back(line);
+                },
+            &all);
     if (all.lines.size() > 1)
         return false;
     for (_jpatchline* const line : all.lines)

@@ -119,6 +119,7 @@ void jbox_dragexit(_jbox* x) {
     jbox_redraw(x);
 }
 
+// All of the box is lit, wherever in it the mouse is.
 void jbox_dragmove(_jbox*) {
 }
 

@@ -251,6 +251,7 @@ void jpatcher_dragexit(_jpatcher*, _jdrag*, void* view) {
     set_active(view, 0);
 }
 
+// A drop that nobody takes leaves nothing to be undone here.
 void jpatcher_dragfail() {
 }
 

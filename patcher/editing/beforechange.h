@@ -2,7 +2,8 @@
 // remembers how they were. Nothing happens without one, or when it remembers already.
 #pragma once
 
-#include "patcher/patcher.h"
+typedef struct _jbox _jbox;
+typedef struct _jpatchline _jpatchline;
 
 // The corners of a cord, and which of them follow its ends. Also before the cord goes.
 void edits_keepcorners(_jpatchline* line);

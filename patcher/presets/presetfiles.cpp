@@ -1,6 +1,5 @@
 // Presets in files: in patchers, in files of their own, and as old text patchers have them.
 
-#include "files/searchpath/objectfiles.h"
 #include "kernel/checks.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
@@ -16,6 +15,7 @@
 #include "zub/filedialog.h"
 #include "zub/fileformat.h"
 #include "zub/object.h"
+#include "zub/objectfiles.h"
 #include "zub/post.h"
 #include "zub/stringutil.h"
 #include "zub/typedmess.h"

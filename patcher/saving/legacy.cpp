@@ -284,6 +284,7 @@ void jpatcher_noclick(_jpatcher* x) {
         jbox_set_ignoreclick(x->lastnewbox, 1);
 }
 
+// Old files say it, and nothing goes by it.
 void jpatcher_origin() {
 }
 

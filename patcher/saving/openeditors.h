@@ -1,5 +1,5 @@
-// What is being typed in text editor windows, for the list of open patchers (see rescue.h): after a
-// crash it stands in an open editor again, and has yet to be saved. Main thread.
+// What is being typed in text editor windows, for the list of open patchers (see recovery.h): after
+// a crash it stands in an open editor again, and has yet to be saved. Main thread.
 #pragma once
 
 struct _dictionary;

@@ -1,3 +1,4 @@
+// Asks another program's server for its objects, and calls them.
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/valueatoms.h"
 #include "system/remote/connection.h"

@@ -166,7 +166,8 @@ long itm_getstate(itm* x) {
     return source->getstate(source, x);
 }
 
-bool itm_inside(itm* x) {
+// The calling thread runs one of its clocks.
+static bool is_inside(const itm* x) {
     for (const eventcontext* c = eventcontext_get(); c; c = c->previous)
         if (c->eventclass == EVENTCONTEXT_TRANSPORT && c->object == x)
             return true;
@@ -175,7 +176,7 @@ bool itm_inside(itm* x) {
 
 double itm_getticks(itm* x) {
     const double logical = x->state->logical.load(std::memory_order_relaxed);
-    if (logical != 0 && itm_inside(x))
+    if (logical != 0 && is_inside(x))
         return logical;
     itm_clocksource* const source = x->state->source;
     double ticks = 0;
@@ -254,7 +255,7 @@ void itm_seek(itm* x, double oldticks, double newticks) {
     set_line(x, newticks);
     t.permstart = newticks;
     t.stretch = itm_newstretch();
-    if (itm_inside(x))
+    if (is_inside(x))
         t.logical = newticks;
     if (t.origin.ticks > newticks) {
         t.origin = {};

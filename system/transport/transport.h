@@ -121,7 +121,6 @@ extern double g_itm_resolution;
 
 bool itm_isinternal(itm* x); // driven by the internal clock source
 double itm_schedulertime(itm* x);
-bool itm_inside(itm* x); // the calling thread runs one of its clocks
 
 // With the transport held.
 void itm_repoke(itm* x);

@@ -1,6 +1,6 @@
 // Patchers that new ones begin with.
 #include "app/zubobject.h"
-#include "files/paths/replacetext.h"
+#include "files/paths/writingthread.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/defaults/templates.h"
@@ -35,7 +35,7 @@ TEST_F(Templates, AreSavedForTheUserAndOfferedAtOnce) {
     _jpatcher* const patcher = new_patcher();
     new_box(patcher, "viewbox", R"({"id": "obj-1", "patching_rect": [10, 10, 50, 20]})");
     templates_savepatcher(patcher, gensym("sketch"), 0);
-    replace_textfile_finish();
+    writing_finish();
 
     long count = 0;
     symbol** names = nullptr;
@@ -73,7 +73,7 @@ TEST_F(Templates, AreListedAgainWhenAFileIsAddedByHand) {
 
     // The folder appears after the menu, and is watched from then on.
     templates_savepatcher(new_patcher(), gensym("first"), 0);
-    replace_textfile_finish();
+    writing_finish();
     char folder[PATH_NAME_SIZE];
     ASSERT_EQ(path_toabsolutesystempath(templates_getlibrarypath(), nullptr, folder), 0);
     const auto settle = [&] {

@@ -1,12 +1,15 @@
 // Patch cords on the canvas: where they run, and how they are hit and painted.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/cords/cordanimation.h"
 #include "tests/view/support/view.h"
 #include "view/PatchlineComponent.h"
+#include "view/gestures/loosecord.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/jgraphics.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/qelem.h"
 
 #include <cmath>
 
@@ -36,6 +39,24 @@ protected:
 
     PatchlineComponent* component(_jpatchline* cord) {
         return view->canvas->lineComponentFromLine(cord);
+    }
+
+    // How many pixels it changes within its bounds and outside.
+    std::pair<int, int> painted(_jpatchline* cord) {
+        PatchlineComponent& shown = *component(cord);
+        view->canvas->getHideWhenDraggingLayer().setVisible(false); // its handles
+        const juce::Image with = paint(view);
+        shown.setVisible(false);
+        const juce::Image without = paint(view);
+        shown.setVisible(true);
+        const juce::Rectangle<int> bounds =
+            view->canvas->getLocalArea(shown.getParentComponent(), shown.getBounds());
+        int inside = 0, outside = 0;
+        for (int column = 0; column < with.getWidth(); ++column)
+            for (int row = 0; row < with.getHeight(); ++row)
+                if (with.getPixelAt(column, row) != without.getPixelAt(column, row))
+                    ++(bounds.contains(column, row) ? inside : outside);
+        return {inside, outside};
     }
 
     void select(_jpatchline* cord) {
@@ -149,25 +170,40 @@ TEST_F(PatchlineView, PaintsWithinItsBounds) {
                     jbox_set_patching_rect(end, &place);
                 }
                 select(*state == 's' ? line : nullptr);
-                PatchlineComponent* const cord = component(line);
-                cord->setMouseIsOver(*state == 'n');
-                juce::Component& handles = view->canvas->getHideWhenDraggingLayer();
-                handles.setVisible(false);
-                const juce::Image with = paint(view);
-                cord->setVisible(false);
-                const juce::Image without = paint(view);
-                cord->setVisible(true);
-                const juce::Rectangle<int> bounds =
-                    view->canvas->getLocalArea(cord->getParentComponent(), cord->getBounds());
-                int inside = 0, outside = 0;
-                for (int column = 0; column < with.getWidth(); ++column)
-                    for (int row = 0; row < with.getHeight(); ++row)
-                        if (with.getPixelAt(column, row) != without.getPixelAt(column, row))
-                            ++(bounds.contains(column, row) ? inside : outside);
+                component(line)->setMouseIsOver(*state == 'n');
+                const auto [inside, outside] = painted(line);
                 EXPECT_GT(inside, 0);
                 EXPECT_EQ(outside, 0);
             }
         }
+    }
+}
+
+TEST_F(PatchlineView, PaintsWithinItsBoundsWhileItIsPulledAndSwings) {
+    _jbox *const upper = box("upper", 60, 80), *const lower = box("lower", 80, 140);
+    for (const bool connects : {true, false}) {
+        SCOPED_TRACE(connects);
+        _jpatchline* const cord = new_loose_cord(lower, 0, true, {110, 110}, nullptr);
+        view->canvas->showCord(cord);
+        EXPECT_EQ(painted(cord).second, 0);
+        _rect port;
+        jbox_ioplacement(upper, view, 0, &port, nullptr, false);
+        move_loose_end(cord, {60 + port.x + port.width / 2, 80 + port.y + port.height / 2});
+        EXPECT_EQ(painted(cord).second, 0);
+        constexpr double time = 10'000; // milliseconds
+        if (connects)
+            jpatchline_completeconnection_animated(cord, upper, 0, time);
+        else
+            jpatchline_free_animated(cord, time);
+        for (int frame = 0; frame < 8; ++frame) {
+            SCOPED_TRACE(frame);
+            EXPECT_EQ(painted(cord).second, 0);
+            pass_time(time / 10);
+            sched_dequeue();
+        }
+        EXPECT_TRUE(cord->animation);
+        pass_time(time);
+        sched_dequeue();
     }
 }
 

@@ -35,6 +35,19 @@ static juce::File file_of(t_pathid folder) {
                : juce::File();
 }
 
+// Where files were last chosen or saved, whatever they were.
+static juce::File& last_folder() {
+    static juce::File folder;
+    return folder;
+}
+
+static juce::File start_of(t_pathid folder) {
+    for (const juce::File& each : {file_of(folder), last_folder()})
+        if (each.isDirectory())
+            return each;
+    return juce::File::getSpecialLocation(juce::File::userDocumentsDirectory);
+}
+
 static bool take_file(const juce::File& file, t_pathid* path, char* name) {
     char pathname[PATH_NAME_SIZE];
     return !path_fromabsolutesystempath(file.getFullPathName().toRawUTF8(), pathname) &&
@@ -153,14 +166,17 @@ static juce::Array<juce::File> ask(int flags, const char* given, const char* tit
     FileDialogWindow window(given && *given ? readable_text(given) : String_tr(title), flags, start,
                             patterns);
     const TypedName typed;
-    return window.run();
+    juce::Array<juce::File> chosen = window.run();
+    if (!chosen.isEmpty() && !(flags & Browser::canSelectDirectories))
+        last_folder() = chosen[0].getParentDirectory();
+    return chosen;
 }
 
 long filedialog_open(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
                      short start, const char*, const char* prompt) {
     main_thread_only();
     const auto chosen = ask(Browser::openMode | Browser::canSelectFiles, prompt, "Open",
-                            file_of(start), patterns_of(types, count));
+                            start_of(start), patterns_of(types, count));
     if (chosen.isEmpty() || !take_file(chosen[0], path, name))
         return 1;
     if (type)
@@ -188,12 +204,9 @@ long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* ty
                      short start, const char* proposed, const char* prompt, const char*,
                      long autosuffix) {
     main_thread_only();
-    juce::File folder = file_of(start);
-    if (!folder.isDirectory())
-        folder = juce::File::getSpecialLocation(juce::File::userDocumentsDirectory);
     // A title may hold what would lead to another folder.
     const juce::String name_in_folder = readable_text(proposed).replaceCharacter('/', '-');
-    juce::File file = folder.getChildFile(name_in_folder);
+    juce::File file = start_of(start).getChildFile(name_in_folder);
     for (bool there = false; !there;) {
         const auto answer = ask(Browser::saveMode | Browser::canSelectFiles, prompt, "Save As",
                                 file, patterns_of(types, count));
@@ -242,7 +255,7 @@ long filedialog_folder(short* path, short start) {
     main_thread_only();
     // New folders can only be made where something is to be saved.
     const auto chosen = ask(Browser::saveMode | Browser::canSelectDirectories, nullptr,
-                            "Choose a Folder", file_of(start), {});
+                            "Choose a Folder", start_of(start), {});
     char name[FILE_NAME_SIZE];
     return !chosen.isEmpty() && chosen[0].createDirectory() && take_file(chosen[0], path, name)
                ? 0
@@ -271,7 +284,7 @@ long filedialog_several(_linklist** list, short start, const uint32_t* types, lo
     const auto chosen = ask(Browser::openMode | Browser::canSelectMultipleItems |
                                 (files ? Browser::canSelectFiles : 0) |
                                 (folders ? Browser::canSelectDirectories : 0),
-                            nullptr, "Open", file_of(start), patterns_of(types, count));
+                            nullptr, "Open", start_of(start), patterns_of(types, count));
     for (const juce::File& file : chosen)
         if (chosenfile* const record = new_record(file)) {
             if (!*list) {

@@ -34,7 +34,7 @@ private:
     _jbox* box; // that was pressed, or its copy; null once it has gone
     bool wasSelected, wasAlone;
     bool copying = false;
-    bool free = false; // a box without cords: it can go into one
+    bool free = false;              // a box without cords: it can go into one
     std::vector<symbol*> originals; // ids
     std::optional<MovedBoxes> moved;
     std::optional<Snapping> snapping;

@@ -96,18 +96,20 @@ void ScaleBoxes::scale(double left, double top, double right, double bottom, boo
     };
     symbol* const layout =
         canvas->getPresentation() ? "presentation_rect"_sym : "patching_rect"_sym;
-    moved->place([&](_jbox* box, const _rect& was) {
-        const _pt corner = scaled(was.x, was.y);
-        _rect next{corner.x, corner.y, was.width, was.height};
-        if (!sizes || box->nogrow)
+    moved->place(
+        [&](_jbox* box, const _rect& was) {
+            const _pt corner = scaled(was.x, was.y);
+            _rect next{corner.x, corner.y, was.width, was.height};
+            if (!sizes || box->nogrow)
+                return next;
+            const _pt end = scaled(was.x + was.width, was.y + was.height);
+            next.width = end.x - corner.x;
+            next.height = box->growy && !box->growboth  ? next.width
+                          : box->growy || box->growboth ? end.y - corner.y
+                                                        : was.height * next.width / was.width;
             return next;
-        const _pt end = scaled(was.x + was.width, was.y + was.height);
-        next.width = end.x - corner.x;
-        next.height = box->growy && !box->growboth    ? next.width
-                      : box->growy || box->growboth   ? end.y - corner.y
-                                                      : was.height * next.width / was.width;
-        return next;
-    }, sizes);
+        },
+        sizes);
     for (size_t i = 0; i < cords.size() && canvas; ++i) {
         _jpatchline* const line = cords[i].line;
         if (!line || layout != "patching_rect"_sym || cords[i].first.empty() ||

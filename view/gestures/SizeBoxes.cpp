@@ -8,8 +8,7 @@
 
 DraggedEdges::DraggedEdges(int handle)
     : left(handle == SIZE_TOPLEFT || handle == SIZE_LEFT || handle == SIZE_BOTTOMLEFT),
-      top(handle <= SIZE_TOPRIGHT),
-      right(handle >= SIZE_TOPRIGHT && handle <= SIZE_BOTTOMRIGHT),
+      top(handle <= SIZE_TOPRIGHT), right(handle >= SIZE_TOPRIGHT && handle <= SIZE_BOTTOMRIGHT),
       bottom(handle >= SIZE_BOTTOMRIGHT && handle <= SIZE_BOTTOMLEFT) {
 }
 
@@ -20,9 +19,8 @@ void constrainAspectRatio(int handle, double& left, double& top, double& right, 
     const DraggedEdges edges(handle);
     const double wide = (right - left) / first.width, high = (bottom - top) / first.height;
     const bool sideways = edges.left || edges.right, upright = edges.top || edges.bottom;
-    const double factor = sideways && (!upright || std::abs(wide - 1) >= std::abs(high - 1))
-                              ? wide
-                              : high;
+    const double factor =
+        sideways && (!upright || std::abs(wide - 1) >= std::abs(high - 1)) ? wide : high;
     const double width = first.width * factor, height = first.height * factor;
     if (edges.left)
         left = right - width;
@@ -97,9 +95,8 @@ void SizeBoxes::moveTo(juce::Point<double> place, const juce::MouseEvent& event)
     const _rect change{0, 0, wanted.width - first->width, wanted.height - first->height};
     symbol* const layout =
         canvas->getPresentation() ? "presentation_rect"_sym : "patching_rect"_sym;
-    moved->place([&](_jbox* each, const _rect& its) {
-        return resized(each, layout, its, edges, change);
-    });
+    moved->place(
+        [&](_jbox* each, const _rect& its) { return resized(each, layout, its, edges, change); });
 }
 
 void SizeBoxes::viewMoved() {

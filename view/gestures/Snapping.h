@@ -28,8 +28,8 @@ private:
     enum Kind { LOW, MIDDLE, HIGH, CORD };
     struct Line {
         Kind kind;
-        double at;         // in the direction of the drag
-        double from, to;   // across it
+        double at;       // in the direction of the drag
+        double from, to; // across it
     };
     struct Axis {
         std::vector<Line> lines;

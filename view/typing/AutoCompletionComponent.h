@@ -22,9 +22,6 @@ public:
     AutoCompletionComponent(BoxComponent& boxComponent, TextfieldTextEditor& textEditor,
                             void* completionClient, double bottomMargin);
 
-    enum { RETURN_ENTERS = 2 };
-    int getFlags() const { return RETURN_ENTERS; }
-
     bool listBoxVisible() const { return isOnDesktop() && !rows.empty(); }
     bool handleSpaceBar();
     void notifyKeyPressed(const juce::KeyPress& key); // up, down, Tab and Escape

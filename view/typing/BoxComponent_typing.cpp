@@ -1,9 +1,9 @@
 // What a box does while its text is typed.
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/jboxview.h"
 #include "view/BoxComponent.h"
 #include "view/PatcherComponent.h"
-#include "patcher/boxes/jboxview.h"
 #include "view/modifiers.h"
 #include "view/typing/TextfieldComponent.h"
 #include "view/typing/TextfieldTextEditor.h"

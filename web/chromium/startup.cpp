@@ -50,8 +50,8 @@ long cweb_getproxyurlfromfile(char* url, long size) {
     return text.isEmpty();
 }
 
-// The engine marks the profile that it uses. When it was killed the mark stays, and once the machine
-// has another name, it takes that for an engine on another machine, and doesn't start.
+// The engine marks the profile that it uses. When it was killed the mark stays, and once the
+// machine has another name, it takes that for an engine on another machine, and doesn't start.
 static void remove_marks(const std::string& profile) {
     for (const char* name : {"SingletonLock", "SingletonCookie", "SingletonSocket"})
         unlink((profile + "/" + name).c_str());

@@ -66,10 +66,9 @@ struct Menus {
                 menus.push_back(jmenu_new(gensym(("menu" + std::to_string(i)).c_str()), "Menu"_sym,
                                           nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0,
                                           0, 0, nullptr));
-            jmenu_add(menus.back(),
-                      jcommand_new(name, name, "owner"_sym, nullptr, nullptr, nullptr, nullptr,
-                                   nullptr, 0, 0, nullptr, nullptr, nullptr, nullptr, nullptr,
-                                   nullptr, 0, nullptr));
+            jmenu_add(menus.back(), jcommand_new(name, name, "owner"_sym, nullptr, nullptr, nullptr,
+                                                 nullptr, nullptr, 0, 0, nullptr, nullptr, nullptr,
+                                                 nullptr, nullptr, nullptr, 0, nullptr));
             if (i % 2)
                 enablers.push_back(std::make_unique<Odd>());
             else

@@ -2,7 +2,7 @@
 
 #include "app/startup.h"
 #include "app/zubobject.h"
-#include "files/paths/replacetext.h"
+#include "files/paths/writingthread.h"
 #include "files/userfolders/preferencefolder.h"
 #include "platform/desktop.h"
 #include "zub/qelem.h"
@@ -51,7 +51,7 @@ void ApplicationTest::SetUp() {
 
 void ApplicationTest::TearDown() {
     sched_dequeue();
-    replace_textfile_finish();
+    writing_finish();
     g_desktop.advise = s_advise;
     FolderTest::TearDown();
 }
@@ -61,7 +61,7 @@ void ApplicationTest::write_settings(const std::string& name, const std::string&
 }
 
 std::string ApplicationTest::read_settings(const std::string& name) const {
-    replace_textfile_finish();
+    writing_finish();
     std::ifstream file(settings / name, std::ios::binary);
     return file ? std::string(std::istreambuf_iterator<char>(file), {}) : "(none)";
 }

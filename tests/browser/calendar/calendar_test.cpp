@@ -3,7 +3,7 @@
 #include "browser/calendar/calendarwindow.h"
 #include "browser/calendar/events.h"
 #include "browser/calendar/saveastemplatewindow.h"
-#include "files/paths/replacetext.h"
+#include "files/paths/writingthread.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/templates.h"
@@ -322,7 +322,7 @@ TEST_F(Calendar, SavesATemplateByTheButtonOfItsPanel) {
         saveastemplatewindow_open(x, (object*)view);
         object_method(x, "notify"_sym, nullptr, "searchtext"_sym, nullptr, "from the panel"_sym);
         object_method(x, "clickscreen_mouseup"_sym, clicked); // and closes it
-        replace_textfile_finish();
+        writing_finish();
         symbol* name = "from the panel"_sym;
         char file[FILE_NAME_SIZE];
         t_pathid folder = 0;

@@ -1,4 +1,3 @@
-#include "files/searchpath/objectfiles.h"
 #include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/projects/messages.h"
@@ -10,6 +9,7 @@
 #include "zub/dictionary.h"
 #include "zub/jpatcher.h"
 #include "zub/object_attr.h"
+#include "zub/objectfiles.h"
 #include "zub/registry.h"
 #include "zub/typedmess.h"
 

@@ -1,6 +1,6 @@
 #include "tests/patcher/support/patcher.h"
 
-#include "files/paths/replacetext.h"
+#include "files/paths/writingthread.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "patcher/patcher.h"
@@ -192,7 +192,7 @@ void PatcherTest::SetUp() {
 }
 
 void PatcherTest::TearDown() {
-    replace_textfile_finish(); // preferences may still be on their way to the disk
+    writing_finish(); // preferences may still be on their way to the disk
     for (symbol* id : ids)
         if (_jpatcher* x = jpatcher_frompatcherid(id)) {
             while (void* view = jpatcher_get_firstview(x))

@@ -1,7 +1,9 @@
 // Dialogs on a virtual display, where keys answer.
 #include "files/userfolders/filedialog.h"
+#include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "ui/dialogs/filedialogs.h"
 #include "ui/dialogs/jdialog.h"
 #include "zub/sysmem.h"
 
@@ -96,6 +98,31 @@ TEST_F(TextDialogs, AskForNameAndPassword) {
     EXPECT_STREQ(name, "zoë1");
     EXPECT_STREQ(password, "secret1");
     EXPECT_EQ(remember, 1);
+}
+
+struct FileDialogs : ViewTest, TestFolder {};
+
+TEST_F(FileDialogs, BeginWhereTheLastOneEnded) {
+    if (!runs_on_display())
+        return;
+    char name[FILE_NAME_SIZE] = "";
+    t_pathid path = 0;
+    answer("", "Save");
+    EXPECT_EQ(filedialog_save(name, &path, nullptr, nullptr, 0, id("tunes"), "mine", nullptr,
+                              nullptr, 0),
+              0);
+    EXPECT_STREQ(name, "mine");
+    std::string root;
+    juce::MessageManager::callAsync([&] {
+        juce::Component* const dialog = juce::Component::getCurrentlyModalComponent();
+        ASSERT_TRUE(dialog);
+        for (juce::Component* const c : dialog->getChildren())
+            if (const auto* const browser = dynamic_cast<juce::FileBrowserComponent*>(c))
+                root = browser->getRoot().getFullPathName().toStdString();
+        dialog->exitModalState(0);
+    });
+    EXPECT_NE(filedialog_open(name, &path, nullptr, nullptr, 0, 0, nullptr, nullptr), 0);
+    EXPECT_EQ(root, folder / "tunes");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

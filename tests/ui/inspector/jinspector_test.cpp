@@ -2,6 +2,7 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/editing/controller.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/ui/inspector/support/inspected.h"
@@ -372,7 +373,12 @@ TEST_F(Inspector, AddsRenamesAndRemovesSettingsOfOneObject) {
     dictionary_getdictionary(record, "instance_attributes"_sym, &own);
     EXPECT_TRUE(own && dictionary_hasentry((_dictionary*)own, second->name));
     object_free(record);
+    auto* const controller =
+        (jpatchercontroller*)jpatcher_get_controller(jbox_get_patcher(slider));
+    const auto wait = [=] { controller->endtime = -1e9; }; // quick changes are one step
+    wait();
     shown.set("untitled_attr_1", "7 eight");
+    wait();
     atom name;
     atom_setsym(&name, "mine"_sym);
     jdataview_setcellvalue(shown.x->table, "name"_sym, first, 1, &name);
@@ -381,11 +387,11 @@ TEST_F(Inspector, AddsRenamesAndRemovesSettingsOfOneObject) {
     EXPECT_EQ(value(slider, "mine"), "l7 seight");
     EXPECT_EQ(shown.text("mine"), "7 eight");
     EXPECT_TRUE(object_attr_saveable(slider, "mine"_sym)); // it isn't in italics
+    wait();
     jinspector_tool_removeinstance(shown.x, shown.row("mine"));
     EXPECT_EQ(object_attr_get(slider, "mine"_sym), nullptr);
     EXPECT_EQ(shown.row("mine"), nullptr);
     // Each was a step.
-    void* const controller = jpatcher_get_controller(jbox_get_patcher(slider));
     jpatchercontroller_undo(controller);
     settle();
     EXPECT_EQ(value(slider, "mine"), "l7 seight");

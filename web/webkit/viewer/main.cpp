@@ -4,7 +4,7 @@
 //
 // A command is "VIEW NAME TEXT". VIEW is a number that the other program chooses; "open" makes the
 // view, and the event "window" tells which X window is to be embedded. Events have the same form.
-// Web/webkit/ZubWeb.cpp is the other end.
+// The other end is web/webkit/ZubWeb.cpp.
 #include "web/schemes.h"
 
 #include <X11/extensions/shape.h>

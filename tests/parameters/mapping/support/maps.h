@@ -25,6 +25,7 @@ protected:
         p = new_patcher();
         view = show(p);
         controller = jpatcher_get_controller(p);
+        send_midi(1, 60, 0); // the last test's controller would wait for its lower half
     }
 
 public:

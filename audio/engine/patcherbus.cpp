@@ -1,4 +1,4 @@
-#include "mixer.h"
+#include "patcherbus.h"
 
 #include "answers.h"
 #include "engine.h"
@@ -223,7 +223,7 @@ void add_attribute(zubclass* c, const char* name, const char* type, method get, 
 
 } // namespace
 
-void mixer_initclasses() {
+void patcherbus_initclasses() {
     zubclass* c = class_new("mixerpatcherowner", (method)owner_new, (method)owner_free,
                             sizeof(mixerowner), nullptr, ATYPE_CANT, 0);
     class_addmethod(c, (method)owner_notify, "notify", ATYPE_CANT, 0);
@@ -273,39 +273,39 @@ static mixerowner* owner_of(void* x) {
     return owner;
 }
 
-std::shared_ptr<Bus> mixer_busof(void* x) {
+std::shared_ptr<Bus> patcherbus_of(void* x) {
     const mixerowner* const owner = owner_of(x);
     return owner ? *owner->bus : nullptr;
 }
 
-std::vector<std::shared_ptr<Bus>> mixer_buses() {
+std::vector<std::shared_ptr<Bus>> patcherbus_all() {
     std::vector<std::shared_ptr<Bus>> all;
     for (const mixerowner* const each : s_owners)
         all.push_back(*each->bus);
     return all;
 }
 
-void mixer_setpower(bool on) {
+void patcherbus_setpower(bool on) {
     s_power = on;
     for (mixerowner* const each : s_owners)
         each->own &= on;
     update_owners();
 }
 
-bool mixer_getpower() {
+bool patcherbus_getpower() {
     return s_power;
 }
 
-void mixer_switchpatcher(void* x, bool on) {
+void patcherbus_switch(void* x, bool on) {
     if (mixerowner* const owner = owner_of(x))
         switch_owner(owner, on);
 }
 
-bool mixer_isanyon() {
+bool patcherbus_isanyon() {
     return std::any_of(s_owners.begin(), s_owners.end(), is_on);
 }
 
-void mixer_silence() {
+void patcherbus_silence() {
     for (const mixerowner* const each : s_owners) {
         (*each->bus)->sounds = false;
         (*each->bus)->power = Ramp(0);

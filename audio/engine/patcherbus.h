@@ -1,0 +1,20 @@
+// What each patcher sends to the device: its gain, its mute and whether it sounds at all; and the
+// objects by which toolbars see and set that. Main thread.
+#pragma once
+
+#include "program.h"
+#include "zub/base.h"
+
+#include <memory>
+#include <vector>
+
+void patcherbus_initclasses();
+std::shared_ptr<Bus> patcherbus_of(void* x); // of the patcher around an object; null: none (yet)
+std::vector<std::shared_ptr<Bus>> patcherbus_all();
+void patcherbus_setpower(bool on); // those that are switched alone only go off with all others
+bool patcherbus_getpower();
+void patcherbus_switch(void* x, bool on); // as the patcher around x is switched
+bool patcherbus_isanyon();
+void patcherbus_silence(); // nothing plays any more
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
