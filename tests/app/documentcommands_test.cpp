@@ -1,6 +1,6 @@
 // Documents that the application opens, shows and closes by name.
 #include "app/zubobject.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "tests/support/folder.h"

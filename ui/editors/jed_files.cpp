@@ -1,7 +1,7 @@
 // The text of an editor window: where it comes from and where it is saved.
 #include "app/quit.h"
 #include "files/paths/replacetext.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "kernel/codecs/charset.h"
 #include "kernel/object/messagerow.h"

@@ -1,6 +1,6 @@
 #include "ui/menus/enumeration.h"
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
