@@ -3,10 +3,12 @@
 #include "graphics/context.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/dragging/jdrag.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "ui/inspector/jinspector.h"
 #include "ui/inspector/recentattributes.h"
 #include "ui/tables/jdataview.h"
+#include "ui/tables/tabletexts.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -89,9 +91,20 @@ static bool is_sortedbyname(jinspector* x) {
     return !jdataview_firstview(x->table) || (column && jcolumn_getsortdirection(column) == 1);
 }
 
+static void explain_emptiness(const jinspector* x) {
+    const std::string& search = x->parts->search;
+    const bool recent = x->parts->filter == jinspector_recent_filter;
+    jdataview_setemptytext(
+        x->table,
+        !search.empty() ? with_names(str_tr("Nothing is called \u201c%s\u201d."), {search}).c_str()
+        : recent        ? str_tr("Settings that you change show up here.")
+                        : "");
+}
+
 // The views hear of all rows at once.
 static void show_rows(jinspector* x) {
     const ObjectWatch there(x);
+    explain_emptiness(x);
     std::map<std::string, std::vector<attreditor*>> categories;
     for (const auto& [name, row] : x->parts->rows) {
         row->shown = jinspector_wants(x, row);
