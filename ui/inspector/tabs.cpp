@@ -92,13 +92,12 @@ static bool is_sortedbyname(jinspector* x) {
 }
 
 static void explain_emptiness(const jinspector* x) {
-    const std::string& search = x->parts->search;
-    const bool recent = x->parts->filter == jinspector_recent_filter;
-    jdataview_setemptytext(
-        x->table,
-        !search.empty() ? with_names(str_tr("Nothing is called \u201c%s\u201d."), {search}).c_str()
-        : recent        ? str_tr("Settings that you change show up here.")
-                        : "");
+    std::string why;
+    if (const std::string& search = x->parts->search; !search.empty())
+        why = with_names(str_tr("Nothing here is called \u201c%s\u201d."), {search});
+    else if (x->parts->filter == jinspector_recent_filter)
+        why = str_tr("Settings that you change show up here.");
+    jdataview_setemptytext(x->table, why.c_str());
 }
 
 // The views hear of all rows at once.
