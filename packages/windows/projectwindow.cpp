@@ -1,5 +1,5 @@
 // The window of a project: the tree, and below it what there is to say of the selected item.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
@@ -25,6 +25,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <string>
 
 // --- Making
 

@@ -1,5 +1,5 @@
 // sfplay~ and playlist~.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
 #include "tests/audio/audiothreadrules.h"
