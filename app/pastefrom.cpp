@@ -1,7 +1,7 @@
 #include "app/pastefrom.h"
 
 #include "app/commands.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"
 #include "ui/menus/enumeration.h"

@@ -4,7 +4,7 @@
 #include "browser/search/filedatabase.h"
 #include "files/loading/extras.h"
 #include "files/searchpath/searchpath.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/containers/hashtab.h"
 #include "kernel/object/symbol_literal.h"

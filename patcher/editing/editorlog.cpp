@@ -4,7 +4,7 @@
 #include "files/paths/pathfiles.h"
 #include "files/paths/replacetext.h"
 #include "files/paths/writingthread.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/workspace.h"

@@ -2,7 +2,7 @@
 #include "app/quit.h"
 #include "app/settings/preferences.h"
 #include "files/paths/replacetext.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "kernel/codecs/charset.h"
 #include "kernel/object/messagerow.h"
@@ -62,7 +62,7 @@ template <class Show> static long with_utf8(jed* x, const char* text, symbol* en
     return valid ? KERR_NONE : KERR_GENERIC;
 }
 
-long jed_settext(jed* x, const char* text, symbol* encoding) {
+static long set_text(jed* x, const char* text, symbol* encoding) {
     return with_utf8(x, text, encoding,
                      [x](const juce::String& all) { text_editor(x).setText(all, true); });
 }
@@ -90,9 +90,17 @@ char** jed_texthandle(jed* x, long* length) {
 
 // --- Opening
 
+static void open_window(jed* x) {
+    if (preferences_getlong("useexternaleditor") && *x->filename->name &&
+        path_exists(x->path, x->filename->name))
+        jed_openexternaleditor(x);
+    else
+        object_attr_setchar(x, "visible"_sym, 1);
+}
+
 static void finish_opening(jed* x, long failed) {
     if (!failed)
-        jed_openwindow(x);
+        open_window(x);
     else
         object_free(x); // saved, its empty text would replace the file
 }
@@ -169,7 +177,7 @@ long jed_openfile(const char* name, short path) {
             object_attr_setsym(x, "title"_sym, jwind_nextuntitled());
         }
         jed_updatesyntax(x);
-        result = jed_settext(x, *text, nullptr);
+        result = set_text(x, *text, nullptr);
         finish_opening(x, result);
     }
     sysmem_freehandle(text);
@@ -185,7 +193,7 @@ void jed_binbuf(binbuf* messages) {
     } else if (auto* const x = (jed*)jed_new(nullptr, 1)) {
         sysmem_nullterminatehandle(text);
         object_attr_setsym(x, "title"_sym, jwind_nextuntitled());
-        finish_opening(x, jed_settext(x, *text, ps_utf_8));
+        finish_opening(x, set_text(x, *text, ps_utf_8));
     }
     if (text)
         sysmem_freehandle(text);
@@ -333,21 +341,13 @@ void jed_openexternaleditor(jed* x) {
         close_once_opened(x, 150);
 }
 
-void jed_openwindow(jed* x) {
-    if (preferences_getlong("useexternaleditor") && *x->filename->name &&
-        path_exists(x->path, x->filename->name))
-        jed_openexternaleditor(x);
-    else
-        object_attr_setchar(x, "visible"_sym, 1);
-}
-
 void jed_addfilemessages(zubclass* c) {
     const messagerow messages[] = {
-        {"settext", (method)jed_settext},       {"inserttext", (method)inserttext},
-        {"gettext", (method)copy_text},         {"saveto", (method)saveto},
-        {"gettypelist", (method)gettypelist},   {"getdefext", (method)getdefext},
-        {"getdeftype", (method)getdeftype},     {"okclose", (method)okclose},
-        {"openwindow", (method)jed_openwindow},
+        {"settext", (method)set_text},        {"inserttext", (method)inserttext},
+        {"gettext", (method)copy_text},       {"saveto", (method)saveto},
+        {"gettypelist", (method)gettypelist}, {"getdefext", (method)getdefext},
+        {"getdeftype", (method)getdeftype},   {"okclose", (method)okclose},
+        {"openwindow", (method)open_window},
     };
     class_addmessages(c, messages);
 }

@@ -257,6 +257,8 @@ static _dictionary* states_of(jinspector* x, bool make) {
 
 void jinspector_updatedisclosurestates(jinspector* x) {
     main_thread_only();
+    if (x->parts->showsfound)
+        return;
     _dictionary* const states = states_of(x, true);
     for (long i = 1; states && i < jdataview_numsections(x->table); ++i) {
         _jdvsection* const section = jdataview_getnthsection(x->table, i);
@@ -268,11 +270,13 @@ void jinspector_updatedisclosurestates(jinspector* x) {
 void jinspector_restoredisclosurestates(jinspector* x) {
     main_thread_only();
     const ObjectWatch there(x);
+    const bool all = x->parts->showsfound = !x->parts->search.empty();
     _dictionary* const states = states_of(x, false);
-    for (long i = 1; states && there && i < jdataview_numsections(x->table); ++i) {
+    for (long i = 1; (states || all) && there && i < jdataview_numsections(x->table); ++i) {
         _jdvsection* const section = jdataview_getnthsection(x->table, i);
         long open = 1;
-        dictionary_getdeflong(states, jdataview_section_getname(x->table, section), &open, 1);
+        if (!all)
+            dictionary_getdeflong(states, jdataview_section_getname(x->table, section), &open, 1);
         if ((open != 0) != (jdataview_section_isopen(x->table, section) != 0))
             jdataview_section_setopen(x->table, section, open);
     }

@@ -76,8 +76,8 @@ TEST_F(Encapsulation, KeepsAllCordsAndComesBack) {
 
 // A box that was a port of an earlier subpatcher has the name that the next one would give.
 TEST_F(Encapsulation, GivesPortsNamesOfTheirOwn) {
-    for (const auto& [id, place] : {std::pair("a", 0.0), {"obj-in-1", 50.0}, {"obj-out-1", 100.0},
-                                    {"d", 150.0}})
+    for (const auto& [id, place] :
+         {std::pair("a", 0.0), {"obj-in-1", 50.0}, {"obj-out-1", 100.0}, {"d", 150.0}})
         jbox_set_varname(add_box(id, 20, place), gensym((std::string("my-") + id).c_str()));
     connect("a", "obj-in-1");
     connect("obj-in-1", "obj-out-1");
