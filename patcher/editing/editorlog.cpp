@@ -758,12 +758,6 @@ void undomanager_updatelogfile(undomanager*) {
     rescue_soon();
 }
 
-void undomanager_writelogfile(undomanager* x) {
-    std::string in;
-    if (EditorLog* const log = log_of(document_of(controller_of(x), in)))
-        write(*log);
-}
-
 void editorlog_willsave(_jpatcher* document) {
     main_thread_only();
     EditorLog* const log = log_of((jpatchercontroller*)document->controller);

@@ -32,8 +32,8 @@ public:
 
     _patcherview* getView() const { return view; }
     _patcherview* getActivePatcherview() const; // of the guest, or of the tab in front
-    // A view that lies over the canvas and is worked in instead. Whoever sets it takes it away, with
-    // null, before it goes.
+    // A view that lies over the canvas and is worked in instead. Whoever sets it takes it away,
+    // with null, before it goes.
     void setGuest(_patcherview* shown);
 
     // Exact inverses of each other: windows are sized with them, and would creep otherwise.
