@@ -71,9 +71,11 @@ static void write_boxclue(_jbox* box) {
     }
     const juce::String digest = object_digest(box);
     if (digest.isEmpty())
-        jclue_clear();
-    else
-        jclue_writetext(0, jbox_getdescription(box)->name, digest.toRawUTF8());
+        return jclue_clear();
+    const juce::String name = readable_text(jbox_getdescription(box)->name);
+    const bool nameless = name.endsWith(" - "); // a patcher
+    jclue_writetext(0, (nameless ? name.dropLastCharacters(3) : name).toRawUTF8(),
+                    digest.toRawUTF8());
 }
 
 namespace {
