@@ -143,7 +143,8 @@ static void zub_dbupdated(void*) {
         kind.current = false;
 }
 
-static void zub_updateclippings(void*) {
+static void zub_updateclippings(void* x) {
+    zub_dbupdated(x);
     jmenu_command_invalidate("pastefrom"_sym, nullptr, "zub"_sym->thing);
 }
 

@@ -1,5 +1,6 @@
 // The text of an editor window: where it comes from and where it is saved.
 #include "app/quit.h"
+#include "app/settings/preferences.h"
 #include "files/paths/replacetext.h"
 #include "files/types/filetype.h"
 #include "kernel/checks.h"
@@ -7,6 +8,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/oldbinary.h"
+#include "platform/launch.h"
 #include "ui/editors/jed_record.h"
 #include "ui/windows/jwind.h"
 #include "zub/attr.h"
@@ -27,6 +29,7 @@
 #include <cstdio>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <string_view>
 
 constexpr uint32_t text_type = filetype("TEXT");
@@ -309,13 +312,33 @@ static bool saved_or_discarded(jed* x) {
     return eventcontext_unwatch() && done;
 }
 
+// Only after seconds does the desktop say that no program opens the file: then the text stays here.
+// One that opens takes the keyboard.
+static void close_once_opened(jed* x, int tries) {
+    juce::Timer::callAfterDelay(100, [=, there = juce::Component::SafePointer(x->frame)] {
+        if (!there)
+            return;
+        const std::optional<int> result = launch_result();
+        if (!result && tries > 1 && juce::Process::isForegroundProcess()) {
+            close_once_opened(x, tries - 1);
+        } else if (result.value_or(0)) {
+            error("no other program opens \"%s\"", x->filename->name);
+            object_attr_setchar(x, "visible"_sym, 1);
+        } else {
+            jed_close(x);
+        }
+    });
+}
+
 void jed_openexternaleditor(jed* x) {
     if (!saved_or_discarded(x))
         return;
-    if (object_method(x->window, "openexternaleditor"_sym)) // nothing opened: the text stays here
+    if (object_method(x->window, "openexternaleditor"_sym))
         object_attr_setchar(x, "visible"_sym, 1);
-    else
+    else if (*g_zubapp_externaleditor)
         jed_close(x);
+    else
+        close_once_opened(x, 150);
 }
 
 void jed_addfilemessages(zubclass* c) {
