@@ -6,9 +6,6 @@
 
 #include <functional>
 
-// The command line as one text, or null when it is empty. The remote-control server reads its port
-// from it.
-
 class ZubApplication : public juce::JUCEApplication, private juce::FocusChangeListener {
 public:
     ZubApplication() = default;

@@ -1,7 +1,7 @@
 // Messages of the object "zub" that change the colours of everything.
 #include "app/commands.h"
 #include "app/menucommands.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"
 #include "ui/colour/coloreditor.h"

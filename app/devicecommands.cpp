@@ -1,6 +1,6 @@
 // Messages to the application that make device files of patchers, and try them.
 #include "app/commands.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"
 #include "zub/devicefile.h"

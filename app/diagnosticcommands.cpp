@@ -4,7 +4,7 @@
 #include "app/ignoredcommand.h"
 #include "files/paths/pathobject.h"
 #include "files/searchpath/searchpath.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/bundleproperties.h"
 #include "ui/dialogs/jdialog.h"

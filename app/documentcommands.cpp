@@ -2,7 +2,7 @@
 // them.
 #include "app/commands.h"
 #include "files/loading/opening.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"
 #include "ui/console/reveal.h"

@@ -1,7 +1,7 @@
 #include "app/interface.h"
 
 #include "app/keycommands.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/dialogs/jdialog.h"
 #include "ui/windows/jclue.h"

@@ -19,8 +19,8 @@
 
 constexpr unsigned longest_end = 20; // seconds
 
-// Afterwards all questions to the display fail at once, so the program can end in order. Should some
-// part of it not bear that, the edits are safe already.
+// Afterwards all questions to the display fail at once, so the program can end in order. Should
+// some part of it not bear that, the edits are safe already.
 static void end_in_order(Display*, void*) {
     cpost("Zub: the display is lost\n");
     if (systhread_ismainthread())

@@ -1,7 +1,7 @@
 #include "app/pastefrom.h"
 
 #include "app/commands.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"
 #include "ui/menus/enumeration.h"
@@ -143,7 +143,8 @@ static void zub_dbupdated(void*) {
         kind.current = false;
 }
 
-static void zub_updateclippings(void*) {
+static void zub_updateclippings(void* x) {
+    zub_dbupdated(x);
     jmenu_command_invalidate("pastefrom"_sym, nullptr, "zub"_sym->thing);
 }
 

@@ -4,7 +4,7 @@
 #include "app/quit.h"
 #include "app/settings/preferences.h"
 #include "app/settings/translation.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"

@@ -71,7 +71,6 @@
 #include "zub/typedmess.h"
 #include "zub/window.h"
 
-#include <unistd.h>
 #include <chrono>
 #include <clocale>
 #include <csignal>
@@ -79,6 +78,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <span>
+#include <unistd.h>
 
 int8_t g_zub_safemode;
 void (*g_startup_step)(const char* name);
@@ -158,7 +158,7 @@ void ad_release() {
     s_zubaudio_bundle = nullptr;
 }
 
-// ---
+// --- When all is there
 
 void open_standalone(void*, symbol*, long, atom*) {
     single_checkappforfiles();

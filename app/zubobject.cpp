@@ -211,7 +211,7 @@ static void vurbledummy_initclass() {
     class_register("nobox"_sym, s_vurbledummy_class);
 }
 
-// ---
+// --- Start-up
 
 // Old patcher files send the names of boxes to "#N".
 static void make_constructor() {

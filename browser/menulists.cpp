@@ -1,6 +1,7 @@
 #include "browser/menulists.h"
 
 #include "files/loading/startupfiles.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/menus/enumeration.h"
 #include "zub/attr.h"
@@ -22,7 +23,7 @@ static void renew(_hashtab*& table) {
     table = hashtab_new(0);
 }
 
-constexpr uint32_t folder_type = 'f' << 24 | 'o' << 16 | 'l' << 8 | 'd';
+constexpr uint32_t folder_type = filetype("fold");
 
 long examples_filter(uint32_t type, const char* name) {
     if (type == folder_type)

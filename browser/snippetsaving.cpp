@@ -73,7 +73,11 @@ long patcherview_savesnippetwithname(void* x, const char* name, long, long* id) 
     const long code =
         dictionary_write(whole, free_filename(folder, file + ".zubsnip").c_str(), folder);
     object_free(whole);
-    return code ? -1 : 0;
+    if (code)
+        return -1;
+    if (void* const zub = "zub"_sym->thing) // the first one makes the folder, which no menu watches
+        object_method_typed(zub, "updateclippings"_sym, 0, nullptr, nullptr);
+    return 0;
 }
 
 // --- Asking for the name

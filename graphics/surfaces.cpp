@@ -1,5 +1,6 @@
 // Surfaces: images in memory, read from files and written to them.
 #include "files/paths/pathfiles.h"
+#include "files/types/filetype.h"
 #include "graphics/context.h"
 #include "platform/bundle.h"
 #include "system/diskfile.h"
@@ -339,7 +340,7 @@ void jgraphics_image_surface_draw_fast(t_jgraphics* g, t_jsurface* s, _rect sour
 // --- Writing
 
 enum { IMAGE_PNG = 0, IMAGE_JPEG = 1 };
-constexpr uint32_t s_types[] = {0x504e4720, 0x4a504547, 0x47494666}; // "PNG ", "JPEG", "GIFf"
+constexpr uint32_t s_types[] = {filetype("PNG "), filetype("JPEG"), filetype("GIFf")};
 
 static bool encode(t_jsurface* s, long format, juce::MemoryOutputStream& bytes) {
     if (!s || !s->image.isValid() ||

@@ -1,4 +1,5 @@
 // The files that dict boxes read, write and watch.
+#include "files/types/filetype.h"
 #include "kernel/codecs/yaml.h"
 #include "objects/dict.h"
 #include "objects/object_class.h"
@@ -13,8 +14,8 @@
 #include <string_view>
 #include <utility>
 
-static constexpr uint32_t type_json = 0x4A534F4E, // four characters each
-    type_yaml = 0x59414D4C, type_dict = 0x44494354;
+static constexpr uint32_t type_json = filetype("JSON"), type_yaml = filetype("YAML"),
+                          type_dict = filetype("DICT");
 
 static bool ends_with(const char* name, std::string_view suffix) {
     return std::string_view(name).ends_with(suffix);

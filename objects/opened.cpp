@@ -1,5 +1,5 @@
 // Reports files that the program was given and did not open as documents.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "kernel/object/classic.h"
 #include "objects/builtin.h"

@@ -4,7 +4,6 @@
 #include "files/paths/disktree.h"
 #include "files/paths/pathname.h"
 #include "files/paths/pathobject.h"
-#include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "system/diskfile.h"
@@ -24,6 +23,7 @@
 #include <filesystem>
 #include <memory>
 #include <set>
+#include <string>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>

@@ -1,7 +1,7 @@
 #include "packages/bundleproperties.h"
 
 #include "files/paths/pathobject.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "platform/bundle.h"

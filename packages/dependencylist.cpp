@@ -1,7 +1,7 @@
 // Every file that a patcher needs: what its author named, the plug-ins of its boxes, the patchers
 // in them, what objects report, and all that these need in turn.
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"

@@ -1,9 +1,10 @@
 #include "packages/files.h"
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "zub/systime.h"
 
 #include <cstring>
+#include <string>
 #include <vector>
 
 bool is_plainname(const char* name) {

@@ -7,7 +7,7 @@
 #include "files/paths/disktree.h"
 #include "files/paths/pathobject.h"
 #include "files/searchpath/searchpath.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
@@ -30,6 +30,7 @@
 #include <filesystem>
 #include <memory>
 #include <set>
+#include <string>
 #include <sys/stat.h>
 
 namespace fs = std::filesystem;

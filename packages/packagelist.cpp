@@ -3,7 +3,7 @@
 
 #include "app/startup.h"
 #include "browser/lessons.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
@@ -21,6 +21,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string>
 #include <strings.h>
 #include <unordered_map>
 #include <unordered_set>

@@ -18,6 +18,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <source_location>
 
 static zubclass* s_param_hub_class;
 
@@ -30,7 +31,8 @@ SchedulerRegion::~SchedulerRegion() {
     critical_exit(region);
 }
 
-void needs_scheduler_region(void* patcher, std::source_location where) {
+static void needs_scheduler_region(void* patcher,
+                                   std::source_location where = std::source_location::current()) {
     if (g_checks)
         needs_region(scheduler_get_timer_critical(scheduler_fromobject(patcher)), where);
 }

@@ -17,16 +17,15 @@
 
 #include <memory>
 #include <mutex>
-#include <source_location>
 #include <unordered_map>
 #include <vector>
 
-// Of the values that are on their way between files, hosts and parameters.
 struct free_with_object {
     void operator()(void* x) const { object_free(x); }
 };
+// A value that is on its way between files, hosts and parameters.
 using kept_atoms = std::unique_ptr<_atomarray, free_with_object>;
-using kept_values = std::unordered_map<symbol*, kept_atoms>;
+using kept_values = std::unordered_map<symbol*, kept_atoms>; // by the names of parameters
 
 struct param_record {
     std::vector<param_object*> parameters; // sorted by order, but for those that came last
@@ -74,9 +73,8 @@ struct hubdata {
     char* blob = nullptr;                   // handed out last
     std::vector<char> savedblob;            // given while a restore was open
     double samplerate = 0;
-    double sampleperiod = 0; // milliseconds
-    _dictionary* cached =
-        nullptr; // what the patcher's file says of parameters that are still to come
+    double sampleperiod = 0;       // milliseconds
+    _dictionary* cached = nullptr; // what the file says of parameters that are still to come
     param_object* selected = nullptr;
     long orphans = 0; // parameters without an owner
     bool insetblob = false;
@@ -103,8 +101,6 @@ public:
 private:
     critical_region* region;
 };
-void needs_scheduler_region(void* patcher,
-                            std::source_location where = std::source_location::current());
 
 // In the order in which they are restored.
 const std::vector<param_object*>& param_hub_parameters(param_hub* hub);

@@ -66,8 +66,8 @@ void* object_parameter_get_hub(void* x);                      // of a patcher or
 void* object_parameter_getplugdevice(void* x, void** device); // `device` may be null
 long object_parameter_is_in_endrestorepreset(void* device);
 long object_parameter_enable_inmapping(); // boxes are becoming parameters to be mapped
-// All settings of an object's parameter, and its value under "parameter_maxval"; none while it has no
-// parameter. The caller's.
+// All settings of an object's parameter, and its value under "parameter_maxval"; none while it has
+// no parameter. The caller's.
 struct _dictionary* parameter_getstate(void* x);
 void parameter_setstate(void* x, struct _dictionary* state);
 void object_parameter_enable_dummy_attrs(void* x);

@@ -368,6 +368,9 @@ double param_object_parameter_do_liveval_set(param_object* p, double linear);
 long param_object_parameter_needs_update(param_object* p, double linear);
 void param_object_parameter_setblobval(param_object* p, long count, const atom* atoms);
 void param_object_update_values(param_object* p);
+// Hand on what is on its way, no more often than the owner wants it; the second one now.
+void param_object_tick(param_object* p, long force, double now);
+void param_object_tick_finish(param_object* p, double now);
 long param_object_is_visible(const param_object* p);
 long param_object_is_automated(const param_object* p);
 long param_object_keeps_value(const param_object* p); // as atoms: stored, but not automated
@@ -378,6 +381,9 @@ void param_object_setownervalue(param_object* p, atom* value);
 void param_object_readowner(param_object* p);
 // The owner's value as one number. False when it has none.
 bool param_object_ownervalue(param_object* p, double* value);
+
+// Copies one atom so that it can be kept. Dictionaries are cloned, texts become symbols.
+void parameter_atom_fix_objects(const atom* source, atom* destination, long freestrings);
 
 void object_parameter_forgetrecent(void* x); // the object or its parameter is going
 
@@ -395,10 +401,12 @@ void param_object_followowner(param_object* p); // its range has changed
 void param_object_keepwithin(param_object* p);  // the value, after a change of the range
 void param_object_setenum(param_object* p, long count, const atom* atoms);
 void param_object_seticons(param_object* p, long count, const atom* atoms);
+symbol* param_object_textof(long count, const atom* atoms); // several words are one text
+symbol* param_object_get_boxpath(param_object* p);
+symbol* object_parameter_boxpath(void* x); // from the top patcher on; or the empty symbol
+void param_object_fileref_changed(param_object* p);
 
 // --- Texts: see valuetext.cpp
-
-symbol* param_object_textof(long count, const atom* atoms); // several words are one text
 
 const char* param_object_parameter_string_get(param_object* p, char** out, double linear);
 const char* param_object_parameter_editstring_get(param_object* p, char** out, double linear);
@@ -422,21 +430,13 @@ void param_object_bogusify(param_object* p, void* owner);
 void param_object_forget(param_object* p); // leaves its registry
 void param_object_copy(const param_object* from, param_object* to);
 long param_object_determine_readonly(param_object* p);
-symbol* param_object_get_boxpath(param_object* p);
-symbol* object_parameter_boxpath(void* x); // from the top patcher on; or the empty symbol
 void param_object_get_automation_state(param_object* p);
 _jpatcher* param_object_toplevelpatcher(param_object* p);
 symbol* param_object_patcher_to_hashtab_name(void* patcher);
-void param_object_fileref_changed(param_object* p);
-
-// Copies one atom so that it can be kept. Dictionaries are cloned, texts become symbols.
-void parameter_atom_fix_objects(const atom* source, atom* destination, long freestrings);
 
 // --- Time: see automation.cpp
 
 void param_datatimers_init();
-void param_object_tick(param_object* p, long force, double now);
-void param_object_tick_finish(param_object* p, double now);
 void param_object_defer_set(param_object* p, const int8_t* data);
 void param_object_output_after(param_object* p, double delay, const int8_t* data);
 void param_object_cancel_output(param_object* p);

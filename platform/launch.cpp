@@ -58,6 +58,15 @@ int launch_default(const std::string& what) {
     return what.empty() || what[0] == '-' ? EINVAL : launch_program({"xdg-open", what});
 }
 
+std::optional<int> launch_result() {
+    main_thread_only();
+    int status = 0;
+    if (s_running.empty() || !waitpid(s_running.back(), &status, WNOHANG))
+        return {};
+    s_running.pop_back();
+    return status;
+}
+
 static void* workspace_new() {
     return object_alloc(class_findbyname(gensym("nobox"), gensym("workspace")));
 }

@@ -4,6 +4,7 @@
 // Main thread.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <sys/types.h>
 #include <vector>
@@ -15,6 +16,8 @@ int spawn_program(const std::vector<std::string>& arguments, pid_t* child);
 
 // With the program that the user chose for it. `what` is a web address or an absolute path.
 int launch_default(const std::string& what);
+// What the program that was launched last ended with, once it has: 0 when all went well.
+std::optional<int> launch_result();
 
 extern "C" {
 // The class "workspace": "revealinfinder" (folder, name) shows a file where it is, "open" (folder,

@@ -40,7 +40,6 @@ public:
     void setMagnifyingGlassColour(juce::Colour c) { glass = c; }
 
     void addClearableTextEditorListener(ClearableTextEditorListener* l) { listener = l; }
-    ClearableTextEditorListener* getListener() const { return listener; }
 
     // The looks of an empty field with a glass, for who makes the field only when it is used: each
     // text editor of the framework asks ten times a second where the mouse is.

@@ -15,9 +15,8 @@ public:
 
     void follow(const juce::MouseEvent& event);
     void putBack(const juce::MouseEvent& event); // where it was pressed
-    juce::Point<float> beyondScreen() const {
-        return beyond;
-    } // how far it would be from where it is
+    // How far the pointer would be from where it is, had the screen no edges.
+    juce::Point<float> beyondScreen() const { return beyond; }
 
 private:
     const juce::Component::SafePointer<juce::Component> where;

@@ -19,6 +19,7 @@
 #include "view/ViewHolderBoxComponent.h"
 #include "view/gestures/Gesture.h"
 #include "view/gestures/MoveBoxes.h"
+#include "view/joinedareas.h"
 #include "view/modifiers.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
@@ -417,6 +418,7 @@ void PatcherComponent::addBox(_jbox* box, int position) {
     std::unique_ptr<BoxComponent>& component = boxes[box];
     if (component)
         return;
+    join_areas(*content);
     if (jboxview_display_containingview(box))
         component = std::make_unique<ViewHolderBoxComponent>(*this, box);
     else
@@ -470,6 +472,7 @@ void PatcherComponent::removeBox(_jbox* box) {
     BoxComponent* const component = boxComponentFromBox(box);
     if (!component)
         return;
+    join_areas(*content);
     const juce::WeakReference<juce::Component> alive(this);
     boxSelection.deselect(component);
     if (!alive)
@@ -531,6 +534,7 @@ void PatcherComponent::addLine(_jpatchline* line) {
     std::unique_ptr<PatchlineComponent>& component = lines[line];
     if (component)
         return;
+    join_areas(*content);
     component = std::make_unique<PatchlineComponent>(*this, line);
     lineLayer.addChildComponent(component.get());
     component->setVisible(isShown(line));
@@ -570,6 +574,7 @@ void PatcherComponent::removeLine(_jpatchline* line) {
     PatchlineComponent* const component = lineComponentFromLine(line);
     if (!component)
         return;
+    join_areas(*content);
     const juce::WeakReference<juce::Component> alive(this);
     lineSelection.deselect(component);
     if (!alive)

@@ -7,6 +7,7 @@
 #include "view/BoxSizingComponent.h"
 #include "view/PatcherComponent.h"
 #include "view/PatchlineComponent.h"
+#include "view/joinedareas.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/jbox.h"
@@ -70,6 +71,7 @@ void PatcherComponent::deselectAll() {
 void PatcherComponent::notifySelectionChanged(symbol*) {
     if (individual && !boxComponentFromBox(individual)->isSelected())
         individual = nullptr;
+    join_areas(*content);
     triggerHandles();
     patcherview_invalidatetoolbar(view);
     colorpanel_notify_selection_changed(this);
@@ -200,6 +202,8 @@ void PatcherComponent::updateHandles() {
                 (box == individual || !jboxgroup_boxisgrouped(box)))
                 wanted.push_back((BoxComponent*)c);
         }
+    if (4 * std::max(wanted.size(), sizers.size()) > many_areas) // a box has four
+        content->repaint();
     const std::unordered_set<const BoxComponent*> keep(wanted.begin(), wanted.end());
     std::erase_if(sizers, [&](const auto& each) { return !keep.count(each.first); });
     for (BoxComponent* const c : wanted) {

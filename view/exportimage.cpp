@@ -1,5 +1,5 @@
 // Pictures of what a view shows, as sharp as one asks for.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "view/BoxComponent.h"

@@ -67,6 +67,7 @@ public:
         setOpaque(true);
         setSize(100, 100);
         window.setInterceptsMouseClicks(false, false);
+        hand_over_window(window.getHostWindowID());
     }
     ~GLBoxComponent() override {
         if (box && box->component == this)

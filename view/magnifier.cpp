@@ -7,6 +7,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/menu.h"
 #include "zub/object.h"
 #include "zub/registry.h"
 
@@ -82,8 +83,10 @@ void magnifier_toggle() {
     magnifier_initclass();
     if (!s_magnifier)
         s_magnifier = (magnifier*)magnifier_new();
-    if (s_magnifier)
-        s_magnifier->component->toggle();
+    if (!s_magnifier)
+        return;
+    s_magnifier->component->toggle();
+    jmenu_command_setstate("magnifier"_sym, s_magnifier->component->isOnDesktop());
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

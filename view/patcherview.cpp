@@ -1,6 +1,6 @@
 #include "view/patcherview.h"
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "graphics/windowrect.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/watch.h"

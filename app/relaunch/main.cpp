@@ -1,4 +1,4 @@
-// relaunch BUNDLE PID: opens the program again once that process, which is about to quit, has ended.
+// relaunch BUNDLE PID: opens the program again once that process, which is about to end, is gone.
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>

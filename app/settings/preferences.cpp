@@ -3,7 +3,7 @@
 #include "app/settings/translation.h"
 #include "files/paths/replacetext.h"
 #include "files/paths/writingthread.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/attributes/values.h"
 #include "kernel/containers/dictionary_files.h"

@@ -4,7 +4,7 @@
 #include "browser/search/filedatabase.h"
 #include "files/loading/extras.h"
 #include "files/searchpath/searchpath.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/containers/hashtab.h"
 #include "kernel/object/symbol_literal.h"
@@ -220,12 +220,14 @@ void translation_read(_hashtab* texts, t_pathid folder) {
     });
 }
 
-// Slips in the program's own texts. These are what translations are found by, so they stay.
+// Slips in the program's own texts, and a key of other keyboards. These are what translations are
+// found by, so they stay.
 void correct_english(_hashtab* texts) {
     static constexpr const char* corrected[][2] = {
         {"Getting Started wth Zub", "Getting Started with Zub"},
         {"Click the %s Buton to Start the Lesson", "Click the %s Button to Start the Lesson"},
         {"Fexo Vurbe Operators", "Fexo Vurble Operators"},
+        {"Magnify Under Cursor (Option Down)", "Magnify Under Cursor (Alt Down)"},
     };
     for (const auto& [text, right] : corrected)
         hashtab_store(texts, gensym(text), gensym(right));

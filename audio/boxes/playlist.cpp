@@ -83,6 +83,7 @@ void* playlist_new(symbol*, long argc, atom* argv) {
     x->sources = new std::vector<symbol*>;
     outlet* const end = bangout(x);
     x->ob.player = new Player(&x->ob, end, 2, false);
+    playlist_setsources(x, nullptr, attr_args_offset((short)argc, argv), argv);
     attr_args_process(x, (short)argc, argv);
     return x;
 }

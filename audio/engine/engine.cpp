@@ -131,7 +131,7 @@ void Engine::start(bool following) {
     if (!renders) {
         if (device.isSilent())
             object_warn(dsp, "no audio device: nothing is heard");
-        else if (substitute)
+        else if (substitute && device.getName() != settings.output->name) // it may be both
             object_warn(dsp, "audio device \"%s\" can't be used now: \"%s\" plays",
                         settings.output->name, device.getName().c_str());
         device.start(); // some take seconds
@@ -477,10 +477,9 @@ long give_names(long* count, atom** atoms, const std::vector<symbol*>& names) {
     return give_atoms(count, atoms, all);
 }
 
+// Without "None", which plays only when somebody renders.
 long get_drivers(void*, void*, long* count, atom** atoms) {
-    std::vector<symbol*> all = Device::types();
-    all.push_back(gensym("None"));
-    return give_names(count, atoms, all);
+    return give_names(count, atoms, Device::types());
 }
 
 // Inspectors ask it which choices can be chosen.

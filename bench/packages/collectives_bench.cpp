@@ -1,6 +1,6 @@
 // Looking for files in collectives, and opening a large one.
 #include "bench/support/yardstick.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collectives/record.h"
 #include "tests/support/start_kernel.h"

@@ -1,14 +1,16 @@
 // The tree of a "calendarstream" box: a header for each category, and below it a row for each item.
 // Both come from a model, which answers
 //
-//     getnumcategories                                                             long
-//     getcategoryreference     index                                               symbol*
-//     getnumitemsforcategory   category                                            long
+//     getnumcategories         -> long
+//     getcategoryreference     index -> symbol*: the category
+//     getnumitemsforcategory   category -> long
 //     getitemincategory        category, index, const char** text, symbol** kind
 //     getcategoryheadername    category, const char** text
 //     getitempathname          category, index, const char** text: the hint
-//     getdragdescription       category, index, symbol** name, symbol** role       1: it can be
-//     dragged categoryitemclicked, categoryitemdoubleclicked, categoryitemselected category, index
+//     getdragdescription       category, index, symbol** name, symbol** role -> long: it can be
+//                              dragged
+//     categoryitemclicked, categoryitemdoubleclicked, categoryitemselected
+//                              category, index
 //     headeritemselected       category
 #pragma once
 

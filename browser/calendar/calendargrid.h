@@ -1,9 +1,10 @@
 // The months of the calendar. The box "calendargrid" shows one of them, and asks its model what
 // happened on a day:
 //
-//     getdaystate     long year, long month, long day, long* state: 0 nothing, 1 activity, 2
-//     success calendarmenu    datetime* day, t_jpopupmenu** menu: null, or one that the box
-//     destroys menuresult      long id: what was chosen there
+//     getdaystate     long year, long month, long day, long* state: 0 nothing, 1 activity,
+//                     2 success
+//     calendarmenu    datetime* day, t_jpopupmenu** menu: null, or one that the box destroys
+//     menuresult      long id: what was chosen there
 #pragma once
 
 #include "zub/base.h"

@@ -1,6 +1,6 @@
 #include "browser/lessons/registry.h"
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/packages.h"
 #include "zub/dictionary.h"

@@ -18,9 +18,9 @@
 //                              client gets the role as its "dragrole" and the message "setname"
 //     candropfiles             index, long count, atom* files -> long
 //     dropfiles                position, long onitem, long count, atom* files -> long: items
-//     changed acceptsdrag              _jdrag* drag, void* view -> long; then "dragdrop" (drag,
-//     view, source
-//                              component, x, y)
+//                              changed
+//     acceptsdrag              _jdrag* drag, void* view -> long; then "dragdrop" (drag, view,
+//                              source component, x, y)
 //     item_acceptsdrag         0, 0, _jdrag* drag -> long; then "item_dragdrop" (onitem, position,
 //                              drag) -> long: items changed
 //
@@ -42,7 +42,6 @@ public:
     ~PlaylistComponent() override;
 
     PlaylistItem& getRoot() { return *root; }
-    juce::TreeView* getTree() { return tree.get(); }
     void regenerateTree();
     void repaintItem(int index);
     void showTreeView();

@@ -77,18 +77,6 @@ static std::string text_of(long count, const atom* atoms) {
     return result;
 }
 
-template <class Change> static void change_texts(_chooser* x, Change change) {
-    {
-        const std::lock_guard hold(x->items->lock);
-        change(x->items->texts);
-    }
-    chooser_updatelater(x);
-}
-
-void chooser_settexts(_chooser* x, std::vector<std::string> texts) {
-    change_texts(x, [&texts](auto& items) { items.swap(texts); });
-}
-
 // --- The table, on the main thread
 
 static void show_selected(_chooser* x) {
@@ -114,7 +102,7 @@ static void do_update(_chooser* x) {
         show_selected(x);
 }
 
-void chooser_updatelater(_chooser* x) {
+static void update_later(_chooser* x) {
     if (!x->updating.exchange(1))
         defer_low(x, (method)do_update, nullptr, 0, nullptr);
 }
@@ -300,6 +288,18 @@ static void chooser_preset(_chooser* x) {
 }
 
 // --- Changing the list
+
+template <class Change> static void change_texts(_chooser* x, Change change) {
+    {
+        const std::lock_guard hold(x->items->lock);
+        change(x->items->texts);
+    }
+    update_later(x);
+}
+
+void chooser_settexts(_chooser* x, std::vector<std::string> texts) {
+    change_texts(x, [&texts](auto& items) { items.swap(texts); });
+}
 
 static void chooser_append(_chooser* x, symbol*, long count, atom* atoms) {
     change_texts(x, [text = text_of(count, atoms)](auto& items) { items.push_back(text); });

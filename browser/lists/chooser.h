@@ -89,8 +89,7 @@ struct _chooser {
 long chooser_count(_chooser* x);
 bool chooser_gettext(_chooser* x, long index, std::string& text);
 void chooser_settexts(_chooser* x, std::vector<std::string> texts);
-void chooser_updatelater(_chooser* x); // after a change of the items
-void chooser_redraw(_chooser* x);      // any thread
+void chooser_redraw(_chooser* x); // any thread
 long chooser_measuredmargin(_chooser* x);
 
 // --- Files

@@ -3,6 +3,7 @@
 #include "browser/lists/chooser.h"
 #include "browser/search.h"
 #include "files/paths/diskname.h"
+#include "files/types/filetype.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collections.h"
@@ -22,7 +23,7 @@
 #include <cstring>
 #include <utility>
 
-constexpr uint32_t type_folder = 0x666f6c64; // 'fold'
+constexpr uint32_t type_folder = filetype("fold");
 constexpr size_t most_types = 64;
 
 // The first four characters.

@@ -2,9 +2,10 @@
 // grid of their pictures in the same place. The owner is asked for the items: PlaylistComponent.h
 // and PhotoGridComponent.h say how.
 //
-//     x->list = object_new("nobox", "draglist", x, (long)withgrid);
-//     void thing_newpatcherview(thing* x, void* view) { object_method(x->list, "newpatcherview",
-//     view); }
+//     x->list = object_new("nobox"_sym, "draglist"_sym, x, (long)withgrid);
+//     void thing_newpatcherview(thing* x, void* view) {
+//         object_method(x->list, "newpatcherview"_sym, view);
+//     }
 #include "browser/lists/PhotoGridComponent.h"
 #include "browser/lists/PlaylistComponent.h"
 #include "graphics/context.h"

@@ -6,11 +6,13 @@
 //     results_count            long* count
 //     getnthresult             row -> _dictionary* with "filename" and "metadata", whose "path" is
 //                              the folder; or null
-//     results_getitem          row, 0, const char** title, null, const char** subtitle, char*
-//     tofree results_getdrag          row, object** dragged results_getcontextmenu   row, long*
-//     count, symbol*** items, freed here with sysmem_freeptr results_contextmenu      row, long
-//     item from 0 results_itemselected (-1 when the results are new), results_itemdblclick,
-//     results_displayinfo
+//     results_getitem          row, 0, const char** title, null, const char** subtitle,
+//                              char* tofree
+//     results_getdrag          row, object** dragged
+//     results_getcontextmenu   row, long* count, symbol*** items, freed here with sysmem_freeptr
+//     results_contextmenu      row, long item from 0
+//     results_itemselected     row, or -1 when the results are new
+//     results_itemdblclick, results_displayinfo
 //                              row
 //     enableclickscreen        long on: 0 while something is dragged
 //

@@ -6,6 +6,7 @@
 #include "browser/search.h"
 #include "browser/search/filedatabase.h"
 #include "browser/search/sqltext.h"
+#include "files/types/filetype.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/atomtext.h"
@@ -32,7 +33,7 @@ static constexpr ownerclass s_what{.name = "collections_categoryowner",
                                    .multiselect = false};
 
 static constexpr long shown_collections = COLLECTIONS_USER | COLLECTIONS_PACKAGES;
-static constexpr uint32_t text_type = 0x54455854; // 'TEXT'
+static constexpr uint32_t text_type = filetype("TEXT");
 
 namespace {
 struct foundfile {

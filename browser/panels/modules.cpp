@@ -2,6 +2,7 @@
 #include "browser/panels/owner.h"
 #include "browser/panels/owners.h"
 #include "browser/search/sqltext.h"
+#include "files/types/filetype.h"
 #include "zub/dictionary.h"
 #include "zub/fileformat.h"
 #include "zub/path.h"
@@ -135,7 +136,7 @@ static void modules_filter(modules_categoryowner* x, long, long count, const cha
 
 static void modules_makedetails(modules_categoryowner* x, _dictionary* result, const char** text,
                                 char* isnew) {
-    constexpr uint32_t patcher_type = 0x4a534f4e; // 'JSON'
+    constexpr uint32_t patcher_type = filetype("JSON");
     std::string& details = x->state->details;
     const char* const filename = get_text(result, "filename"_sym);
     const std::string description =

@@ -154,6 +154,16 @@ std::string escaped_for_markup(const char* text) {
     return result;
 }
 
+// "(2400 x 1600)", or nothing.
+static std::string dimensions_of(_dictionary* metadata) {
+    long count = 0;
+    atom* sizes = nullptr;
+    if (!metadata || dictionary_getatoms(metadata, "dimensions"_sym, &count, &sizes) || count != 2)
+        return "";
+    return "(" + std::to_string(atom_getlong(sizes)) + " x " +
+           std::to_string(atom_getlong(sizes + 1)) + ")";
+}
+
 std::string file_details(_dictionary* result) {
     _dictionary* const metadata = get_metadata(result);
     const char* const path = get_text(metadata, "path"_sym);
@@ -163,15 +173,6 @@ std::string file_details(_dictionary* result) {
 
 std::string escape_clause(const std::string& pattern) {
     return pattern.find('\\') == std::string::npos ? "" : " ESCAPE '\\'";
-}
-
-std::string dimensions_of(_dictionary* metadata) {
-    long count = 0;
-    atom* sizes = nullptr;
-    if (!metadata || dictionary_getatoms(metadata, "dimensions"_sym, &count, &sizes) || count != 2)
-        return "";
-    return "(" + std::to_string(atom_getlong(sizes)) + " x " +
-           std::to_string(atom_getlong(sizes + 1)) + ")";
 }
 
 // --- Collections

@@ -65,9 +65,7 @@ const char* get_text(_dictionary* d, symbol* key); // "" when it has none
 std::string file_details(_dictionary* result);     // as markup: name, dimensions and path
 _dictionary* get_metadata(_dictionary* result);    // or null
 std::string escaped_for_markup(const char* text);
-std::string
-escape_clause(const std::string& pattern);        // after one of escape_forlike, if it needs one
-std::string dimensions_of(_dictionary* metadata); // "(2400 x 1600)", or nothing
+std::string escape_clause(const std::string& pattern); // after escape_forlike, if it needs one
 
 // --- Owners whose tabs are collections build them anew when these change: at once while no panel
 // shows them, else when it closes.

@@ -36,6 +36,30 @@ static void set_colour(_jbox* box, symbol* attribute, symbol* color) {
         object_attr_setjrgba(box, attribute, &value);
 }
 
+// Of the results: a list, unless the owner wants another.
+static const char* owner_classname(const _patcherbrowser* x) {
+    const symbol* const name = x->owner && object_attr_get(x->owner, "results_classname"_sym)
+                                   ? object_attr_getsym(x->owner, "results_classname"_sym)
+                                   : nullptr;
+    return name && name != ps_ ? name->name : "results";
+}
+
+static panelview chosen_view(const _patcherbrowser* x) {
+    return strcmp(owner_classname(x), "results") ? VIEW_GRID : VIEW_LIST;
+}
+
+static void show_choice(_patcherbrowser* x) {
+    const panelview chosen = chosen_view(x);
+    for (int i = 0; i < VIEW_COUNT; ++i) {
+        if (x->choices[i].icon)
+            object_method(x->choices[i].icon, "int"_sym, (long)(i == chosen));
+        if (x->choices[i].label)
+            jcolor_linkcolor(x->choices[i].label,
+                             i == chosen ? "toolbar_active_unique"_sym : "zubwindow_posttext"_sym,
+                             "textcolor"_sym);
+    }
+}
+
 // --- Made once
 
 static viewchoice make_choice(_patcherbrowser* x, const char* text, const char* icon) {
@@ -82,20 +106,13 @@ void panel_makeboxes(_patcherbrowser* x) {
     if (x->choosesview) {
         x->choices[VIEW_GRID] = make_choice(x, grid, "viewbygrid.svg");
         x->choices[VIEW_LIST] = make_choice(x, list, "viewbylist.svg");
-        panel_showchoice(x);
+        show_choice(x);
     }
     if (x->search)
         object_attach_byptr_register(x, x->search, "nobox"_sym);
 }
 
 // --- The results, and the tabs beside them
-
-const char* owner_classname(const _patcherbrowser* x) {
-    const symbol* const name = x->owner && object_attr_get(x->owner, "results_classname"_sym)
-                                   ? object_attr_getsym(x->owner, "results_classname"_sym)
-                                   : nullptr;
-    return name && name != ps_ ? name->name : "results";
-}
 
 void panel_makeresults(_patcherbrowser* x) {
     const std::string classname = owner_classname(x);
@@ -125,7 +142,7 @@ void panel_makeresults(_patcherbrowser* x) {
     x->filtertabs = toolwindow_newbox(x->patcher, "results", first, tabs);
 }
 
-void panel_deleteresults(_patcherbrowser* x) {
+static void delete_results(_patcherbrowser* x) {
     if (x->results)
         object_detach_byptr(x, x->results);
     remove_panelbox(std::exchange(x->results, nullptr));
@@ -174,22 +191,6 @@ void panel_layout(_patcherbrowser* x) {
 
 // --- The grid or the list
 
-static panelview chosen_view(const _patcherbrowser* x) {
-    return strcmp(owner_classname(x), "results") ? VIEW_GRID : VIEW_LIST;
-}
-
-void panel_showchoice(_patcherbrowser* x) {
-    const panelview chosen = chosen_view(x);
-    for (int i = 0; i < VIEW_COUNT; ++i) {
-        if (x->choices[i].icon)
-            object_method(x->choices[i].icon, "int"_sym, (long)(i == chosen));
-        if (x->choices[i].label)
-            jcolor_linkcolor(x->choices[i].label,
-                             i == chosen ? "toolbar_active_unique"_sym : "zubwindow_posttext"_sym,
-                             "textcolor"_sym);
-    }
-}
-
 void panel_chooseview(_patcherbrowser* x, panelview which) {
     if (!x->owner || !x->choosesview || which == chosen_view(x)) // a film may play in the grid
         return;
@@ -197,14 +198,14 @@ void panel_chooseview(_patcherbrowser* x, panelview which) {
                        which == VIEW_LIST ? "results"_sym : "photogrid"_sym);
     if (which == VIEW_LIST)
         ask_owner(x, "close"_sym); // it may be playing
-    panel_showchoice(x);
+    show_choice(x);
     long count = 0;
     atom* selected = nullptr;
     if (x->results)
         object_attr_getvalueof(x->results, "selected"_sym, &count, &selected);
     x->parts->selection.assign(selected, selected + count);
     sysmem_freeptr(selected);
-    panel_deleteresults(x);
+    delete_results(x);
     panel_makeresults(x);
     panel_layout(x);
     if (!x->filtertabs)

@@ -110,7 +110,8 @@ static void open_panel(_patcherview* target, symbol* category) {
         object_method(x->search, "select"_sym);
 }
 
-void patcherbrowser_show(_patcherview* target, symbol* category) {
+// Opens the panel of a category beside the view, or closes it when it is open.
+static void toggle_panel(_patcherview* target, symbol* category) {
     if (auto* const open = (_patcherbrowser*)patcherbrowser_visiblefortarget(target)) {
         const bool same = open->category == category;
         object_free(open);
@@ -139,7 +140,7 @@ static long is_enabled(_patcherview* x, symbol* category) {
 // Shortcuts ask before, but scripts may not.
 static void run_command(_patcherview* x, symbol* category, long, atom*, atom* result) {
     if (is_enabled(x, category))
-        patcherbrowser_show(served_view(x), category);
+        toggle_panel(served_view(x), category);
     if (result)
         atom_setlong(result, 1);
 }

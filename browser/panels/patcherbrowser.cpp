@@ -247,7 +247,7 @@ static void leave_target(_patcherbrowser* x) {
 }
 
 // What closes it may come from one of its boxes, which then goes a little later.
-void patcherbrowser_free(_patcherbrowser* x) {
+static void patcherbrowser_free(_patcherbrowser* x) {
     x->closing = 1;
     if (x->category) {
         ask_owner(x, "close"_sym);

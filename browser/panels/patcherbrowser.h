@@ -61,11 +61,7 @@ struct _patcherbrowser {
 
 extern "C" {
 _patcherbrowser* patcherbrowser_new();
-void patcherbrowser_free(_patcherbrowser* x);
 object* patcherbrowser_visiblefortarget(void* view); // or null
-
-// Opens the panel of a category beside the view, or closes it when it is open.
-void patcherbrowser_show(_patcherview* target, symbol* category);
 
 void patcherbrowser_initquery(_patcherbrowser* x);
 void patcherbrowser_sendquery(_patcherbrowser* x);
@@ -78,10 +74,8 @@ void patcherbrowser_enableclickscreen(_patcherbrowser* x, long on);
 _patcherbrowser* panel_new(_patcherview* target, symbol* category); // registered, without boxes
 void panel_makeboxes(_patcherbrowser* x);
 void panel_makeresults(_patcherbrowser* x);
-void panel_deleteresults(_patcherbrowser* x);
 void panel_layout(_patcherbrowser* x);
 void panel_chooseview(_patcherbrowser* x, panelview which);
-void panel_showchoice(_patcherbrowser* x);
 void panel_askbase(const _patcherbrowser* x); // for what the tabs are made of
 void panel_buildtabs(_patcherbrowser* x);
 void panel_remembertab(_patcherbrowser* x);
@@ -90,7 +84,6 @@ void panel_addcontroller(zubclass* c);    // the messages of the lists
 void panel_addcommands();                 // to views: a command for each category
 
 _dictionary* panel_result(const _patcherbrowser* x, long index); // or null
-const char* owner_classname(const _patcherbrowser* x);           // of the results
 
 // Asks the owner. False, and nothing happens, when it has no such message.
 template <class... Arguments>

@@ -15,6 +15,7 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/dictionary_files.h"
+#include "zub/geometry.h"
 #include "zub/jbox.h"
 #include "zub/jcolor.h"
 #include "zub/jgraphics.h"
@@ -31,6 +32,7 @@
 #include <cstring>
 #include <iterator>
 #include <string>
+#include <vector>
 
 namespace {
 
@@ -136,6 +138,32 @@ _jbox* make_clickscreen(palettepopup* x) {
     if (made)
         object_attr_setobj(made, "listener"_sym, x);
     return made;
+}
+
+// All objects that are known and can be made: "categories", an array of dictionaries with "name"
+// and "primary_classes". The caller's.
+_dictionary* palette_of_objects(symbol* name_space) {
+    const objcategories found = objdata_performfilter(
+        [=](symbol* name, const char*, long flags, symbol*) {
+            return flags & 1 && class_findbyname(name_space, name);
+        },
+        0, 0, nullptr);
+    std::vector<atom> categories;
+    for (const objcategory& each : found) {
+        std::vector<atom> classes;
+        for (const auto& entry : each.entries) {
+            symbol* name = ps_;
+            dictionary_getsym(entry.get(), "name"_sym, &name);
+            atom_setsym(&classes.emplace_back(), name);
+        }
+        _dictionary* const d = dictionary_new();
+        dictionary_appendsym(d, "name"_sym, each.name);
+        dictionary_appendatoms(d, "primary_classes"_sym, (long)classes.size(), classes.data());
+        atom_setobj(&categories.emplace_back(), d);
+    }
+    _dictionary* const palette = dictionary_new();
+    dictionary_appendatoms(palette, "categories"_sym, (long)categories.size(), categories.data());
+    return palette;
 }
 
 std::vector<category> read_categories(_dictionary* palette) {
@@ -440,6 +468,8 @@ void palettepopup_free(palettepopup* x) {
     delete x->state;
 }
 
+// --- "webtest", a box without a face or an effect: patchers may hold one
+
 void webtest_nothing(void*) {
 }
 
@@ -478,30 +508,6 @@ palettelayout palette_layout(int categories, int icons, int most) {
     made.width = made.columns < 8 ? 240 : made.columns * cell + 16;
     made.height = area + (categories > 1 ? 82 : 49);
     return made;
-}
-
-_dictionary* palette_of_objects(symbol* name_space) {
-    const objcategories found = objdata_performfilter(
-        [=](symbol* name, const char*, long flags, symbol*) {
-            return flags & 1 && class_findbyname(name_space, name);
-        },
-        0, 0, nullptr);
-    std::vector<atom> categories;
-    for (const objcategory& each : found) {
-        std::vector<atom> classes;
-        for (const auto& entry : each.entries) {
-            symbol* name = ps_;
-            dictionary_getsym(entry.get(), "name"_sym, &name);
-            atom_setsym(&classes.emplace_back(), name);
-        }
-        _dictionary* const d = dictionary_new();
-        dictionary_appendsym(d, "name"_sym, each.name);
-        dictionary_appendatoms(d, "primary_classes"_sym, (long)classes.size(), classes.data());
-        atom_setobj(&categories.emplace_back(), d);
-    }
-    _dictionary* const palette = dictionary_new();
-    dictionary_appendatoms(palette, "categories"_sym, (long)categories.size(), categories.data());
-    return palette;
 }
 
 void palettepopup_initclass() {

@@ -5,12 +5,6 @@
 // shows it there; without, "dblclick" opens a window. Main thread.
 #pragma once
 
-#include "zub/geometry.h"
-
-#include <vector>
-
-struct _dictionary;
-
 // Where pictures lie, in cells of 32 pixels.
 struct palettelayout {
     int rows, columns;
@@ -18,9 +12,5 @@ struct palettelayout {
 };
 // `icons`: in the category that is shown; `most`: in the largest one.
 palettelayout palette_layout(int categories, int icons, int most);
-
-// All that are known and can be made: "categories", an array of dictionaries with "name" and
-// "primary_classes". The caller's.
-_dictionary* palette_of_objects(symbol* name_space);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -38,6 +38,18 @@ static void button_mousedown(button* x, void* view, _pt point, long modifiers) {
     button_bang(x);
 }
 
+// For keys and controllers: a press is a click. What brings values back brings 0, and clicks
+// nothing.
+static long button_getvalueof(button* x, long* count, atom** atoms) {
+    return atom_setformat(count, atoms, "x", (int64_t)0);
+}
+
+static long button_setvalueof(button* x, long count, atom* atoms) {
+    if (count > 0 && atom_getfloat(atoms) != 0)
+        button_bang(x);
+    return KERR_NONE;
+}
+
 static void button_paint(button* x, void* view) {
     _rect r;
     t_jgraphics* g = box_fill(x, view, &x->bgcolor, &r);
@@ -91,8 +103,12 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)button_mousedown, "mousedown", ATYPE_CANT, 0);
     class_addmethod(c, (method)button_paint, "paint", ATYPE_CANT, 0);
     class_addmethod(c, (method)button_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)button_getvalueof, "getvalueof", ATYPE_CANT, 0);
+    class_addmethod(c, (method)button_setvalueof, "setvalueof", ATYPE_CANT, 0);
     class_addmethod(c, (method)box_squareargs, "stdargs", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
+    parameter_mappable_info values = {.flags = PARAMETER_STYLE_ZEROONE};
+    class_parameter_mappable(c, &values);
     button_class = c;
 }
 

@@ -106,6 +106,29 @@ static void metro_reschedule(metro* x, timevalue* interval) {
         time_schedule(interval, NULL);
 }
 
+// An edit makes it anew elsewhere: it goes on there, with the interval that it was sent.
+static void metro_appendprogress(metro* x, _dictionary* d) {
+    long count = 0;
+    atom* interval = NULL;
+    if (!object_attr_getvalueof(x, gensym("interval"), &count, &interval))
+        dictionary_appendatoms(d, gensym("interval"), count, interval);
+    if (interval)
+        sysmem_freeptr(interval);
+    dictionary_appendlong(d, gensym("running"), x->running);
+}
+
+static void metro_takeprogress(metro* x, _dictionary* d) {
+    long count = 0, running = 0;
+    atom* interval = NULL;
+    if (!dictionary_getatoms(d, gensym("interval"), &count, &interval))
+        object_attr_setvalueof(x, gensym("interval"), count, interval);
+    dictionary_getdeflong(d, gensym("running"), &running, 0);
+    if (running) {
+        x->running = true;
+        time_schedule(x->interval, NULL);
+    }
+}
+
 static void metro_assist(metro* x, void* box, long kind, long index, char* text) {
     const char* texts[] = {"1 Starts, 0 Stops", "Time Between Bangs"};
     strncpy_zero(text, kind == ASSIST_INLET ? texts[index != 0] : "Bang at Every Interval", 512);
@@ -155,6 +178,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)metro_clock, "clock", ATYPE_DEFSYM, 0);
     class_addmethod(c, (method)metro_reschedule, "reschedule", ATYPE_CANT, 0);
     class_addmethod(c, (method)metro_reschedule, "unitchanged", ATYPE_CANT, 0);
+    class_addmethod(c, (method)metro_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)metro_takeprogress, "takeprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)metro_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
     c->flags |= CLASS_FLAG_RETYPEABLE;

@@ -3,7 +3,7 @@
 #include "files/audio/EncodedAudioReader.h"
 #include "files/audio/Vx9RawAudioFormat.h"
 #include "files/paths/disktree.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"

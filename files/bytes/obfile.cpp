@@ -1,5 +1,6 @@
 // obfile: a file whose bytes, numbers and lines scripts read and write.
 #include "files/bytes/toolfile.h"
+#include "files/types/filetype.h"
 #include "kernel/numbers.h"
 #include "kernel/object/messagerow.h"
 #include "zub/atom.h"
@@ -23,7 +24,7 @@
 
 namespace {
 constexpr long most_types = 128;
-constexpr uint32_t type_text = 0x54455854; // 'TEXT'
+constexpr uint32_t type_text = filetype("TEXT");
 
 struct obfile {
     object ob;

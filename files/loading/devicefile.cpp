@@ -3,7 +3,7 @@
 #include "zub/devicefile.h"
 
 #include "files/paths/pathfiles.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "files/userfolders/filedialog.h"
 #include "system/diskfile.h"
 #include "zub/dictionary.h"

@@ -1,7 +1,7 @@
 // Plug-ins: bundles whose code registers classes.
 
 #include "files/paths/pathobject.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/messaging/post.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/symbol_literal.h"

@@ -5,7 +5,7 @@
 #include "files/loading/openers.h"
 #include "files/loading/translated.h"
 #include "files/types/filesuffixes.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/atomtext.h"
 #include "kernel/text/evaluate.h"
@@ -29,6 +29,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <string>
 #include <unordered_map>
 #include <utility>
 #include <vector>

@@ -3,7 +3,7 @@
 #include "files/loading/opening.h"
 #include "files/paths/diskname.h"
 #include "files/types/filesuffixes.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/class.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"

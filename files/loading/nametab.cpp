@@ -2,7 +2,7 @@
 #include "zub/nametab.h"
 
 #include "files/paths/diskname.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "zub/atom.h"

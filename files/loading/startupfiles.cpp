@@ -3,7 +3,7 @@
 #include "files/paths/diskname.h"
 #include "files/paths/fileref.h"
 #include "files/paths/pathobject.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "kernel/messaging/legacy.h"
 #include "kernel/object/symbol_literal.h"
@@ -19,6 +19,7 @@
 
 #include <cstdio>
 #include <cstring>
+#include <string>
 #include <strings.h>
 #include <unordered_set>
 #include <utility>

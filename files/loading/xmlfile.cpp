@@ -1,7 +1,7 @@
 #include "files/loading/xmlfile.h"
 
 #include "files/paths/pathfiles.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/codecs/xmltext.h"
 #include "kernel/object/symbol_literal.h"
 #include "system/diskfile.h"

@@ -5,6 +5,7 @@
 #include "files/paths/pathname.h"
 #include "files/paths/pathobject.h"
 #include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/upcalls.h"
 #include "zub/symbol.h"
 

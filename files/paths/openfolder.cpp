@@ -4,7 +4,7 @@
 #include "files/paths/disktree.h"
 #include "files/paths/fileref.h"
 #include "files/paths/pathobject.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 
 #include <algorithm>
 #include <cstring>

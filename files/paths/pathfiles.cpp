@@ -7,6 +7,7 @@
 #include "files/paths/fileref.h"
 #include "files/paths/pathobject.h"
 #include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/upcalls.h"
 #include "platform/supportfolders.h"
 #include "system/diskfile.h"

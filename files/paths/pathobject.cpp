@@ -7,6 +7,7 @@
 #include "files/paths/pathfiles.h"
 #include "files/paths/pathname.h"
 #include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "system/diskfile.h"
 #include "system/sysfile.h"
 #include "zub/symbol.h"

@@ -2,6 +2,7 @@
 
 #include "files/paths/pathfiles.h"
 #include "files/paths/writingthread.h"
+#include "files/types/filetype.h"
 #include "system/diskfile.h"
 #include "system/sysfile.h"
 #include "zub/post.h"
@@ -26,7 +27,7 @@ void post_writeerror(const char* name, long code) {
 }
 
 long writefromhandle(const char* name, short path, sysmem_handle text) {
-    constexpr uint32_t type = 0x54455854; // "TEXT"
+    constexpr uint32_t type = filetype("TEXT");
     bool created;
     const long code = replace_textfile(name, path, type, text, TEXT_LF, &created);
     if (code)

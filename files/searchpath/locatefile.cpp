@@ -6,7 +6,7 @@
 #include "files/paths/pathobject.h"
 #include "files/searchpath/searchpath.h"
 #include "files/types/filesuffixes.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "zub/attr.h"
@@ -24,6 +24,7 @@
 #include <climits>
 #include <cstring>
 #include <optional>
+#include <string>
 #include <sys/stat.h>
 
 char g_collective_exclusive = 0;

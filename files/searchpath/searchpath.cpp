@@ -78,7 +78,8 @@ void path_setskipping(long on) {
         s_skipped.clear();
 }
 
-std::vector<t_pathid> searched_subfolders(t_pathid id) {
+// The folders in a folder that may join a list, in the order of their names.
+static std::vector<t_pathid> searched_subfolders(t_pathid id) {
     pathobject record;
     const std::string path = pathobject_frompath(&record, id) ? "" : pathobject_diskpath(&record);
     DIR* directory = path.empty() ? nullptr : opendir(path.c_str());

@@ -8,9 +8,6 @@
 #include <string>
 #include <vector>
 
-// The folders in a folder that may join a list, in the order of their names.
-std::vector<t_pathid> searched_subfolders(t_pathid id);
-
 extern "C" {
 extern pathlink* s_pathlist_search;
 extern pathlink* s_pathlist_startup;

@@ -6,7 +6,7 @@
 #include "files/paths/fileref.h"
 #include "files/types/filesniffers.h"
 #include "files/types/filesuffixes.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "kernel/text/wholechars.h"
 #include "zub/atom.h"

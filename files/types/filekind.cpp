@@ -1,7 +1,6 @@
 // Kinds of files, such as "image": each stands for pairs of a suffix and a type.
 #include "zub/filekind.h"
 
-#include "files/types/filetags.h"
 #include "kernel/upcalls.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"

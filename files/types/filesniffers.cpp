@@ -1,6 +1,6 @@
 #include "files/types/filesniffers.h"
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "zub/atom.h"
 #include "zub/fileformat.h"
 #include "zub/path.h"

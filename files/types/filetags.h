@@ -19,11 +19,6 @@ void filetags_write(int descriptor, const filetags& tags);
 bool filetags_write(const std::string& path, const filetags& tags);
 void filetags_copy(int from, int to);
 
-constexpr uint32_t filetype(const char (&code)[5]) {
-    return (uint32_t)(uint8_t)code[0] << 24 | (uint32_t)(uint8_t)code[1] << 16 |
-           (uint32_t)(uint8_t)code[2] << 8 | (uint8_t)code[3];
-}
-
 // Between 1904 and 1970.
 constexpr uint64_t SECONDS_TO_1970 = 2082844800;
 

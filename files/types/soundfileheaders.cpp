@@ -1,5 +1,5 @@
 // The headers of AIFF, AU and WAVE files. No samples are read here.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "zub/path.h"
 #include "zub/post.h"
@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstdio>
 #include <cstring>
 #include <utility>
 #include <vector>

@@ -1,6 +1,6 @@
 #include "zub/filedialog.h"
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "files/userfolders/filedialog.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/upcalls.h"

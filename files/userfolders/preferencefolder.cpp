@@ -1,7 +1,7 @@
 #include "files/userfolders/preferencefolder.h"
 
 #include "files/paths/replacetext.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "platform/supportfolders.h"
 #include "zub/atom.h"

@@ -2,7 +2,7 @@
 // again before it changes: another running program may have written to it.
 
 #include "files/loading/openers.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"

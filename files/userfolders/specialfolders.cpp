@@ -5,7 +5,7 @@
 #include "files/paths/fileref.h"
 #include "files/paths/pathobject.h"
 #include "files/searchpath/searchpath.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/upcalls.h"
 #include "platform/bundle.h"
@@ -23,6 +23,7 @@
 #include <fcntl.h>
 #include <fstream>
 #include <mutex>
+#include <string>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <thread>

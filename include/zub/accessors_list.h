@@ -1,6 +1,6 @@
 // The functions that read or write one named attribute of a patcher, a box or a view, one a line.
-// The headers declare them and patcher/jpatcher_common.cpp defines them from here. No include guard:
-// each includer defines the macros it wants.
+// The headers declare them and patcher/jpatcher_common.cpp defines them from here. No include
+// guard: each includer defines the macros it wants.
 //
 //   X_GET(C type, kind, function, attribute)        type function(x)
 //   X_SET(C type, kind, function, attribute)        long function(x, value)

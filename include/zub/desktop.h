@@ -7,9 +7,7 @@
 extern "C" {
 #endif
 
-// 1 command, 2 shift, 4 control, 8 option, 16, 32 and 64 mouse buttons, 128 context click, 256
-// caps.
-long jkeyboard_getcurrentmodifiers(void);
+long jkeyboard_getcurrentmodifiers(void); // bits of keys.h
 
 void jmouse_getposition_global(int* x, int* y);
 void jmouse_setposition_global(int x, int y);

@@ -31,7 +31,7 @@ int dictionary_write(_dictionary* dictionary, const char* filename, short path);
 // Posts every entry, to the system log when `log` is set.
 int dictionary_dump(_dictionary* dictionary, long recurse, long log);
 
-// A listing for people, a line for each key; free it with sysmem_freeptr. Null when memory runs out.
+// A listing for people, a line for each key; free it with sysmem_freeptr. Null without memory.
 void dictionary_stringify(_dictionary* dictionary, char** text);
 
 #ifdef __cplusplus

@@ -87,9 +87,9 @@ enum {
     TYPELIST_SNAPSHOTS = 0x10,
     TYPELIST_CODE = 0x20,
     TYPELIST_SNIPPETS = 0x40,
-    TYPELIST_MOST = 15,
 };
-void typelist_make(uint32_t* types, long flags, short* count);             // at most TYPELIST_MOST
+enum { TYPELIST_MOST = 15 }; // types in a list
+void typelist_make(uint32_t* types, long flags, short* count);
 long typelist_included(uint32_t type, const uint32_t* types, short count); // 1 for an empty list
 
 #ifdef __cplusplus

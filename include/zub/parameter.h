@@ -1,8 +1,8 @@
 // Parameters: objects whose value hosts, files and controllers set by name. A class that is
-// registered in "box" and answers "getvalueof" and "setvalueof" needs nothing from here: its objects
-// become parameters as soon as somebody sets their attribute "parameter_enable". The calls below are
-// for classes that want to say more: what their values mean, or that all their objects are
-// parameters.
+// registered in "box" and answers "getvalueof" and "setvalueof" needs nothing from here: its
+// objects become parameters as soon as somebody sets their attribute "parameter_enable". The calls
+// below are for classes that want to say more: what their values mean, or that all their objects
+// are parameters.
 //
 // A value has three forms: real (what the object holds, 440 for 440 Hz), linear (without the
 // exponent's curve) and normalised (0 to 1 over the range).
@@ -125,7 +125,7 @@ typedef struct parameter_mappable_info {
     void* third;
     method hasrange;    // long (x): whether there is a range now; null: always
     method sethasrange; // (x, char), may be null
-    method getenum;     // long (x, long* count, atom** atoms, long flag); the caller frees the atoms
+    method getenum;     // long (x, long* count, atom** atoms, long flag); for the caller to free
     method setenum;     // long (x, long count, atom* atoms): 0 when it took them; may be null
 } parameter_mappable_info;
 
@@ -166,8 +166,8 @@ enum {
     PARAMETER_SET_NORMALISED_SILENTLY = 3, // the object isn't told
     PARAMETER_SET_REAL_SILENTLY = 4,
 };
-// Both forms are written back. KERR_GENERIC while this thread is just handing the object a value: so
-// parameters that set each other come to an end. `gesture`: a person does it.
+// Both forms are written back. KERR_GENERIC while this thread is just handing the object a value:
+// so parameters that set each other come to an end. `gesture`: a person does it.
 long object_parameter_value_set(void* x, long operation, double* normalised, double* real,
                                 long gesture);
 

@@ -16,10 +16,10 @@ void class_addtransform(zubclass* c, method transform, const char* name, const c
                         const char* label, const char* text);
 long object_transform_parse(void* box, symbol* name, struct _dictionary** result);
 
-// 1 when the attribute has the flag for transforms to take it along, and differs from the value
-// that "transform-defaults.json" names for the class. What that doesn't list always differs.
+// 1 when the attribute was set since the object was restored (ATTR_FLAG_TOUCHED), and differs from
+// the value that "transform-defaults.json" names for the class. What that doesn't list always
+// differs.
 long object_attr_getdirty(void* x, symbol* name);
-enum { ATTR_FLAG_TRANSFORM = 0x20000000 };
 
 // For object boxes: what differs from the defaults goes into the text, as "@" arguments.
 void jnewobj_addstandardtransforms(zubclass* c);

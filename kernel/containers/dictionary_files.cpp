@@ -1,6 +1,7 @@
 #include "kernel/containers/dictionary_files.h"
 
 #include "files/paths/replacetext.h"
+#include "files/types/filetype.h"
 #include "kernel/containers/atomlist.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/header.h"
@@ -24,7 +25,7 @@
 
 namespace {
 
-constexpr uint32_t json_type = 0x4A534F4E; // 'JSON'
+constexpr uint32_t json_type = filetype("JSON");
 
 // Holds both dictionaries, as far as they lock at all. Always in the same order, so that two
 // threads may copy in opposite directions.

@@ -28,7 +28,8 @@ struct keyindex {
         block* outgrown;
 
         std::atomic<entry*>& cell(uint64_t i) {
-            return *(std::atomic<entry*>*)((char*)this + sizeof(block) + (i & mask) * sizeof(entry*));
+            return *(std::atomic<entry*>*)((char*)this + sizeof(block) +
+                                           (i & mask) * sizeof(entry*));
         }
     };
     // Cells for the first few keys, inside of what owns the index.

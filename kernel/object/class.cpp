@@ -1,6 +1,7 @@
 #include "kernel/object/class.h"
 
 #include "files/bytes/toolfile.h"
+#include "files/types/filetype.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/registry.h"
 #include "kernel/containers/atomarray.h"
@@ -41,20 +42,20 @@
 
 _hashtab* _class_namespace;
 bool g_obex_started;
-bool g_obex_complete;
+static bool s_obex_complete; // all kernel classes exist
 symbol* ps_hash_S;
 symbol* ps_object_clone;
 symbol* ps_stdargs;
-symbol* ps_stylenames;
-symbol* ps_parentstyle;
+static symbol* ps_stylenames;
+static symbol* ps_parentstyle;
 symbol* ps_fresh_hash_B;
 symbol* ps_willfree;
 messlist g_mess_nonmethod;
-messlist g_mess_free;
+static messlist s_mess_free; // object_free
 messlist g_mess_attr_getdump;
 messlist g_mess_attr_setvalueof;
 
-constexpr uint32_t bundle_type = 0x694c6158; // 'iLaX', a plug-in
+constexpr uint32_t bundle_type = filetype("iLaX"); // a plug-in
 constexpr int most_types = 7;
 constexpr long scanned_entries =
     20; // longer message tables are searched through their method objects
@@ -424,7 +425,7 @@ long class_is_multitouch(zubclass* c) {
 
 // Everything below a registered class is read by many threads, so it takes no locks from then on.
 static void freeze_below(_hashtab* table) {
-    if (!g_obex_complete || !table)
+    if (!s_obex_complete || !table)
         return;
     hashtab_funall(
         table,
@@ -751,7 +752,7 @@ messlist* class_fastmess(zubclass* c, symbol* selector) {
 messlist* class_mess(zubclass* c, symbol* selector) {
     if (!c || !c->messages)
         return &g_mess_nonmethod;
-    return selector == common_sym(free) ? &g_mess_free : class_fastmess(c, selector);
+    return selector == common_sym(free) ? &s_mess_free : class_fastmess(c, selector);
 }
 
 method class_method(zubclass* c, symbol* selector) {
@@ -795,7 +796,7 @@ long obex_init() {
     rand_setseed(0);
     rerand();
     g_mess_nonmethod = {gensym("nonmethod"), method_false, {}};
-    g_mess_free = {gensym("free"), (method)object_free, {}};
+    s_mess_free = {gensym("free"), (method)object_free, {}};
     g_mess_attr_getdump = {
         gensym("g_mess_attr_getdump"), (method)object_attr_getdump, {ATYPE_GIMME}};
     g_mess_attr_setvalueof = {
@@ -834,7 +835,7 @@ long obex_init() {
     quickmap_initclass();
     symobject_initclass();
     multigraph_init();
-    g_obex_complete = true;
+    s_obex_complete = true;
     return KERR_NONE;
 }
 

@@ -12,21 +12,16 @@ extern "C" {
 // From name space to the table of its classes. Null until obex_init.
 extern _hashtab* _class_namespace;
 
-// Started: objects can be made. Complete: all kernel classes exist.
-extern bool g_obex_started;
-extern bool g_obex_complete;
+extern bool g_obex_started; // objects can be made
 
 extern symbol* ps_hash_S;
 extern symbol* ps_object_clone;
 extern symbol* ps_stdargs;
-extern symbol* ps_stylenames;
-extern symbol* ps_parentstyle;
 extern symbol* ps_fresh_hash_B;
 extern symbol* ps_willfree;
 
 // Entries that answer for every class.
 extern messlist g_mess_nonmethod;       // method_false
-extern messlist g_mess_free;            // object_free
 extern messlist g_mess_attr_getdump;    // a message that reads an attribute
 extern messlist g_mess_attr_setvalueof; // a message that writes one
 

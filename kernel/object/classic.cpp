@@ -1,5 +1,6 @@
 #include "kernel/object/classic.h"
 
+#include "files/types/filetype.h"
 #include "kernel/messaging/legacy.h"
 #include "kernel/object/class.h"
 #include "kernel/upcalls.h"
@@ -23,7 +24,7 @@ thread_local constinit installrecord* s_util_zub_install;
 namespace {
 
 constexpr long entries_step = 10;
-constexpr uint32_t bundle_type = 0x694c6158; // 'iLaX', a plug-in
+constexpr uint32_t bundle_type = filetype("iLaX"); // a plug-in
 
 void out_of_memory() {
     cpost("out of memory while creating a class\n");

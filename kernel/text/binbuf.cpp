@@ -2,6 +2,7 @@
 
 #include "files/bytes/toolfile.h"
 #include "files/paths/replacetext.h"
+#include "files/types/filetype.h"
 #include "kernel/containers/atomlist.h"
 #include "kernel/object/classic.h"
 #include "kernel/text/oldbinary.h"
@@ -392,7 +393,7 @@ long binbuf_writefiletype(binbuf* x, const char* name, short path, long binary) 
         error("%s: out of memory before writing file", name);
         return 1;
     }
-    constexpr uint32_t type = 0x54455854; // "TEXT"
+    constexpr uint32_t type = filetype("TEXT");
     constexpr long native_linebreaks = 1;
     bool created;
     const long code = replace_textfile(name, path, type, text, native_linebreaks, &created);

@@ -3,6 +3,7 @@
 // its number is used first. Numbers are little-endian.
 #include "kernel/text/oldbinary.h"
 
+#include "files/types/filetype.h"
 #include "kernel/codecs/charset.h"
 #include "kernel/object/typedmess.h"
 #include "kernel/text/evaluate.h"
@@ -22,7 +23,7 @@
 #include <utility>
 #include <vector>
 
-static constexpr uint32_t type_binary = 0x7A756262; // 'zubb'
+static constexpr uint32_t type_binary = filetype("zubb");
 
 int16_t g_zub_file_error;
 

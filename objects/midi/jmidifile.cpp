@@ -1,7 +1,7 @@
 #include "objects/midi/jmidifile.h"
 
 #include "files/paths/pathfiles.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
 #include "system/diskfile.h"

@@ -1,6 +1,6 @@
 // How sequences are read from files and written to them: Standard MIDI Files, and texts with a line
 // for each event, its time and its bytes.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "objects/midi/midiseq.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"

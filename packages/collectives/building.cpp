@@ -1,5 +1,5 @@
 // Puts a patcher and all that it needs into a collective.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"

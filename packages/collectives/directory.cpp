@@ -1,6 +1,6 @@
 // Reads the directory of a collective: a list of entries at the end of its file, in chunks of a
 // tag, a length and data, all big-endian. The file may be damaged in any way.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collectives/record.h"

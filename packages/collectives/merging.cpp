@@ -3,7 +3,7 @@
 #include "files/paths/diskname.h"
 #include "files/paths/disktree.h"
 #include "files/paths/pathfiles.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"

@@ -1,5 +1,5 @@
 // Makes patchers of devices. A frozen one is a collective, in which its patcher finds its files.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "files/userfolders/filedialog.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"

@@ -2,7 +2,7 @@
 #include "zub/registry.h"
 
 #include "files/loading/startupfiles.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collectives/merging.h"

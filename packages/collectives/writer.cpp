@@ -3,7 +3,7 @@
 #include "files/paths/disktree.h"
 #include "files/paths/pathfiles.h"
 #include "files/paths/pathobject.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "packages/collectives/record.h"
 #include "system/diskfile.h"

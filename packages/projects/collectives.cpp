@@ -1,5 +1,5 @@
 // A project as one file: the collective that others open, and the one that a device carries.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "packages/archive.h"

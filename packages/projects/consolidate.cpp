@@ -3,7 +3,7 @@
 // Files are only ever moved to free places: first out of the way, into a working folder, then each
 // to its category, and what nobody uses into "_DeletedItems". So whenever it ends, every file is
 // somewhere in the project's folder.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/archive.h"
 #include "packages/files.h"
@@ -20,6 +20,7 @@
 #include "zub/typedmess.h"
 
 #include <cstring>
+#include <string>
 
 const char* const CONSOLIDATING_FOLDER = "_ConsolidateTemp";
 

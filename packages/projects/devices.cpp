@@ -1,5 +1,4 @@
 // Projects that live in the patcher of a device, and projects that become one.
-#include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/projects/messages.h"
 #include "patcher/saving/patcherproject.h"

@@ -1,5 +1,5 @@
 // The files of a project: how each is found, watched and opened.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/projects/records.h"

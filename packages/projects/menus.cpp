@@ -1,5 +1,4 @@
 // The menus of the tree in a project window, and what can be dropped there.
-#include "files/types/filetags.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "packages/projects/messages.h"
@@ -20,6 +19,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string>
 
 static dataspec* find_item(_project* x, catref* category, symbol* name) {
     return category && name ? item_at(project_category_to_dict(x, category), name) : nullptr;

@@ -1,7 +1,7 @@
 // The messages, commands and attributes of the class "project".
 #include "packages/projects/messages.h"
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"

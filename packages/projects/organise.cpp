@@ -1,5 +1,5 @@
 // Files come into a project, and each finds its way into the folder of its category.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/archive.h"
 #include "packages/bundleproperties.h"
@@ -22,6 +22,7 @@
 #include "zub/typedmess.h"
 
 #include <cstring>
+#include <string>
 
 // --- What stays where it is
 

@@ -1,7 +1,7 @@
 // The folders that a project searches, and how its patchers find their files.
 #include "files/searchpath/searchpath.h"
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/collective.h"
@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
+#include <string>
 
 void project_each_folder(t_pathid folder, const std::function<bool(t_pathid)>& visit) {
     if (!visit(folder))

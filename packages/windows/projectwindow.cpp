@@ -1,5 +1,5 @@
 // The window of a project: the tree, and below it what there is to say of the selected item.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
@@ -25,6 +25,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <string>
 
 // --- Making
 
@@ -212,8 +213,16 @@ _project* project_create() {
         return nullptr;
     }
     recent_add(project_filename(made).c_str(), made->path, filetype("mPrj"), 0);
-    void* const patcher = project_open_patcher(made, (name + ".zubpat").c_str(), 1);
-    if (void* const view = patcher ? jpatcher_get_firstview(patcher) : nullptr)
+    void* const patcher = project_open_patcher(made, (name + ".zubpat").c_str(), 0);
+    if (!patcher)
+        return made;
+    constexpr double gap = 60; // for the frames and the toolbar
+    _rect rect{};
+    jpatcher_get_rect(patcher, &rect);
+    jpatcher_setrect(patcher, made->viewrect[0] + made->viewrect[2] + gap, made->viewrect[1],
+                     rect.width, rect.height);
+    object_method(patcher, "vis"_sym);
+    if (void* const view = jpatcher_get_firstview(patcher))
         object_attr_setlong(view, "locked"_sym, 0); // there is nothing to play yet
     return made;
 }

@@ -1,6 +1,6 @@
 // The window of a frozen device that says which of two files of one name stays: the one in the
 // device, or the one on disk. Each row is a conflict, by its number from 1.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "graphics/themecolor.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"

@@ -1,5 +1,5 @@
 // Mapping files, and the box "mappings", which reads and writes them and switches learning on.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/parameter_map.h"

@@ -153,12 +153,9 @@ void parameter_map_listen(_parameter_map* x) {
     listen(x, x->learning || !x->maps->types.empty());
 }
 
+// Windows follow a little later.
 static void changed(_parameter_map* x) {
     parameter_map_listen(x);
-    parameter_map_changed(x);
-}
-
-void parameter_map_changed(_parameter_map* x) {
     qelem_set(x->changed);
 }
 
@@ -358,7 +355,7 @@ void parameter_map_parameterchanged(void* patcher, const param_object* p, symbol
             std::find(ranged.begin(), ranged.end(), p->longname) != ranged.end())
             return;
         ranged.push_back(p->longname);
-        parameter_map_changed(x);
+        qelem_set(x->changed);
     } else if ((p->bogus == BOGUS_OFF || p->bogus == BOGUS_FREED) && !is_leaving(x, p->longname)) {
         for (symbol* type : parameter_map_types())
             parameter_map_dodelete_direct_imp(x, type, p->longname);

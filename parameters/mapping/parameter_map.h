@@ -91,8 +91,7 @@ struct _parameter_map {
 
 extern "C" {
 _parameter_map* parameter_map_frompatcher(void* patcher, long create); // or null
-void parameter_map_changed(_parameter_map* x); // windows follow a little later. Any thread
-void parameter_map_listen(_parameter_map* x);  // events reach it while it learns or has mappings
+void parameter_map_listen(_parameter_map* x); // events reach it while it learns or has mappings
 
 // --- Questions. Any thread, but for the first, whose answer lives until the next change.
 

@@ -368,8 +368,12 @@ static bool clear_shared_text(void* controller, param_object* p, const symbol* s
 
 static void setvalue(tablebox* x, symbol* setting, param_object* p, long count, atom* atoms) {
     const column* const c = column_of(setting);
-    if (!c || x->disabled || (takes_numbers(*c, p) && is_word(count, atoms)))
+    if (!c || x->disabled)
         return;
+    if (takes_numbers(*c, p) && is_word(count, atoms)) {
+        jdataview_redrawcell(x->table, setting, p); // with what it had
+        return;
+    }
     if (c->kind == TOOL)
         return use_tool(p, count > 0 ? atom_getlong(atoms) : -1);
     void* patcher = nullptr;

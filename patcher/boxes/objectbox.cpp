@@ -13,6 +13,7 @@
 #include "kernel/text/binbuf.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/completion.h"
+#include "patcher/boxes/goingon.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/functions.h"
@@ -382,6 +383,13 @@ struct Owner {
 };
 } // namespace
 
+static void take_progress(object* held, _dictionary* d) {
+    const method take = held && GoingOn::isOn() ? zgetfn(held, "takeprogress"_sym) : nullptr;
+    void* record = nullptr;
+    if (take && !dictionary_getdictionary(d, "progress"_sym, &record))
+        take(held, record);
+}
+
 static void* jnewobj_new(symbol*, long argc, atom* argv) {
     _dictionary* const d = object_dictionaryarg(argc, argv);
     auto* x = d ? (_jnewobj*)object_alloc(s_jnewobj_class) : nullptr;
@@ -434,6 +442,7 @@ static void* jnewobj_new(symbol*, long argc, atom* argv) {
     if (held && jpatcher_is_patcher(held) && jnewobj_containspatcher(x))
         atombuf_eval(x->box.text, 0, nullptr, held);
     jbox_ready(&x->box);
+    take_progress(x->box.firstin, d);
     return x;
 }
 
@@ -513,6 +522,11 @@ static void jnewobj_jsave(_jnewobj* x, _dictionary* d) {
     jbox_appendobjectattributes(held, d, "save"_sym, 0, "saved_object_attributes"_sym);
     jbox_appendobjectattributes(held, d, "frozen"_sym, 1, "frozen_object_attributes"_sym);
     jbox_appendattrattributes(held, d, "save"_sym, 0, "saved_attribute_attributes"_sym);
+    const method progress = GoingOn::isOn() ? zgetfn(held, "appendprogress"_sym) : nullptr;
+    if (_dictionary* const record = progress ? dictionary_new() : nullptr) {
+        progress(held, record);
+        dictionary_appenddictionary(d, "progress"_sym, record);
+    }
 }
 
 // Looks, and messages that the object answers.

@@ -1,6 +1,6 @@
 // The box "bpatcher": it shows a patcher, which comes from a file or lies in the file around it.
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/messagerow.h"

@@ -97,10 +97,11 @@ void jbogus_keepdictionary(_jbox* x, _dictionary* d) {
     dictionary_readonly(kept, 1);
     restore_placeholders(kept);
     // These belong to the making of a box.
-    forget_entries(kept, {"#P"_sym, "arguments"_sym, "realclass"_sym, "###box###"_sym,
-                          "donewobj"_sym, "noeval"_sym, "orderfront"_sym, "orderbefore"_sym,
-                          "fixwidth"_sym, "rect"_sym, "patching_position"_sym,
-                          "presentation_position"_sym, "boxtext"_sym, "unfitted"_sym});
+    forget_entries(kept,
+                   {"#P"_sym, "arguments"_sym, "realclass"_sym, "###box###"_sym, "donewobj"_sym,
+                    "noeval"_sym, "orderfront"_sym, "orderbefore"_sym, "fixwidth"_sym, "rect"_sym,
+                    "patching_position"_sym, "presentation_position"_sym, "boxtext"_sym,
+                    "unfitted"_sym, "progress"_sym});
     object_obex_store(x, "bogusdict"_sym, kept);
 }
 

@@ -1,6 +1,6 @@
 #include "patcher/defaults/defaults.h"
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/attributetable.h"

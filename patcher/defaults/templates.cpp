@@ -1,7 +1,7 @@
 #include "patcher/defaults/templates.h"
 
 #include "files/paths/replacetext.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"

@@ -1,6 +1,6 @@
 // Copying, cutting, pasting and duplicating, and what comes in from files and dictionaries.
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/containers/dictobj.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"

@@ -4,7 +4,7 @@
 #include "files/paths/pathfiles.h"
 #include "files/paths/replacetext.h"
 #include "files/paths/writingthread.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/workspace.h"
@@ -756,12 +756,6 @@ void editorlog_writeall() {
 
 void undomanager_updatelogfile(undomanager*) {
     rescue_soon();
-}
-
-void undomanager_writelogfile(undomanager* x) {
-    std::string in;
-    if (EditorLog* const log = log_of(document_of(controller_of(x), in)))
-        write(*log);
 }
 
 void editorlog_willsave(_jpatcher* document) {

@@ -2,6 +2,7 @@
 // or out of the boxes goes through an inlet or an outlet.
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/goingon.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
@@ -234,6 +235,7 @@ static long index_of(const std::vector<End>& ends, const End& end) {
 }
 
 static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    const GoingOn goingon;
     std::vector<atom> boxes;
     std::set<_jbox*> packed;
     _rect around{};
@@ -329,6 +331,7 @@ static long index_of_port(_jbox* port) {
 }
 
 static long deencapsulate(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    const GoingOn goingon;
     _jbox* const box = count == 1 ? jpatcher_boxfromatom(x->patcher, atoms) : nullptr;
     _jpatcher* const inner = subpatcher_of(box);
     atom packed;

@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/goingon.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/boxset.h"
@@ -36,6 +37,7 @@
 static Arguments describe_boxes(const jpatchercontroller* x, long bits, long count,
                                 const atom* boxes) {
     const Restoring restoring;
+    const GoingOn goingon;
     _jpatcher* const patcher = x->patcher;
     Arguments arguments = Arguments().add(bits);
     const BoxSet wanted(patcher, count, boxes);
@@ -294,6 +296,7 @@ static long newobjects(jpatchercontroller* x, symbol*, long count, atom* atoms) 
         const NewBoxes made(x);
         const Making making(x->patcher); // once for all
         const Restoring restoring(bits & NEWOBJECTS_ASTHEYWERE);
+        const GoingOn goingon(bits & NEWOBJECTS_ASTHEYWERE);
         for (long i = 1; i < count; ++i)
             jpatcher_newobject(x->patcher, "newobject"_sym, 1, atoms + i, nullptr);
         made.process(bits);

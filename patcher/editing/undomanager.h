@@ -113,7 +113,6 @@ undoable_command* undomanager_currentcommand(const undomanager* x);
 
 // --- The editor log, which editorlog.h describes.
 void undomanager_updatelogfile(undomanager* x); // a little later, once
-void undomanager_writelogfile(undomanager* x);
 // Under "undo"; with `all` every step. -1 when there is nothing to write, or nothing to read.
 long undomanager_appendtodictionary(undomanager* x, _dictionary* d, long all);
 long undomanager_fromdictionary(undomanager* x, _dictionary* d);

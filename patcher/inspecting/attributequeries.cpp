@@ -68,7 +68,7 @@ static bool atom_isdirty(const atom& value, const atom& standard) {
 
 long object_attr_getdirty(void* x, symbol* name) {
     void* const attribute = object_attr_get(x, name);
-    if (!attribute || !((long)object_method(attribute, "getflags"_sym) & ATTR_FLAG_TRANSFORM))
+    if (!attribute || !((long)object_method(attribute, "getflags"_sym) & ATTR_FLAG_TOUCHED))
         return 0;
     const AttributeValue value(x, name);
     if (value.count < 1)

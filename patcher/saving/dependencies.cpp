@@ -1,6 +1,6 @@
 #include "patcher/saving/dependencies.h"
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"

@@ -1,6 +1,6 @@
 // The patcher's message "dependency": changes and prints what it needs, and builds a collective.
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collective.h"

@@ -189,6 +189,7 @@ static bool makes_box(symbol* key) {
                            "linecount"_sym,
                            "presentation_linecount"_sym,
                            "unfitted"_sym,
+                           "progress"_sym,
                            "fixwidth"_sym,
                            "rect"_sym,
                            "patching_position"_sym,

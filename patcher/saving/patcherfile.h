@@ -2,6 +2,7 @@
 #pragma once
 
 #include "files/paths/filestamp.h"
+#include "files/types/filetype.h"
 #include "zub/jpatcher.h"
 
 #include <cstdint>
@@ -19,7 +20,7 @@ private:
     short folder;
 };
 
-enum : uint32_t { TYPE_SNIPPET = 0x6d536e70, TYPE_DEVICE = 0x6b646576 }; // "mSnp", "kdev"
+enum : uint32_t { TYPE_SNIPPET = filetype("mSnp"), TYPE_DEVICE = filetype("kdev") };
 
 // A dictionary for a file, or for one thread: it takes no locks. Null when memory runs out.
 _dictionary* new_record();

@@ -8,6 +8,7 @@
 // Main thread. Texts that are missing read as the empty symbol.
 #pragma once
 
+#include "files/types/filetype.h"
 #include "zub/path.h"
 #include "zub/snapshot.h"
 
@@ -15,7 +16,7 @@
 
 struct _dictionary;
 
-enum : uint32_t { TYPE_SNAPSHOT = 0x7a624073 }; // "zb@s"
+enum : uint32_t { TYPE_SNAPSHOT = filetype("zb@s") };
 
 // Both are made for one reading or writing.
 struct _snapshotreader {

@@ -73,7 +73,7 @@ void jpatcher_aftersnapshotrestore(_jpatcher* x); // tells the patcher's clients
 void snapshotlist_deleteallsnapshots(_snapshotlist* x); // with the files that it wrote
 void snapshotlist_rewriteorigin(_snapshotlist* x, symbol* origin);
 
-// Messages of the client and the list, see snapshotfiles.cpp.
+// Messages of the client and the list: see snapshotfiles.cpp.
 void snapshotlist_import(void* client, symbol* message, long argc, atom* argv);
 void snapshotlist_export(void* client, symbol* message, long argc, atom* argv);
 void snapshotlist_exportall(void* client); // the user chooses the file, as in the next one

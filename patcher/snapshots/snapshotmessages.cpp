@@ -92,7 +92,7 @@ static _snapshotlist* updated(void* client) {
     return x;
 }
 
-static long filetype(void*, short* count, uint32_t** types, char* allocated) {
+static long give_filetypes(void*, short* count, uint32_t** types, char* allocated) {
     constexpr long room = 128;
     *types = (uint32_t*)sysmem_newptrclear(room);
     *allocated = 1;
@@ -192,7 +192,7 @@ void snapshotlist_addmessages(void* client) {
     object_sticky_clear(client, "sticky_method"_sym, "snapshot"_sym);
 
     const messagerow calls[] = {
-        {"filetype", (method)filetype},
+        {"filetype", (method)give_filetypes},
         {"setcurrentsnapshot", (method)setcurrentsnapshot},
         {"getcurrentsnapshot", (method)getcurrentsnapshot},
         {"getnumsnapshots", (method)getnumsnapshots},

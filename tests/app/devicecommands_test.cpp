@@ -6,15 +6,11 @@
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
-#include "zub/atom.h"
-#include "zub/attr.h"
 #include "zub/fileformat.h"
 #include "zub/format.h"
 #include "zub/legacy.h"
 #include "zub/object.h"
 #include "zub/path.h"
-#include "zub/sysmem.h"
-#include "zub/typedmess.h"
 
 using namespace std::string_literals;
 
@@ -42,11 +38,7 @@ protected:
         ViewTest::TearDown();
     }
     static void send(const std::string& message) {
-        long count = 0;
-        atom* atoms = nullptr;
-        atom_setparse(&count, &atoms, message.c_str());
-        object_method_typed("zub"_sym->thing, nullptr, count, atoms, nullptr);
-        sysmem_freeptr(atoms);
+        object_method_parse("zub"_sym->thing, nullptr, message.c_str(), nullptr);
     }
 
     static int s_asked;

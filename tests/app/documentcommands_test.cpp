@@ -1,6 +1,6 @@
 // Documents that the application opens, shows and closes by name.
 #include "app/zubobject.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "tests/support/folder.h"
@@ -14,8 +14,6 @@
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
-#include "zub/sysmem.h"
-#include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
 namespace {
@@ -37,11 +35,7 @@ protected:
     }
 
     static void send(const std::string& message) {
-        long count = 0;
-        atom* atoms = nullptr;
-        atom_setparse(&count, &atoms, message.c_str());
-        object_method_typed("zub"_sym->thing, nullptr, count, atoms, nullptr);
-        sysmem_freeptr(atoms);
+        object_method_parse("zub"_sym->thing, nullptr, message.c_str(), nullptr);
         sched_dequeue();
     }
     const std::string file = "\"" + (folder / "one.zubpat").string() + "\"";

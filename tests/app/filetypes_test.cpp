@@ -1,5 +1,5 @@
 #include "files/loading/startupfiles.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/app/support/application.h"
 #include "zub/fileformat.h"

@@ -4,22 +4,13 @@
 #include "objects/builtin.h"
 #include "platform/desktop.h"
 #include "tests/app/support/application.h"
+#include "tests/support/listener.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "view/modifiers.h"
-#include "zub/class.h"
 #include "zub/object.h"
-#include "zub/registry.h"
 
 namespace {
-
-std::string s_notified;
-void notify(void*, symbol*, symbol* message, void*, const keyrecord* key) {
-    if (message == "key"_sym || message == "keyup"_sym)
-        s_notified += std::string(message->name) + " " + std::to_string(key->character) + " " +
-                      std::to_string(key->code) + " " + std::to_string(key->modifiers) + " " +
-                      std::to_string(key->keycode) + "\n";
-}
 
 class Keys : public ApplicationTest {
 protected:
@@ -27,7 +18,6 @@ protected:
         ApplicationTest::SetUp();
         EXPECT_EQ(global_eventnotifier_init(), 1);
         EXPECT_EQ(global_eventnotifier_init(), 1);
-        s_notified.clear();
         heard();
     }
 };
@@ -85,17 +75,18 @@ TEST_F(Keys, HaveTheCodeOfTheKeyboard) {
 
 TEST_F(Keys, ReachListenersFirstThenTheBoxes) {
     EXPECT_EQ(zub_unicodekeydown('a', 0, 0, 'a'), 0);
-    static zubclass* const c = [] {
-        zubclass* made = class_new("keylistener", nullptr, nullptr, sizeof(object), nullptr, 0);
-        class_addmethod(made, (method)notify, "notify", ATYPE_CANT, 0);
-        class_register("nobox"_sym, made);
-        return made;
-    }();
-    void* const listener = object_alloc(c);
-    object_attach_byptr_register(listener, "##eventnotifier##"_sym->thing, "nobox"_sym);
+    std::string told;
+    Listener listener([&](symbol* message, void*, void* data) {
+        const auto* const key = (const keyrecord*)data;
+        if (message == "key"_sym || message == "keyup"_sym)
+            told += std::string(message->name) + " " + std::to_string(key->character) + " " +
+                    std::to_string(key->code) + " " + std::to_string(key->modifiers) + " " +
+                    std::to_string(key->keycode) + "\n";
+    });
+    listener.attach("##eventnotifier##"_sym->thing);
     EXPECT_EQ(zub_unicodekeydown('b', 11, 3, 'b'), 0);
     EXPECT_EQ(zub_unicodekeydown_flags('c', -1, 0, -4, 1), 1);
-    EXPECT_EQ(s_notified, "key 98 11 3 98\nkey 99 -1 0 -4\n");
+    EXPECT_EQ(told, "key 98 11 3 98\nkey 99 -1 0 -4\n");
     {
         KeyBox box(g_key_keyout, g_key_codeout, g_key_modout, g_key_picodeout);
         EXPECT_EQ(zub_unicodekeydown('a', 7, 3, 'a'), 1);
@@ -107,7 +98,6 @@ TEST_F(Keys, ReachListenersFirstThenTheBoxes) {
         EXPECT_EQ(zub_unicodekeyup('a', 7, 0, 'a'), 0);
         EXPECT_EQ(heard(), "");
     }
-    object_free(listener);
 }
 
 TEST_F(Keys, HeldNowAreAskedOfTheDesktop) {

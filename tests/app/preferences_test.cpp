@@ -212,8 +212,7 @@ TEST_F(Preferences, SurviveAFullDisk) {
     const std::string failure = std::string("error -34 writing ") + file + ": the disk is full";
     long failures = 0;
     for_each_full_disk([&](const FullDisk& full) {
-        preferences_savenow(); // and what others keep beside it, for which the disk may be full,
-                               // too
+        preferences_savenow(); // others keep something beside it, and may fail as well
         const bool failed = posted().find(failure) != std::string::npos;
         EXPECT_EQ(read_settings(file) == old, failed);
         EXPECT_FALSE(failed && !full.happened());

@@ -1,9 +1,8 @@
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "files/userfolders/filedialog.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/app/support/application.h"
 #include "tests/support/receiver.h"
-#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/bus.h"
 #include "zub/clock.h"
@@ -48,11 +47,7 @@ protected:
     }
 
     static void send(const std::string& message) {
-        long count = 0;
-        atom* atoms = nullptr;
-        atom_setparse(&count, &atoms, message.c_str());
-        object_method_typed("zub"_sym->thing, nullptr, count, atoms, nullptr);
-        sysmem_freeptr(atoms);
+        object_method_parse("zub"_sym->thing, nullptr, message.c_str(), nullptr);
     }
 
     receiver* answers;

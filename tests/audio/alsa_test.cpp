@@ -1,5 +1,5 @@
 // The engine with the drivers of real sound cards, of which ALSA's library has one made for tests.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/audio/engine.h"
 #include "tests/support/folder.h"

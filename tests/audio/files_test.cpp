@@ -1,5 +1,5 @@
 // sfplay~ and playlist~.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
 #include "tests/audio/audiothreadrules.h"
@@ -260,6 +260,8 @@ TEST_F(PlayedFiles, ReplaceEachOtherWithoutAClick) {
     posted();
     send("list", "3");
     EXPECT_EQ(posted(), "there is no file 3");
+    make("list: playlist~ " + a + " " + b); // as one types it first
+    EXPECT_EQ(object_attr_getsym((*this)["list"], "sources"_sym), gensym(a.c_str()));
 }
 
 TEST_F(PlayedFiles, ComeAlongWithTheirPatcher) {

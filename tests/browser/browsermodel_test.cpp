@@ -5,12 +5,12 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/collections.h"
 #include "tests/browser/support/fileindex.h"
+#include "tests/support/listener.h"
 #include "tests/support/scheduler.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
-#include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -66,7 +66,7 @@ void filter(owner*, long, long fields, const char** row, _dictionary*, const cha
 }
 
 // Hears the results: "file=name ".
-void heard(void*, symbol*, symbol* message, void*, void* data) {
+void hear(symbol* message, void*, void* data) {
     long count = 0, length = 0;
     atom* rows = nullptr;
     void* metadata = nullptr;
@@ -116,21 +116,15 @@ protected:
             objectsearch_initclass();
             categoryowner_register("test_rows"_sym, owner_new);
             categoryowner_register("test_own"_sym, owner_new);
-            zubclass* const c =
-                class_new("test_listener", nullptr, nullptr, sizeof(object), nullptr, 0);
-            class_addmethod(c, (method)heard, "notify", ATYPE_CANT, 0);
-            class_register("nobox"_sym, c);
             return true;
         }();
         ASSERT_TRUE(registered);
         s_heard.clear();
         model = (browsermodel*)object_new("nobox"_sym, "browsermodel"_sym);
-        listener = object_alloc(class_findbyname("nobox"_sym, "test_listener"_sym));
-        object_attach_byptr(listener, model);
+        listener.attach(model);
     }
     void TearDown() override {
-        object_detach_byptr(listener, model);
-        object_free(listener);
+        listener.detach(model);
         object_free(model);
         SchedulerTest::TearDown();
     }
@@ -156,7 +150,7 @@ protected:
     }
 
     browsermodel* model = nullptr;
-    void* listener = nullptr;
+    Listener listener{hear};
 };
 
 TEST_F(BrowserModel, FindsWhatTheOwnerLetsPass) {
@@ -193,10 +187,10 @@ TEST_F(BrowserModel, FindsNothingWithoutAnIndex) {
 
 TEST_F(BrowserModel, ForgetsAQueryWhenItGoes) {
     auto* const other = (browsermodel*)object_new("nobox"_sym, "browsermodel"_sym);
-    object_attach_byptr(listener, other);
+    listener.attach(other);
     ask(other, "test_own", "", 0);
     pass_time(1);
-    object_detach_byptr(listener, other);
+    listener.detach(other);
     object_free(other);
     EXPECT_EQ(answer(), "");
 }

@@ -5,6 +5,7 @@
 #include "tests/externals/support/boxes.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
+#include "tests/support/listener.h"
 #include "tests/support/objects.h"
 #include "tests/view/support/view.h"
 #include "zub/atom.h"
@@ -19,7 +20,6 @@
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
 #include "zub/qelem.h"
-#include "zub/registry.h"
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
@@ -258,30 +258,16 @@ TEST_F(Boxes, FollowTheMouse) {
 
 // Palettes wait for these.
 TEST_F(Boxes, TellWhenASliderIsHeldAndMoved) {
-    struct listener {
-        object ob;
-    };
-    static std::string told;
-    static zubclass* const listeners = [] {
-        zubclass* c =
-            class_new("boxlistener", nullptr, nullptr, sizeof(listener), nullptr, ATYPE_NOTHING);
-        const auto notify = +[](void*, symbol*, symbol* message, void*, void*) {
-            told += std::string(message->name) + " ";
-        };
-        class_addmethod(c, (method)notify, "notify", ATYPE_CANT, 0);
-        class_register("nobox"_sym, c);
-        return c;
-    }();
+    std::string told;
+    Listener listener(
+        [&](symbol* message, void*, void*) { told += std::string(message->name) + " "; });
     _jbox* const box = new_box("slider", R"({"patching_rect": [0, 0, 120, 20]})");
-    void* const client = object_alloc(listeners);
-    object_attach_byptr(client, box);
+    listener.attach(box);
     _patcherview* const view = show(patcher);
     press(view, 60, 10);
     drag(view, 60, 10); // nothing new
     release(view, 60, 10);
     EXPECT_EQ(told, "slider_mousedown modified slider_mouseup ");
-    object_detach_byptr(client, box);
-    object_free(client);
     sent();
 }
 

@@ -29,7 +29,7 @@
 
 #include <thread>
 
-class Everyday : public ViewTest, public TestFolder {
+class EverydayBoxes : public ViewTest, public TestFolder {
 protected:
     void SetUp() override {
         ViewTest::SetUp();
@@ -99,7 +99,7 @@ static std::string record_of(_jbox* box) {
     return text;
 }
 
-TEST_F(Everyday, OutliveUndoAndAreCopiedWhole) {
+TEST_F(EverydayBoxes, OutliveUndoAndAreCopiedWhole) {
     for (const char* name : {"coll", "table", "text"})
         load_external(name);
     const struct {
@@ -158,7 +158,7 @@ TEST_F(Everyday, OutliveUndoAndAreCopiedWhole) {
 
 // --- umenu
 
-TEST_F(Everyday, ChooseFromAMenu) {
+TEST_F(EverydayBoxes, ChooseFromAMenu) {
     const char* const items = R"({"items": ["one", ",", "two", 2, ",", 5]})";
     const struct {
         const char* json;
@@ -194,7 +194,7 @@ TEST_F(Everyday, ChooseFromAMenu) {
     EXPECT_EQ(sent(), "1: six seven, 0: int 3");
 }
 
-TEST_F(Everyday, ChooseAFile) {
+TEST_F(EverydayBoxes, ChooseAFile) {
     write("b.txt", "");
     write("A.txt", "");
     write("inside/c.txt", "");
@@ -230,7 +230,7 @@ TEST_F(Everyday, ChooseAFile) {
     EXPECT_EQ(posted(), "can't find the folder /no/such/folder");
 }
 
-TEST_F(Everyday, OpenTheirMenu) {
+TEST_F(EverydayBoxes, OpenTheirMenu) {
     if (!runs_on_display())
         return;
     _jbox* const box = make("umenu", R"({"patching_rect": [10, 10, 100, 22],
@@ -252,7 +252,7 @@ TEST_F(Everyday, OpenTheirMenu) {
 
 // --- attrui
 
-TEST_F(Everyday, SetWhatTheirCordLeadsTo) {
+TEST_F(EverydayBoxes, SetWhatTheirCordLeadsTo) {
     _jbox* const slider = make("slider");
     _jbox* const control = new_box(patcher, "attrui", R"({"attr": "size"})");
     _jpatchline* const cord = connect(control, 0, slider, 0);
@@ -300,7 +300,7 @@ TEST_F(Everyday, SetWhatTheirCordLeadsTo) {
     object_free(control);
 }
 
-TEST_F(Everyday, ShowAndChangeASettingByHand) {
+TEST_F(EverydayBoxes, ShowAndChangeASettingByHand) {
     _jbox* const slider = make("slider", R"({"patching_rect": [200, 0, 20, 140], "size": 20})");
     _jbox* const size =
         new_box(patcher, "attrui", R"({"attr": "size", "patching_rect": [0, 0, 100, 22]})");
@@ -331,7 +331,7 @@ TEST_F(Everyday, ShowAndChangeASettingByHand) {
     EXPECT_NE(picture(), before);
 }
 
-TEST_F(Everyday, AreMadeForASettingAndTypedIntoAtOnce) {
+TEST_F(EverydayBoxes, AreMadeForASettingAndTypedIntoAtOnce) {
     _jbox* const slider = make("slider", R"({"patching_rect": [20, 60, 20, 140], "size": 20})");
     _patcherview* const view = show(patcher);
     object_attr_setchar(view, "locked"_sym, 0);
@@ -371,7 +371,7 @@ TEST_F(Everyday, AreMadeForASettingAndTypedIntoAtOnce) {
     EXPECT_EQ(saved((_jbox*)size, "text"_sym), "(none)");
 }
 
-TEST_F(Everyday, ListTheSettingsOfTheirObject) {
+TEST_F(EverydayBoxes, ListTheSettingsOfTheirObject) {
     if (!runs_on_display())
         return;
     _jbox* const toggle = make("toggle", R"({"patching_rect": [200, 0, 20, 20]})");
@@ -394,7 +394,7 @@ TEST_F(Everyday, ListTheSettingsOfTheirObject) {
 
 // --- fpic
 
-TEST_F(Everyday, ShowPictures) {
+TEST_F(EverydayBoxes, ShowPictures) {
     write("blue.svg", R"(<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20">
         <rect width="40" height="20" fill="#0000ff"/></svg>)");
     t_jsurface* const red = jgraphics_image_surface_create(SURFACE_ARGB, 40, 20);
@@ -456,7 +456,7 @@ TEST_F(Everyday, ShowPictures) {
 }
 
 // Patchers move to other machines, with the files beside them.
-TEST_F(Everyday, NameFilesByWhereTheyLieFromThePatcher) {
+TEST_F(EverydayBoxes, NameFilesByWhereTheyLieFromThePatcher) {
     const std::string home = getenv("HOME");
     std::filesystem::create_directories(home + "/pictures");
     const std::string picture = R"(<svg xmlns="http://www.w3.org/2000/svg" width="4" height="4"/>)";
@@ -501,7 +501,7 @@ TEST_F(Everyday, NameFilesByWhereTheyLieFromThePatcher) {
 
 // --- panel
 
-TEST_F(Everyday, LieBehindOtherBoxes) {
+TEST_F(EverydayBoxes, LieBehindOtherBoxes) {
     make("toggle", R"({"patching_rect": [40, 40, 20, 20]})");
     _jbox* const panel =
         make("panel", R"({"patching_rect": [0, 0, 100, 100], "bgcolor": [1, 0, 0, 1],

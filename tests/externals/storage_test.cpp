@@ -8,6 +8,7 @@
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/listener.h"
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
@@ -22,7 +23,6 @@
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
-#include "zub/registry.h"
 #include "zub/table.h"
 #include "zub/typedmess.h"
 
@@ -183,7 +183,7 @@ TEST_F(Storage, ReadsAndWritesFiles) {
 }
 
 // Closing a patcher asks about what it would lose.
-TEST_F(Storage, MakeTheirPatcherUnsavedWithWhatItKeeps) {
+TEST_F(Storage, MakesItsPatcherUnsavedWithWhatItKeeps) {
     write("poem.txt", "one\n");
     const std::string poem = R"(text \")" + folder.string() + R"(/poem.txt\")";
     const struct {
@@ -365,7 +365,7 @@ TEST_F(Storage, IsReadAndWrittenByExpressions) {
 }
 
 // What comes while the text editor is open isn't undone by closing it, unless the user edited.
-TEST_F(Storage, KeepWhatComesWhileTheirTextIsOpen) {
+TEST_F(Storage, KeepsWhatComesWhileItsTextIsOpen) {
     if (!runs_on_display())
         return;
     _jbox* const box = object_box("coll");
@@ -385,27 +385,13 @@ TEST_F(Storage, KeepWhatComesWhileTheirTextIsOpen) {
     object_free(box);
 }
 
-struct changelistener {
-    object ob;
-};
-
 TEST_F(Storage, TellsOfChangesOnce) {
-    static int told;
-    static zubclass* const listeners = [] {
-        zubclass* c = class_new("storagelistener", nullptr, nullptr, sizeof(changelistener),
-                                nullptr, ATYPE_NOTHING);
-        const auto notify = +[](void*, symbol*, symbol* message, void*, void*) {
-            told += message == "modified"_sym;
-        };
-        class_addmethod(c, (method)notify, "notify", ATYPE_CANT, 0);
-        class_register("nobox"_sym, c);
-        return c;
-    }();
+    int told = 0;
+    Listener listener([&](symbol* message, void*, void*) { told += message == "modified"_sym; });
     for (const char* text : {"coll a", "table b", "text"}) {
         SCOPED_TRACE(text);
         _jbox *const box = object_box(text), *const other = object_box(text);
-        void* const client = object_alloc(listeners);
-        object_attach_byptr_register(client, box->firstin, "nobox"_sym);
+        listener.attach(box->firstin);
         sched_dequeue();
         sched_dequeue();
         told = 0;
@@ -416,8 +402,6 @@ TEST_F(Storage, TellsOfChangesOnce) {
         sched_dequeue();
         sched_dequeue();
         EXPECT_EQ(told, 1);
-        object_detach_byptr(client, box->firstin);
-        object_free(client);
         object_free(box);
         object_free(other);
     }

@@ -1,14 +1,12 @@
 // The "tab" box: choosing a tab, and its names while other threads change them.
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
+#include "tests/support/listener.h"
 #include "tests/support/receiver.h"
 #include "tests/view/support/view.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
-#include "zub/class.h"
-#include "zub/object.h"
 #include "zub/object_attr.h"
-#include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -16,13 +14,6 @@
 #include <thread>
 
 namespace {
-
-int s_changes;
-
-void count_changes(void*, symbol*, symbol* message, void*, void* data) {
-    s_changes +=
-        message == "attr_modified"_sym && object_method(data, "getname"_sym) == "activetab"_sym;
-}
 
 std::string s_dragged;
 
@@ -41,16 +32,12 @@ TEST_F(Tab, TellsOfEachChoiceAlsoOfTheSameTab) {
                                     "patching_rect": [100, 10, 90, 30]})");
     for (long i = 0; i < 2; ++i)
         outlet_add(jbox_getoutlet(box, i), receiver_new(std::to_string(i)));
-    struct listener {
-        object header;
-        void* obex;
-    };
-    zubclass* const c = class_new("tablistener", nullptr, nullptr, sizeof(listener), nullptr, 0);
-    class_obexoffset_set(c, offsetof(listener, obex));
-    class_addmethod(c, (method)count_changes, "notify", ATYPE_CANT, 0);
-    class_register("nobox"_sym, c);
-    void* const client = object_alloc(c);
-    object_attach_byptr_register(client, box, "nobox"_sym);
+    int changes = 0;
+    Listener listener([&](symbol* message, void*, void* data) {
+        changes +=
+            message == "attr_modified"_sym && object_method(data, "getname"_sym) == "activetab"_sym;
+    });
+    listener.attach(box);
     object_method(box, "setdragcallback"_sym, (void*)drag_tab, nullptr);
     ::heard();
 
@@ -61,7 +48,7 @@ TEST_F(Tab, TellsOfEachChoiceAlsoOfTheSameTab) {
     }
     EXPECT_EQ(::heard(), "1: Two Words\n0: int 1\n1: Two Words\n0: int 1\n1: All\n0: int 0");
     EXPECT_EQ(s_dragged, "- 130 Two Words 130 - 100 ");
-    EXPECT_EQ(s_changes, 3);
+    EXPECT_EQ(changes, 3);
 
     atom name;
     atom_setsym(&name, "3"_sym);
@@ -71,7 +58,6 @@ TEST_F(Tab, TellsOfEachChoiceAlsoOfTheSameTab) {
     atom_setsym(&name, "None"_sym);
     object_method_typed(box, "symbol"_sym, 1, &name, nullptr);
     EXPECT_EQ(object_attr_getlong(box, "activetab"_sym), 2);
-    object_free(client);
 }
 
 TEST_F(Tab, TakesNamesFromOtherThreadsWhileOthersAreRead) {

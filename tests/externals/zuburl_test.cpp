@@ -59,7 +59,9 @@ void done(void*, _dictionary* result, symbol*) {
 
 } // namespace
 
-TEST_F(FolderTest, KeepsOnlyWholeDownloads) {
+using Downloads = FolderTest;
+
+TEST_F(Downloads, ReplaceFilesOnlyOnceTheyAreWhole) {
     load_external("zuburl");
     void* const x = object_new("box"_sym, "zuburl"_sym);
     ASSERT_NE(x, nullptr);
@@ -95,7 +97,9 @@ TEST_F(FolderTest, KeepsOnlyWholeDownloads) {
     object_free(x);
 }
 
-TEST_F(ProjectTest, OpensFromTheWeb) {
+using ProjectsOfTheWeb = ProjectTest;
+
+TEST_F(ProjectsOfTheWeb, OpenWhereProjectsLie) {
     load_external("zuburl");
     m_obj_init(); // which makes "zub"
     _project* x = open(R"({"name": "song", "readonly": 0, "hideprojectwindow": 1})");

@@ -64,9 +64,7 @@ TEST_F(EventContexts, ListenersMayLeaveWhileTheyAreCalled) {
     leaves.leaves = true;
     Manager::getInstance()->addEventContextListener(&last); // once is enough
     Manager::getInstance()->addEventContextListener(nullptr);
-    {
-        const Manager::ScopedEventContext outer(juce::EventContextListener::timerEvent);
-    }
+    { const Manager::ScopedEventContext outer(juce::EventContextListener::timerEvent); }
     EXPECT_EQ(stays.seen, "begin 6 at 1\nend 0\n");
     EXPECT_EQ(leaves.seen, "begin 6 at 1\n");
     EXPECT_EQ(last.seen, stays.seen);

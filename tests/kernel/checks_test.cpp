@@ -1,8 +1,8 @@
 #include "kernel/checks.h"
-
 #include "kernel/containers/wordlock.h"
 
 #include <gtest/gtest.h>
+
 #include <mutex>
 #include <shared_mutex>
 #include <thread>

@@ -3,42 +3,22 @@
 #include "packages/files.h"
 #include "tests/support/folder.h"
 #include "tests/support/fromjson.h"
+#include "tests/support/listener.h"
 #include "zub/atomarray.h"
-#include "zub/class.h"
 #include "zub/obex.h"
-#include "zub/registry.h"
 #include "zub/sysmem.h"
-
-static std::string s_heard;
-
-static long note(void*, symbol*, symbol* message, void*, void* data) {
-    s_heard += std::string(message->name) + " " + ((symbol*)data)->name + ", ";
-    return 0;
-}
 
 class FileCollections : public FolderTest {
 protected:
     void SetUp() override {
         FolderTest::SetUp();
         collection_initclass();
-        static zubclass* const listener = [] {
-            zubclass* const c =
-                class_new("collectionlistener", nullptr, nullptr, sizeof(object), nullptr, 0);
-            class_addmethod(c, (method)note, "notify", ATYPE_CANT, 0);
-            class_register("nobox"_sym, c);
-            return c;
-        }();
-        for (void*& each : listeners) {
-            each = object_alloc(listener);
-            object_attach_byptr_register(each, "##collectionmanager##"_sym->thing, "nobox"_sym);
-        }
+        for (Listener& each : listeners)
+            each.attach("##collectionmanager##"_sym->thing);
         user = product_subfolder("collections");
         ASSERT_TRUE(user);
-        s_heard.clear();
     }
     void TearDown() override {
-        for (void* each : listeners)
-            object_free(each);
         path_deletefolder(product_folder(), "collections");
         FolderTest::TearDown();
     }
@@ -59,7 +39,11 @@ protected:
         return text;
     }
 
-    void* listeners[2];
+    std::string heard;
+    const Listener::Hear hear = [this](symbol* message, void*, void* data) {
+        heard += std::string(message->name) + " " + ((symbol*)data)->name + ", ";
+    };
+    Listener listeners[2]{Listener(hear), Listener(hear)};
     t_pathid user;
 };
 
@@ -70,16 +54,16 @@ TEST_F(FileCollections, AreMadeRenamedDeletedAndHeard) {
         {"name": "loud", "type": "query", "contents": ["kind", "is", "audiofile"]}]})"),
               0);
     EXPECT_EQ(names(COLLECTIONS_USER), "drums loud ");
-    EXPECT_EQ(s_heard, "modified drums, modified drums, modified loud, modified loud, ");
-    s_heard.clear();
+    EXPECT_EQ(heard, "modified drums, modified drums, modified loud, modified loud, ");
+    heard.clear();
     EXPECT_EQ(collection_renamenamed("drums"_sym, "drums"_sym), 0);
     EXPECT_EQ(collection_renamenamed("drums"_sym, "loud"_sym), -1);
     EXPECT_EQ(collection_renamenamed("drums"_sym, "a/b"_sym), -1);
     EXPECT_EQ(collection_renamenamed("drums"_sym, ps_), -1);
     EXPECT_EQ(names(COLLECTIONS_USER), "drums loud ");
-    EXPECT_EQ(s_heard, "");
+    EXPECT_EQ(heard, "");
     EXPECT_EQ(collection_renamenamed("drums"_sym, "Drums"_sym), 0);
-    EXPECT_EQ(s_heard, "modified Drums, modified Drums, delete drums, delete drums, ");
+    EXPECT_EQ(heard, "modified Drums, modified Drums, delete drums, delete drums, ");
 
     collection* const found = collection_findnamed("Drums"_sym, COLLECTIONS_USER);
     ASSERT_TRUE(found);

@@ -152,7 +152,7 @@ TEST_F(PackageList, PrefersTranslations) {
     posted();
 }
 
-TEST_F(PackageList, IsWhatObjectsReportOf) {
+TEST_F(PackageList, HasThePackagesThatObjectsMayReport) {
     write("program/Song/media/a.txt", "la");
     packages_path_build();
     posted();

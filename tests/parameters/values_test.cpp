@@ -1,7 +1,6 @@
-#include "kernel/object/class.h"
 #include "kernel/object/messagerow.h"
 #include "tests/parameters/support/dial.h"
-#include "zub/registry.h"
+#include "tests/support/listener.h"
 #include "zub/timerthread.h"
 
 #include <cmath>
@@ -169,43 +168,27 @@ TEST_F(Values, SetEachOtherFromTwoThreads) {
     EXPECT_EQ(parameter(b)->liveval, 17);
 }
 
-// Runs something when the dial tells that it has changed.
-struct changelistener {
-    object ob;
-    std::function<void()>* react;
-};
-
 TEST_F(Values, ReachAnOwnerThatJustReportsItsOwn) {
     _jpatcher* const patcher = new_patcher();
     dial* const x = new_dial(patcher);
     object_attr_setfloat(parameter(x), "parameter_speedlim"_sym, 0);
-    static zubclass* const c = [] {
-        zubclass* made =
-            class_new("changelistener", nullptr, nullptr, sizeof(changelistener), nullptr, 0);
-        class_addmessages(made,
-                          {{"notify", (method) + [](changelistener* l, symbol*, symbol* message) {
-                                if (message == "attr_modified"_sym && l->react)
-                                    (*std::exchange(l->react, nullptr))();
-                            }}});
-        class_register(gensym("nobox"), made);
-        return made;
-    }();
-    auto* const listener = (changelistener*)object_alloc(c);
-    object_attach_byptr(listener, x);
+    std::function<void()> react; // once, when the dial tells that it has changed
+    Listener listener([&](symbol* message, void*, void*) {
+        if (message == "attr_modified"_sym && react)
+            std::exchange(react, {})();
+    });
+    listener.attach(x);
     for (double value : {40., 10.}) { // also the one that it reports
         SCOPED_TRACE(value);
-        std::function<void()> other = [&] { std::thread([&] { set(x, value); }).join(); };
-        listener->react = &other;
+        react = [&] { std::thread([&] { set(x, value); }).join(); };
         const long before = x->arrived;
         turn(x, 10);
-        EXPECT_EQ(listener->react, nullptr);
+        EXPECT_FALSE(react);
         EXPECT_EQ(x->value, value);
         EXPECT_EQ(parameter(x)->liveval, value);
         EXPECT_EQ(x->arrived, before + 1);
         set(x, 20);
     }
-    object_detach_byptr(listener, x);
-    object_free(listener);
 }
 
 // Whoever comes last: the owner, its parameter and what a host reads agree once all is quiet.

@@ -12,7 +12,7 @@
 #include <cstdlib>
 #include <random>
 
-class Damaged : public PatcherTest {
+class DamagedPatchers : public PatcherTest {
 protected:
     // Loads the text, saves what came of it, and frees it.
     static void survive(const std::string& text) {
@@ -53,7 +53,7 @@ static const char s_text[] = R"({"patcher":{"fileversion":1,"appversion":{"major
 {"patchline":{"source":["obj-4",1],"destination":["obj-2",3],"order":1}}],
 "styles":[{"name":"s"}],"dependencies":[{"name":"a","type":"b"}]}})";
 
-TEST_F(Damaged, CutAnywhere) {
+TEST_F(DamagedPatchers, AreSurvivedWhenCutAnywhere) {
     const std::string text = s_text;
     for (size_t i = 0; i < text.size(); i += 3) {
         survive(text.substr(0, i));
@@ -63,7 +63,7 @@ TEST_F(Damaged, CutAnywhere) {
 }
 
 // ZUB_FUZZ_RUNS asks for more.
-TEST_F(Damaged, WithChangedBytes) {
+TEST_F(DamagedPatchers, AreSurvivedWithChangedBytes) {
     const char* const asked = getenv("ZUB_FUZZ_RUNS");
     const long runs = asked ? atol(asked) : 1500;
     const char* const seed = getenv("ZUB_FUZZ_SEED");
@@ -111,7 +111,7 @@ TEST_F(Damaged, WithChangedBytes) {
     posted();
 }
 
-TEST_F(Damaged, NestedAsDeepAsTheReaderAllows) {
+TEST_F(DamagedPatchers, AreSurvivedAsDeepAsTheReaderGoes) {
     for (const int depth : {50, 390, 410, 499, 600}) {
         std::string text = R"({"patcher":{"boxes":[)", end = "]}}";
         for (int i = 0; i < depth; ++i) {
@@ -123,7 +123,7 @@ TEST_F(Damaged, NestedAsDeepAsTheReaderAllows) {
     posted();
 }
 
-TEST_F(Damaged, ClaimingWhatIsNotTheirs) {
+TEST_F(DamagedPatchers, AreSurvivedWhenTheyClaimWhatIsNotTheirs) {
     const char* const texts[] = {
         // A patcher inside itself.
         R"({"patcher":{"boxes":[{"box":{"zubclass":"newobj","text":"a","save":["#P","pop",";"]}}]}})",

@@ -119,7 +119,8 @@ TEST_F(Notifications, OfRedrawsAreSpooledWhileNobodyLooks) {
     object_free(many.back());
     notified();
     jpatcher_redrawqfn(p);
-    EXPECT_EQ(std::count_if(many.begin(), many.end() - 1, [](auto* b) { return b->redrawlevel; }), 0);
+    EXPECT_EQ(std::count_if(many.begin(), many.end() - 1, [](auto* b) { return b->redrawlevel; }),
+              0);
     object_free(view);
 }
 

@@ -46,6 +46,17 @@ TEST_F(Launching, HandsNamesToNoShell) {
     EXPECT_EQ(launch_program({"no such program"}), ENOENT);
 }
 
+TEST_F(Launching, TellsWhetherTheLastProgramFailed) {
+    for (const char* program : {"false", "true"}) {
+        ASSERT_EQ(launch_program({program}), 0);
+        std::optional<int> result;
+        for (int i = 0; i < 5000 && !(result = launch_result()); ++i)
+            usleep(1000);
+        ASSERT_TRUE(result);
+        EXPECT_EQ(*result == 0, std::string(program) == "true");
+    }
+}
+
 TEST_F(Launching, OpensFilesAndTheirFolders) {
     workspace_initclass();
     write("music/my song", "");

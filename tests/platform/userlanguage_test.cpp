@@ -21,8 +21,8 @@ std::string language_in(std::initializer_list<std::pair<const char*, const char*
             setenv(name, value, 1);
         char *code = nullptr, *name = nullptr;
         cocoa_utils_getpreferredlanguage(&code, &name);
-        const std::string text = std::string(code) + " " + name + " " +
-                                 std::to_string(cocoa_utils_getfirstweekday());
+        const std::string text =
+            std::string(code) + " " + name + " " + std::to_string(cocoa_utils_getfirstweekday());
         [[maybe_unused]] const ssize_t written = write(answer[1], text.data(), text.size());
         _exit(0);
     }

@@ -15,9 +15,8 @@ public:
 
     // Below the test's folder. Missing folders are made.
     void write(const std::string& name, const std::string& text) const;
-    std::string read(const std::string& name) const; // "(none)" when there is no file
-    t_pathid
-    id(const std::string& name = "") const; // of a folder, which is made when it is missing
+    std::string read(const std::string& name) const;         // "(none)" when there is no file
+    t_pathid id(const std::string& name = "") const;         // of a folder
     std::string listing(const std::string& name = "") const; // "a b/c", sorted, with subfolders
 
     // Makes twelve folders in it, each with links to all of them: nobody can walk every way.

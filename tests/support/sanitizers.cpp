@@ -1,7 +1,6 @@
 // What the sanitizers must not report, which they ask for themselves, and what they bear.
-#include <sys/resource.h>
-
 #include <algorithm>
+#include <sys/resource.h>
 
 // Classes stay for good, and so do the message tables that they outgrew: headers of live objects
 // point into them.
@@ -12,8 +11,8 @@ extern "C" const char* __lsan_default_suppressions() {
 }
 
 #ifdef __SANITIZE_THREAD__
-// It bears 65,536 nested calls only. Three quarters of the usual stack end loops of messages before.
-[[gnu::constructor]] static void halve_the_stack() {
+// It bears 65,536 nested calls only: three quarters of the usual stack end loops of messages first.
+[[gnu::constructor]] static void take_less_stack() {
     rlimit stack;
     if (!getrlimit(RLIMIT_STACK, &stack)) {
         stack.rlim_cur = std::min<rlim_t>(stack.rlim_cur, 6 << 20);

@@ -1,9 +1,8 @@
 #include "tests/support/kernel.h"
-#include "zub/class.h"
+#include "tests/support/listener.h"
 #include "zub/multigraph.h"
 #include "zub/obex.h"
 #include "zub/object.h"
-#include "zub/registry.h"
 #include "zub/symbol.h"
 #include "zub/sysparallel.h"
 
@@ -13,7 +12,6 @@
 #include <thread>
 
 namespace {
-std::string s_notices;
 
 // Nodes are letters, edges "AB": outlet 0 of A to inlet 0 of B.
 class Graph : public KernelTest {
@@ -123,26 +121,19 @@ TEST_F(Graph, WalksAsTheFlagsSay) {
 }
 
 TEST_F(Graph, KnowsItsEndsAndTellsWhatChanges) {
-    const auto hear = [](void*, symbol*, symbol* message, void*, void*) {
-        s_notices += std::string(message->name) + " ";
-    };
-    zubclass* const c = class_new("graphlistener", nullptr, nullptr, sizeof(object), nullptr, 0);
-    class_addmethod(c, (method)(void (*)(void*, symbol*, symbol*, void*, void*))hear, "notify",
-                    ATYPE_CANT, 0);
-    void* const listener = object_alloc(c);
-    object_attach_byptr_register(listener, graph, gensym("nobox"));
+    std::string notices;
+    Listener listener(
+        [&](symbol* message, void*, void*) { notices += std::string(message->name) + " "; });
+    listener.attach(graph);
     (*this)['A'];
     EXPECT_EQ(names(graph->sources) + names(graph->sinks), "AA");
     connect("AB AC DA");
     EXPECT_EQ(names(graph->sources) + " " + names(graph->sinks), "D BC");
-    s_notices.clear();
+    notices.clear();
     EXPECT_EQ(multigraph_remove(graph, nodes['A']), 3);
-    EXPECT_EQ(s_notices, "disconnect disconnect disconnect remove ");
+    EXPECT_EQ(notices, "disconnect disconnect disconnect remove ");
     EXPECT_EQ(names(graph->sources).size() + names(graph->sinks).size(), 6u);
     object_free(nodes['A']);
-    object_detach_byptr(listener, graph);
-    object_free(listener);
-    s_notices.clear();
 }
 
 TEST_F(Graph, LosesNoEdgeOfAnInletThatGoes) {

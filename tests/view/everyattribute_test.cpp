@@ -58,9 +58,9 @@ protected:
         for (symbol* name : taken(count, names))
             if (const zubclass* const c = class_getifloaded("box"_sym, name);
                 !(c->flags & CLASS_FLAG_ALIAS) && c->constructor && c->constructor->function &&
-                name != "inspector"_sym && // it is nothing without objects to inspect
+                name != "inspector"_sym &&      // it is nothing without objects to inspect
                 name != "calendarstream"_sym && // it is nothing without the calendar around it
-                name != "coremidi"_sym)    // a driver, which the MIDI system makes
+                name != "coremidi"_sym)         // a driver, which the MIDI system makes
                 all.push_back(name);
         return all;
     }
@@ -68,8 +68,8 @@ protected:
     // The program's own windows consist of these; no inspector shows them.
     static bool is_inside(void* x) {
         static const std::set<std::string> names = {
-            "clickscreen", "closebutton",  "colorwell", "jpatchline", "lessondescui", "obc",
-            "patcherview", "rectbar",      "refbar",    "svgcolor",   "tourbutton",   "tourmask"};
+            "clickscreen", "closebutton", "colorwell", "jpatchline", "lessondescui", "obc",
+            "patcherview", "rectbar",     "refbar",    "svgcolor",   "tourbutton",   "tourmask"};
         return names.count(object_classname(x)->name);
     }
 

@@ -5,8 +5,6 @@
 #include "view/BoxComponent.h"
 #include "zub/format.h"
 #include "zub/patcherview.h"
-#include "zub/sysmem.h"
-#include "zub/typedmess.h"
 
 #include <string>
 
@@ -73,11 +71,7 @@ TEST_F(ExportedImages, AreAskedForByMessage) {
     new_box(patcher, "viewbox", R"({"id": "obj-1", "patching_rect": [10, 20, 40, 20]})");
     "exported"_sym->thing = patcher;
     const auto send = [](const std::string& message) {
-        long count = 0;
-        atom* atoms = nullptr;
-        atom_setparse(&count, &atoms, message.c_str());
-        object_method_typed("zub"_sym->thing, nullptr, count, atoms, nullptr);
-        sysmem_freeptr(atoms);
+        object_method_parse("zub"_sym->thing, nullptr, message.c_str(), nullptr);
     };
     posted();
     const struct {

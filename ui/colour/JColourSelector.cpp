@@ -1,6 +1,6 @@
 #include "ui/colour/JColourSelector.h"
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/colour/draggedpicture.h"

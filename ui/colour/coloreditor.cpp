@@ -1,6 +1,6 @@
 #include "ui/colour/coloreditor.h"
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "zub/menu.h"
 
 static t_pathid interfaces_folder() {

@@ -11,8 +11,8 @@ void drag_picture(juce::Component& source, const juce::MouseEvent& event, const 
         return;
     picture.multiplyAllAlphas(0.9f);
     const juce::Point<int> offset = -event.getPosition();
-    juce::DragAndDropContainer::findParentDragContainerFor(&source)
-        ->startDragging(text, &source, juce::ScaledImage(picture), true, &offset);
+    juce::DragAndDropContainer::findParentDragContainerFor(&source)->startDragging(
+        text, &source, juce::ScaledImage(picture), true, &offset);
 }
 
 juce::Image picture_of(juce::Component& component, int width, int height) {

@@ -1,6 +1,6 @@
 #include "ui/colour/palettes.h"
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/packages.h"

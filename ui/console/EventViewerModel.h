@@ -38,7 +38,7 @@ public:
     virtual void rowClicked(int row, const juce::MouseEvent& event) = 0;
     virtual void nameClicked(int row) = 0;
     virtual void rowDoubleClicked(int row) = 0;
-    virtual void deletePressed() = 0; // for the selected rows
+    virtual void deletePressed() = 0;         // for the selected rows
     virtual void mouseIsOverRow(int row) = 0; // -1: over none
     virtual void openFiles(const juce::StringArray& files) = 0;
 };

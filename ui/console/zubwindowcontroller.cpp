@@ -1,7 +1,7 @@
 #include "ui/console/zubwindowcontroller.h"
 
 #include "files/paths/replacetext.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"

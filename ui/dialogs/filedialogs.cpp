@@ -2,7 +2,7 @@
 
 #include "app/menustate.h"
 #include "app/settings/translation.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "graphics/readabletext.h"
 #include "kernel/checks.h"
 #include "ui/dialogs/FileDialogWindow.h"

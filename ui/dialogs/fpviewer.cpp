@@ -1,7 +1,7 @@
 #include "ui/dialogs/fpviewer.h"
 
 #include "files/searchpath/pathslots.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"

@@ -9,8 +9,8 @@ struct fpviewer {
     _jdataview* table;
     double rowheight;
     _jrgba brgba, frgba, frgba2; // rows, those between them, and headers
-    object* owner; // the "filepreferences" object
-    void* slots;   // whose folders they are; null: the application's
+    object* owner;               // the "filepreferences" object
+    void* slots;                 // whose folders they are; null: the application's
 };
 
 void fpviewer_initclass();

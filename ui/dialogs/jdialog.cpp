@@ -1,7 +1,7 @@
 #include "ui/dialogs/jdialog.h"
 
 #include "app/settings/translation.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "files/userfolders/filedialog.h"
 #include "graphics/readabletext.h"
 #include "kernel/checks.h"

@@ -1,5 +1,5 @@
-// A short text in a bubble that points at an object's box and goes by itself. When texts come faster
-// than they can be shown, the last one counts.
+// A short text in a bubble that points at an object's box and goes by itself. When texts come
+// faster than they can be shown, the last one counts.
 #pragma once
 
 extern "C" {

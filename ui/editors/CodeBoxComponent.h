@@ -14,7 +14,6 @@ public:
     void makeEditor(); // anew, for another syntax
     JedTextEditor& getTextEditor() { return *textEditor; }
     JedCodeEditorComponent& getCodeEditor() { return textEditor->getCodeEditor(); }
-    juce::Component& getCompileButton() { return *compileButton; }
     void loadText(const juce::String& text); // not typed
 
     void paint(juce::Graphics& g) override;

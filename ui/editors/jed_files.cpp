@@ -1,12 +1,14 @@
 // The text of an editor window: where it comes from and where it is saved.
 #include "app/quit.h"
+#include "app/settings/preferences.h"
 #include "files/paths/replacetext.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "kernel/codecs/charset.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/oldbinary.h"
+#include "platform/launch.h"
 #include "ui/editors/jed_record.h"
 #include "ui/windows/jwind.h"
 #include "zub/attr.h"
@@ -27,6 +29,7 @@
 #include <cstdio>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <string_view>
 
 constexpr uint32_t text_type = filetype("TEXT");
@@ -59,7 +62,7 @@ template <class Show> static long with_utf8(jed* x, const char* text, symbol* en
     return valid ? KERR_NONE : KERR_GENERIC;
 }
 
-long jed_settext(jed* x, const char* text, symbol* encoding) {
+static long set_text(jed* x, const char* text, symbol* encoding) {
     return with_utf8(x, text, encoding,
                      [x](const juce::String& all) { text_editor(x).setText(all, true); });
 }
@@ -87,9 +90,17 @@ char** jed_texthandle(jed* x, long* length) {
 
 // --- Opening
 
+static void open_window(jed* x) {
+    if (preferences_getlong("useexternaleditor") && *x->filename->name &&
+        path_exists(x->path, x->filename->name))
+        jed_openexternaleditor(x);
+    else
+        object_attr_setchar(x, "visible"_sym, 1);
+}
+
 static void finish_opening(jed* x, long failed) {
     if (!failed)
-        jed_openwindow(x);
+        open_window(x);
     else
         object_free(x); // saved, its empty text would replace the file
 }
@@ -166,7 +177,7 @@ long jed_openfile(const char* name, short path) {
             object_attr_setsym(x, "title"_sym, jwind_nextuntitled());
         }
         jed_updatesyntax(x);
-        result = jed_settext(x, *text, nullptr);
+        result = set_text(x, *text, nullptr);
         finish_opening(x, result);
     }
     sysmem_freehandle(text);
@@ -182,7 +193,7 @@ void jed_binbuf(binbuf* messages) {
     } else if (auto* const x = (jed*)jed_new(nullptr, 1)) {
         sysmem_nullterminatehandle(text);
         object_attr_setsym(x, "title"_sym, jwind_nextuntitled());
-        finish_opening(x, jed_settext(x, *text, ps_utf_8));
+        finish_opening(x, set_text(x, *text, ps_utf_8));
     }
     if (text)
         sysmem_freehandle(text);
@@ -301,30 +312,42 @@ static bool saved_or_discarded(jed* x) {
     return eventcontext_unwatch() && done;
 }
 
+// Only after seconds does the desktop say that no program opens the file: then the text stays here.
+// One that opens takes the keyboard.
+static void close_once_opened(jed* x, int tries) {
+    juce::Timer::callAfterDelay(100, [=, there = juce::Component::SafePointer(x->frame)] {
+        if (!there)
+            return;
+        const std::optional<int> result = launch_result();
+        if (!result && tries > 1 && juce::Process::isForegroundProcess()) {
+            close_once_opened(x, tries - 1);
+        } else if (result.value_or(0)) {
+            error("no other program opens \"%s\"", x->filename->name);
+            object_attr_setchar(x, "visible"_sym, 1);
+        } else {
+            jed_close(x);
+        }
+    });
+}
+
 void jed_openexternaleditor(jed* x) {
     if (!saved_or_discarded(x))
         return;
-    if (object_method(x->window, "openexternaleditor"_sym)) // nothing opened: the text stays here
+    if (object_method(x->window, "openexternaleditor"_sym))
         object_attr_setchar(x, "visible"_sym, 1);
-    else
+    else if (*g_zubapp_externaleditor)
         jed_close(x);
-}
-
-void jed_openwindow(jed* x) {
-    if (preferences_getlong("useexternaleditor") && *x->filename->name &&
-        path_exists(x->path, x->filename->name))
-        jed_openexternaleditor(x);
     else
-        object_attr_setchar(x, "visible"_sym, 1);
+        close_once_opened(x, 150);
 }
 
 void jed_addfilemessages(zubclass* c) {
     const messagerow messages[] = {
-        {"settext", (method)jed_settext},       {"inserttext", (method)inserttext},
-        {"gettext", (method)copy_text},         {"saveto", (method)saveto},
-        {"gettypelist", (method)gettypelist},   {"getdefext", (method)getdefext},
-        {"getdeftype", (method)getdeftype},     {"okclose", (method)okclose},
-        {"openwindow", (method)jed_openwindow},
+        {"settext", (method)set_text},        {"inserttext", (method)inserttext},
+        {"gettext", (method)copy_text},       {"saveto", (method)saveto},
+        {"gettypelist", (method)gettypelist}, {"getdefext", (method)getdefext},
+        {"getdeftype", (method)getdeftype},   {"okclose", (method)okclose},
+        {"openwindow", (method)open_window},
     };
     class_addmessages(c, messages);
 }

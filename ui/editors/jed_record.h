@@ -37,8 +37,6 @@ inline JedCodeEditorComponent& code_editor(jed* x) {
 
 // The text in a new handle, with a zero byte behind its `length` bytes; null when memory runs out.
 char** jed_texthandle(jed* x, long* length);
-long jed_settext(jed* x, const char* text, symbol* encoding);
-void jed_openwindow(jed* x);
 void jed_openexternaleditor(jed* x); // frees the window, unless the user wants to keep it
 void jed_updatesyntax(jed* x);
 void jed_setfile(jed* x, const char* name, long path);

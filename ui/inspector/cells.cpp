@@ -1,7 +1,7 @@
 // What the table asks about the cells of an inspector, and what the user changes in them.
 #include "browser/reference/objectcategories.h"
 #include "browser/reference/refpages.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "graphics/themecolor.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/attributevalue.h"

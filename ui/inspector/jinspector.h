@@ -40,6 +40,7 @@ struct inspectorparts {
     symbol* view = nullptr; // the name of the tab
     inspectorfilter filter = nullptr;
     _dictionary* disclosure = nullptr; // by view and section: whether it is open
+    bool showsfound = false;           // all sections are open, whatever that says
     attreditor* changing = nullptr;    // between the begin and the end of a change by the user
     bool ischanging = false;
     symbol* edited = nullptr; // the id of the patcher that has a transaction for the change

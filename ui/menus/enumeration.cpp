@@ -1,6 +1,6 @@
 #include "ui/menus/enumeration.h"
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -423,7 +423,7 @@ long jmenu_proxy_popup(long count, symbol** names, void* x, long screenx, long s
     return chosen;
 }
 
-// ---
+// --- Classes
 
 void enumeration_initclasses() {
     s_watcher_class = class_new("jmenu_pathwatcher", nullptr, (method)watcher_free,

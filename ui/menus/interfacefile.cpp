@@ -1,6 +1,6 @@
 #include "ui/menus/interfacefile.h"
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/menus/jmenu.h"
 #include "ui/menus/jmenubar.h"

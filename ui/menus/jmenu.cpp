@@ -332,7 +332,8 @@ t_jmenu* jmenu_new(symbol* id, symbol* label, symbol* enabler, symbol* icon, sym
 
 // --- Taking apart
 
-void jmenu_remove(t_jmenu* menu, t_jmenuitem* item) {
+// And frees it.
+static void remove_item(t_jmenu* menu, t_jmenuitem* item) {
     const auto place = std::find(menu->items->begin(), menu->items->end(), item);
     if (place == menu->items->end())
         return;
@@ -350,7 +351,7 @@ void jmenu_remove(t_jmenu* menu, t_jmenuitem* item) {
     renumber(menu, index);
 }
 
-void jmenu_clear(t_jmenu* menu) {
+static void remove_allitems(t_jmenu* menu) {
     while (!menu->items->empty()) {
         t_jmenuitem* const item = menu->items->back();
         menu->items->pop_back();
@@ -370,7 +371,7 @@ static void jmenu_freemenu(t_jmenu* x) {
     if (jmenu_lookup(x->id) == x)
         menus_by_name().erase(x->id);
     jcommand_forgetmenu(x);
-    jmenu_clear(x);
+    remove_allitems(x);
     jm_delete(x->native);
     delete x->items;
     delete x->lists;
@@ -391,7 +392,7 @@ void jmenu_clearcommands(t_jmenu* menu, _jcommand* command) {
         if (isholder && command->flags & COMMAND_SUBMENU)
             jmenuitem_setsubmenu(item, nullptr); // filled anew
         else
-            jmenu_remove(menu, item);
+            remove_item(menu, item);
         if (inner && inner->flags & MENU_GENERATED)
             jmenu_free(inner);
     }

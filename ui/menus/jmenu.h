@@ -158,8 +158,6 @@ void jcommand_forgetmenu(t_jmenu* menu); // which is going away
 
 // For the lists of commands.
 t_jmenuitem* jmenuitem_new(long kind, _jcommand* command, t_jmenu* submenu);
-void jmenu_remove(t_jmenu* menu, t_jmenuitem* item); // and frees it
-void jmenu_clear(t_jmenu* menu);                     // all items
 void jmenuitem_setsubmenu(t_jmenuitem* item, t_jmenu* submenu);
 void jmenu_reference(std::vector<t_jmenu*>& menus, t_jmenu* menu); // once
 

@@ -10,8 +10,16 @@
 
 static zubclass* s_class;
 
+static void init_class() {
+    if (s_class)
+        return;
+    s_class = class_new("windowitem", (method)windowitem_new, nullptr, sizeof(windowitem), nullptr,
+                        ATYPE_CANT, 0);
+    class_register("nobox"_sym, s_class);
+}
+
 windowitem* windowitem_new(void* window, void*) {
-    windowitem_initclass();
+    init_class();
     auto* const x = (windowitem*)object_alloc(s_class);
     if (x)
         x->window = window;
@@ -39,14 +47,6 @@ void windowlist_traverse(method function, void* argument) {
 }
 
 void windowlist_hidesubwindows() {
-}
-
-void windowitem_initclass() {
-    if (s_class)
-        return;
-    s_class = class_new("windowitem", (method)windowitem_new, nullptr, sizeof(windowitem), nullptr,
-                        ATYPE_CANT, 0);
-    class_register("nobox"_sym, s_class);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -10,7 +10,6 @@ struct windowitem {
 };
 
 extern "C" {
-void windowitem_initclass();
 windowitem* windowitem_new(void* window, void* unused);
 void windowitem_makemenutitle(const windowitem* item, char* title);      // room for 2048 bytes
 long windowitem_comparetitles(const windowitem* a, const windowitem* b); // as strcmp

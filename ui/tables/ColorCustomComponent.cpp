@@ -40,6 +40,7 @@ public:
         return true;
     }
     void ownerClosing(bool) override { hidePopup(); }
+    void lookAndFeelChanged() override { refresh(); } // the colour may be the theme's
 
     void mouseDown(const juce::MouseEvent&) override;
     void mouseDrag(const juce::MouseEvent& e) override;

@@ -1,5 +1,6 @@
 // A cell with a text that can be edited, and what stands beside it: an icon, a button, a unit, or a
 // menu of values. Numbers change when they are dragged up and down.
+#include "files/types/filetype.h"
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/HiddenPointer.h"
@@ -19,7 +20,7 @@
 
 namespace {
 
-constexpr uint32_t folder_type = 0x666f6c64; // "fold"
+constexpr uint32_t folder_type = filetype("fold");
 constexpr long has_unit = JCELL_TEXT_UNIT_DRAG | JCELL_TEXT_UNIT;
 
 struct CellValue {
@@ -235,8 +236,7 @@ private:
         long count = 0;
         atom* atoms = nullptr;
         atom_setparse(&count, &atoms, text.toRawUTF8());
-        const bool number =
-            count > 0 && (atoms->type == ATYPE_LONG || atoms->type == ATYPE_FLOAT);
+        const bool number = count > 0 && (atoms->type == ATYPE_LONG || atoms->type == ATYPE_FLOAT);
         sysmem_freeptr(atoms);
         return number;
     }

@@ -18,7 +18,7 @@ void jdataview_initcolumnclass() {
     class_register("nobox"_sym, s_class);
 }
 
-_jcolumn* jcolumn_new(_jdataview* owner, symbol* name, symbol* before) {
+static _jcolumn* new_column(_jdataview* owner, symbol* name, symbol* before) {
     static int32_t last = 0;
     auto* const c = (_jcolumn*)object_alloc(s_class);
     if (!c)
@@ -99,7 +99,7 @@ long jdataview_colname_getvisible(_jdataview*, symbol*) {
 // --- Adding, moving and deleting them
 
 static _jcolumn* add(_jdataview* x, symbol* name, symbol* before, bool hidden) {
-    _jcolumn* const c = jcolumn_new(x, name, before);
+    _jcolumn* const c = new_column(x, name, before);
     if (!c)
         return nullptr;
     c->hidden = hidden;

@@ -51,10 +51,6 @@ void jdatatreeitem_append(jdatatreeitem* parent, jdatatreeitem* item) {
         parent->component->addSubItem(item->component);
 }
 
-long jdatatreeitem_count(const jdatatreeitem* parent) {
-    return parent && parent->component ? parent->component->getNumSubItems() : 0;
-}
-
 jdatatreeitem* jdatatreeitem_parent(const jdatatreeitem* item) {
     const juce::TreeViewItem* const parent =
         item && item->component ? item->component->getParentItem() : nullptr;

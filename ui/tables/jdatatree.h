@@ -51,7 +51,6 @@ void jdatatree_showroot(jdatatree* x, long on);
 
 jdatatreeitem* jdatatreeitem_new(symbol* name, void* data);
 void jdatatreeitem_append(jdatatreeitem* parent, jdatatreeitem* item);
-long jdatatreeitem_count(const jdatatreeitem* parent);
 jdatatreeitem* jdatatreeitem_parent(const jdatatreeitem* item); // or null
 }
 

@@ -1,7 +1,7 @@
 // "jdatatreetest": a tree of the default folder. Its callbacks post what they are asked.
 #include "ui/tables/jdatatree.h"
 
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/facebox.h"

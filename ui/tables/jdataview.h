@@ -150,7 +150,6 @@ void jdataview_forgetview(_jdataview* x, DataViewComponent* view);
 bool jdataview_findrow(_jdataview* x, void* row, long* index, _jdvsection** section);
 bool jdataview_hassection(_jdataview* x, const _jdvsection* section);
 void jdataview_initcolumnclass();
-_jcolumn* jcolumn_new(_jdataview* owner, symbol* name, symbol* before);
 void jdataview_forgetsort(const _jcolumn* column);
 // Colours that nobody has set follow the theme.
 void jdataview_followtheme(_jdataview* x);

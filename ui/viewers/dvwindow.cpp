@@ -1,5 +1,5 @@
 // dvwindow: a window that shows a dictionary of its own.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/following.h"
 #include "ui/viewers/dictionaryview.h"

@@ -304,6 +304,13 @@ void JPopupHolderComponent::inputAttemptWhenModal() {
     invis();
 }
 
+bool JPopupHolderComponent::keyPressed(const juce::KeyPress& key) {
+    if (key != juce::KeyPress::escapeKey || !isCurrentlyModal())
+        return false;
+    invis();
+    return true;
+}
+
 bool JPopupHolderComponent::canModalEventBeSentToComponent(const juce::Component* target) {
     const juce::ComponentPeer* const peer = target ? target->getPeer() : nullptr;
     return peer && peer->getStyleFlags() & juce::ComponentPeer::windowIsFloating;

@@ -47,7 +47,7 @@ public:
 
     void positionNearToolbarButton();
 
-    void vis(bool isModal); // when modal, a click outside closes it
+    void vis(bool isModal); // when modal, a click outside or Escape closes it
     void invis();
     void addWindowFollower();
     void removeWindowFollower() { windowFollower.reset(); }
@@ -63,6 +63,7 @@ public:
     void mouseDrag(const juce::MouseEvent& event) override;
     void mouseUp(const juce::MouseEvent&) override {}
     void inputAttemptWhenModal() override;
+    bool keyPressed(const juce::KeyPress& key) override; // modal ones get those of the window, too
     // Panels that float over all windows stay usable beside it.
     bool canModalEventBeSentToComponent(const juce::Component* target) override;
 

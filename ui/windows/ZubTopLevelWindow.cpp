@@ -414,15 +414,17 @@ void ZubTopLevelWindow::takeFirstPlace() {
         return;
     const juce::BorderSize<int> frame = frame_of(*peer);
     const juce::Point<int> off = getPosition() - firstPlace;
-    if (frame.getTop() == 0) // not known yet, or there is none
+    if (frame.getTop() == 0) { // not known yet, or there is none
         juce::Timer::callAfterDelay(50, [self = SafePointer<ZubTopLevelWindow>(this)] {
             if (self)
                 self->takeFirstPlace();
         });
-    else if (std::exchange(returning, false) || // the window manager took another place
-                                                // A wide window may have been moved a little, so
-                                                // that its frame is seen whole.
-             (off.y == frame.getTop() && std::abs(off.x) <= frame.getLeftAndRight()))
+        return;
+    }
+    // A wide window may have been moved sideways, too, so that its frame is seen whole. One that
+    // comes back belongs where it was, wherever the window manager has put it.
+    const bool isOffByFrame = off.y == frame.getTop() && std::abs(off.x) <= frame.getLeftAndRight();
+    if (std::exchange(returning, false) || isOffByFrame)
         setTopLeftPosition(firstPlace);
 }
 

@@ -131,8 +131,8 @@ private:
     bool recreatePending = false;
     bool recreateDisabled = false;
     bool awaitsRelease = false; // a new desktop window is made when the mouse is released
-    bool returning = false; // it was hidden, and is to appear where it was
-    bool ready = false;     // the constructor has run
+    bool returning = false;     // it was hidden, and is to appear where it was
+    bool ready = false;         // the constructor has run
     int savedTitleBarHeight;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(ZubTopLevelWindow)

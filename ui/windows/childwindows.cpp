@@ -77,6 +77,15 @@ void MakeParentKeyWindow(juce::Component* child) {
     XFlush(display);
 }
 
+void hand_over_window(unsigned long nativewindow) {
+    Display* const display = connection();
+    if (!display)
+        return;
+    const juce::XWindowSystemUtilities::ScopedXLock lock;
+    XSetWindowBackground(display, nativewindow, 0xff000000);
+    XSync(display, False); // the server may not have made it yet
+}
+
 void show_only(unsigned long nativewindow, juce::Rectangle<int> part) {
     Display* const display = connection();
     if (!display)

@@ -15,6 +15,9 @@ void activate_window(void* display, unsigned long nativewindow);
 // The other window may be one of another program.
 void associate_with_window(juce::Component* child, unsigned long nativewindow);
 
+// From now on others may draw into a new window through connections of their own. It is black until
+// they do.
+void hand_over_window(unsigned long nativewindow);
 // Of a window within another one, the server shows no more than this part; in its pixels.
 void show_only(unsigned long nativewindow, juce::Rectangle<int> part);
 

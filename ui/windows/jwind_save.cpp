@@ -1,6 +1,6 @@
 // Save and Save As of a window: where its document goes, and whether it may replace what another
 // program wrote meanwhile.
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "files/userfolders/filedialog.h"
 #include "packages/project.h"
 #include "patcher/saving/patcherfile.h"

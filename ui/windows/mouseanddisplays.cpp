@@ -70,14 +70,16 @@ double jmonitor_getdisplayscalefactor_forpoint(_pt point) {
 void jmonitor_scale_pt(_pt* point) {
     if (!point || displays().displays.isEmpty())
         return;
-    const auto scaled = displays().logicalToPhysical(juce::Point<float>((float)point->x, (float)point->y));
+    const auto scaled =
+        displays().logicalToPhysical(juce::Point<float>((float)point->x, (float)point->y));
     *point = {scaled.x, scaled.y};
 }
 
 void jmonitor_unscale_pt(_pt* point) {
     if (!point || displays().displays.isEmpty())
         return;
-    const auto unscaled = displays().physicalToLogical(juce::Point<float>((float)point->x, (float)point->y));
+    const auto unscaled =
+        displays().physicalToLogical(juce::Point<float>((float)point->x, (float)point->y));
     *point = {unscaled.x, unscaled.y};
 }
 

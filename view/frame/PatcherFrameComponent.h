@@ -32,8 +32,8 @@ public:
 
     _patcherview* getView() const { return view; }
     _patcherview* getActivePatcherview() const; // of the guest, or of the tab in front
-    // A view that lies over the canvas and is worked in instead. Whoever sets it takes it away, with
-    // null, before it goes.
+    // A view that lies over the canvas and is worked in instead. Whoever sets it takes it away,
+    // with null, before it goes.
     void setGuest(_patcherview* shown);
 
     // Exact inverses of each other: windows are sized with them, and would creep otherwise.
@@ -143,6 +143,7 @@ private:
     int grown = 0;   // by how much the window did for the sidebar...
     int shifted = 0; // and how far to the left it had to go for that
     juce::Rectangle<int> grownTo;
+    int shrunk = 0, shrunkTo = 0;  // by how much it did afterwards, and to which width
     bool isNew = true;             // until the window appears
     bool keepsCanvasWidth = false; // while the window opens with its sidebar
     int scrolled = 0;              // so that boxes stayed where they were

@@ -1,5 +1,6 @@
 #include "web/chromium/ZubCefJSBindings.h"
 
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/dialogs/about.h"
 #include "ui/dialogs/jdialog.h"
@@ -124,7 +125,7 @@ static std::string choose_files() {
     char pathname[PATH_NAME_SIZE];
     for (long i = 0; chosen && i < linklist_getsize(chosen); ++i) {
         const auto* const file = (const chosenfile*)linklist_getindex(chosen, i);
-        constexpr uint32_t folder = 'f' << 24 | 'o' << 16 | 'l' << 8 | 'd';
+        constexpr uint32_t folder = filetype("fold");
         if (file && file->path && !path_topathname(file->path, file->name, pathname))
             list.add(file->type == folder, pathname, ",", "}");
     }

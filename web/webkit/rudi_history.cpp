@@ -1,5 +1,6 @@
 #include "web/webkit/rudi_history.h"
 
+#include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
@@ -17,7 +18,7 @@
 #include <cstdio>
 #include <cstring>
 
-constexpr uint32_t type_text = 0x54455854; // 'TEXT'
+constexpr uint32_t type_text = filetype("TEXT");
 
 static void push_to_stack(rudi_history* x, symbol* url) {
     if (x->record) {

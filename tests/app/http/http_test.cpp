@@ -118,8 +118,7 @@ protected:
     }
     // Further entries as JSON: R"(, "timeout": 5)".
     void get(const std::string& address, const std::string& more = "", char** result = nullptr) {
-        _dictionary* const d =
-            parse_record(("{\"url\": \"" + address + "\"" + more + "}").c_str());
+        _dictionary* const d = parse_record(("{\"url\": \"" + address + "\"" + more + "}").c_str());
         if (!result)
             dictionary_appendobject_flags(d, gensym("receiver"), reader, KFLAG_REF);
         object_method(jurl, gensym("dictionary"), d, result);

@@ -11,6 +11,7 @@
 #include "tests/browser/support/fileindex.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/listener.h"
 #include "tests/view/support/view.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -28,20 +29,6 @@
 
 namespace {
 
-// Keeps what the model announces.
-struct listener {
-    object header;
-    _dictionary* results;
-};
-
-void listener_notify(listener* x, symbol*, symbol* message, void*, void* data) {
-    if (message != "results"_sym)
-        return;
-    if (x->results)
-        object_free(x->results);
-    x->results = dictionary_clone((_dictionary*)data);
-}
-
 class Categories : public ViewTest {
 protected:
     void SetUp() override {
@@ -52,22 +39,14 @@ protected:
             browsermodel_initclass();
             browsercategories_initclass();
         }
-        static zubclass* const c = [] {
-            zubclass* const made =
-                class_new("resultslistener", nullptr, nullptr, sizeof(listener), nullptr, 0);
-            class_addmethod(made, (method)listener_notify, "notify", ATYPE_CANT, 0);
-            return made;
-        }();
-        heard = (listener*)object_alloc(c);
         index = std::make_unique<FileIndex>();
         model = browsermodel_new();
-        object_attach_byptr(heard, model);
+        listener.attach(model);
     }
     void TearDown() override {
-        if (heard->results)
-            object_free(heard->results);
+        if (results)
+            object_free(results);
         object_free(model);
-        object_free(heard);
         index = nullptr;
         ViewTest::TearDown();
     }
@@ -124,8 +103,8 @@ protected:
     _dictionary* result(long index) const {
         long count = 0;
         atom* atoms = nullptr;
-        if (heard->results)
-            dictionary_getatoms(heard->results, "results"_sym, &count, &atoms);
+        if (results)
+            dictionary_getatoms(results, "results"_sym, &count, &atoms);
         return index < count ? (_dictionary*)atom_getobj(atoms + index) : nullptr;
     }
     static std::string details(object* owner, _dictionary* result) {
@@ -137,13 +116,20 @@ protected:
 
     std::unique_ptr<FileIndex> index;
     browsermodel* model = nullptr;
-    listener* heard = nullptr;
+    _dictionary* results = nullptr; // that the model told of last
+    Listener listener{[this](symbol* message, void*, void* data) {
+        if (message != "results"_sym)
+            return;
+        if (results)
+            object_free(results);
+        results = dictionary_clone((_dictionary*)data);
+    }};
 };
 
 } // namespace
 
 TEST_F(Categories, HaveOneOwnerForEachKindOfPatcher) {
-    void *a = nullptr, *b = nullptr, *c = nullptr, *none = heard;
+    void *a = nullptr, *b = nullptr, *c = nullptr, *none = model;
     categoryowner_lookup("browser_objects"_sym, "box"_sym, &a);
     categoryowner_lookup("browser_objects"_sym, "krev"_sym, &b);
     categoryowner_lookup("browser_objects"_sym, "box"_sym, &c);

@@ -2,7 +2,7 @@
 #include "browser/lists/PlayCircleComponent.h"
 #include "browser/panels/categoryowner.h"
 #include "browser/panels/owners.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/audio/engine.h"
 #include "tests/browser/support/fileindex.h"

@@ -3,9 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <dlfcn.h>
-#include <unistd.h>
-
 #include <set>
+#include <unistd.h>
 
 void load_external(const std::string& name) {
     static std::set<std::string> loaded;

@@ -1,4 +1,4 @@
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"
 #include "tests/view/support/view.h"

@@ -1,6 +1,6 @@
 #include "files/paths/fileref.h"
 #include "files/paths/pathobject.h"
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "tests/support/folder.h"
 
 #include <fstream>

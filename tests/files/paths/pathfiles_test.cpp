@@ -1,6 +1,7 @@
 #include "files/paths/disktree.h"
 #include "files/paths/pathobject.h"
 #include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
 #include "zub/atomarray.h"

@@ -1,4 +1,4 @@
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "tests/support/folder.h"
 #include "zub/soundfile.h"
 #include "zub/sysmem.h"

@@ -69,7 +69,7 @@ struct Themes : PatcherTest {
 
 } // namespace
 
-TEST_F(Themes, ReadsColors) {
+TEST_F(Themes, ReadColors) {
     const struct {
         const char* json;
         const char* value;

@@ -2,8 +2,8 @@
 #include "tests/kernel/attributes/thing.h"
 #include "tests/support/atoms.h"
 #include "tests/support/kernel.h"
+#include "tests/support/listener.h"
 #include "zub/object_attr.h"
-#include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -136,23 +136,16 @@ TEST_F(AttributesOfAttributes, KeepAFrozenValueReadable) {
     EXPECT_EQ(frozen(1), "l4");
 }
 
-static void free_on_new_attribute(object*, symbol*, symbol* message, void* sender, void*) {
-    if (message == gensym("attr_added"))
-        object_free(sender);
-}
-
 TEST_F(AttributesOfAttributes, SurviveAListenerThatFreesTheObject) {
-    zubclass* const listeners =
-        class_new("test_freeing_listener", nullptr, nullptr, sizeof(object), nullptr, 0);
-    class_addmethod(listeners, (method)free_on_new_attribute, "notify", ATYPE_CANT, 0);
-    class_register(gensym("nobox"), listeners);
-    void* const listener = object_alloc(listeners);
+    Listener listener([](symbol* message, void* sender, void*) {
+        if (message == gensym("attr_added"))
+            object_free(sender);
+    });
     for (const auto change : {object_attr_setinvisible, object_attr_freeze}) {
         void* const victim = object_alloc(c);
-        object_attach_byptr_register(listener, victim, gensym("nobox"));
+        listener.attach(victim);
         EXPECT_EQ(change(victim, count, 1), KERR_GENERIC);
     }
-    object_free(listener);
 }
 
 TEST_F(AttributesOfAttributes, StoreWhichValuesCanBeChosen) {

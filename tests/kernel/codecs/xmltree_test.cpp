@@ -265,8 +265,8 @@ TEST_F(XmlTree, WritesAnyDataReadably) {
     xmltree_node_appendchild(&x->node, e);
     xmltree_node_appendchild(
         e, (xmltree_node*)xmltree_document_createcdatasection(x.get(), "a]]>b]]>"));
-    xmltree_node_appendchild(
-        e, (xmltree_node*)xmltree_document_createcomment(x.get(), "--a --> b-"));
+    xmltree_node_appendchild(e,
+                             (xmltree_node*)xmltree_document_createcomment(x.get(), "--a --> b-"));
     atom name = symbol_atom((folder / "data.xml").c_str());
     ASSERT_EQ(xmltree_document_write(x.get(), nullptr, 1, &name), 0);
     ASSERT_EQ(xmltree_document_read(x.get(), nullptr, 1, &name), 0);

@@ -202,7 +202,7 @@ TEST_F(DictionaryFiles, TwoThreadsCopyInOppositeDirections) {
     object_free(b);
 }
 
-TEST_F(DictionaryFiles, ReadsArgumentText) {
+TEST_F(DictionaryFiles, AreReadFromArguments) {
     const struct {
         const char* text;
         const char* result;
@@ -220,7 +220,7 @@ TEST_F(DictionaryFiles, ReadsArgumentText) {
     }
 }
 
-TEST_F(DictionaryFiles, WritesAndReadsFiles) {
+TEST_F(DictionaryFiles, ComeBackFromTheirFiles) {
     const std::string file = folder / "verse.json";
     _dictionary* d = from(R"({"a":[1,2.5,"x"],"b":{"c":"\u00e9"}})");
     EXPECT_EQ(dictionary_write(d, file.c_str(), 0), 0);
@@ -300,7 +300,7 @@ TEST_F(DictionaryFiles, BlobsReplaceTheContents) {
         EXPECT_EQ(dictionary_fromjson(bad), nullptr) << bad;
 }
 
-TEST_F(DictionaryFiles, DumpsNestedContents) {
+TEST_F(DictionaryFiles, ShowNestedContents) {
     _dictionary* d = from(R"({"a":1,"b":{"c":2},"d":[3,{"e":4}]})");
     dictionary_dump(d, 0, 0);
     EXPECT_EQ(posted().rfind("key: a, type 1, value 1\nkey: b, type 4, value ", 0), 0u);
@@ -380,7 +380,7 @@ TEST_F(DictionaryFiles, WithoutMemoryTheOldFileStays) {
     object_free(d);
 }
 
-TEST_F(DictionaryFiles, ListsForPeople) {
+TEST_F(DictionaryFiles, AreListedForPeople) {
     _dictionary* d = from(R"({"a":[1,2],"b":{"c":"x","d":{}},"e":["y z",{"f":1.5}]})");
     char* text;
     dictionary_stringify(d, &text);

@@ -4,8 +4,8 @@
 #include "tests/kernel/attributes/thing.h"
 #include "tests/support/counted.h"
 #include "tests/support/kernel.h"
+#include "tests/support/listener.h"
 #include "zub/atom.h"
-#include "zub/registry.h"
 #include "zub/symbol.h"
 #include "zub/zubstring.h"
 
@@ -402,31 +402,17 @@ TEST_F(Dictionary, IsSharedByThreads) {
 
 // Clients of the table hear about the keys.
 TEST_F(Dictionary, TellsTheClientsOfItsTable) {
-    struct listener {
-        object header;
-        static void notify(void*, symbol*, symbol* message, void*, symbol* key) {
-            heard() += std::string(message->name) + " " + key->name + "\n";
-        }
-        static std::string& heard() {
-            static std::string text;
-            return text;
-        }
-    };
-    zubclass* const c =
-        class_new("dictionarylistener", nullptr, nullptr, sizeof(listener), nullptr, 0);
-    class_addmethod(c, (method)listener::notify, "notify", ATYPE_CANT, 0);
-    class_register(nullptr, c);
-    void* const client = object_alloc(c);
+    std::string heard;
+    Listener listener([&](symbol* message, void*, void* key) {
+        heard += std::string(message->name) + " " + ((symbol*)key)->name + "\n";
+    });
     set("a", 1);
-    object_register(gensym("nobox"), gensym("dictionarytable"), d->table);
-    object_attach_byptr(client, d->table);
+    listener.attach(d->table);
     set("a", 2);
     set("b", 2);
     dictionary_deleteentry(d, a);
-    EXPECT_EQ(listener::heard(), "hashtab_entry_new a\nhashtab_entry_new b\n"
-                                 "hashtab_entry_free a\n");
-    object_detach_byptr(client, d->table);
-    object_free(client);
+    EXPECT_EQ(heard, "hashtab_entry_new a\nhashtab_entry_new b\n"
+                     "hashtab_entry_free a\n");
 }
 
 TEST_F(Dictionary, CarriesAttributes) {

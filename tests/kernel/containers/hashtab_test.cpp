@@ -1,6 +1,7 @@
 #include "kernel/containers/hashtab.h"
 #include "tests/support/counted.h"
 #include "tests/support/kernel.h"
+#include "tests/support/listener.h"
 #include "zub/registry.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
@@ -34,25 +35,6 @@ struct HashTable : KernelTest {
 
     _hashtab* table;
     symbol* const a = (start_kernel(), gensym("a"));
-};
-
-struct listener {
-    object header;
-    inline static std::string heard;
-
-    static void notify(void*, symbol*, symbol* message, void*, symbol* key) {
-        heard += std::string(message->name) + (key ? std::string("(") + key->name + ") " : " ");
-    }
-    static void* make() {
-        static zubclass* const c = [] {
-            zubclass* made =
-                class_new("hashtablistener", nullptr, nullptr, sizeof(listener), nullptr, 0);
-            class_addmethod(made, (method)notify, "notify", ATYPE_CANT, 0);
-            class_register(nullptr, made);
-            return made;
-        }();
-        return object_alloc(c);
-    }
 };
 
 } // namespace
@@ -195,25 +177,25 @@ TEST_F(HashTable, KeepsSecondEntriesForAKey) {
 }
 
 TEST_F(HashTable, TellsItsClients) {
-    void* const client = listener::make();
-    table = (_hashtab*)object_register(gensym("nobox"), gensym("hashtabtest"), table);
-    object_attach_byptr(client, table);
-    listener::heard.clear();
+    std::string heard;
+    Listener listener([&](symbol* message, void*, void* key) {
+        heard += std::string(message->name) +
+                 (key ? std::string("(") + ((symbol*)key)->name + ") " : " ");
+    });
+    listener.attach(table);
     hashtab_storelong(table, a, 1);
     hashtab_storelong(table, a, 2);
     hashtab_delete(table, a);
     hashtab_storeflags(table, gensym("quiet"), nullptr, KFLAG_SILENT);
     hashtab_delete(table, gensym("quiet"));
     hashtab_clear(table);
-    EXPECT_EQ(listener::heard, "hashtab_entry_new(a) hashtab_entry_new(a) hashtab_entry_free(a) "
-                               "hashtab_free ");
+    EXPECT_EQ(heard, "hashtab_entry_new(a) hashtab_entry_new(a) hashtab_entry_free(a) "
+                     "hashtab_free ");
     hashtab_flags(table, KFLAG_SILENT);
-    listener::heard.clear();
+    heard.clear();
     hashtab_storelong(table, a, 1);
     hashtab_clear(table);
-    EXPECT_EQ(listener::heard, "");
-    object_detach_byptr(client, table);
-    object_free(client);
+    EXPECT_EQ(heard, "");
 }
 
 TEST_F(HashTable, HandsOutItsKeys) {

@@ -11,11 +11,10 @@
 #include "zub/systhread.h"
 #include "zub/typedmess.h"
 
+#include <cstdlib>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
-
-#include <cstdlib>
 
 // The least of a patcher: it can disable its outlets, and shows one message that can be dismissed.
 struct small_patcher {

@@ -81,7 +81,7 @@ TEST_F(Classic, SetupBuildsTheTableThatTheClassIsFoundBy) {
     }
 }
 
-TEST_F(Classic, ManyMethodsWithAllKindsOfArguments) {
+TEST_F(Classic, TakesManyMethodsWithAllKindsOfArguments) {
     static messlist* table;
     messlist constructor;
     load_bundle("manymethods", "manymethods", &constructor, [] {

@@ -1,4 +1,4 @@
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/projects/messages.h"
 #include "tests/packages/projects/projecttest.h"

@@ -124,7 +124,7 @@ TEST_F(Box, NeedsAPatcherThatCodeGave) {
     EXPECT_EQ(jpatcher_get_count(p), 0);
 }
 
-TEST_F(Box, MadeFromAPatcherAlone) {
+TEST_F(Box, CanBeMadeFromAPatcherAlone) {
     _jpatcher* p = new_patcher();
     atom argument;
     atom_setobj(&argument, p);

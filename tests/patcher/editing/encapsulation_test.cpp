@@ -6,6 +6,7 @@
 #include "zub/class.h"
 #include "zub/jbox.h"
 #include "zub/jpatchline.h"
+#include "zub/object.h"
 
 #include <algorithm>
 
@@ -76,8 +77,8 @@ TEST_F(Encapsulation, KeepsAllCordsAndComesBack) {
 
 // A box that was a port of an earlier subpatcher has the name that the next one would give.
 TEST_F(Encapsulation, GivesPortsNamesOfTheirOwn) {
-    for (const auto& [id, place] : {std::pair("a", 0.0), {"obj-in-1", 50.0}, {"obj-out-1", 100.0},
-                                    {"d", 150.0}})
+    for (const auto& [id, place] :
+         {std::pair("a", 0.0), {"obj-in-1", 50.0}, {"obj-out-1", 100.0}, {"d", 150.0}})
         jbox_set_varname(add_box(id, 20, place), gensym((std::string("my-") + id).c_str()));
     connect("a", "obj-in-1");
     connect("obj-in-1", "obj-out-1");
@@ -86,6 +87,65 @@ TEST_F(Encapsulation, GivesPortsNamesOfTheirOwn) {
     ASSERT_NE(the_subpatcher(), nullptr);
     EXPECT_EQ(cords((_jpatcher*)jbox_get_object(the_subpatcher())),
               "inlet>my-obj-in-1 my-obj-in-1>my-obj-out-1 my-obj-out-1>outlet");
+}
+
+namespace {
+struct worker {
+    object ob;
+    long progress;
+};
+zubclass* s_worker;
+
+void* worker_new() {
+    return object_alloc(s_worker);
+}
+void worker_append(worker* x, _dictionary* d) {
+    dictionary_appendlong(d, "done"_sym, x->progress);
+}
+void worker_take(worker* x, _dictionary* d) {
+    dictionary_getlong(d, "done"_sym, &x->progress);
+}
+
+worker* find_worker(const _jpatcher* patcher) {
+    for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next) {
+        void* const held = jbox_get_object((_jbox*)e->thing);
+        if (object_classname(held) == "worker"_sym)
+            return (worker*)held;
+        if (worker* const inner =
+                jpatcher_is_patcher(held) ? find_worker((_jpatcher*)held) : nullptr)
+            return inner;
+    }
+    return nullptr;
+}
+} // namespace
+
+TEST_F(Encapsulation, LetsObjectsGoOnWithTheirWork) {
+    s_worker =
+        class_new("worker", (method)worker_new, nullptr, sizeof(worker), nullptr, ATYPE_NOTHING);
+    class_addmethod(s_worker, (method)worker_append, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(s_worker, (method)worker_take, "takeprogress", ATYPE_CANT, 0);
+    class_register("box"_sym, s_worker);
+    new_box(p, R"({"id": "w", "text": "worker", "patching_rect": [10, 10, 50, 22]})", "newobj");
+    const auto progress = [&] {
+        const worker* const found = find_worker(p);
+        return found ? found->progress : -1;
+    };
+    ASSERT_EQ(progress(), 0);
+    find_worker(p)->progress = 7;
+    EXPECT_EQ(send("encapsulate", boxes("w")), 0);
+    EXPECT_EQ(progress(), 7);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(progress(), 7);
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(progress(), 7);
+    EXPECT_EQ(send("deencapsulate", {atom_of(the_subpatcher())}), 0);
+    EXPECT_EQ(progress(), 7);
+
+    atom box;
+    atom_setobj(&box, jpatcher_boxlist(p)->head->thing);
+    jpatchercontroller_duplicateboxes(x, 1, &box);
+    jpatchercontroller_removeobjects(x, 1, &box);
+    EXPECT_EQ(progress(), 0); // a copy begins anew
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,8 +1,9 @@
 #include "tests/patcher/support/shippedboxes.h"
 
+#include <gtest/gtest.h>
+
 #include <dlfcn.h>
 #include <filesystem>
-#include <gtest/gtest.h>
 #include <string>
 
 void load_shippedboxes() {

@@ -98,7 +98,7 @@ protected:
 };
 } // namespace
 
-TEST_P(Connections, AnswersSeveralAtOnce) {
+TEST_P(Connections, AnswerSeveralAtOnce) {
     void* const listener = make();
     ASSERT_EQ(listen(listener), 0);
     std::vector<void*> callers;
@@ -118,7 +118,7 @@ TEST_P(Connections, AnswersSeveralAtOnce) {
     object_free(listener);
 }
 
-TEST_P(Connections, ReadsToTheEndOfALostPeer) {
+TEST_P(Connections, ReadToTheEndOfALostPeer) {
     void* const listener = make();
     ASSERT_EQ(listen(listener), 0);
     void* const x = dial();

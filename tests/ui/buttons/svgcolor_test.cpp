@@ -1,61 +1,36 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/listener.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "ui/buttons/SvgButtonComponent.h"
 #include "ui/buttons/svgcolor.h"
 #include "zub/attr.h"
-#include "zub/class.h"
 #include "zub/jgraphics.h"
-#include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
-#include "zub/registry.h"
 #include "zub/typedmess.h"
 
 #include <optional>
 
 namespace {
 
-std::string s_told;
-
-struct listener {
-    object header;
-    void* obex;
-};
-
-void listener_notify(listener*, symbol*, symbol* message, void*, void*) {
-    if (message != "attr_modified"_sym)
-        s_told += (s_told.empty() ? "" : ", ") + std::string(message->name);
-}
-
 // The drawing is black with a white middle, 20 x 20.
 class SvgButton : public ViewTest, public TestFolder {
 protected:
     void SetUp() override {
         ViewTest::SetUp();
-        static zubclass* const c = [] {
-            zubclass* const made =
-                class_new("buttonlistener", nullptr, nullptr, sizeof(listener), nullptr, 0);
-            class_obexoffset_set(made, offsetof(listener, obex));
-            class_addmethod(made, (method)listener_notify, "notify", ATYPE_CANT, 0);
-            class_register("nobox"_sym, made);
-            return made;
-        }();
         write(
             "twocolors.svg",
             R"(<svg xmlns="http://www.w3.org/2000/svg" width="20" height="20">)"
             R"(<path d="M0 0h20v20h-20z" fill="#000"/><path d="M5 5h10v10h-10z" fill="#fff"/></svg>)");
         path_setdefault(id(), 0);
-        client = object_alloc(c);
         patcher = new_patcher();
     }
     void TearDown() override {
-        object_free(client);
         window.reset();
         ViewTest::TearDown();
-        s_told.clear();
     }
 
     svgcolor* make(const char* more = "") {
@@ -63,7 +38,7 @@ protected:
             R"({"filename": "twocolors.svg", "patching_rect": [10, 10, 20, 20])" +
             std::string(more) + "}";
         auto* const x = (svgcolor*)new_box(patcher, "svgcolor", json.c_str());
-        object_attach_byptr_register(client, x, "nobox"_sym);
+        listener.attach(x);
         view = show(patcher, 200, 100);
         window.emplace(view);
         return x;
@@ -85,9 +60,13 @@ protected:
         return picture.getPixelAt(12, 12).toDisplayString(false).toStdString() + " " +
                picture.getPixelAt(20, 20).toDisplayString(false).toStdString();
     }
-    static std::string told() { return std::exchange(s_told, {}); }
+    std::string told() { return std::exchange(heard, {}); }
 
-    void* client = nullptr;
+    std::string heard;
+    Listener listener{[this](symbol* message, void*, void*) {
+        if (message != "attr_modified"_sym)
+            heard += (heard.empty() ? "" : ", ") + std::string(message->name);
+    }};
     _jpatcher* patcher = nullptr;
     _patcherview* view = nullptr;
     std::optional<OffscreenWindow> window;

@@ -1,31 +1,17 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
+#include "tests/support/listener.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "ui/colour/colorpopup.h"
 #include "ui/colour/colorwell.h"
 #include "zub/attr.h"
-#include "zub/class.h"
 #include "zub/object.h"
-#include "zub/registry.h"
-#include "zub/typedmess.h"
 
 #include <optional>
 
 namespace {
-
-std::string s_told;
-
-struct listener {
-    object header;
-    void* obex;
-};
-
-void listener_notify(listener*, symbol*, symbol* message, void*, void*) {
-    if (message != "attr_modified"_sym)
-        s_told += (s_told.empty() ? "" : ", ") + std::string(message->name);
-}
 
 class ColorWell : public ViewTest {
 protected:
@@ -33,33 +19,26 @@ protected:
         ViewTest::SetUp();
         for (const char* name : {"comment", "filldemo", "slider", "sw2", "sw3", "sw4", "sw5"})
             load_external(name);
-        static zubclass* const c = [] {
-            zubclass* const made =
-                class_new("welllistener", nullptr, nullptr, sizeof(listener), nullptr, 0);
-            class_obexoffset_set(made, offsetof(listener, obex));
-            class_addmethod(made, (method)listener_notify, "notify", ATYPE_CANT, 0);
-            class_register("nobox"_sym, made);
-            return made;
-        }();
-        client = object_alloc(c);
         patcher = new_patcher();
     }
     void TearDown() override {
-        object_free(client);
         window.reset();
         ViewTest::TearDown();
-        s_told.clear();
     }
 
     colorwell* make(const char* json) {
         auto* const well = (colorwell*)new_box(patcher, "colorwell", json);
-        object_attach_byptr_register(client, well, "nobox"_sym);
+        listener.attach(well);
         return well;
     }
 
-    static std::string told() { return std::exchange(s_told, {}); }
+    std::string told() { return std::exchange(heard, {}); }
 
-    void* client = nullptr;
+    std::string heard;
+    Listener listener{[this](symbol* message, void*, void*) {
+        if (message != "attr_modified"_sym)
+            heard += (heard.empty() ? "" : ", ") + std::string(message->name);
+    }};
     _jpatcher* patcher = nullptr;
     std::optional<OffscreenWindow> window;
 };

@@ -83,8 +83,7 @@ TEST_F(Palettes, AreTheUsersOnceTheyAreImported) {
     ASSERT_EQ(colorpopup_palettecount(), before + 1);
     atom info[COLORINFO_SIZE];
     put_colorinfo({0, 0, 1, 1}, "mix with white"_sym, info);
-    EXPECT_TRUE(
-        colorpopup_storecolorinfo(colorpopup_palette(before), 1, COLORINFO_SIZE, info));
+    EXPECT_TRUE(colorpopup_storecolorinfo(colorpopup_palette(before), 1, COLORINFO_SIZE, info));
     colorpopup_saveuserpalettes();
 
     // What the next start reads.

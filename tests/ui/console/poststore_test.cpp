@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "patcher/views/obtrusiveerrors.h"
+#include "tests/support/listener.h"
 #include "tests/ui/console/support/console.h"
 #include "ui/console/postrow.h"
 #include "ui/console/reveal.h"
@@ -17,7 +18,6 @@
 #include "zub/object_attr.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
-#include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -27,35 +27,6 @@
 namespace {
 
 using Poststores = ConsoleTest;
-
-// Writes down what the store tells.
-struct listener {
-    object header;
-    inline static std::string heard;
-
-    static void notify(listener*, symbol*, symbol* message, void*, void* data) {
-        heard += message->name;
-        if (message == "zubwindow_updated"_sym)
-            heard += std::to_string((long)data);
-        long rows = 0;
-        object_method(zubwindow_instance(), "getsize"_sym, &rows);
-        heard += "/" + std::to_string(rows) + " ";
-    }
-    static void* make() {
-        static zubclass* const c = [] {
-            zubclass* const made =
-                class_new("consolelistener", nullptr, nullptr, sizeof(listener), nullptr, 0);
-            class_addmethod(made, (method)notify, "notify", ATYPE_CANT, 0);
-            class_register("nobox"_sym, made);
-            return made;
-        }();
-        heard.clear();
-        void* const x = object_alloc(c);
-        object_attach_byptr(x, zubwindow_instance());
-        return x;
-    }
-    static std::string take() { return std::exchange(heard, {}); }
-};
 
 // Posts while it is made and while it is freed.
 struct talker {
@@ -76,7 +47,7 @@ struct talker {
 
 } // namespace
 
-TEST_F(Poststores, AssemblesLinesFromParts) {
+TEST_F(Poststores, AssembleLinesFromParts) {
     void* const a = new_receiver();
     void* const b = new_receiver();
     struct part {
@@ -115,19 +86,27 @@ TEST_F(Poststores, AssemblesLinesFromParts) {
 }
 
 TEST_F(Poststores, TellWhatHappensInOrder) {
-    void* const x = listener::make();
+    std::string told;
+    Listener listener([&](symbol* message, void*, void* data) {
+        told += message->name;
+        if (message == "zubwindow_updated"_sym)
+            told += std::to_string((long)data);
+        long rows = 0;
+        object_method(zubwindow_instance(), "getsize"_sym, &rows);
+        told += "/" + std::to_string(rows) + " ";
+    });
+    listener.attach(zubwindow_instance());
     post(nullptr, "one");
     list();
-    EXPECT_EQ(listener::take(), "add/1 zubwindow_updated1/1 ");
+    EXPECT_EQ(std::exchange(told, {}), "add/1 zubwindow_updated1/1 ");
     post(nullptr, "two", 1);
     list();
-    EXPECT_EQ(listener::take(), "add/2 zubwindow_updated-1/2 ");
+    EXPECT_EQ(std::exchange(told, {}), "add/2 zubwindow_updated-1/2 ");
     store().remove({store().getRows().front(), nullptr});
-    EXPECT_EQ(listener::take(), "clear/1 ");
+    EXPECT_EQ(std::exchange(told, {}), "clear/1 ");
     zubwindowcontroller_clearall();
-    EXPECT_EQ(listener::take(), "zubwindow_updated0/0 clear/0 ");
+    EXPECT_EQ(std::exchange(told, {}), "zubwindow_updated0/0 clear/0 ");
     EXPECT_EQ(store().getErrorCount(), 0);
-    object_free(x);
 }
 
 // A pause holds the queue that was told of the first line.

@@ -60,7 +60,7 @@ protected:
 
 } // namespace
 
-TEST_F(ConsoleWindows, AnswersItsCommands) {
+TEST_F(ConsoleWindows, AnswerTheirCommands) {
     if (!runs_on_display())
         return;
     zubwindowcontroller_showstandalone();

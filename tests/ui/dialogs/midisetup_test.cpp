@@ -98,7 +98,7 @@ TEST_F(MidiSetup, ChangesPortsAndFollowsThem) {
     EXPECT_EQ(row(1, 0), pads); // without a new table
     add_port("Knobs", 1);
     object_notify(sysmidi_getinstance(), "sysmidi_changed"_sym, nullptr);
-    EXPECT_EQ(row(1, 1), nullptr); // not while a row may be in use
+    EXPECT_EQ(row(1, 1), nullptr);                // not while a row may be in use
     for (int i = 0; i < 100 && !row(1, 1); ++i) { // others may wait before it
         sysqelem_dequeue();
         sched_dequeue();

@@ -1,49 +1,22 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
 #include "tests/support/atoms.h"
+#include "tests/support/listener.h"
 #include "tests/ui/tables/support/table.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/object.h"
-#include "zub/registry.h"
 #include "zub/sysmem.h"
 
 #include <algorithm>
 
 namespace {
 
-// Counts what a table tells those who are attached to it.
-struct listener {
-    object header;
-    std::map<std::string, long>* counts;
-};
-
 class DataView : public TableTest {
 protected:
-    void TearDown() override {
-        object_free(attached);
-        TableTest::TearDown();
-    }
-
-    void listen(_jdataview* table) {
-        static zubclass* const c = [] {
-            zubclass* const made =
-                class_new("tablelistener", nullptr, nullptr, sizeof(listener), nullptr, 0);
-            const auto notify = +[](listener* x, symbol*, symbol* message, void*, void*) {
-                ++(*x->counts)[message->name];
-            };
-            class_addmethod(made, (method)notify, "notify", ATYPE_CANT, 0);
-            class_register("nobox"_sym, made);
-            return made;
-        }();
-        attached = (listener*)object_alloc(c);
-        attached->counts = &told;
-        object_attach_byptr_register(attached, table, "nobox"_sym);
-    }
-
-    std::map<std::string, long> told;
-    listener* attached = nullptr;
+    std::map<std::string, long> told; // how often
+    Listener listener{[this](symbol* message, void*, void*) { ++told[message->name]; }};
 };
 
 TEST_F(DataView, ShowsAndSelectsWhatAClientAnswers) {
@@ -207,7 +180,7 @@ TEST_F(DataView, ChangesAllOfItsViewsAtOnce) {
 TEST_F(DataView, PostsNotificationsThatNobodyKnows) {
     Table table({"a"});
     table.show(view);
-    listen(table.data);
+    listener.attach(table.data);
     jdataview_notifycomponents(table.data, "what"_sym, nullptr);
     EXPECT_EQ(posted(), "DataViewComponent::handleNotification: unknown notification [what]");
     EXPECT_EQ(told["what"], 1); // others may know it
@@ -219,7 +192,7 @@ TEST_F(DataView, TellsEachChangeOnce) {
     Table table({"a"}, 3);
     table.show(view);
     table.show(show(new_patcher()));
-    listen(table.data);
+    listener.attach(table.data);
     void* more[] = {table.row(4), table.row(5), table.row(6)};
     jdataview_addrows(table.data, 3, more);
     EXPECT_EQ(told["numrowschanged"], 2); // once for each view

@@ -7,7 +7,6 @@
 #include "tests/view/support/view.h"
 #include "ui/viewers/MarkupComponent.h"
 #include "ui/viewers/markup.h"
-#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/format.h"
@@ -43,13 +42,8 @@ protected:
         object_attr_setsym(box, "text"_sym, gensym(text.c_str()));
         return component().getLayout().getText().toStdString();
     }
-    void send(const char* name, const char* text) { object_method_parse(box, name, text); }
-    static void object_method_parse(void* x, const char* name, const char* text) {
-        long count = 0;
-        atom* atoms = nullptr;
-        atom_setparse(&count, &atoms, text);
-        object_method_typed(x, gensym(name), count, atoms, nullptr);
-        sysmem_freeptr(atoms);
+    void send(const char* name, const char* text) {
+        object_method_parse(box, gensym(name), text, nullptr);
     }
     std::string source() { return box->text ? box->text : "(none)"; }
 
@@ -252,7 +246,8 @@ TEST_F(Markup, LinksSendMessages) {
         hits << (::heard().empty() ? "." : "#");
     }
     EXPECT_GT(hits.trimCharactersAtStart(".").trimCharactersAtEnd(".").length(), 10) << hits;
-    EXPECT_FALSE(hits.trimCharactersAtStart(".").trimCharactersAtEnd(".").containsChar('.')) << hits;
+    EXPECT_FALSE(hits.trimCharactersAtStart(".").trimCharactersAtEnd(".").containsChar('.'))
+        << hits;
 }
 
 TEST_F(Markup, KeepsItsTextWithThePatcher) {

@@ -219,6 +219,22 @@ TEST_F(Popover, GoesByTheFirstClickOutsideOnlyWhenToldTo) {
     }
 }
 
+TEST_F(Popover, GoesByEscapeWhenAClickOutsideClosesIt) {
+    if (!runs_on_display())
+        return;
+    juce::ComponentPeer& around = *show_window().getPeer(); // which has the keys
+    for (const bool told : {false, true}) {
+        _patcherview* const view =
+            open(told ? "@autodismiss 1 @ignorekeypresses 1" : "@ignorekeypresses 1");
+        object_method(view, "vis"_sym);
+        around.handleKeyPress(juce::KeyPress('n'));
+        EXPECT_TRUE(view->visible);
+        around.handleKeyPress(juce::KeyPress(juce::KeyPress::escapeKey));
+        EXPECT_EQ(view->visible != 0, !told);
+        object_free(view);
+    }
+}
+
 TEST_F(Popover, KeepsTheCanvasInPlace) {
     if (!runs_on_display())
         return;

@@ -1,4 +1,4 @@
-#include "files/types/filetags.h"
+#include "files/types/filetype.h"
 #include "files/userfolders/filedialog.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"

@@ -1,9 +1,10 @@
 // For tests of tables: a client that answers from a map, and writes down what it hears.
 //
-//     Table table({"name", "size"}, 3);           // columns and rows; a row's reference is its
-//     number table.texts["name"][1] = "one"; DataViewComponent& view =
-//     table.show(view_of_a_patcher); click(view, 10, 30); EXPECT_EQ(table.heard(), "selectedrow
-//     1\nselected name 1");
+//     Table table({"name", "size"}, 3); // columns, and rows, whose references are their numbers
+//     table.texts["name"][1] = "one";
+//     DataViewComponent& shown = table.show(view); // the view of a patcher
+//     click(shown, 10, 30);
+//     EXPECT_EQ(table.heard(), "selectedrow 1\nselected name 1");
 #pragma once
 
 #include "graphics/themecolor.h"

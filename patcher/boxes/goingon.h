@@ -1,0 +1,23 @@
+// While this lives, boxes that an edit makes anew go on with what they were doing, as a metro does
+// that is packed or comes back by undo. Their objects write that into the box's record
+// ("appendprogress") and take it up again ("takeprogress"); files and copies don't hold it.
+//
+// One has to live while the records are written, too. Main thread.
+#pragma once
+
+#include "zub/loader.h"
+
+class GoingOn {
+public:
+    explicit GoingOn(bool on = true) : goes(on) { count += goes; }
+    ~GoingOn() { count -= goes; }
+    GoingOn(const GoingOn&) = delete;
+
+    static bool isOn() { return count > 0 && !g_loader_depth; }
+
+private:
+    static inline int count = 0;
+    const bool goes;
+};
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
