@@ -9,6 +9,7 @@
 #include "view/PatchlineComponent.h"
 #include "view/objectclue.h"
 #include "view/patcherview.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
@@ -56,9 +57,10 @@ juce::String object_clue(_jbox* box) {
 
 static void write_boxclue(_jbox* box) {
     const char* const annotation = jbox_get_annotation(box);
-    const char* const hint = jbox_get_hintstring(box);
-    if (*annotation || *hint) {
-        jclue_writetext(1, hint, annotation);
+    const symbol* const title = object_attr_getsym(box, "annotation_name"_sym); // of parameters
+    const char* const headline = title && *title->name ? title->name : jbox_get_hintstring(box);
+    if (*annotation || *headline) {
+        jclue_writetext(1, headline, annotation);
         return;
     }
     if (box->bogus) {
@@ -69,9 +71,11 @@ static void write_boxclue(_jbox* box) {
     }
     const juce::String digest = object_digest(box);
     if (digest.isEmpty())
-        jclue_clear();
-    else
-        jclue_writetext(0, jbox_getdescription(box)->name, digest.toRawUTF8());
+        return jclue_clear();
+    const juce::String name = readable_text(jbox_getdescription(box)->name);
+    const bool nameless = name.endsWith(" - "); // a patcher
+    jclue_writetext(0, (nameless ? name.dropLastCharacters(3) : name).toRawUTF8(),
+                    digest.toRawUTF8());
 }
 
 namespace {

@@ -1,5 +1,6 @@
 #include "view/PostCircularMenu.h"
 
+#include "app/menustate.h"
 #include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/ZubLookAndFeel.h"
@@ -240,7 +241,7 @@ void PostCircularMenu::show(BoxComponent& component, PatcherComponent& canvas) {
             cpost("item without a command index %d\n", (int)item->index);
         else if (is_list(item->command))
             menu.addList(item->command, item->id, false);
-        else
+        else if (interface_isanswered(item->command)) // else its part of the program isn't there
             menu.addCommand(item->command, item->id);
     }
     if (menu.isEmpty())

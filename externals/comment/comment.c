@@ -60,11 +60,13 @@ static void comment_paint(comment* x, void* view) {
 }
 
 // The text stands alone: its inlet is seen when it has a cord, or the mouse is over it.
-// Without a text, only an edge shows whoever edits the patcher where it is.
+// Without a text, only an edge shows whoever edits the patcher where it is. In the presentation, all
+// boxes have one.
 static void comment_getdrawparams(comment* x, void* view, _jboxdrawparams* params) {
     params->inletheight = 0;
     const char* text = object_method(x->box.textfield, gensym("getptr"));
-    if ((text && *text) || x->bgcolor.alpha > 0 || !view || patcherview_get_locked(view))
+    if ((text && *text) || x->bgcolor.alpha > 0 || !view || patcherview_get_locked(view) ||
+        patcherview_get_presentation(view))
         return;
     params->bordersize = 1;
     object_attr_getjrgba(x->box.patcher, gensym("accentcolor"), &params->bordercolor);

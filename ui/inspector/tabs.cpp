@@ -3,10 +3,12 @@
 #include "graphics/context.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/dragging/jdrag.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "ui/inspector/jinspector.h"
 #include "ui/inspector/recentattributes.h"
 #include "ui/tables/jdataview.h"
+#include "ui/tables/tabletexts.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -89,9 +91,19 @@ static bool is_sortedbyname(jinspector* x) {
     return !jdataview_firstview(x->table) || (column && jcolumn_getsortdirection(column) == 1);
 }
 
+static void explain_emptiness(const jinspector* x) {
+    std::string why;
+    if (const std::string& search = x->parts->search; !search.empty())
+        why = with_names(str_tr("Nothing here is called \u201c%s\u201d."), {search});
+    else if (x->parts->filter == jinspector_recent_filter)
+        why = str_tr("Settings that you change show up here.");
+    jdataview_setemptytext(x->table, why.c_str());
+}
+
 // The views hear of all rows at once.
 static void show_rows(jinspector* x) {
     const ObjectWatch there(x);
+    explain_emptiness(x);
     std::map<std::string, std::vector<attreditor*>> categories;
     for (const auto& [name, row] : x->parts->rows) {
         row->shown = jinspector_wants(x, row);

@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "ui/ZubLookAndFeel.h"
 #include "ui/bubbles/MyBubbleMessageComponent.h"
+#include "ui/windows/jclue.h"
 
 constexpr int floating =
     juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses;
@@ -103,6 +104,7 @@ void TableHeaderCaptionTracker::mouseMove(const juce::MouseEvent& e) {
     if (over == column)
         return;
     caption.reset();
+    jclue_clear();
     column = over;
     showCaption();
 }
@@ -110,6 +112,7 @@ void TableHeaderCaptionTracker::mouseMove(const juce::MouseEvent& e) {
 void TableHeaderCaptionTracker::mouseExit(const juce::MouseEvent&) {
     column = 0;
     caption.reset();
+    jclue_clear();
 }
 
 void TableHeaderCaptionTracker::showCaption() {
@@ -117,11 +120,12 @@ void TableHeaderCaptionTracker::showCaption() {
     _jcolumn* const shown = column && model ? jdataview_id2column(model, column) : nullptr;
     char *title = nullptr, *text = nullptr;
     const juce::Component::SafePointer<DataViewComponent> there(&owner);
-    if (!shown || !jdataview_getshowcolumnheadercaptions(model) ||
-        jdataview_getcolumnheaderclue(model, shown, &title, &text) || !there || !there->getModel())
+    if (!shown || jdataview_getcolumnheaderclue(model, shown, &title, &text) || !there ||
+        !there->getModel())
         return;
+    jclue_writetext(0, title, text);
     const juce::String name = juce::String::fromUTF8(title);
-    if (name == header.getColumnName(column))
+    if (!jdataview_getshowcolumnheadercaptions(model) || name == header.getColumnName(column))
         return;
     caption = std::make_unique<TableHeaderCaptionComponent>(name);
     caption->setBounds(determineCaptionPosition(name));

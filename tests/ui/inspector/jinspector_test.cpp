@@ -9,6 +9,7 @@
 #include "ui/inspector/inspectorqueries.h"
 #include "ui/inspector/jinspector.h"
 #include "ui/inspector/tools.h"
+#include "ui/tables/tabletexts.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -273,6 +274,8 @@ TEST_F(Inspector, FindsLabelsAndNames) {
         jinspector_selectview(shown.x, VIEW_ALL);
         EXPECT_EQ(shown.rows(), c.found) << c.text;
     }
+    EXPECT_STREQ(jdataview_getemptytext(shown.x->table),
+                 "Nothing here is called “nothing of that kind”.");
 }
 
 TEST_F(Inspector, RevertsFreezesAndNamesFrozenValues) {
