@@ -449,6 +449,11 @@ PatcherFrameComponent::Room PatcherFrameComponent::roomBesideWindow() const {
             std::max(display->userArea.getRight() - window.getRight(), 0)};
 }
 
+// Null while nothing shows the frame, or only another one.
+static juce::TopLevelWindow* window_of(const juce::Component& frame) {
+    return dynamic_cast<juce::TopLevelWindow*>(frame.getParentComponent());
+}
+
 void PatcherFrameComponent::openSidebar(_patcherview* page) {
     if (!sidebar) {
         const long width = object_attr_getlong(view->drawer, "drawerwidth"_sym);
@@ -457,7 +462,9 @@ void PatcherFrameComponent::openSidebar(_patcherview* page) {
         addAndMakeVisible(*sidebar);
         const int wanted = getWantedDrawerWidth();
         const int least = guest ? guest->canvas->getWidth() : least_canvas_width;
-        const int needed = least - getInnermost().getWidth() + wanted;
+        const juce::TopLevelWindow* const window = window_of(*this);
+        const int before = window && window->getWidth() == shrunkTo ? shrunk : 0;
+        const int needed = std::max(least - getInnermost().getWidth() + wanted, before);
         growWindow(keepsCanvasWidth ? std::max(needed, std::min(wanted, roomBesideWindow().right))
                                     : needed);
         layOut();
@@ -501,11 +508,6 @@ void PatcherFrameComponent::setSidebarWidth(int width) {
     layOut();
 }
 
-// Null while nothing shows the frame, or only another one.
-static juce::TopLevelWindow* window_of(const juce::Component& frame) {
-    return dynamic_cast<juce::TopLevelWindow*>(frame.getParentComponent());
-}
-
 // As far as the screen goes.
 void PatcherFrameComponent::growWindow(int width) {
     juce::TopLevelWindow* const window = window_of(*this);
@@ -539,9 +541,11 @@ void PatcherFrameComponent::shrinkWindow() {
     juce::TopLevelWindow* const window = window_of(*this);
     const int shift = getShift(), width = std::exchange(grown, 0);
     shifted = 0;
-    if (window && width > 0 && window->getWidth() == grownTo.getWidth())
-        window->setBounds(
-            window->getBounds().withWidth(window->getWidth() - width).translated(shift, 0));
+    if (!window || width <= 0 || window->getWidth() != grownTo.getWidth())
+        return;
+    shrunk = width;
+    shrunkTo = window->getWidth() - width;
+    window->setBounds(window->getBounds().withWidth(shrunkTo).translated(shift, 0));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

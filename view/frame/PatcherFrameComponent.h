@@ -143,6 +143,7 @@ private:
     int grown = 0;   // by how much the window did for the sidebar...
     int shifted = 0; // and how far to the left it had to go for that
     juce::Rectangle<int> grownTo;
+    int shrunk = 0, shrunkTo = 0;  // by how much it did afterwards, and to which width
     bool isNew = true;             // until the window appears
     bool keepsCanvasWidth = false; // while the window opens with its sidebar
     int scrolled = 0;              // so that boxes stayed where they were

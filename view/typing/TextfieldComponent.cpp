@@ -14,6 +14,7 @@
 #include "view/typing/MouseHider.h"
 #include "view/typing/TextfieldTextEditor.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/jbox.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/keys.h"
@@ -352,21 +353,23 @@ bool TextfieldComponent::handleTabKey(const juce::KeyPress& key) {
     return handleUpOrDownArrowKey(key);
 }
 
-// Once the list is closed, a box that was made to type into goes. In others Escape does nothing:
-// what was typed stays.
+// Once the list is closed, a box that was made to type into goes, unless it holds words by now, as
+// a comment does. In others Escape does nothing: what was typed stays.
 bool TextfieldComponent::handleEscapeKey() {
     noteStep();
     if (!madeBy || (completion && completion->listBoxVisible()))
         return false;
     const long made = madeBy;
     const SafePointer<PatcherComponent> shown(&canvas);
+    const bool keeps = editor && editor->getText().isNotEmpty() &&
+                       object_classname(box.getObject()) != "newobj"_sym;
     completion = nullptr;
-    changed = false;
+    changed = changed && keeps;
     endEdit();
     if (!shown)
         return true;
     void* const controller = jpatcher_get_controller(shown->getPatcher());
-    if (jpatchercontroller_topserialnumber(controller) == made)
+    if (!keeps && jpatchercontroller_topserialnumber(controller) == made)
         jpatchercontroller_undo(controller);
     if (shown)
         shown->grabKeyboardFocus();

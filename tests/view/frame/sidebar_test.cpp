@@ -185,8 +185,12 @@ TEST_F(Sidebar, GrowsWindowsThatAreTooNarrow) {
     _rect saved{};
     patcherview_getsaverect(view, &saved);
     EXPECT_EQ(saved.width, 300); // or it would grow each time it is opened
+    const int grown = view->frame->getWidth();
     run(view, "closesidebar");
     EXPECT_EQ(view->frame->getWidth(), width);
+    object_method(view, "opendrawerwithpatcherview"_sym, show(new_patcher()));
+    EXPECT_EQ(view->frame->getWidth(), grown);
+    run(view, "closesidebar");
 
     // Where the screen ends, to the other side.
     rect.x = 1280 - rect.width - 50;

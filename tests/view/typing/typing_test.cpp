@@ -312,6 +312,41 @@ TEST_F(Typing, IntoANewBoxIsTakenBackByEscape) {
     EXPECT_FALSE(jpatchercontroller_canundo(jpatcher_get_controller(patcher)));
 }
 
+TEST_F(Typing, WordsAreKeptByEscape) {
+    static zubclass* const words = [] {
+        zubclass* const c = class_new(
+            "wordbox",
+            (method) + [](symbol*, long count, atom* atoms) -> void* {
+                auto* const x = (_jbox*)object_alloc(class_getifloaded("box"_sym, "wordbox"_sym));
+                if (jbox_new(x, boxflag_textfield, count, atoms))
+                    return nullptr;
+                x->firstin = &x->header;
+                object_attr_setchar(x->textfield, "editwhenunlocked"_sym, 1);
+                jbox_ready(x);
+                return x;
+            },
+            (method)jbox_free, sizeof(_jbox), nullptr, ATYPE_GIMME, 0);
+        c->flags |= CLASS_FLAG_NEWDICTIONARY;
+        jbox_initclass(c, boxflag_textfield);
+        class_register("box"_sym, c);
+        return c;
+    }();
+    ASSERT_NE(words, nullptr);
+    for (const char* text : {"", "hello"}) {
+        SCOPED_TRACE(text);
+        void* const controller = jpatcher_get_controller(patcher);
+        jpatchercontroller_begintransaction(controller, "insert");
+        patcherview_insertat(view, "wordbox"_sym, {200, 100}, 0);
+        component(jpatcher_get_firstobject(patcher))->beginEdit();
+        jpatchercontroller_endtransaction(controller);
+        ASSERT_NE(editor(), nullptr);
+        type(text);
+        press(Key::escapeKey);
+        EXPECT_EQ(editor(), nullptr);
+        EXPECT_EQ(jpatcher_get_firstobject(patcher) != nullptr, *text != 0);
+    }
+}
+
 // Messages to boxes may free whatever takes part in the edit.
 TEST_F(Typing, GoesOnWhenAllVanishesBetweenTwoLetters) {
     static std::function<void()> s_vanish;
