@@ -315,8 +315,6 @@ static void* windata_new(symbol*, long count, atom* atoms) {
         tablebox_addcolumn(x, each, "map_rowcomponent", "map_setvalue");
     jdataview_setcanselectmultiple(x->table, 1);
     jdataview_setcluegroup(x->table, "mappingswindow");
-    jdataview_setemptytext(x->table,
-                           str_tr("Switch on Map MIDI, click a control and move a knob."));
     return x;
 }
 
@@ -359,6 +357,11 @@ static void addsomerows(parameter_map_window* x, const std::vector<row>* maps) {
 }
 
 static void refill(parameter_map_window* x) {
+    if (x->table)
+        jdataview_setemptytext(
+            x->table->table, str_tr(x->filter == "key"_sym
+                                        ? "Switch on Map Keys, click a control and press a key."
+                                        : "Switch on Map MIDI, click a control and move a knob."));
     if (x->maps)
         parameter_map_updatewindow(x->maps, x);
 }

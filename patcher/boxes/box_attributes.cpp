@@ -10,6 +10,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
+#include "zub/atomtext.h"
 #include "zub/binbuf.h"
 #include "zub/class.h"
 #include "zub/jgraphics.h"
@@ -222,8 +223,19 @@ static void jbox_attrsettextjustification(_jbox* x, atom* a) {
         jbox_settextjustification(x, a->value.as_long);
 }
 
-static void jbox_attrsetname(_jbox* x, atom* a) {
-    jbox_setname(x, atom_getsym(a));
+// Typed names may have several words, or begin with a number.
+static long jbox_attrsetname(_jbox* x, void*, long count, atom* atoms) {
+    if (count < 1)
+        return -1;
+    symbol* name = atom_getsym(atoms);
+    long size = 0;
+    char* text = nullptr;
+    if ((count > 1 || atoms->type != ATYPE_SYM) &&
+        !atom_gettext(count, atoms, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE) && text)
+        name = gensym(text);
+    sysmem_freeptr(text);
+    jbox_setname(x, name);
+    return 0;
 }
 
 static long jbox_attrsetid(_jbox* x, void*, long count, atom* atoms) {
@@ -503,7 +515,7 @@ static const attributerow s_names[] = {
     {.name = "varname",
      .type = "symbol",
      .offset = FIELD(varname),
-     .set = on_main<pass_on<jbox_attrsetname>>,
+     .set = on_main<jbox_attrsetname>,
      .category = "Name",
      .label = "Scripting Name",
      .style = "filtertext",

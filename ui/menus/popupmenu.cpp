@@ -343,8 +343,14 @@ static juce::Point<int> size_of(t_jpopupmenu* m) {
 }
 
 int jpopupmenu_popup_centered(t_jpopupmenu* m, _pt p, int preselected) {
-    const juce::Point<int> size = size_of(m);
-    return show(m, at(p.x - size.x / 2, p.y - size.y / 2), preselected);
+    const juce::Point<int> size = size_of(m), middle((int)p.x, (int)p.y);
+    auto place = juce::Rectangle<int>(size.x, size.y).withCentre(middle);
+    // With less room below a place, menus open above it, far from the point.
+    constexpr int edge = 40;
+    if (const auto* const display =
+            juce::Desktop::getInstance().getDisplays().getDisplayForPoint(middle))
+        place = place.constrainedWithin(display->userArea.reduced(edge));
+    return show(m, at(place.getX(), place.getY()), preselected);
 }
 
 int jpopupmenu_popup_leftofpt(t_jpopupmenu* m, _pt p, int preselected) {

@@ -7,6 +7,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/format.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -104,6 +105,18 @@ TEST_F(Box, TakesItsPlaceFromItsDictionary) {
         ASSERT_TRUE(b);
         EXPECT_EQ(memcmp(&b->patching_rect, &c.patching, sizeof(_rect)), 0);
         EXPECT_EQ(memcmp(&b->presentation_rect, &c.presentation, sizeof(_rect)), 0);
+    }
+}
+
+TEST_F(Box, TakesNamesOfSeveralWords) {
+    _jbox* const b = new_box(new_patcher(), "{}");
+    for (const char* typed : {"knob", "my knob", "808 kick", "5"}) {
+        long count = 0;
+        atom* atoms = nullptr;
+        atom_setparse(&count, &atoms, typed);
+        object_attr_setvalueof(b, "varname"_sym, count, atoms);
+        sysmem_freeptr(atoms);
+        EXPECT_STREQ(jbox_get_varname(b)->name, typed);
     }
 }
 
