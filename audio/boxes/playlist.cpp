@@ -2,6 +2,7 @@
 #include "../engine/answers.h"
 #include "classes.h"
 #include "player.h"
+#include "soundfilenames.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -16,13 +17,26 @@
 
 namespace {
 
+struct soundfile {
+    symbol* name;
+    symbol* place; // null: nowhere
+
+    bool operator==(const soundfile& other) const { return name == other.name; }
+};
+
 struct playlist {
     playerobject ob;
-    std::vector<symbol*>* sources;
+    std::vector<soundfile>* sources;
+    std::vector<soundfile>* typed; // those that its box names
     long autochan; // as many channels as the file has, which are two at most in any case
 };
 
 zubclass* s_class;
+
+// As a box saves it whose text names some.
+symbol* no_files() {
+    return gensym("<none>");
+}
 
 // The number, and the time at which it came.
 void playlist_play(playlist* x, symbol*, long, atom* atoms) {
@@ -34,7 +48,7 @@ void playlist_play(playlist* x, symbol*, long, atom* atoms) {
     if (!n)
         x->ob.player->stop();
     else
-        x->ob.player->change((*x->sources)[n - 1], atom_getfloat(atoms + 1));
+        x->ob.player->change((*x->sources)[n - 1].name, atom_getfloat(atoms + 1));
 }
 
 void playlist_int(playlist* x, long number) {
@@ -52,21 +66,38 @@ void playlist_dsp64(playlist* x, long rate) {
 
 long playlist_getsources(playlist* x, void*, long* count, atom** atoms) {
     std::vector<atom> all;
-    for (symbol* const each : *x->sources)
-        all.push_back(to_atom(each));
+    for (const soundfile& each : *x->sources)
+        all.push_back(to_atom(each.name));
     return give_atoms(count, atoms, all);
 }
 
-long playlist_setsources(playlist* x, void*, long count, atom* atoms) {
+void playlist_take(playlist* x, symbol*, long count, atom* atoms) {
     x->sources->clear();
     for (long i = 0; i < count; ++i)
-        x->sources->push_back(atom_getsym(atoms + i));
+        if (symbol* const name = atom_getsym(atoms + i); *name->name && name != no_files())
+            x->sources->push_back({name, soundfile_place(x, name->name)});
+}
+
+long playlist_setsources(playlist* x, void*, long count, atom* atoms) {
+    defer(x, (method)playlist_take, nullptr, (short)count, atoms);
     return KERR_NONE;
 }
 
+// What the text of the box says is there already.
+long playlist_getchosen(playlist* x, void*, long* count, atom** atoms) {
+    if (*x->sources == *x->typed)
+        return give_atoms(count, atoms, {to_atom(gensym(""))});
+    std::vector<atom> all;
+    for (const soundfile& each : *x->sources)
+        all.push_back(to_atom(soundfile_movablename(x, each.name, each.place)));
+    if (all.empty())
+        all.push_back(to_atom(no_files()));
+    return give_atoms(count, atoms, all);
+}
+
 void playlist_fileusage(playlist* x, void* collector) {
-    for (const symbol* const each : *x->sources)
-        fileusage_addfile(collector, 0, each->name, 0);
+    for (const soundfile& each : *x->sources)
+        fileusage_addfile(collector, 0, each.name->name, 0);
 }
 
 void playlist_assist(playlist*, void*, long kind, long index, char* text) {
@@ -80,17 +111,20 @@ void* playlist_new(symbol*, long argc, atom* argv) {
     auto* const x = (playlist*)object_alloc(s_class);
     if (!x)
         return nullptr;
-    x->sources = new std::vector<symbol*>;
+    x->sources = new std::vector<soundfile>;
+    x->typed = new std::vector<soundfile>;
     outlet* const end = bangout(x);
     x->ob.player = new Player(&x->ob, end, 2, false);
     playlist_setsources(x, nullptr, attr_args_offset((short)argc, argv), argv);
     attr_args_process(x, (short)argc, argv);
+    *x->typed = *x->sources;
     return x;
 }
 
 void playlist_free(playlist* x) {
     delete x->ob.player;
     delete x->sources;
+    delete x->typed;
 }
 
 } // namespace
@@ -105,6 +139,11 @@ void playlist_initclass() {
     class_addattr(c, attribute_new("sources", gensym("symbol"), 0, (method)playlist_getsources,
                                    (method)playlist_setsources));
     class_attr_addattr_parse(c, "sources", "label", gensym("symbol"), 0, "\"Sound Files\"");
+    class_addattr(c, attribute_new("chosenfiles", gensym("symbol"), 0, (method)playlist_getchosen,
+                                   (method)playlist_setsources));
+    class_attr_addattr_parse(c, "chosenfiles", "save", gensym("long"), 0, "1");
+    class_attr_addattr_parse(c, "chosenfiles", "invisible", gensym("long"), 0, "1");
+    class_attr_addattr_parse(c, "chosenfiles", "default", gensym("symbol"), 0, "\"\"");
     class_addattr(c, attr_offset_new("autochan", gensym("long"), 0, nullptr, nullptr,
                                      offsetof(playlist, autochan)));
     class_attr_addattr_parse(c, "autochan", "label", gensym("symbol"), 0,

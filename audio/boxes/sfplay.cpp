@@ -3,6 +3,7 @@
 #include "../engine/answers.h"
 #include "classes.h"
 #include "player.h"
+#include "soundfilenames.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -12,20 +13,13 @@
 #include "zub/filekind.h"
 #include "zub/fileusage.h"
 #include "zub/jbox.h"
-#include "zub/jpatcher.h"
-#include "zub/obex.h"
 #include "zub/object.h"
-#include "zub/object_attr.h"
-#include "zub/objectfiles.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
-#include "zub/saving.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <cstdio>
-#include <string>
-#include <string_view>
 
 namespace {
 
@@ -131,20 +125,8 @@ long sfplay_getfile(sfplay* x, void*, long* count, atom** atoms) {
     return give_atoms(count, atoms, {to_atom(file)});
 }
 
-// The complete name: what a name alone leads to depends on the folder that is in use.
-symbol* place_of(sfplay* x, const char* name) {
-    char found[PATH_NAME_SIZE], pathname[PATH_NAME_SIZE];
-    snprintf(found, sizeof found, "%s", name);
-    t_pathid folder = 0;
-    uint32_t type = 0;
-    return locatefile_forobject(x, found, &folder, &type, nullptr, 0) ||
-                   path_toabsolutesystempath(folder, found, pathname)
-               ? nullptr
-               : gensym(pathname);
-}
-
 void sfplay_choose(sfplay* x, symbol*, long count, atom* atoms) {
-    x->place = count ? place_of(x, atom_getsym(atoms)->name) : nullptr;
+    x->place = count ? soundfile_place(x, atom_getsym(atoms)->name) : nullptr;
     sfplay_doopen(x, nullptr, count, atoms);
 }
 
@@ -154,35 +136,12 @@ long sfplay_setfile(sfplay* x, void*, long count, atom* atoms) {
     return KERR_NONE;
 }
 
-// From the folder of the patcher, or by its name alone along the search path: both can move.
-symbol* movable_name(sfplay* x) {
-    char name[PATH_NAME_SIZE], beside[PATH_NAME_SIZE];
-    t_pathid folder = 0;
-    symbol* const file = x->place;
-    if (!file || path_frompathname(file->name, &folder, name) || !*name)
-        return x->chosen;
-    t_pathid own = jpatcher_getsavefolder(); // where the patcher will be
-    void* patcher = nullptr;
-    object_obex_lookup(x, gensym("#P"), &patcher);
-    if (void* const top = patcher && !own ? jpatcher_get_toppatcher(patcher) : nullptr)
-        own = (t_pathid)object_attr_getlong(top, gensym("vol"));
-    if (folder == own)
-        return gensym(name);
-    if ((path_inprojectfolder(folder) || path_insearchpath(folder)) && place_of(x, name) == file)
-        return gensym(name);
-    if (!own || path_toabsolutesystempath(own, "", beside))
-        return file;
-    std::string start = beside;
-    if (!start.ends_with('/'))
-        start += '/';
-    return std::string_view(file->name).starts_with(start) ? gensym(file->name + start.size())
-                                                           : file;
-}
-
 // What the text of the box says is there already.
 long sfplay_getchosen(sfplay* x, void*, long* count, atom** atoms) {
     const bool saved = x->chosen && *x->chosen->name && x->chosen != x->typed;
-    return give_atoms(count, atoms, {to_atom(saved ? movable_name(x) : gensym(""))});
+    return give_atoms(
+        count, atoms,
+        {to_atom(saved ? soundfile_movablename(x, x->chosen, x->place) : gensym(""))});
 }
 
 void sfplay_fileusage(sfplay* x, void* collector) {

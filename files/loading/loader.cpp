@@ -257,13 +257,15 @@ void* jpatcher_load_fromdictionary_namespace(const char* name, short path, _dict
     dictionary_deleteentry(patcher, "arguments"_sym);
     if (argc)
         dictionary_appendatoms(patcher, "arguments"_sym, argc, argv);
-    if (name && path) {
+    // A text can't say which file "write" replaces.
+    if (name && *name && path)
         dictionary_appendsym(patcher, "filename"_sym, gensym(name));
-        dictionary_appendlong(patcher, "vol"_sym, path);
-    } else { // a text can't say which file "write" replaces
+    else
         dictionary_deleteentry(patcher, "filename"_sym);
+    if (path)
+        dictionary_appendlong(patcher, "vol"_sym, path);
+    else
         dictionary_deleteentry(patcher, "vol"_sym);
-    }
     dictionary_appendsym(patcher, "classnamespace"_sym,
                          name_space && *name_space ? gensym(name_space) : "box"_sym);
     atom argument;

@@ -635,6 +635,29 @@ static void hand_over(EditorLog& log, std::vector<Text> texts) {
     });
 }
 
+// Where else the document finds the files that it uses. One without a file began in the folder of
+// the last document before it.
+static void append_folder(const _jpatcher* x, _dictionary* record) {
+    const auto folder = patcher_project(x) ? path_getdefault()
+                        : has_file(x)      ? (t_pathid)0
+                                           : (t_pathid)x->path;
+    char pathname[PATH_NAME_SIZE];
+    if (folder && !path_topathname(folder, "", pathname))
+        dictionary_appendsym(record, "folder"_sym, gensym(pathname));
+}
+
+t_pathid editorlog_folder(_dictionary* first) {
+    void* record = nullptr;
+    symbol* pathname = ps_;
+    t_pathid folder = 0;
+    char name[PATH_NAME_SIZE] = "";
+    if (!dictionary_getdictionary(first, "of"_sym, &record))
+        dictionary_getsym((_dictionary*)record, "folder"_sym, &pathname);
+    const bool found =
+        *pathname->name && !path_frompathname(pathname->name, &folder, name) && !*name;
+    return found ? folder : (t_pathid)0;
+}
+
 static void append_stamp(const EditorLog& log, _dictionary* first) {
     const FileStamp& stamp = peek_record<ReadFile>(log.document->patcher).stamp;
     if (_dictionary* const record = new_record()) {
@@ -643,6 +666,7 @@ static void append_stamp(const EditorLog& log, _dictionary* first) {
         dictionary_appendlong(record, "part"_sym, stamp.nanoseconds);
         if (symbol* const file = jpatcher_getfilepath(log.document->patcher); file && *file->name)
             dictionary_appendsym(record, "file"_sym, file);
+        append_folder(log.document->patcher, record);
         add_record(first, "of"_sym, record);
     }
 }
@@ -975,9 +999,12 @@ static void replay(_jpatcher* document, const std::string& place) {
     }
     if (dictionary_hasentry(first.get(), "patcher"_sym))
         ((jpatchercontroller*)document->controller)->contentschanged = true;
+    const t_pathid searched = path_getdefault();
+    path_restoredefault(editorlog_folder(first.get()));
     for (const Record& each : records)
         if (walked.there())
             do_again(document, each.get());
+    path_restoredefault(searched);
 }
 
 void undomanager_loadfromlogfile(undomanager* x) {

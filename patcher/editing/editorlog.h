@@ -20,6 +20,7 @@
 #pragma once
 
 #include "zub/jpatcher.h"
+#include "zub/path.h"
 
 struct jpatchercontroller;
 struct undoable_command;
@@ -55,6 +56,8 @@ void editorlog_keep();
 
 // The patcher that a log holds whole, as a file does: the caller's. Null when it builds on a file.
 _dictionary* editorlog_whole(const char* name);
+// Which folder was searched for the files that the document uses, by the first record; or 0.
+t_pathid editorlog_folder(_dictionary* first);
 // What a list of open patchers would say of a log that none names: the caller's. Null when nothing
 // can be made of it.
 _dictionary* editorlog_record(const char* name);

@@ -14,6 +14,7 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/patcherproject.h"
 #include "patcher/saving/savedsettings.h"
 #include "patcher/saving/snippetinfo.h"
 #include "patcher/views/eachview.h"
@@ -49,6 +50,10 @@
 
 Making::Making(_jpatcher* x) : patcher(common_sym(hash_P)->thing), folder(path_getdefault()) {
     common_sym(hash_P)->thing = x;
+    // Nobody knows the project when a key or a menu makes boxes.
+    const _jpatcher* const top = jpatcher_get_toppatcher(x);
+    inproject = top && patcher_project(top) &&
+                eventcontext_begin(EVENTCONTEXT_PATCHER, EVENTVARIANT_NONE, nullptr, x);
     const long wanted = x->path || jpatcher_getparentpatcher(x) ? x->path : path_getapppath();
     if (wanted && wanted != folder)
         path_setdefault((t_pathid)wanted, 0);
@@ -56,6 +61,8 @@ Making::Making(_jpatcher* x) : patcher(common_sym(hash_P)->thing), folder(path_g
 
 Making::~Making() {
     common_sym(hash_P)->thing = patcher;
+    if (inproject)
+        eventcontext_end();
     if (path_getdefault() != folder)
         path_setdefault(folder, 0);
 }

@@ -18,6 +18,7 @@ public:
 private:
     void* patcher;
     short folder;
+    bool inproject;
 };
 
 enum : uint32_t { TYPE_SNIPPET = filetype("mSnp"), TYPE_DEVICE = filetype("kdev") };

@@ -317,16 +317,19 @@ static _jpatcher* open_whole(_dictionary* d, void* project) {
     if (!whole)
         return nullptr;
     const File file(text_at(d, "filepath"_sym));
+    const t_pathid folder = editorlog_folder(whole), searched = path_getdefault();
+    path_restoredefault(folder);
     if (project) // its objects find the project's files
         eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, project);
     const long nested = std::exchange(g_loader_inlowload, 1);
-    auto* const x =
-        (_jpatcher*)jpatcher_load_fromdictionary(file.name, file.folder, whole, 0, nullptr);
+    auto* const x = (_jpatcher*)jpatcher_load_fromdictionary(
+        file.name, *file.name ? file.folder : folder, whole, 0, nullptr);
     if (x && project)
         object_attr_setobj(x, "project"_sym, project);
     lowload_postload(x, nested);
     if (project)
         eventcontext_end();
+    path_restoredefault(searched);
     object_free(whole);
     return x;
 }

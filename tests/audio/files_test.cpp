@@ -4,6 +4,7 @@
 #include "packages/dependencies.h"
 #include "tests/audio/audiothreadrules.h"
 #include "tests/audio/engine.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
@@ -15,6 +16,7 @@
 #include "zub/loader.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/registry.h"
 #include "zub/systhread.h"
@@ -307,6 +309,30 @@ TEST_F(PlayedFiles, ChosenForABoxAreSavedWithItAndMoveWithThePatcher) {
     ASSERT_EQ(jpatcher_saveto(again, nullptr, "copy.zubpat", (short)id("other"), 0), 0);
     for (const char* name : {"moved/beside.wav", "moved/sounds/inner.wav"}) // which stay there
         EXPECT_NE(read("other/copy.zubpat").find((folder / name).string()), std::string::npos);
+    object_free(again);
+}
+
+TEST_F(PlayedFiles, ChosenForAListAreSavedWithIt) {
+    const std::string far = save("far.wav", 100);
+    id("song");
+    std::filesystem::copy(far, folder / "song/beside.wav");
+    make("chosen: playlist~\nemptied: playlist~ " + far + "\ntyped: playlist~ " + far);
+    atom files[] = {symbol_atom(far.c_str()), symbol_atom((folder / "song/beside.wav").c_str())};
+    object_attr_setvalueof((*this)["chosen"], "sources"_sym, 2, files);
+    object_attr_setvalueof((*this)["emptied"], "sources"_sym, 0, nullptr);
+    ASSERT_EQ(jpatcher_saveto(p, nullptr, "song.zubpat", (short)id("song"), 0), 0);
+    std::filesystem::rename(folder / "song", folder / "moved");
+    void* const again = jpatcher_load("song.zubpat", (short)id("moved"), 0, nullptr);
+    ASSERT_NE(again, nullptr);
+    std::string found; // the newest box comes first
+    for (_jbox* box = jpatcher_get_firstobject(again); box; box = jbox_get_nextobject(box)) {
+        long count = 0;
+        atom* atoms = nullptr;
+        object_attr_getvalueof(jbox_get_object(box), "sources"_sym, &count, &atoms);
+        found += describe(count, atoms) + "\n";
+        sysmem_freeptr(atoms);
+    }
+    EXPECT_EQ(found, "s" + far + "\n\ns" + far + " sbeside.wav\n");
     object_free(again);
 }
 

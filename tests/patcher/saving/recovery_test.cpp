@@ -163,6 +163,60 @@ TEST_F(PatcherWorkspace, BringsBackWhatItsProjectNoLongerHolds) {
     project_free_open();
 }
 
+// Whatever the program has opened since, or hasn't yet.
+TEST_F(PatcherWorkspace, FindsFilesWhereTheLostPatcherDid) {
+    write("set/voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "testbox", "id": "c", "patching_rect": [20, 20, 50, 20]}}]}})");
+    const auto has_voice = [](_jpatcher* x) {
+        _jbox* const box = jpatcher_getboxfromid(x, "v"_sym);
+        return box && jpatcher_subpatcherfrombox_withindex(box, 0);
+    };
+    const auto restored = [&] {
+        path_setdefault(id("elsewhere"), 0);
+        const auto before = documents();
+        jpatcher_restorefromzubworkspace(data, 1);
+        return opened_beside(before);
+    };
+    path_setdefault(id("set"), 0); // as after a file from there
+    auto* const untitled = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 0, nullptr);
+    show(untitled);
+    new_box(untitled, R"({"id": "v", "name": "voice.zubpat"})", "bpatcher");
+    ASSERT_TRUE(has_voice(untitled));
+    jpatcher_set_dirty(untitled, 1);
+    editorlog_writeall();
+    jpatcher_getzubworkspacedata(untitled, data);
+    _jpatcher* const x = restored();
+    ASSERT_TRUE(x);
+    EXPECT_TRUE(has_voice(x)) << posted();
+    EXPECT_EQ(x->filename, ps_);
+}
+
+// As when a key pastes them: nothing tells of the project but the patcher.
+TEST_F(PatcherWorkspace, FindsFilesOfItsProjectForNewBoxes) {
+    project_init();
+    write("set/voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    write("album/patchers/main.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    write("album/album.zubproj", R"({"name": "album", "readonly": 0, "contents": {"patchers": {
+        "main.zubpat": {"kind": "patcher", "local": 1},
+        "voice.zubpat": {"kind": "patcher", "local": 1,
+                         "singleton": {"projectrelativepath": "../set"}}}}})");
+    auto* const project = (_project*)project_load("album.zubproj", id("album"));
+    ASSERT_TRUE(project);
+    auto* const crashed = (_jpatcher*)project_open_patcher(project, "main.zubpat", 0);
+    ASSERT_TRUE(crashed);
+    show(crashed);
+    const auto has_voice = [](_jpatcher* x) {
+        _jbox* const box = jpatcher_getboxfromid(x, "v"_sym);
+        return box && jpatcher_subpatcherfrombox_withindex(box, 0);
+    };
+    _dictionary* const pasted = parse(R"({"boxes": [{"box": {"zubclass": "bpatcher", "id": "v",
+        "name": "voice.zubpat", "patching_rect": [10, 10, 50, 50]}}]})");
+    jpatcher_pastefromdictionary(crashed, pasted);
+    object_free(pasted);
+    EXPECT_TRUE(has_voice(crashed)) << posted();
+    project_free_open();
+}
+
 // A copy of the whole patcher, as after changes that no step tells, takes the place of what the box
 // around it read from the file.
 TEST_F(PatcherWorkspace, BringsBackWhatNoStepTellsInsidePatchersWithFiles) {
