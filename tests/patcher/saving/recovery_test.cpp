@@ -67,6 +67,10 @@ protected:
     static _jpatcher* inside(_jpatcher* x) {
         return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(x, "p"_sym));
     }
+    static bool has_voice(_jpatcher* x) {
+        _jbox* const box = jpatcher_getboxfromid(x, "v"_sym);
+        return box && jpatcher_subpatcherfrombox_withindex(box, 0);
+    }
     static double left(_jpatcher* x, const char* id) {
         return jpatcher_getboxfromid(x, gensym(id))->patching_rect.x;
     }
@@ -167,10 +171,6 @@ TEST_F(PatcherWorkspace, BringsBackWhatItsProjectNoLongerHolds) {
 TEST_F(PatcherWorkspace, FindsFilesWhereTheLostPatcherDid) {
     write("set/voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"zubclass": "testbox", "id": "c", "patching_rect": [20, 20, 50, 20]}}]}})");
-    const auto has_voice = [](_jpatcher* x) {
-        _jbox* const box = jpatcher_getboxfromid(x, "v"_sym);
-        return box && jpatcher_subpatcherfrombox_withindex(box, 0);
-    };
     const auto restored = [&] {
         path_setdefault(id("elsewhere"), 0);
         const auto before = documents();
@@ -189,6 +189,7 @@ TEST_F(PatcherWorkspace, FindsFilesWhereTheLostPatcherDid) {
     ASSERT_TRUE(x);
     EXPECT_TRUE(has_voice(x)) << posted();
     EXPECT_EQ(x->filename, ps_);
+    EXPECT_EQ(x->path, untitled->path); // for what is added from now on
 }
 
 // As when a key pastes them: nothing tells of the project but the patcher.
@@ -205,10 +206,6 @@ TEST_F(PatcherWorkspace, FindsFilesOfItsProjectForNewBoxes) {
     auto* const crashed = (_jpatcher*)project_open_patcher(project, "main.zubpat", 0);
     ASSERT_TRUE(crashed);
     show(crashed);
-    const auto has_voice = [](_jpatcher* x) {
-        _jbox* const box = jpatcher_getboxfromid(x, "v"_sym);
-        return box && jpatcher_subpatcherfrombox_withindex(box, 0);
-    };
     _dictionary* const pasted = parse(R"({"boxes": [{"box": {"zubclass": "bpatcher", "id": "v",
         "name": "voice.zubpat", "patching_rect": [10, 10, 50, 50]}}]})");
     jpatcher_pastefromdictionary(crashed, pasted);
