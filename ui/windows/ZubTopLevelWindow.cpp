@@ -306,6 +306,19 @@ void ZubTopLevelWindow::updateComponent() {
         setContentNonOwned(component, false);
 }
 
+// Of windows that open together, the window manager may give the keyboard to an earlier one.
+static void keep_keyboard(ZubTopLevelWindow& newest) {
+    static juce::Component::SafePointer<ZubTopLevelWindow> s_newest;
+    s_newest = &newest;
+    juce::Timer::callAfterDelay(400, [window = juce::Component::SafePointer(&newest)] {
+        const auto* const active =
+            dynamic_cast<ZubTopLevelWindow*>(juce::TopLevelWindow::getActiveTopLevelWindow());
+        if (window && window == s_newest && window->isShowing() && active && active != window &&
+            !juce::Component::getNumCurrentlyModalComponents())
+            window->toFront(true);
+    });
+}
+
 void ZubTopLevelWindow::makeVisible() {
     if (juce::Component* const component = component_of(owner)) {
         component->setSize(getWidth(), getHeight());
@@ -321,10 +334,13 @@ void ZubTopLevelWindow::makeVisible() {
         appearHere();
     }
     setBroughtToFrontOnMouseClick(true);
+    const bool appears = !isVisible();
     setVisible(true);
     if (floating) // dialogs know then that they have to lie above it
         setTopmost(true);
     toFront(true);
+    if (appears && !floating)
+        keep_keyboard(*this);
 }
 
 void ZubTopLevelWindow::place(juce::Rectangle<int> content) {
