@@ -118,14 +118,20 @@ long windoworder_activateprocess(long pid) {
     const Window root = DefaultRootWindow(display);
     std::vector<unsigned long> windows =
         numbers_of(display, root, "_NET_CLIENT_LIST_STACKING", XA_WINDOW); // back to front
-    const auto front = std::find_if(windows.rbegin(), windows.rend(), [=](unsigned long window) {
+    std::erase_if(windows, [=](unsigned long window) {
         const auto owner = numbers_of(display, window, "_NET_WM_PID", XA_CARDINAL);
-        return !owner.empty() && (long)owner[0] == pid;
+        return owner.empty() || (long)owner[0] != pid;
     });
-    if (front != windows.rend())
-        activate_window(display, *front);
+    // Such as the clue window: they lie above all others, and nobody types there.
+    const Atom floats = XInternAtom(display, "_NET_WM_WINDOW_TYPE_UTILITY", False);
+    std::stable_partition(windows.begin(), windows.end(), [=](unsigned long window) {
+        const auto types = numbers_of(display, window, "_NET_WM_WINDOW_TYPE", XA_ATOM);
+        return std::find(types.begin(), types.end(), floats) != types.end();
+    });
+    if (!windows.empty())
+        activate_window(display, windows.back());
     XCloseDisplay(display);
-    return front != windows.rend() ? 0 : -1;
+    return windows.empty() ? -1 : 0;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -14,6 +14,7 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include <string>
+#include <utility>
 
 _patcherview* new_canvas(int boxes, int cords, bool near) {
     // Never ended: what JUCE keeps in static variables is gone before it would be.
@@ -29,11 +30,11 @@ _patcherview* new_canvas(int boxes, int cords, bool near) {
     (void)started;
     std::string json = R"({"patcher": {"boxes": [)";
     const auto id = [](int i) { return "\"obj-" + std::to_string(i) + "\""; };
-    for (int i = 0; i < boxes; ++i)
+    for (int i = 0; i < boxes; ++i) // as wide as their texts, as in files that the program wrote
         json += (i ? ", " : "") + std::string(R"({"box": {"zubclass": "newobj", "id": )") + id(i) +
                 R"(, "text": "pack )" + std::to_string(i) + R"( 0", "patching_rect": [)" +
                 std::to_string(i % 25 * 75 + 5) + ", " + std::to_string(i / 25 * 28 + 5) +
-                ", 65, 22]}}";
+                ", 74, 22]}}";
     json += R"(], "lines": [)";
     for (int i = 0; i < cords; ++i)
         json += (i ? ", " : "") + std::string(R"({"patchline": {"source": [)") + id(i % boxes) +
@@ -44,8 +45,14 @@ _patcherview* new_canvas(int boxes, int cords, bool near) {
     atom d;
     jsonreader_parse(reader, json.c_str(), &d);
     object_free(reader);
+    // As with a file: the records of boxes go as soon as their boxes are there.
+    void* contents = nullptr;
+    dictionary_getdictionary((_dictionary*)atom_getobj(&d), "patcher"_sym, &contents);
+    void*& disposable = "##disposable##"_sym->thing;
+    void* const before = std::exchange(disposable, contents);
     atom arguments[2];
     atom_setobj(arguments, object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &d));
+    disposable = before;
     object_free(atom_getobj(&d));
     atom_setsym(arguments + 1, ps_);
     auto* const view =

@@ -17,7 +17,10 @@
 #include "zub/object.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
+#include <iterator>
 #include <memory>
+#include <vector>
 
 template <int boxes> static _patcherview* crowd() {
     static _patcherview* const view = [] {
@@ -37,45 +40,66 @@ static void undo(_patcherview* view) {
     jpatchercontroller_undo(jpatcher_get_controller(view->patcher));
 }
 
-template <int boxes> static void undo_move(benchmark::State& state) {
-    _patcherview* const view = crowd<boxes>();
-    for (auto _ : state) {
+// Edits of all boxes touch 10,000 of them on either side, in one patcher or in ten that take turns:
+// one small patcher alone would stay in the processor's caches, which none does between two edits
+// by hand, and would be done within a moment in which the machine happens to be idle. What is
+// measured is one turn.
+template <int boxes> constexpr int turns = 10000 / boxes;
+
+template <int boxes, class Before, class Edit, class After>
+static void edit_in_turns(benchmark::State& state, Before before, Edit edit, After after) {
+    static const std::vector<_patcherview*> views = [] {
+        std::vector<_patcherview*> made;
+        for (int i = 0; i < turns<boxes>; ++i) {
+            made.push_back(new_canvas(boxes, boxes, true));
+            patcherview_set_locked(made.back(), 0);
+        }
+        return made;
+    }();
+    while (state.KeepRunningBatch(turns<boxes>)) {
         state.PauseTiming();
-        tell(view, "selectall");
-        view->canvas->getContentComponent().keyPressed(juce::KeyPress(juce::KeyPress::rightKey));
+        std::for_each(views.begin(), views.end(), before);
         state.ResumeTiming();
-        undo(view);
+        std::for_each(views.begin(), views.end(), edit);
+        state.PauseTiming();
+        std::for_each(views.begin(), views.end(), after);
+        state.ResumeTiming();
     }
+}
+
+static void nothing(_patcherview*) {
+}
+
+template <int boxes> static void undo_key(benchmark::State& state, int key) {
+    const auto press = [key](_patcherview* view) {
+        tell(view, "selectall");
+        view->canvas->getContentComponent().keyPressed(juce::KeyPress(key));
+    };
+    edit_in_turns<boxes>(state, press, undo, nothing);
+}
+
+template <int boxes> static void undo_move(benchmark::State& state) {
+    undo_key<boxes>(state, juce::KeyPress::rightKey);
 }
 
 template <int boxes> static void undo_delete(benchmark::State& state) {
-    _patcherview* const view = crowd<boxes>();
-    for (auto _ : state) {
-        state.PauseTiming();
-        tell(view, "selectall");
-        view->canvas->getContentComponent().keyPressed(juce::KeyPress(juce::KeyPress::deleteKey));
-        state.ResumeTiming();
-        undo(view);
-    }
+    undo_key<boxes>(state, juce::KeyPress::deleteKey);
 }
 
 template <int boxes> static void paste(benchmark::State& state) {
-    _patcherview* const view = crowd<boxes>();
-    tell(view, "selectall");
-    tell(view, "copy");
-    for (auto _ : state) {
-        tell(view, "paste");
-        state.PauseTiming();
-        undo(view);
-        state.ResumeTiming();
-    }
+    tell(crowd<boxes>(), "selectall");
+    tell(crowd<boxes>(), "copy");
+    edit_in_turns<boxes>(
+        state, nothing, [](_patcherview* view) { tell(view, "paste"); }, undo);
 }
 
 template <int boxes> static void open(benchmark::State& state) {
-    for (auto _ : state) {
-        _patcherview* const view = new_canvas(boxes, boxes, true);
+    while (state.KeepRunningBatch(turns<boxes>)) {
+        _jpatcher* opened[turns<boxes>];
+        for (_jpatcher*& patcher : opened)
+            patcher = new_canvas(boxes, boxes, true)->patcher;
         state.PauseTiming();
-        object_free(view->patcher);
+        std::for_each(std::begin(opened), std::end(opened), object_free);
         state.ResumeTiming();
     }
 }
@@ -153,9 +177,14 @@ template <int boxes> static void nudge_one(benchmark::State& state) {
     view->canvas->deselectAll();
     view->canvas->setSelectedBoxes(1, &box);
     juce::Component& content = view->canvas->getContentComponent();
+    const _rect& place = ((const _jbox*)atom_getobj(&box))->patching_rect;
+    const double x = place.x;
     for (auto _ : state) {
         content.keyPressed(juce::KeyPress(juce::KeyPress::rightKey));
+        const bool moved = place.x != x;
         undo(view);
+        if (!moved || place.x != x) // what does nothing takes no time
+            return state.SkipWithError("the box didn't move there and back");
     }
 }
 

@@ -525,12 +525,13 @@ void jbox_setsendorder(_jbox* x, outlet* from, const sendorder& order) {
 }
 
 void jbox_sort_outlet(_jbox* x, outlet* from) {
-    if (!x || !from)
+    dll* const first = x && from ? *outlet_connections(from) : nullptr;
+    if (!first || !first->next)
         return;
     std::vector<destination> all;
-    for (dll* c = *outlet_connections(from); c; c = c->next)
+    for (dll* c = first; c; c = c->next)
         all.emplace_back(patcher_of(x), c);
-    if (all.size() < 2 || is_sorted(all))
+    if (is_sorted(all))
         return;
     // By insertion: what isn't a strict order would confuse std::sort.
     for (auto next = all.begin() + 1; next != all.end(); ++next) {

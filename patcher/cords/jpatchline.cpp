@@ -142,10 +142,18 @@ void jpatchline_endsort() {
     if (--s_delays)
         return;
     std::unordered_map<outlet*, std::vector<_jpatchline*>> lines_of;
-    for (const auto& [line, how] : s_unsorted)
-        if (line->outlet)
-            lines_of[line->outlet].push_back(line);
     std::vector<std::pair<int64_t, _jpatchline*>> moved;
+    const auto place_at = [&](_jpatchline* line, const unsorted& how, int64_t place) {
+        if (how.report && std::exchange(line->lastorder, place) != place)
+            moved.push_back({line->number, line});
+    };
+    for (const auto& [line, how] : s_unsorted) {
+        const dll* const first = line->outlet ? *outlet_connections(line->outlet) : nullptr;
+        if (first && !first->next) // nothing to sort, as at most outlets
+            place_at(line, how, first->target == line->inlet ? 0 : -1);
+        else if (line->outlet)
+            lines_of[line->outlet].push_back(line);
+    }
     for (const auto& [from, lines] : lines_of) {
         restore_order(from, lines);
         jbox_sort_outlet(lines[0]->box1, from);
@@ -154,9 +162,7 @@ void jpatchline_endsort() {
             places.insert({c->target, (int64_t)places.size()});
         for (_jpatchline* line : lines) {
             const auto found = places.find(line->inlet);
-            const int64_t place = found == places.end() ? -1 : found->second;
-            if (s_unsorted[line].report && std::exchange(line->lastorder, place) != place)
-                moved.push_back({line->number, line});
+            place_at(line, s_unsorted[line], found == places.end() ? -1 : found->second);
         }
     }
     std::sort(moved.begin(), moved.end(), std::greater<>());

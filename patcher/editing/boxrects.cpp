@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -241,6 +242,9 @@ void combine_rects(jpatchercontroller* x, undoable_command* command) {
 }
 
 static long setboxrects(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    const bool alone = !x->patcher->bulkupdate; // cords follow once, not with each of their ends
+    if (alone)
+        jpatcher_beginbulkupdate(x->patcher);
     for (long i = RECT_BOX; i + atoms_each <= count; i += atoms_each) {
         const atom* const values = atoms + i + 1;
         const _rect rect{atom_getfloat(values), atom_getfloat(values + 1),
@@ -248,6 +252,8 @@ static long setboxrects(jpatchercontroller* x, symbol*, long count, atom* atoms)
         jpatchercontroller_setboxrect(x, atom_getlong(atoms + RECT_BITS), atoms + i,
                                       atom_getsym(atoms + RECT_NAME), &rect);
     }
+    if (alone)
+        jpatcher_finishbulkupdate(x->patcher);
     return KERR_NONE;
 }
 

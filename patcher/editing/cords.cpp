@@ -17,7 +17,9 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <optional>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -295,6 +297,26 @@ long jpatchercontroller_alignconnections_imp(void* controller, long boxcount, co
     const auto stays = [patcher](const _jbox* box) {
         return (box->marks & uint64_t(patcher->tempmark)) != 0;
     };
+    // Nor does one go onto another with a cord to the same box.
+    std::unordered_map<const _jbox*, std::vector<const _jbox*>> connected;
+    for (long i = 0; i < count; ++i) {
+        const auto* const line = (const _jpatchline*)atom_getobj(lines + i);
+        connected[line->box1].push_back(line->box2);
+        connected[line->box2].push_back(line->box1);
+    }
+    const auto line_up = [&](_jbox* box, const _jbox* at, double dx) {
+        const _rect r = box->patching_rect;
+        const std::vector<const _jbox*>& others = connected[at];
+        if (std::none_of(others.begin(), others.end(), [&](const _jbox* other) {
+                const _rect& o = other->patching_rect;
+                const auto covers = [&](double x) {
+                    return x < o.x + o.width && o.x < x + r.width;
+                };
+                return other != box && r.y < o.y + o.height && o.y < r.y + r.height &&
+                       covers(r.x + dx) && !covers(r.x);
+            }))
+            shift(x, box, dx);
+    };
     for (long i = 0; i < count; ++i) {
         const auto* const line = (const _jpatchline*)atom_getobj(lines + i);
         if (line->outletnum && line->inletnum)
@@ -309,10 +331,10 @@ long jpatchercontroller_alignconnections_imp(void* controller, long boxcount, co
             step.emplace(x, jpatchercontroller_begintransaction_command, "lineupconnections"_sym);
         if (line->inletnum && !stays(above)) {
             jpatcher_box_settemp(patcher, below, 1);
-            shift(x, above, -delta);
+            line_up(above, below, -delta);
         } else if (!line->inletnum && !stays(below)) {
             jpatcher_box_settemp(patcher, above, 1);
-            shift(x, below, delta);
+            line_up(below, above, delta);
         }
     }
     jpatcher_box_poptemp(patcher);

@@ -35,21 +35,12 @@ long jpatchercontroller_movetoavoidcollision(void* controller, long count, const
     const double start = probe.x;
 
     // Only those that may be in the way.
-    std::vector<_jbox*> others;
     const BoxSet moved(patcher, count, boxes);
-    const bool presented = name == "presentation_rect"_sym;
-    constexpr size_t ahead = 16; // boxes lie scattered in the memory
-    const std::vector<_jbox*>& all = boxrow(patcher);
-    for (size_t i = 0; i < all.size(); ++i) {
-        if (i + ahead < all.size())
-            __builtin_prefetch(&all[i + ahead]->patching_rect);
-        _jbox* const box = all[i];
-        const _rect& r = presented ? box->presentation_rect : box->patching_rect;
-        if (r.y <= probe.y + probe.height && r.y + r.height >= probe.y &&
-            r.x <= start + farthest + probe.width && r.x + r.width >= start && !moved.has(box) &&
-            !jbox_hiddenforview(box, view))
-            others.push_back(box);
-    }
+    std::vector<_jbox*> others =
+        boxes_touching(patcher, name == "presentation_rect"_sym,
+                       {probe.x, probe.y, probe.width + farthest, probe.height});
+    std::erase_if(others,
+                  [&](_jbox* box) { return moved.has(box) || jbox_hiddenforview(box, view); });
 
     for (double edge = start;; probe.x = edge) {
         for (_jbox* box : others) {

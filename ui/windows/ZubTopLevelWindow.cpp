@@ -624,6 +624,19 @@ bool ZubTopLevelWindow::keyPressed(const juce::KeyPress& key) {
     return canvas && canvas != this && canvas->keyPressed(key);
 }
 
+// Bars show which window is active. The canvas between them looks the same, and may hold thousands
+// of boxes.
+static void repaint_bars(juce::ResizableWindow& window) {
+    juce::RectangleList<int> bars(window.getLocalBounds());
+    if (const auto* const frame =
+            dynamic_cast<PatcherFrameComponent*>(window.getContentComponent()))
+        bars.subtract(window.getLocalArea(
+            frame, frame->getPatcherComponentBoundsForPatcherFrameComponentBounds(
+                       frame->getLocalBounds())));
+    for (const juce::Rectangle<int>& bar : bars)
+        window.repaint(bar);
+}
+
 void ZubTopLevelWindow::activate(bool isNowActive) {
     void* const zub = "zub"_sym->thing;
     const bool known = interface_gettopwindow() == window;
@@ -636,10 +649,10 @@ void ZubTopLevelWindow::activate(bool isNowActive) {
             const auto* const before = (_jwind*)interface_gettopnonfloatingwindow();
             object_attr_setobj(zub, "activenonfloatingwindow"_sym, window);
             if (before && before->component)
-                before->component->repaint(); // it looked active until now
+                repaint_bars(*before->component); // it looked active until now
         }
     }
-    repaint();
+    repaint_bars(*this);
     // Later, because whoever hears of it may close the window, which JUCE is still busy with.
     juce::MessageManager::callAsync([self = SafePointer<ZubTopLevelWindow>(this), isNowActive] {
         if (!self)

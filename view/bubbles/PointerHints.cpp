@@ -95,8 +95,8 @@ void PointerHints::showBox(BoxComponent* forBox) {
 
 void PointerHints::timerCallback() {
     stopTimer();
-    if (!box || !box->isShowing())
-        return;
+    if (!box || !box->isShowing() || box->isCurrentlyBlockedByAnotherModalComponent())
+        return; // nor over a menu that was opened meanwhile
     PatcherComponent& canvas = box->getPatcherComponent();
     juce::Rectangle<int> target = box->getScreenBounds().reduced(box->getMarginForScreen());
     juce::Point<int> tip = target.getCentre();

@@ -199,6 +199,9 @@ TEST_F(Copying, MovesNewBoxesBesideOthers) {
         new_textbox(p, ("r" + std::to_string(i)).c_str(), 62 * i, 0);
     new_textbox(p, "last", 10, 5);
     EXPECT_EQ(moved("last"), 10); // too far: it stays
+    const _rect near{15, 45, 60, 22};
+    jbox_set_patching_rect(box("r5"), &near); // now it is in the way
+    EXPECT_GT(moved("far"), 15 + 60);
 }
 
 static void* label_new(symbol*, long count, atom* atoms) {

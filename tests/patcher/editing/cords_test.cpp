@@ -93,4 +93,13 @@ TEST_F(Lines, RunStraightDownAfterwards) {
     EXPECT_EQ(undone([this] { return places("a b c"); }), "10,0 100,100 200,200");
 }
 
+TEST_F(Lines, CoverNoBoxByAnother) {
+    box("c")->patching_rect.y = 100; // beside b
+    const atom all[] = {atom_of(box("a")), atom_of(box("b")), atom_of(box("c"))};
+    connect(box("a"), 0, box("b"), 0);
+    connect(box("a"), 0, box("c"), 0);
+    jpatchercontroller_alignconnections_imp(x, 3, all);
+    EXPECT_EQ(places("a b c"), "10,0 100,100 10,100");
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
