@@ -629,10 +629,14 @@ bool ZubTopLevelWindow::keyPressed(const juce::KeyPress& key) {
 static void repaint_bars(juce::ResizableWindow& window) {
     juce::RectangleList<int> bars(window.getLocalBounds());
     if (const auto* const frame =
-            dynamic_cast<PatcherFrameComponent*>(window.getContentComponent()))
+            dynamic_cast<PatcherFrameComponent*>(window.getContentComponent())) {
         bars.subtract(window.getLocalArea(
             frame, frame->getPatcherComponentBoundsForPatcherFrameComponentBounds(
                        frame->getLocalBounds())));
+        for (int side = 0; side < 4; ++side) // which may lie over the canvas
+            if (const juce::Component* const toolbar = frame->getToolbar(side))
+                bars.add(window.getLocalArea(toolbar, toolbar->getLocalBounds()));
+    }
     for (const juce::Rectangle<int>& bar : bars)
         window.repaint(bar);
 }
