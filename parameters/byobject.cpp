@@ -289,6 +289,12 @@ param_object* object_parameter_lookup(void* x, long create) {
     return p;
 }
 
+void object_parameter_ownerready(void* x) {
+    param_object* const p = object_parameter_getparameter(x);
+    if (p && p->early)
+        param_object_readowner(p);
+}
+
 long object_parameter_enable_get(void* x, void*, long* count, atom** atoms) {
     main_thread_only();
     const param_object* const p = object_parameter_getparameter(x);

@@ -59,9 +59,11 @@ long parameter_api_getparameterenablestate(void* x, void* box);
 
 // --- An object and its parameter
 
-param_object* object_parameter_getparameter(void* x);         // or null
-param_object* object_parameter_lookup(void* x, long create);  // made when there is none
-long object_parameter_alloc(void* x);                         // object_alloc calls it
+param_object* object_parameter_getparameter(void* x);        // or null
+param_object* object_parameter_lookup(void* x, long create); // made when there is none
+long object_parameter_alloc(void* x);                        // object_alloc calls it
+// Boxes take their value from their record after they have become parameters.
+void object_parameter_ownerready(void* x);
 void* object_parameter_get_hub(void* x);                      // of a patcher or an object in one
 void* object_parameter_getplugdevice(void* x, void** device); // `device` may be null
 long object_parameter_is_in_endrestorepreset(void* device);

@@ -150,6 +150,7 @@ struct param_object {
     uint8_t listed;  // in which data records of the hub it stands: a bit for each
     uint8_t skipped; // the last gathering gave it no index
     int8_t marked;   // in the hub's list of changes
+    int8_t early;    // named before the owner's box was ready: see object_parameter_ownerready
 
     symbol* longname;
     symbol* shortname;

@@ -407,12 +407,15 @@ void param_object_loadfn(param_object* p) {
     }
     if (!alive.x)
         return;
-    if (first && cache.value)
+    if (first && cache.value) {
         give_value(p, cache.value); // also when the owner has it: what hangs on it may not
-    else if (first && wants_initial(p, hub, holder))
-        give_value(p, p->initial);
-    else if (first)
-        param_object_readowner(p);
+    } else if (first) {
+        p->early = 1;
+        if (wants_initial(p, hub, holder))
+            give_value(p, p->initial);
+        else
+            param_object_readowner(p);
+    }
     if (!alive.x)
         return;
     param_ramp_put(&p->automation, p->liveval);

@@ -1,5 +1,6 @@
 // Commands that edit the patcher, for what is selected in the view.
 #include "app/pastefrom.h"
+#include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "patcher/boxsets/boxgroups.h"
@@ -25,6 +26,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/path.h"
+#include "zub/post.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -290,6 +292,8 @@ template <long flags> static void watch_cords(_patcherview* x, const ViewCommand
         jpatchercontroller_setattr(controller, (long)cords.size(), cords.data(), "wiretap_info"_sym,
                                    -1, 2, values);
     });
+    if (!g_msg_debug_tracing)
+        post("watchpoints begin when Trace Messages is on, in the Options menu under Debug");
 }
 
 // Keeps the number.

@@ -12,13 +12,14 @@
 #include "patcher/patcher.h"
 #include "ui/console/zubwindow.h"
 #include "ui/inspector/inspectorcontroller.h"
+#include "ui/windows/jwind.h"
 #include "view/BoxComponent.h"
 #include "view/besidepanel.h"
 #include "view/boxmenulists.h"
 #include "view/frame/ErrorBar.h"
 #include "view/frame/PatcherFrameComponent.h"
-#include "view/frame/sidebarcontroller.h"
 #include "view/frame/find.h"
+#include "view/frame/sidebarcontroller.h"
 #include "view/frame/tabmenu.h"
 #include "view/inhost.h"
 #include "view/keptwindows.h"
@@ -445,10 +446,12 @@ static void patcherview_moveifoffdisplay(_patcherview* x) {
 
 // --- Closing and saving
 
-static bool shown_elsewhere(_patcherview* x) {
+static bool shown_elsewhere(const _patcherview* x, bool in_one_that_stays = false) {
     for (const linklistelem* e = x->patcher->views ? x->patcher->views->head : nullptr; e;
          e = e->next)
-        if (e->thing && e->thing != x && ((_patcherview*)e->thing)->ownswindow)
+        if (const auto* const other = (const _patcherview*)e->thing;
+            other && other != x && other->ownswindow &&
+            !(in_one_that_stays && jwind_agreedtoclose(other->holder)))
             return true;
     return false;
 }
@@ -461,7 +464,7 @@ static void patcherview_okclose(_patcherview* x, char*, short* answer) {
     if (!busy.there())
         return;
     const bool inside = jpatcher_getparentpatcher(x->patcher) && !x->patcher->path;
-    if (inside || shown_elsewhere(x))
+    if (inside || shown_elsewhere(x, true))
         *answer = 3;
 }
 

@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "kernel/text/binbuf.h"
+#include "parameters/parameters.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/functions.h"
@@ -383,6 +384,7 @@ void jbox_ready(_jbox* x) {
     fit_text(x);
     jbox_validaterects(x);
     remember_replaced(x);
+    object_parameter_ownerready(x);
     jpatcher_boxnotify(x->patcher, x, "newobject"_sym);
     "g_zub_newest_box"_sym->thing = x;
     x->state |= jboxstate_ready;

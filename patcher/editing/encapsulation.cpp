@@ -28,6 +28,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 constexpr double room = 60; // around the boxes in their new patcher
@@ -139,9 +140,15 @@ static void send(jpatchercontroller* x, symbol* message, std::vector<Record>& re
         object_method_typed(x, message, (long)atoms.size(), atoms.data(), nullptr);
 }
 
-// Selects the boxes, but not the cords.
-static void make(jpatchercontroller* x, std::vector<Record>& boxes, std::vector<Record>& cords) {
+// Selects the boxes, but not the cords. `ids` are old names and new ones, for boxes that refer to
+// each other, as a preset does. Cords have the new ones.
+static void make(jpatchercontroller* x, std::vector<Record>& boxes, std::vector<Record>& cords,
+                 const std::map<symbol*, symbol*>& ids = {}) {
+    _dictionary* const before = std::exchange(x->patcher->namechanges, dictionary_new());
+    for (const auto& [old, id] : ids)
+        jpatcher_appendnamechange(x->patcher, old, id);
     send(x, "newobjects"_sym, boxes, true);
+    object_free(std::exchange(x->patcher->namechanges, before));
     send(x, "newlines"_sym, cords, false);
     if (x->view)
         object_attr_setvalueof(x->view, "selectedlines"_sym, 0, nullptr);
@@ -354,13 +361,16 @@ static long deencapsulate(jpatchercontroller* x, symbol* message, long count, at
     if (found)
         move_records(found, box->patching_rect.x - corner.x, box->patching_rect.y - corner.y);
 
-    // The names of boxes are those of their patcher.
+    // The names of boxes are those of their patcher. No new one is an old one of another box.
     std::map<symbol*, symbol*> ids;
+    const std::set<symbol*> taken = found ? used_ids(found) : std::set<symbol*>();
     std::vector<Record> made, cords;
     for (_dictionary* const each : records_in(found, "boxes"_sym, "box"_sym)) {
         symbol* old = nullptr;
         dictionary_getsym(each, "id"_sym, &old);
-        ids[old] = jpatcher_newobjid(x->patcher);
+        do
+            ids[old] = jpatcher_newobjid(x->patcher);
+        while (taken.contains(ids[old]));
         dictionary_appendsym(each, "id"_sym, ids[old]);
         made.push_back(wrapped("box"_sym, Record(dictionary_clone(each))));
     }
@@ -410,7 +420,7 @@ static long deencapsulate(jpatchercontroller* x, symbol* message, long count, at
 
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
     jpatchercontroller_removeobjects(x, 1, &packed);
-    make(x, made, cords);
+    make(x, made, cords, ids);
     return KERR_NONE;
 }
 

@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/boxes.h"
 #include "tests/externals/support/externals.h"
@@ -78,6 +79,15 @@ protected:
         return again;
     }
 
+    std::string text_of(const char* name) const { // its value
+        long count = 0;
+        atom* atoms = nullptr;
+        object_getvalueof(jpatcher_getnamedbox(patcher, gensym(name)), &count, &atoms);
+        const std::string text = count ? std::to_string(atom_getlong(atoms)) : "";
+        sysmem_freeptr(atoms);
+        return text;
+    }
+
     static juce::Colour colour_at(_patcherview* view, int x, int y) {
         return paint(view).getPixelAt(x, y);
     }
@@ -97,6 +107,46 @@ static std::string record_of(_jbox* box) {
     object_free(writer);
     object_free(d);
     return text;
+}
+
+// Outside the sliders have other names, here each the other's.
+TEST_F(EverydayBoxes, KeepTheirPresetsWhenTheyAreUnpacked) {
+    show(patcher);
+    void* const controller = jpatcher_get_controller(patcher);
+    const long next = patcher->nextboxnumber + 1; // after the subpatcher
+    std::vector<atom> boxes(3);
+    {
+        const Making making(patcher);
+        for (long i = 0; i < 2; ++i)
+            atom_setobj(&boxes[(size_t)i],
+                        make("slider", R"({"id": "obj-)" + std::to_string(next + 1 - i) +
+                                           R"(", "varname": "s)" + std::to_string(i) + "\"}"));
+        atom_setobj(&boxes[2], make("preset", R"({"varname": "states"})"));
+    }
+    const auto tell = [&](const char* name, const char* message) {
+        send_text(jpatcher_getnamedbox(patcher, gensym(name)), 0, message);
+    };
+    const auto recalled = [&] {
+        tell("s0", "0");
+        tell("s1", "0");
+        tell("states", "1");
+        return text_of("s0") + " " + text_of("s1");
+    };
+    tell("s0", "70");
+    tell("s1", "30");
+    tell("states", "store 1");
+    EXPECT_EQ(recalled(), "70 30");
+    object_method_typed(controller, "encapsulate"_sym, 3, boxes.data(), nullptr);
+    ASSERT_EQ(jpatcher_get_count(patcher), 1);
+    atom_setobj(&boxes[0], jpatcher_get_firstobject(patcher));
+    object_method_typed(controller, "deencapsulate"_sym, 1, boxes.data(), nullptr);
+    ASSERT_EQ(jpatcher_get_count(patcher), 3);
+    EXPECT_EQ(recalled(), "70 30");
+    jpatchercontroller_undo(controller);
+    ASSERT_EQ(jpatcher_get_count(patcher), 1);
+    jpatchercontroller_redo(controller);
+    ASSERT_EQ(jpatcher_get_count(patcher), 3);
+    EXPECT_EQ(recalled(), "70 30");
 }
 
 TEST_F(EverydayBoxes, OutliveUndoAndAreCopiedWhole) {

@@ -10,6 +10,8 @@
 #include "zub/atomtext.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
+#include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
@@ -126,6 +128,43 @@ TEST_F(BoxesAsParameters, KeepOneRangeWithTheirParameter) {
     double normalised = 1, real = 0;
     object_parameter_value_set(menu, PARAMETER_SET_NORMALISED, &normalised, &real, 0);
     EXPECT_EQ(real, 2);
+}
+
+// Whatever made the boxes anew: what snapshots keep is what they show.
+TEST_F(BoxesAsParameters, ShowWhatSnapshotsKeep) {
+    make("slider", R"({"id": "a", "parameter_enable": 1, "value": 70, "saved_attribute_attributes":
+        {"valueof": {"parameter_longname": "slider", "parameter_initial_enable": 1, "parameter_initial": [64]}}})");
+    make("toggle", R"({"id": "b", "parameter_enable": 1})");
+    send_text(jpatcher_getboxfromid(patcher, "b"_sym), 0, "1");
+    void* const controller = jpatcher_get_controller(patcher);
+    const auto kept = [&] {
+        void* const hub = parameter_get_hub_for_patcher(patcher, 0);
+        _dictionary* const values = dictionary_new();
+        object_method(hub, "saveparamstodictionary"_sym, values);
+        std::string all;
+        for (symbol* name : {"slider"_sym, "toggle"_sym}) {
+            double value = -1;
+            dictionary_getfloat(values, name, &value);
+            all += std::to_string((long)value) + " ";
+        }
+        object_free(values);
+        return all;
+    };
+    EXPECT_EQ(kept(), "70 1 ");
+    std::vector<atom> boxes(2);
+    atom_setobj(&boxes[0], jpatcher_getboxfromid(patcher, "a"_sym));
+    atom_setobj(&boxes[1], jpatcher_getboxfromid(patcher, "b"_sym));
+    object_method_typed(controller, "encapsulate"_sym, 2, boxes.data(), nullptr);
+    ASSERT_EQ(jpatcher_get_count(patcher), 1);
+    EXPECT_EQ(kept(), "70 1 ") << "packed";
+    jpatchercontroller_undo(controller);
+    ASSERT_EQ(jpatcher_get_count(patcher), 2);
+    EXPECT_EQ(kept(), "70 1 ") << "back";
+    jpatchercontroller_redo(controller);
+    atom_setobj(&boxes[0], jpatcher_get_firstobject(patcher));
+    object_method_typed(controller, "deencapsulate"_sym, 1, boxes.data(), nullptr);
+    ASSERT_EQ(jpatcher_get_count(patcher), 2);
+    EXPECT_EQ(kept(), "70 1 ") << "unpacked";
 }
 
 TEST_F(BoxesAsParameters, PutValuesIntoTheUsersUnits) {

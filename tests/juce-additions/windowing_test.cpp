@@ -114,6 +114,36 @@ TEST(Windowing, FillsTheScreenWithoutAWindowManagerToo) {
     EXPECT_EQ(canvas.getBounds(), before);
 }
 
+// As when two open at once: the first one hears that it has the keys when they are gone again.
+TEST(Windowing, LeavesTheKeysToTheNextWindow) {
+    if (!runs_on_display())
+        return;
+    struct Next : juce::EventContextListener {
+        explicit Next(Canvas& window) : first(window) {}
+        void eventContextBegin(EventContextType type, void*, int) override {
+            if (type != windowEvent || took || !first.getPeer()->isFocused())
+                return;
+            took = true;
+            canvas.getPeer()->grabFocus();
+        }
+        void eventContextEnd(int) override {}
+        Canvas &first, canvas;
+        bool took = false;
+    };
+    juce::ScopedJuceInitialiser_GUI gui;
+    Canvas first;
+    first.setWantsKeyboardFocus(true);
+    Next next(first);
+    ASSERT_TRUE(wait_until([&] { return first.shown && next.canvas.shown; }));
+    juce::MessageManager::getInstance()->addEventContextListener(&next);
+    first.getPeer()->grabFocus();
+    EXPECT_TRUE(wait_until([&] { return next.took; }));
+    handle_messages(100);
+    juce::MessageManager::getInstance()->removeEventContextListener(&next);
+    EXPECT_TRUE(next.canvas.getPeer()->isFocused());
+    EXPECT_FALSE(first.hasKeyboardFocus(true));
+}
+
 // A menu takes the keys from its window, and gives them back after what was chosen has run.
 TEST(Windowing, LeavesTheKeysToAFieldThatAMenuOpened) {
     if (!runs_on_display())

@@ -306,6 +306,19 @@ void ZubTopLevelWindow::updateComponent() {
         setContentNonOwned(component, false);
 }
 
+// Of windows that open together, the window manager may give the keyboard to an earlier one.
+static void keep_keyboard(ZubTopLevelWindow& newest) {
+    static juce::Component::SafePointer<ZubTopLevelWindow> s_newest;
+    s_newest = &newest;
+    juce::Timer::callAfterDelay(400, [window = juce::Component::SafePointer(&newest)] {
+        const auto* const active =
+            dynamic_cast<ZubTopLevelWindow*>(juce::TopLevelWindow::getActiveTopLevelWindow());
+        if (window && window == s_newest && window->isShowing() && active && active != window &&
+            !juce::Component::getNumCurrentlyModalComponents())
+            window->toFront(true);
+    });
+}
+
 void ZubTopLevelWindow::makeVisible() {
     if (juce::Component* const component = component_of(owner)) {
         component->setSize(getWidth(), getHeight());
@@ -321,10 +334,13 @@ void ZubTopLevelWindow::makeVisible() {
         appearHere();
     }
     setBroughtToFrontOnMouseClick(true);
+    const bool appears = !isVisible();
     setVisible(true);
     if (floating) // dialogs know then that they have to lie above it
         setTopmost(true);
     toFront(true);
+    if (appears && !floating)
+        keep_keyboard(*this);
 }
 
 void ZubTopLevelWindow::place(juce::Rectangle<int> content) {
@@ -613,10 +629,14 @@ bool ZubTopLevelWindow::keyPressed(const juce::KeyPress& key) {
 static void repaint_bars(juce::ResizableWindow& window) {
     juce::RectangleList<int> bars(window.getLocalBounds());
     if (const auto* const frame =
-            dynamic_cast<PatcherFrameComponent*>(window.getContentComponent()))
+            dynamic_cast<PatcherFrameComponent*>(window.getContentComponent())) {
         bars.subtract(window.getLocalArea(
             frame, frame->getPatcherComponentBoundsForPatcherFrameComponentBounds(
                        frame->getLocalBounds())));
+        for (int side = 0; side < 4; ++side) // which may lie over the canvas
+            if (const juce::Component* const toolbar = frame->getToolbar(side))
+                bars.add(window.getLocalArea(toolbar, toolbar->getLocalBounds()));
+    }
     for (const juce::Rectangle<int>& bar : bars)
         window.repaint(bar);
 }

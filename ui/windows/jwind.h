@@ -11,6 +11,7 @@ class TopLevelWindow;
 
 ZubTopLevelWindow* jwind_component(const void* window); // never null
 bool jwind_isopen(const void* window);                  // also asked for windows that may be gone
+bool jwind_agreedtoclose(const void* window);           // and waits for the others to be asked
 void* jwind_owner(void* window); // of any object that shows a window; null when it has none
 bool jwind_userwantsmenu(const void* window);     // a menu bar
 extern "C" void cocoa_utils_showmenubar(long on); // in all windows that have one

@@ -47,34 +47,28 @@ static bool close_inner_windows(_jwind* x) {
     });
 }
 
-// The text in the editors of objects that go with the window's patcher: the objects take it, so
-// that it is asked about and saved. False when one of them stays, as its text makes no sense.
-static bool close_editors(_jwind* x) {
-    auto* const patcher = (_jpatcher*)patcher_of(x);
-    if (!patcher || jpatcher_get_box(patcher) || !jpatcher_viewlist(patcher) ||
-        jpatcher_viewlist(patcher)->count != 1)
-        return true;
-    return !find_window([=](_jwind* other) {
+// True when the function is true for one of the editors of objects that go with the patcher.
+template <class Function> static bool find_editor(const _jpatcher* patcher, Function function) {
+    return find_window([=](_jwind* other) {
         void* around = nullptr;
-        if (other == x || !other->assoc || object_classname(other->assoc) != "jed"_sym ||
+        if (!other->assoc || object_classname(other->assoc) != "jed"_sym ||
             !((jed*)other->assoc)->owner || !((jed*)other->assoc)->scratch ||
             object_obex_lookup(((jed*)other->assoc)->owner, "#P"_sym, &around))
             return false;
         while (around && around != patcher)
             around = jpatcher_get_parentpatcher(around);
-        return around && jwind_close(other) == -1;
+        return around && function(other);
     });
 }
 
-namespace {
-
-enum class Verdict {
-    stay,
-    close,
-    close_alone, // without asking for the patchers inside, or it is gone already
-};
-
-} // namespace
+// The text in the editors of objects that go with the window's patcher: the objects take it, so
+// that it is asked about and saved. False when one of them stays, as its text makes no sense.
+static bool close_editors(_jwind* x) {
+    auto* const patcher = (_jpatcher*)patcher_of(x);
+    return !patcher || jpatcher_get_box(patcher) || !jpatcher_viewlist(patcher) ||
+           jpatcher_viewlist(patcher)->count != 1 ||
+           !find_editor(patcher, [](_jwind* editor) { return jwind_close(editor) == -1; });
+}
 
 static Verdict ask_about_edits(_jwind* x, object* owner) {
     const char* name = "";
@@ -92,21 +86,33 @@ static Verdict ask_about_edits(_jwind* x, object* owner) {
         okclose(owner, prompt, &answer);
         if (!jwind_shows(x, owner))
             return Verdict::close_alone;
-        if (answer == 4)
-            return Verdict::stay;
-        if (answer == 2)
-            discard_changes(owner);
-        if (answer == 2 || answer == 3)
-            return Verdict::close_alone;
+        if (answer >= 2 && answer <= 4)
+            return answer == 2   ? Verdict::discard_alone
+                   : answer == 3 ? Verdict::close_alone
+                                 : Verdict::stay;
     }
     const long answer = wind_advise(x, "%s", prompt);
     if (!jwind_shows(x, owner))
         return Verdict::close_alone;
     if (answer == ADVISE_THIRD)
-        discard_changes(owner);
-    else if (answer != ADVISE_FIRST || jwind_save(x))
+        return Verdict::discard;
+    if (answer != ADVISE_FIRST || jwind_save(x))
         return Verdict::stay;
     return jwind_shows(x, owner) ? Verdict::close : Verdict::close_alone;
+}
+
+// By a dialog, which is told that somebody wants to go on.
+static bool is_blocked(const _jwind* x) {
+    if (!x->component->isCurrentlyBlockedByAnotherModalComponent())
+        return false;
+    if (juce::Component* const modal = juce::Component::getCurrentlyModalComponent();
+        modal && !dynamic_cast<ModalEditorWindow*>(modal))
+        modal->inputAttemptWhenModal();
+    return true;
+}
+
+static bool only_hides(const _jwind* x) {
+    return x->refcount > 0 && !object_method(x->assoc, "refcountoverride"_sym);
 }
 
 static long ask_and_close(_jwind* x) {
@@ -115,14 +121,9 @@ static long ask_and_close(_jwind* x) {
         x->component->makeInvisible();
         return 0;
     }
-    const bool override = object_method(owner, "refcountoverride"_sym) != nullptr;
-    if (x->component->isCurrentlyBlockedByAnotherModalComponent()) {
-        if (juce::Component* const modal = juce::Component::getCurrentlyModalComponent();
-            modal && !dynamic_cast<ModalEditorWindow*>(modal))
-            modal->inputAttemptWhenModal();
+    if (is_blocked(x))
         return -1;
-    }
-    if (!override && x->refcount > 0) {
+    if (only_hides(x)) {
         if (const method hide = zgetfn(owner, "hidewindow"_sym))
             hide(owner);
         else
@@ -133,9 +134,13 @@ static long ask_and_close(_jwind* x) {
         return -1;
     if (!jwind_shows(x, owner))
         return 0;
-    const Verdict verdict =
-        object_attr_getchar(owner, "dirty"_sym) ? ask_about_edits(x, owner) : Verdict::close;
-    if (verdict == Verdict::stay || (verdict == Verdict::close && !close_inner_windows(x)))
+    const Verdict verdict = x->agreed != Verdict::unasked             ? x->agreed
+                            : object_attr_getchar(owner, "dirty"_sym) ? ask_about_edits(x, owner)
+                                                                      : Verdict::close;
+    if (verdict == Verdict::discard || verdict == Verdict::discard_alone)
+        discard_changes(owner);
+    const bool alone = verdict == Verdict::close_alone || verdict == Verdict::discard_alone;
+    if (verdict == Verdict::stay || (!alone && !close_inner_windows(x)))
         return -1;
     // Unless someone else closed it while a question stood. This frees the window object.
     if (jwind_shows(x, owner))
@@ -143,19 +148,72 @@ static long ask_and_close(_jwind* x) {
     return 0;
 }
 
+static void forget_options() {
+    g_wind_nosave = g_wind_nocancel = 0;
+}
+
 long jwind_close(void* window) {
     const long result = ask_and_close((_jwind*)window);
-    g_wind_nosave = g_wind_nocancel = 0;
+    forget_options();
     return result;
 }
 
-long jwind_closeall(void*) {
+// --- All of them
+
+bool jwind_agreedtoclose(const void* window) {
+    return jwind_isopen(window) && ((const _jwind*)window)->agreed != Verdict::unasked;
+}
+
+// False when the window stays. Nothing closes, and edits that are given up are still there.
+static bool agrees(_jwind* x, bool& asked) {
+    object* const owner = x->assoc;
+    if (!owner || x->agreed != Verdict::unasked)
+        return true;
+    if (is_blocked(x))
+        return false;
+    if (only_hides(x))
+        return true;
+    if (object_method(owner, "forbidclose"_sym))
+        return false;
+    if (auto* const patcher = (_jpatcher*)patcher_of(x); // whose objects take their texts first
+        patcher && find_editor(patcher, [&](_jwind* editor) { return !agrees(editor, asked); }))
+        return false;
+    if (!jwind_shows(x, owner) || !object_attr_getchar(owner, "dirty"_sym))
+        return true;
+    const Verdict verdict = ask_about_edits(x, owner);
+    forget_options();
+    asked = true;
+    // What was saved is asked about again if it changes while the other questions stand.
+    if (jwind_shows(x, owner) &&
+        (verdict != Verdict::close || object_attr_getchar(owner, "dirty"_sym)))
+        x->agreed = verdict;
+    return verdict != Verdict::stay;
+}
+
+// Those that can be closed by hand come first.
+template <class Function> static bool is_true_for_all(Function function) {
     for (const bool all : {false, true})
-        if (find_window([=](_jwind* x) {
-                return (all || x->component->getHasCloseButton()) && jwind_close(x) != 0;
+        if (find_window([&](_jwind* x) {
+                return (all || x->component->getHasCloseButton()) && !function(x);
             }))
-            return -1;
-    return 0;
+            return false;
+    return true;
+}
+
+// All questions come before the first window closes: whoever cancels finds everything as it was,
+// and what plays goes on.
+long jwind_closeall(void*) {
+    bool asked = true, agreed = true;
+    while (asked && agreed) {
+        asked = false;
+        agreed = is_true_for_all([&](_jwind* x) { return agrees(x, asked); });
+    }
+    const bool closed = agreed && is_true_for_all([](_jwind* x) { return jwind_close(x) == 0; });
+    find_window([](_jwind* x) {
+        x->agreed = Verdict::unasked;
+        return false;
+    });
+    return closed ? 0 : -1;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -10,6 +10,16 @@
 
 struct LegacyWindow; // what "window" messages asked for and "exec" hasn't applied yet
 
+// What a window does with its edits when it closes.
+enum class Verdict : int8_t {
+    unasked,
+    stay,
+    close,
+    close_alone, // without asking for the patchers inside, or it is gone already
+    discard,
+    discard_alone
+};
+
 struct _jwind {
     object header;
     void* obex;
@@ -21,6 +31,7 @@ struct _jwind {
     LegacyWindow* legacy; // null until there is one
     int8_t userwantsmenu;
     int8_t active;
+    Verdict agreed; // while all windows are asked before they close
 };
 
 // Null for other windows.

@@ -300,25 +300,27 @@ TEST_F(Windows, AskBeforeTheyReplaceWhatAnotherOneShows) {
     g_desktop.savefile = dialog;
 }
 
-TEST_F(Windows, CloseAllUntilOneStays) {
+TEST_F(Windows, CloseOnceAllHaveAgreed) {
     if (!runs_on_display())
         return;
     for (const char* name : {"verse", "palette", "chorus"})
         open(20, 30)->filename = gensym(name);
     owners[0]->dirty = owners[2]->dirty = 1;
     object_attr_setchar(owners[1]->window, "hasclose"_sym, 0); // closes after the others
-    const std::string first = "Save changes to chorus before closing?";
+    const std::string first = "Save changes to chorus before closing?",
+                      second = "\nSave changes to verse before closing?";
     s_button = "Cancel";
     EXPECT_EQ(jwind_closeall(nullptr), -1);
     EXPECT_EQ(told(), first);
     owners[0]->okclose = 4;
     s_button = "Don't Save";
     EXPECT_EQ(jwind_closeall(nullptr), -1);
-    EXPECT_EQ(told(), first + "\nclose");
-    EXPECT_EQ(jwind_getcount(), 2);
-    owners[0]->okclose = 2;
+    EXPECT_EQ(told(), first);
+    EXPECT_EQ(jwind_getcount(), 3);
+    EXPECT_EQ(owners[2]->dirty, 1); // its edits weren't given up after all
+    owners[0]->okclose = 0;
     EXPECT_EQ(jwind_closeall(nullptr), 0);
-    EXPECT_EQ(told(), "close\nclose");
+    EXPECT_EQ(told(), first + second + "\nclose\nclose\nclose");
 }
 
 TEST_F(Windows, MayGoWhenTheyBecomeActive) {
@@ -514,8 +516,11 @@ TEST_F(Windows, ShowPatchersAndForgetWhatIsNotSaved) {
     EXPECT_EQ(jwind_close(window), 0); // the other window still shows it
     EXPECT_EQ(told(), "");
     EXPECT_EQ(jwind_getcount(), 1);
+    open_window(p);
     EXPECT_EQ(jwind_closeall(nullptr), 0);
-    EXPECT_NE(told().find("Save changes to "), std::string::npos);
+    const std::string asked = told(); // once for both
+    EXPECT_EQ(asked.rfind("Save changes to ", 0), 0u) << asked;
+    EXPECT_EQ(asked.find('\n'), std::string::npos) << asked;
     EXPECT_EQ(jwind_getcount(), 0);
     EXPECT_FALSE(jpatcher_getdirty(p));
 }

@@ -15,6 +15,7 @@
 #include "zub/outlet.h"
 #include "zub/preferences.h"
 #include "zub/symbol.h"
+#include "zub/typedmess.h"
 
 #include <cmath>
 
@@ -177,6 +178,13 @@ TEST_F(SignalProbes, AreThereWhereWatchpointsRecordNothing) {
     EXPECT_FALSE(object_commandenabled(view, "addwiretap_watch"_sym));
     view->canvas->setSelectedLines(1, &message);
     EXPECT_TRUE(object_commandenabled(view, "addwiretap_watch"_sym));
+    for (const int8_t tracing : {1, 0}) {
+        g_msg_debug_tracing = tracing;
+        posted();
+        atom done;
+        object_method_typed(view, "addwiretap_print"_sym, 0, nullptr, &done);
+        EXPECT_EQ(posted().find("Trace Messages") == std::string::npos, tracing);
+    }
 
     auto* const line = (_jpatchline*)atom_getobj(&signal); // watched in a file from elsewhere
     jpatchline_addwiretap(line, 3, WIRETAP_WATCH | WIRETAP_PRINT);
