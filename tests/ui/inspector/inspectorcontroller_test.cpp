@@ -170,11 +170,19 @@ TEST_F(Inspection, FindsAnObjectAsItWasLeft) {
     drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
     wait();
     object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
-    object_method(page()->owner, "performsearch"_sym, "color");
+    const auto colors = [&] {
+        jinspector* const x = in(page());
+        for (long i = 1; i < jdataview_numsections(x->table); ++i)
+            if (_jdvsection* const section = jdataview_getnthsection(x->table, i);
+                jdataview_section_getname(x->table, section) == "Color"_sym)
+                return section;
+        return (_jdvsection*)nullptr;
+    };
     jinspector* const x = in(page());
-    _jdvsection* const colors = jdataview_getnthsection(x->table, 1);
-    EXPECT_STREQ(jdataview_section_getname(x->table, colors)->name, "Color");
-    jdataview_section_setopen(x->table, colors, 0);
+    ASSERT_TRUE(colors());
+    jdataview_section_setopen(x->table, colors(), 0);
+    object_method(page()->owner, "performsearch"_sym, "color");
+    EXPECT_TRUE(jdataview_section_isopen(x->table, colors())); // what was found can be seen
     jcolumn_setwidth(jdataview_getnamedcolumn(x->table, "name"_sym), 210);
     select(shown, {button});
     wait();
@@ -186,8 +194,10 @@ TEST_F(Inspection, FindsAnObjectAsItWasLeft) {
     EXPECT_EQ(again->parts->search, "color");
     EXPECT_EQ(object_attr_getlong(tab_in(page()), "activetab"_sym), VIEW_ALL);
     ASSERT_EQ(jdataview_numsections(again->table), 2);
-    EXPECT_FALSE(jdataview_section_isopen(again->table, jdataview_getnthsection(again->table, 1)));
+    EXPECT_TRUE(jdataview_section_isopen(again->table, colors()));
     EXPECT_EQ(jcolumn_getwidth(jdataview_getnamedcolumn(again->table, "name"_sym)), 210);
+    object_method(page()->owner, "performsearch"_sym, "");
+    EXPECT_FALSE(jdataview_section_isopen(again->table, colors()));
 }
 
 TEST_F(Inspection, MovesFromPatcherToPatcherInItsWindow) {
