@@ -7,6 +7,7 @@
 #include "kernel/text/atomtext.h"
 #include "objects/builtin.h"
 #include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/binbuf.h"
@@ -18,6 +19,7 @@
 #include "zub/legacy.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/path.h"
 #include "zub/post.h"
 #include "zub/systemclip.h"
 #include "zub/typedmess.h"
@@ -305,10 +307,20 @@ long clipboard_clear(void*) {
 
 // A new document.
 
+static t_pathid s_folder;  // of the patcher that the boxes came from
+static long s_copied = -1; // the clipboard's number then
+
+void clipboard_copiedfrom(_jpatcher* x) {
+    s_folder = (t_pathid)jpatcher_get_toppatcher(x)->path;
+    s_copied = systemclip_changenumber();
+}
+
 static void open_boxes() {
     _jpatcher* const patcher = jpatcher_newuntitled();
     if (!patcher)
         return;
+    if (!patcher->path && s_copied == systemclip_changenumber())
+        patcher->path = s_folder; // its boxes find their files there
     jpatchercontroller_begintransaction(jpatcher_get_controller(patcher), "New From Clipboard");
     jpatchercontroller_paste(jpatcher_get_controller(patcher));
     jpatchercontroller_endtransaction(jpatcher_get_controller(patcher));

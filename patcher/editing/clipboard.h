@@ -9,6 +9,7 @@
 #include "zub/sysmem.h"
 
 struct _dictionary;
+struct _jpatcher;
 struct binbuf;
 struct t_jsurface;
 
@@ -45,7 +46,8 @@ long clipboard_setdata(void* x, long size, long type, const char* text);
 long clipboard_getimage(void* x, t_jsurface** surface);
 long clipboard_clear(void* x); // has no effect
 
-void clipboard_newfrom(void* x); // opens what it holds in a new window
+void clipboard_newfrom(void* x);         // opens what it holds in a new window
+void clipboard_copiedfrom(_jpatcher* x); // in whose folder those boxes find their files, too
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -85,6 +85,8 @@ long jpatchercontroller_copyboxes(void* controller, long count, const atom* boxe
     if (const long failed = jpatchercontroller_copytodictionary(controller, count, boxes, &d))
         return failed;
     const long result = clipboard_fromdictionary_compress(nullptr, d, compressed);
+    if (!result)
+        clipboard_copiedfrom(self(controller)->patcher);
     object_free(d);
     return result;
 }

@@ -3,11 +3,13 @@
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/newobjects.h"
+#include "patcher/functions.h"
 #include "platform/desktop.h"
 #include "tests/patcher/support/steps.h"
 #include "zub/class.h"
 #include "zub/compression.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/path.h"
 #include "zub/sysmem.h"
 #include "zub/systemclip.h"
 
@@ -93,6 +95,23 @@ TEST_F(Copying, PastesAtAPoint) {
     EXPECT_EQ(places(p, 1), "100,200");
     new_textbox(p, "c", 7, 8); // goes where it says
     EXPECT_EQ(box("c")->patching_rect.x, 7);
+}
+
+TEST_F(Copying, LetsANewPatcherFindTheFilesOfTheFirst) {
+    make({"b"});
+    p->path = path_getapppath();
+    ASSERT_NE(p->path, 0);
+    copy({"b"});
+    clipboard_newfrom(nullptr);
+    _jpatcher* made = nullptr;
+    jpatcher_each([&](_jpatcher* each) {
+        if (each != p && !each->box && each->name && strstr(each->name->name, "Untitled"))
+            made = each;
+    });
+    ASSERT_TRUE(made);
+    EXPECT_EQ(made->path, p->path);
+    EXPECT_EQ(made->filename, ps_);
+    object_free(made);
 }
 
 // The boxes of a subpatcher may be named as those around it.
