@@ -332,14 +332,13 @@ static bool is_infront(const lesson* x) {
 
 // Its patcher closes: the next time it begins anew.
 static void hear_end(lesson* x, void* sender) {
-    if (sender == x->workview) {
+    if (sender == x->workview || sender == x->workpatcher) { // either may go first
         remember_silence(x, false);
         x->workview = nullptr;
     }
     if (sender != x->workpatcher)
         return;
     x->workpatcher = nullptr;
-    x->workview = nullptr;
     x->window = nullptr;
     lesson_statuschanged(x);
     if (!x->listed) // the player, which hears of it, too, still knows it
