@@ -6,13 +6,13 @@
 #include "objects/audio/jpluginwrapper.h"
 
 #include "app/ZubApplication.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/audio/plugincache.h"
 #include "patcher/startupclasses.h"
 #include "zub/atom.h"
-#include "zub/atomlist.h"
 #include "zub/attr.h"
 #include "zub/object.h"
 #include "zub/post.h"
@@ -455,17 +455,10 @@ void jpluginwrapper_setpower(_jpluginwrapper*, long) {
 
 // --- Attributes that the plug-in answers
 
-long give_number(long* count, atom** atoms, long value) {
-    char allocated = 0;
-    if (const long failed = atom_alloc(count, atoms, &allocated))
-        return failed;
-    atom_setlong(*atoms, value);
-    return KERR_NONE;
-}
-
 template <auto ask> long jpluginwrapper_get(_jpluginwrapper* x, void*, long* count, atom** atoms) {
     juce::AudioPluginInstance* const plugin = plugin_of(x);
-    return give_number(count, atoms, plugin ? ask(*plugin) : 0);
+    return give_atoms(1, count, atoms,
+                      [=](atom* a) { atom_setlong(a, plugin ? ask(*plugin) : 0); });
 }
 
 using Plugin = juce::AudioPluginInstance;
