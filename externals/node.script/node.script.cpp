@@ -3,6 +3,7 @@
 // Each line that the script prints leaves the left outlet as a message, and each message that comes
 // in is a line of the script's input. Its errors go to the console. The right outlet tells
 // "started", and "ended" with the exit code.
+#include "../places.h"
 #include "zub.h"
 
 #include <algorithm>
@@ -346,13 +347,6 @@ std::vector<std::string> texts_of(const std::vector<atom>& atoms) {
     return texts;
 }
 
-// Beside the patcher first.
-bool find_script(node_script* x, char* name, t_pathid* folder) {
-    uint32_t type = 0;
-    strncpy_zero(name, x->file->name, PATH_NAME_SIZE);
-    return !locatefile_forobject(x, name, folder, &type, nullptr, 0);
-}
-
 void node_script_start(node_script* x) {
     char name[PATH_NAME_SIZE], path[PATH_NAME_SIZE], place[PATH_NAME_SIZE];
     t_pathid folder = 0;
@@ -360,7 +354,8 @@ void node_script_start(node_script* x) {
         return object_error(x, "%s is running already", x->file->name);
     if (!*x->file->name)
         return object_error(x, "which script? Write its name behind node.script");
-    if (!find_script(x, name, &folder) || path_toabsolutesystempath(folder, name, path) ||
+    if (!places_findfile(x, x->file, name, &folder) ||
+        path_toabsolutesystempath(folder, name, path) ||
         path_toabsolutesystempath(folder, "", place))
         return object_error(x, "can't find the script %s", x->file->name);
     const auto started = Process::start(path, place, texts_of(*x->args), x->news);
@@ -470,7 +465,7 @@ void node_script_loadbang(node_script* x) {
 void node_script_fileusage(node_script* x, void* collector) {
     char name[PATH_NAME_SIZE];
     t_pathid folder = 0;
-    if (*x->file->name && find_script(x, name, &folder))
+    if (*x->file->name && places_findfile(x, x->file, name, &folder))
         fileusage_addfile(collector, 0, name, folder);
 }
 
