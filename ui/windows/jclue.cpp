@@ -319,7 +319,7 @@ void jclue_clear() {
 }
 
 bool jclue_isclear() {
-    return s_headline.empty() && s_text.empty();
+    return invites();
 }
 
 // --- The class
