@@ -111,11 +111,7 @@ TEST_F(Box, TakesItsPlaceFromItsDictionary) {
 TEST_F(Box, TakesNamesOfSeveralWords) {
     _jbox* const b = new_box(new_patcher(), "{}");
     for (const char* typed : {"knob", "my knob", "808 kick", "5"}) {
-        long count = 0;
-        atom* atoms = nullptr;
-        atom_setparse(&count, &atoms, typed);
-        object_attr_setvalueof(b, "varname"_sym, count, atoms);
-        sysmem_freeptr(atoms);
+        object_attr_setparse(b, "varname"_sym, typed);
         EXPECT_STREQ(jbox_get_varname(b)->name, typed);
     }
 }
