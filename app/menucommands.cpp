@@ -26,7 +26,7 @@
 #include "ui/menus/windowitem.h"
 #include "ui/viewers/tapwindow.h"
 #include "ui/windows/jclue.h"
-#include "view/magnifier.h"
+#include "view/magnifier/magnifier.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"

@@ -27,7 +27,7 @@
 #include "ui/userinterface.h"
 #include "ui/viewers/wiretap.h"
 #include "ui/windows/jclue.h"
-#include "view/BoxGroupComponent.h"
+#include "view/boxes/BoxGroupComponent.h"
 #include "view/patcherview.h"
 #include "web/cweb.h"
 #include "zub/debughooks.h"

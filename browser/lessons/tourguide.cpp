@@ -9,7 +9,7 @@
 #include "ui/following.h"
 #include "ui/toolbars/jtoolbar.h"
 #include "ui/windows/jwind.h"
-#include "view/PatcherComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"

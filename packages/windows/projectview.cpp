@@ -5,7 +5,7 @@
 #include "packages/project.h"
 #include "packages/projects/records.h"
 #include "packages/windows/ProjectViewComponent.h"
-#include "view/givetoview.h"
+#include "view/boxcontents/givetoview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/object.h"

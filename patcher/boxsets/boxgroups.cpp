@@ -8,7 +8,7 @@
 #include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/eachview.h"
-#include "view/BoxGroupComponent.h"
+#include "view/boxes/BoxGroupComponent.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"
 #include "zub/class.h"

@@ -25,7 +25,7 @@
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "ui/inspector/tools.h"
-#include "view/BoxComponent.h"
+#include "view/boxes/BoxComponent.h"
 #include "view/typing/TextfieldComponent.h"
 #include "view/typing/TextfieldTextEditor.h"
 #include "zub/atom.h"

@@ -9,7 +9,7 @@
 #include "patcher/editing/editorlog.h"
 #include "ui/editors/CodeBoxComponent.h"
 #include "ui/editors/jed_record.h"
-#include "view/givetoview.h"
+#include "view/boxcontents/givetoview.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jgraphics.h"

@@ -5,7 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
 #include "ui/viewers/DictionaryViewComponent.h"
-#include "view/givetoview.h"
+#include "view/boxcontents/givetoview.h"
 #include "zub/class.h"
 #include "zub/dictobj.h"
 #include "zub/jgraphics.h"

@@ -8,7 +8,7 @@
 #include "patcher/startupclasses.h"
 #include "ui/viewers/MarkupComponent.h"
 #include "ui/viewers/markup_layout.h"
-#include "view/givetoview.h"
+#include "view/boxcontents/givetoview.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/binbuf.h"

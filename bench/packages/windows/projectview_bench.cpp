@@ -3,7 +3,7 @@
 #include "packages/projects/records.h"
 #include "packages/windows/ProjectViewComponent.h"
 #include "tests/support/start_kernel.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/object.h"
 
 #include <string>

@@ -3,7 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
 #include "tests/support/start_kernel.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/tables/DataViewComponent.h"
 #include "ui/tables/jdataview.h"
 #include "zub/class.h"

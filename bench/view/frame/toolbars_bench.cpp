@@ -8,7 +8,7 @@
 #include "tests/support/start_kernel.h"
 #include "ui/menus/interfacefile.h"
 #include "ui/userinterface.h"
-#include "view/PatcherComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
