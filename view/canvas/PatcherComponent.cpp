@@ -15,7 +15,6 @@
 #include "view/boxes/BoxSizingComponent.h"
 #include "view/boxes/InspectorButtonComponent.h"
 #include "view/canvas/PatcherComponentDisableScreen.h"
-#include "view/canvas/joinedareas.h"
 #include "view/canvas/modifiers.h"
 #include "view/cords/PatchlineComponent.h"
 #include "view/gestures/Gesture.h"
@@ -414,11 +413,20 @@ PatchlineComponent* PatcherComponent::lineComponentAt(juce::Point<int> position)
     return nullptr;
 }
 
+// To be called for each box or cord that comes, goes or changes, and has its area painted anew. The
+// framework takes longer to join thousands of areas, and to paint only there, than to paint the
+// whole canvas.
+void PatcherComponent::joinAreas() {
+    constexpr unsigned many = 200;
+    if (++changedAreas % many == 0)
+        content->repaint();
+}
+
 void PatcherComponent::addBox(_jbox* box, int position) {
     std::unique_ptr<BoxComponent>& component = boxes[box];
     if (component)
         return;
-    join_areas(*content);
+    joinAreas();
     if (jboxview_display_containingview(box))
         component = std::make_unique<ViewHolderBoxComponent>(*this, box);
     else
@@ -472,7 +480,7 @@ void PatcherComponent::removeBox(_jbox* box) {
     BoxComponent* const component = boxComponentFromBox(box);
     if (!component)
         return;
-    join_areas(*content);
+    joinAreas();
     const juce::WeakReference<juce::Component> alive(this);
     boxSelection.deselect(component);
     if (!alive)
@@ -534,7 +542,7 @@ void PatcherComponent::addLine(_jpatchline* line) {
     std::unique_ptr<PatchlineComponent>& component = lines[line];
     if (component)
         return;
-    join_areas(*content);
+    joinAreas();
     component = std::make_unique<PatchlineComponent>(*this, line);
     lineLayer.addChildComponent(component.get());
     component->setVisible(isShown(line));
@@ -574,7 +582,7 @@ void PatcherComponent::removeLine(_jpatchline* line) {
     PatchlineComponent* const component = lineComponentFromLine(line);
     if (!component)
         return;
-    join_areas(*content);
+    joinAreas();
     const juce::WeakReference<juce::Component> alive(this);
     lineSelection.deselect(component);
     if (!alive)

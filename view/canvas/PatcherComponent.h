@@ -237,6 +237,7 @@ private:
     void addLine(_jpatchline* line);
     void removeLine(_jpatchline* line);
     void repaintEnds(const _jpatchline* line);
+    void joinAreas();
     bool isShown(const _jbox* box) const; // in this layout and mode
     bool isShown(const _jpatchline* line) const;
     juce::Rectangle<int> contentArea() const;
@@ -290,6 +291,7 @@ private:
     SelectedComponentSet boxSelection{*this}, lineSelection{*this};
     Tinges tinges;
     PortPictures portPictures;
+    unsigned changedAreas = 0; // so far
 
     // Cleared when the box or cord goes.
     _jbox* pressed = nullptr; // last: a double click is for it, too

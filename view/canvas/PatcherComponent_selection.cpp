@@ -6,7 +6,6 @@
 #include "view/boxes/BoxScalingComponent.h"
 #include "view/boxes/BoxSizingComponent.h"
 #include "view/canvas/PatcherComponent.h"
-#include "view/canvas/joinedareas.h"
 #include "view/cords/PatchlineComponent.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
@@ -71,7 +70,7 @@ void PatcherComponent::deselectAll() {
 void PatcherComponent::notifySelectionChanged(symbol*) {
     if (individual && !boxComponentFromBox(individual)->isSelected())
         individual = nullptr;
-    join_areas(*content);
+    joinAreas();
     triggerHandles();
     patcherview_invalidatetoolbar(view);
     colorpanel_notify_selection_changed(this);

@@ -27,6 +27,7 @@
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -293,7 +294,9 @@ template <long flags> static void watch_cords(_patcherview* x, const ViewCommand
                                    -1, 2, values);
     });
     if (!g_msg_debug_tracing)
-        post("watchpoints begin when Trace Messages is on, in the Options menu under Debug");
+        post(
+            "%s",
+            str_tr("watchpoints begin when Trace Messages is on, in the Options menu under Debug"));
 }
 
 // Keeps the number.
