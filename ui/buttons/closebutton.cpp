@@ -4,6 +4,7 @@
 #include "graphics/context.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/attr.h"
@@ -89,20 +90,12 @@ static void ignore_view(closebutton*, void*) {
 }
 
 static void* closebutton_new(symbol*, long count, atom* atoms) {
-    _dictionary* const d = object_dictionaryarg(count, atoms);
-    auto* const x = d ? (closebutton*)object_alloc(s_class) : nullptr;
+    auto* const x = facebox_new<closebutton>(s_class, count, atoms);
     if (!x)
         return nullptr;
-    constexpr long flags = boxflag_drawfirstin | boxflag_noborder | boxflag_growboth;
-    if (jbox_new(&x->box, flags, count, atoms)) {
-        object_free(x);
-        return nullptr;
-    }
-    x->box.firstin = &x->box.header;
     jcolor_getcolor("toolbar_enabled_off"_sym, &x->bgcolor, nullptr);
     jcolor_getcolor("toolbar_background_active"_sym, &x->color, nullptr);
-    attr_dictionary_process(x, d);
-    jbox_ready(&x->box);
+    facebox_ready(x, count, atoms);
     return x;
 }
 

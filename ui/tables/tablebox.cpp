@@ -1,6 +1,7 @@
 #include "ui/tables/tablebox.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/facebox.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -79,19 +80,12 @@ zubclass* tablebox_newclass(const char* name, method create,
 }
 
 tablebox* tablebox_new(zubclass* c, long count, atom* atoms) {
-    _dictionary* const d = object_dictionaryarg(count, atoms);
-    auto* const x = d ? (tablebox*)object_alloc(c) : nullptr;
+    auto* const x = facebox_new<tablebox>(c, count, atoms);
     if (!x)
         return nullptr;
-    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, count,
-                 atoms)) {
-        object_free(x);
-        return nullptr;
-    }
-    x->box.firstin = &x->box.header;
     x->table = jdataview_new();
     jdataview_setclient(x->table, x);
-    attr_dictionary_process(x, d);
+    attr_dictionary_process(x, object_dictionaryarg(count, atoms));
     jdataview_setheight(x->table, (long)x->rowheight);
     jdataview_setautosizeright(x->table, 1);
     jdataview_setautosizebottom(x->table, 1);
