@@ -2,6 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/facebox.h"
+#include "ui/tables/tableinbox.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -17,14 +18,6 @@
 #include <utility>
 
 // --- The box
-
-static void newpatcherview(tablebox* x, void* view) {
-    jdataview_patchervis(x->table, view, x);
-}
-
-static void freepatcherview(tablebox* x, void* view) {
-    jdataview_patcherinvis(x->table, view);
-}
 
 static void* getrowobject(tablebox*, void* row) {
     return row;
@@ -67,8 +60,8 @@ zubclass* tablebox_newclass(const char* name, method create,
         class_addrow(c, row);
     class_addmessages(c, messages);
     const messagerow common[] = {
-        {"newpatcherview", (method)newpatcherview},
-        {"freepatcherview", (method)freepatcherview},
+        {"newpatcherview", (method)show_table<tablebox>},
+        {"freepatcherview", (method)hide_table<tablebox>},
         {"containersizechange", (method)jdataview_containersizechange},
         {"getrowobject", (method)getrowobject},
     };
