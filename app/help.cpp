@@ -125,7 +125,7 @@ static void zub_openweb(void*, symbol*, long count, atom* atoms) {
     _dictionary* const box = dictionary_sprintf(
         "@zubclass jweb @patching_rect 0.0 0.0 600.0 700.0 @scrollbars 1 @autosize 1");
     dictionary_appendsym(box, "url"_sym, atoms->value.as_sym);
-    atom result;
+    atom argument, result;
     atom_setobj(&argument, box);
     jpatcher_newobject(patcher, "newobject"_sym, 1, &argument, &result);
     object_free(box);

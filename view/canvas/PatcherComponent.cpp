@@ -413,12 +413,8 @@ PatchlineComponent* PatcherComponent::lineComponentAt(juce::Point<int> position)
     return nullptr;
 }
 
-// To be called for each box or cord that comes, goes or changes, and has its area painted anew. The
-// framework takes longer to join thousands of areas, and to paint only there, than to paint the
-// whole canvas.
 void PatcherComponent::joinAreas() {
-    constexpr unsigned many = 200;
-    if (++changedAreas % many == 0)
+    if (++changedAreas % manyAreas == 0)
         content->repaint();
 }
 

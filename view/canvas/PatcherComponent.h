@@ -237,7 +237,11 @@ private:
     void addLine(_jpatchline* line);
     void removeLine(_jpatchline* line);
     void repaintEnds(const _jpatchline* line);
+    // To be called for each box or cord that comes, goes or changes, and has its area painted anew.
+    // The framework takes longer to join thousands of areas, and to paint only there, than to paint
+    // the whole canvas.
     void joinAreas();
+    static constexpr unsigned manyAreas = 200;
     bool isShown(const _jbox* box) const; // in this layout and mode
     bool isShown(const _jpatchline* line) const;
     juce::Rectangle<int> contentArea() const;

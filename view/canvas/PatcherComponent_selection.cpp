@@ -201,7 +201,7 @@ void PatcherComponent::updateHandles() {
                 (box == individual || !jboxgroup_boxisgrouped(box)))
                 wanted.push_back((BoxComponent*)c);
         }
-    if (4 * std::max(wanted.size(), sizers.size()) > many_areas) // a box has four
+    if (4 * std::max(wanted.size(), sizers.size()) > manyAreas) // a box has four
         content->repaint();
     const std::unordered_set<const BoxComponent*> keep(wanted.begin(), wanted.end());
     std::erase_if(sizers, [&](const auto& each) { return !keep.count(each.first); });
