@@ -30,11 +30,6 @@
 #include <cstring>
 #include <string>
 
-int8_t g_zub_wantpreempt;
-int8_t g_zub_layoutbubbles;
-int8_t g_zubapp_disablecrashrecovery;
-char g_zubapp_externaleditor[PATH_NAME_SIZE];
-
 namespace {
 
 // --- On or off

@@ -11,7 +11,6 @@ void zub_shutdown();
 
 // Safe mode, in which packages stay out, is on when Shift, Alt and Ctrl are held.
 void detect_safemode();
-extern int8_t g_zub_safemode;
 
 void fill_upcalls(); // puts the application's functions where the kernel asks for them
 

@@ -1,7 +1,7 @@
 // Which packages there are: the folders of the program and of the user, read into one list.
 #include "packages/packagelist.h"
 
-#include "app/startup.h"
+#include "app/settings/preferences.h"
 #include "browser/lessons.h"
 #include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"

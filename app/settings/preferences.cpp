@@ -32,6 +32,9 @@
 #include <string>
 #include <vector>
 
+int8_t g_zub_wantpreempt, g_zub_layoutbubbles, g_zubapp_disablecrashrecovery, g_zub_safemode;
+char g_zubapp_externaleditor[PATH_NAME_SIZE];
+
 static constexpr char FILE_NAME[] = "zubpreferences.zubpref";
 
 static void* zub_object() {

@@ -29,6 +29,8 @@ extern int8_t g_zub_wantpreempt;
 extern int8_t g_zub_layoutbubbles;
 extern int8_t g_zubapp_disablecrashrecovery; // read by the log of edits
 extern char g_zubapp_externaleditor[];       // the name of the program, or empty
+
+extern int8_t g_zub_safemode; // packages stay out
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,7 +1,6 @@
 // What a patcher shows: the state that its views hold while it has any, and its windows.
 
 #include "kernel/object/symbol_literal.h"
-#include "packages/workspace.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/defaults/defaults.h"
@@ -9,6 +8,7 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
+#include "patcher/saving/workspace.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/patchertabs.h"
 #include "ui/userinterface.h"

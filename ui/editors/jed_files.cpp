@@ -1,5 +1,4 @@
 // The text of an editor window: where it comes from and where it is saved.
-#include "app/quit.h"
 #include "app/settings/preferences.h"
 #include "files/paths/replacetext.h"
 #include "files/types/filetype.h"
@@ -8,6 +7,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/oldbinary.h"
+#include "platform/alerts.h"
 #include "platform/launch.h"
 #include "ui/editors/jed_record.h"
 #include "ui/windows/jwind.h"
@@ -20,6 +20,7 @@
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/preferences.h"
+#include "zub/quit.h"
 #include "zub/sysfile.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"

@@ -1,8 +1,8 @@
 // All windows: by index, by native handle, in their order on the desktop, and which one is active.
-#include "app/windoworder.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jwind.h"
 #include "ui/windows/jwind_record.h"
+#include "ui/windows/windoworder.h"
 #include "zub/attr.h"
 #include "zub/typedmess.h"
 

@@ -1,4 +1,4 @@
-#include "app/windoworder.h"
+#include "ui/windows/windoworder.h"
 
 #include "ui/windows/childwindows.h"
 

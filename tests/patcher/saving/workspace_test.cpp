@@ -1,4 +1,4 @@
-#include "packages/workspace.h"
+#include "patcher/saving/workspace.h"
 #include "tests/support/scheduler.h"
 #include "zub/dictionary.h"
 #include "zub/symbol.h"

@@ -1,12 +1,14 @@
 // Questions and warnings, shown by the desktop.
-#include "app/quit.h"
+#include "platform/alerts.h"
+
+#include "kernel/upcalls.h"
 #include "platform/desktop.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
+#include "zub/quit.h"
 #include "zub/stringutil.h"
 #include "zub/symbol.h"
 #include "zub/systhread.h"
-#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <atomic>
@@ -31,7 +33,7 @@ char s_warning[256];
 std::atomic<bool> s_warningwaits;
 
 void warn_now(const char* text) {
-    g_desktop.advise(nullptr, text, "", str_tr("OK"), nullptr, nullptr, 1, 0, 0);
+    g_desktop.advise(nullptr, text, "", g_upcalls.str_tr("OK"), nullptr, nullptr, 1, 0, 0);
 }
 
 void warn_deferred(void*, symbol*, long, atom*) {
@@ -63,8 +65,8 @@ long advise(const char* format, ...) {
     va_start(arguments, format);
     const formatted<256> question(format, arguments);
     va_end(arguments);
-    return g_desktop.advise(nullptr, question.text, "", str_tr("Yes"), str_tr("No"),
-                            str_tr("Cancel"), 1, 1, 1);
+    return g_desktop.advise(nullptr, question.text, "", g_upcalls.str_tr("Yes"),
+                            g_upcalls.str_tr("No"), g_upcalls.str_tr("Cancel"), 1, 1, 1);
 }
 
 static long explain(void* view, const char* message, const char* explanation, const char* button1,
@@ -83,8 +85,9 @@ long wind_advise(void* window, const char* format, ...) {
     va_start(arguments, format);
     const formatted<2048> question(format, arguments);
     va_end(arguments);
-    return g_desktop.advise(view_of(window), question.text, "", str_tr("Save"), str_tr("Cancel"),
-                            str_tr("Don't Save"), !g_wind_nosave, !g_wind_nocancel, 1);
+    return g_desktop.advise(view_of(window), question.text, "", g_upcalls.str_tr("Save"),
+                            g_upcalls.str_tr("Cancel"), g_upcalls.str_tr("Don't Save"),
+                            !g_wind_nosave, !g_wind_nocancel, 1);
 }
 
 long wind_advise_explain(void* window, const char* message, const char* explanation,

@@ -1,4 +1,4 @@
-#include "graphics/namedstyles.h"
+#include "patcher/styles/namedstyles.h"
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"

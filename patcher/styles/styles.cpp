@@ -1,6 +1,5 @@
 // The colours and fonts that boxes take from their style or their patcher. A box follows as long as
 // it has the same value.
-#include "graphics/namedstyles.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
@@ -8,6 +7,7 @@
 #include "patcher/defaults/defaults.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/styles/namedstyles.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/attr.h"

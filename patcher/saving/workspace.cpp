@@ -1,4 +1,4 @@
-#include "packages/workspace.h"
+#include "patcher/saving/workspace.h"
 
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
