@@ -1,4 +1,5 @@
 // Registers the classes of patchers, their views and windows, and of what stands in these.
+#include "app/startup.h"
 #include "patcher/startup.h"
 #include "patcher/startupclasses.h"
 #include "zub/jpatcher.h"
@@ -10,6 +11,7 @@ void jpatcher_api_init() {
     if (std::exchange(started, true))
         return;
     patcher_fillupcalls();
+    fill_windowcalls();
 #define X(initclass) initclass();
     PATCHER_CLASSES(X, X)
 #undef X

@@ -447,15 +447,6 @@ void showprefsfolder(void*) {
 
 } // namespace
 
-long preferences_attr_gettemplate_enum(void*, void*, long* count, atom** atoms) {
-    long names_count = 0;
-    symbol** names = nullptr;
-    templates_getfilenames(&names_count, &names);
-    const long result = atom_setformat(count, atoms, "S", int(names_count), names);
-    sysmem_freeptr(names);
-    return result;
-}
-
 void preferences_zubclass(zubclass* c) {
     workspace_initclass(); // for showprefsfolder, and for others who show files
     for (option& each : s_options) {

@@ -19,7 +19,7 @@
 #include "patcher/views/helpandlessons.h"
 #include "patcher/views/patchertabs.h"
 #include "patcher/views/patchertoolbars.h"
-#include "ui/toolbars/jtoolbar.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/atomtext.h"
@@ -285,7 +285,8 @@ static long jpatcher_attrsettoolbarid(_jpatcher* x, void*, long count, atom* ato
         return KERR_NONE;
     x->toolbarid = id;
     long flags = 0;
-    if (x->statusbarvisible == 2 && (!id || (jtoolbar_lookup_flags(id, &flags) && !(flags & 1))))
+    if (x->statusbarvisible == 2 &&
+        (!id || (g_windows.jtoolbar_lookup_flags(id, &flags) && !(flags & 1))))
         x->statusbarvisible = 0;
     jpatcher_patchernotify(x, "toolbarid"_sym);
     return KERR_NONE;

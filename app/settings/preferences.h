@@ -21,9 +21,6 @@ void preferences_keepdamaged(const char* name, t_pathid path);
 void simpleprefs_init();
 void simpleprefs_shutdown(); // writes what is still pending
 
-// The getter behind the choices of "default_template".
-long preferences_attr_gettemplate_enum(void* x, void* attribute, long* count, atom** atoms);
-
 // Where some preferences are kept.
 extern int8_t g_zub_wantpreempt;
 extern int8_t g_zub_layoutbubbles;

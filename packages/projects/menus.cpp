@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "packages/projects/messages.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/fileformat.h"
@@ -410,7 +411,7 @@ long project_getheadercontextualmenu(_project* x, catref* category, long* count,
 
 void project_headercontextualmenuresult(_project* x, catref* category, long index) {
     if (index == 0)
-        project_add_existingfile(x);
+        g_windows.project_add_existingfile(x);
     else if (index == 1)
         project_do_add_newfile(x, category);
 }

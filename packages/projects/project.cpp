@@ -6,6 +6,7 @@
 #include "packages/projects/messages.h"
 #include "packages/projects/records.h"
 #include "patcher/saving/patcherproject.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/binbuf.h"
@@ -243,7 +244,7 @@ void project_notify(_project* x, symbol*, symbol* message, void* sender, void* d
     } else if (message == "attr_modified"_sym && sender == x->attachedwindow && x->projectwindow &&
                data && (symbol*)object_method(data, "getname"_sym) == "rect"_sym) {
         project_take_viewrect(x);
-        project_resized(x);
+        g_windows.project_resized(x);
         x->unsaved = 1; // written with the next change, or at the end
     }
 }

@@ -20,6 +20,7 @@
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/windowcalls.h"
 #include "system/stackroom.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -532,7 +533,7 @@ static void jnewobj_jsave(_jnewobj* x, _dictionary* d) {
 // Looks, and messages that the object answers.
 
 static void jnewobj_paint(_jnewobj* x, void* view) {
-    t_jgraphics* const g = patcherview_get_jgraphics(view);
+    t_jgraphics* const g = g_windows.patcherview_get_jgraphics(view);
     _rect rect;
     if (!g || jbox_get_rect_for_view(x, view, &rect))
         return;

@@ -18,6 +18,7 @@
 #include "patcher/saving/workspace.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/walkedpatcher.h"
+#include "patcher/windowcalls.h"
 #include "system/stackroom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"
@@ -499,10 +500,10 @@ long jbpatcher_hittest(_jbpatcher* x, void*, double, double) {
 }
 
 void jbpatcher_mousedoubleclick(_jbpatcher* x, void* view, _pt point, long) {
-    if (!x->patcher || !jboxview_find_containedview(&x->box, view))
+    if (!x->patcher || !g_windows.jboxview_find_containedview(&x->box, view))
         return;
     int32_t hit = HIT_NOTHING;
-    jboxview_hittest(&x->box, view, &hit, nullptr, nullptr, point.x, point.y);
+    g_windows.jboxview_hittest(&x->box, view, &hit, nullptr, nullptr, point.x, point.y);
     if (hit == HIT_NOTHING)
         open_view(x);
 }

@@ -17,8 +17,8 @@
 #include "patcher/saving/workspace.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/walkedpatcher.h"
+#include "patcher/windowcalls.h"
 #include "system/diskfile.h"
-#include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
@@ -1042,7 +1042,7 @@ static long show_restored(_jpatcher* x) {
     void* view = jpatcher_get_firstview(x);
     if (!view)
         view = object_method(x, "makeview"_sym, nullptr);
-    if (view && !patcherview_get_visible(view) && patcherview_showtab(view))
+    if (view && !patcherview_get_visible(view) && g_windows.patcherview_showtab(view))
         object_method(view, "vis"_sym);
     jpatcher_error_obtrusive_owner(x, x,
                                    "Unsaved changes were restored! Revert or undo to rollback.",

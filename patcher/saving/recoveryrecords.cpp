@@ -16,7 +16,7 @@
 #include "patcher/scripting/scripting.h"
 #include "patcher/views/openwindows.h"
 #include "patcher/walkedpatcher.h"
-#include "view/patcherview.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -98,7 +98,7 @@ static void append_views(_jpatcher* x, _dictionary* d) {
         if (!record)
             continue;
         _rect rect{};
-        patcherview_getsaverect(e->thing, &rect);
+        g_windows.patcherview_getsaverect(e->thing, &rect);
         dictionary_appendattribute(record, "visible"_sym, "visible"_sym, e->thing);
         dictionary_appendtrect(record, "rect"_sym, &rect);
         for (symbol* name : {"presentation"_sym, "locked"_sym, "title"_sym})

@@ -9,10 +9,10 @@
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/saving/workspace.h"
+#include "patcher/views/activewindow.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/patchertabs.h"
-#include "ui/userinterface.h"
-#include "view/patcherview.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -46,7 +46,7 @@ long jpatcher_getrect_imp(void* patcher, _rect* rect, long forsave) {
             continue;
         if (!forsave)
             return patcherview_get_rect(e->thing, rect);
-        patcherview_getsaverect(e->thing, rect);
+        g_windows.patcherview_getsaverect(e->thing, rect);
         return KERR_NONE;
     }
     *rect = x->defrect;

@@ -78,21 +78,6 @@ void* backmost_window() {
     return jwind_getprev(frontmost_window()); // which begins anew at the back
 }
 
-void jwind_checkactive(void* window) {
-    void* const zub = "zub"_sym->thing;
-    for (symbol* const name : {"activewindow"_sym, "activenonfloatingwindow"_sym})
-        if (zub && object_attr_getobj(zub, name) == window)
-            object_attr_setobj(zub, name, nullptr);
-}
-
-void* interface_gettopwindow() {
-    return object_attr_getobj("zub"_sym->thing, "activewindow"_sym);
-}
-
-void* interface_gettopnonfloatingwindow() {
-    return object_attr_getobj("zub"_sym->thing, "activenonfloatingwindow"_sym);
-}
-
 void jwind_close_temporaries() {
     juce::Desktop& desktop = juce::Desktop::getInstance();
     for (int i = desktop.getNumComponents(); --i >= 0;) {

@@ -1,10 +1,11 @@
-#include "browser/snippets.h"
+#include "patcher/saving/snippets.h"
 
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/walkedpatcher.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/boxlists.h"
@@ -183,10 +184,10 @@ long jpatcher_getsnippetinfo(void* x, void* view, _dictionary* info, long count,
                                  (boxes.size() == 1 ? " object" : " objects");
         dictionary_appendstring(info, "description"_sym, text.c_str());
     }
-    t_jsurface* const picture =
-        view && !shown.empty() ? patcherview_getexportimagesurface_ex(view, 72, (long)shown.size(),
-                                                                      shown.data(), 0, 0, nullptr)
-                               : nullptr;
+    t_jsurface* const picture = view && !shown.empty()
+                                    ? g_windows.patcherview_getexportimagesurface_ex(
+                                          view, 72, (long)shown.size(), shown.data(), 0, 0, nullptr)
+                                    : nullptr;
     if (!append_picture(info, picture))
         append_picture(info, placeholder());
     return KERR_NONE;
