@@ -7,6 +7,8 @@
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/post.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
 
 static void* s_patcher_loadhead;
 static bool s_patcher_inloadbang; // a pass is running

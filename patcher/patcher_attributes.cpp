@@ -7,6 +7,7 @@
 #include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
 #include "parameters/parameters.h"
+#include "patcher/defaults/templates.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"

@@ -13,6 +13,7 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/windowcalls.h"
+#include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/eventcontext.h"

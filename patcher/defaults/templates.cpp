@@ -14,6 +14,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
+#include "zub/format.h"
 #include "zub/hashtab.h"
 #include "zub/menu.h"
 #include "zub/obex.h"

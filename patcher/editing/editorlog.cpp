@@ -25,6 +25,7 @@
 #include "zub/json.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
+#include "zub/patcherview.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/systime.h"

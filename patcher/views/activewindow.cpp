@@ -1,6 +1,7 @@
 #include "patcher/views/activewindow.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "zub/attr.h"
 #include "zub/object_attr.h"
 #include "zub/window.h"
 
