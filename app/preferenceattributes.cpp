@@ -447,6 +447,13 @@ void showprefsfolder(void*) {
 
 } // namespace
 
+void preferences_preload() {
+    translation_initpreferences();
+    atom port;
+    if (preferences_getstored("jwebremotedebuggingport"_sym, &port) && port.type == ATYPE_LONG)
+        cweb_setremotedebuggingport(port.value.as_long);
+}
+
 void preferences_zubclass(zubclass* c) {
     workspace_initclass(); // for showprefsfolder, and for others who show files
     for (option& each : s_options) {

@@ -17,7 +17,6 @@
 #include "ui/dialogs/progress.h"
 #include "ui/windows/jclue.h"
 #include "view/patcherview.h"
-#include "web/cweb.h"
 #include "zub/desktop.h"
 #include "zub/jpatcher.h"
 #include "zub/popupmenu.h"
@@ -99,9 +98,6 @@ void jpatcher_api_init() {
 
 void jmouse_getposition_global(int* x, int* y) {
     *x = *y = 0;
-}
-
-void cweb_setremotedebuggingport(long) {
 }
 
 t_jpopupmenu* jpopupmenu_create() {

@@ -7,6 +7,8 @@ extern "C" {
 void preferences_zubclass(zubclass* c); // declares the application's own preferences
 void preferences_defaults();
 void preferences_preload(); // early: what has to be known before other parts start
+// A number as the last run left it, before the preferences themselves are read.
+bool preferences_getstored(symbol* name, atom* value);
 void preferences_startup();
 void preferences_shutdown();
 void preferences_checkvideoengineqt(); // does nothing
