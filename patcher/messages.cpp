@@ -7,6 +7,7 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherproject.h"
+#include "patcher/stack.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/views/patchertabs.h"
@@ -253,9 +254,20 @@ long jpatcher_sizeboxes(_jpatcher* x, symbol*, long count, atom* atoms) {
     return 0;
 }
 
+// From the uppermost one down: what lies in front already, as new boxes do, stays where it is.
 long jpatcher_bringtofront(_jpatcher* x, symbol*, long count, atom* atoms) {
-    return for_named_boxes(x, count, atoms, true,
-                           [](_jbox* box) { object_method(box, "bringtofront"_sym); });
+    if (!x->boxes || x->boxes->iterations) // then each one waits for the end of the walk
+        return for_named_boxes(x, count, atoms, true,
+                               [](_jbox* box) { object_method(box, "bringtofront"_sym); });
+    _jbox* lowest[2] = {}; // in the foreground, and in the background
+    return for_named_boxes(x, count, atoms, false, [&](_jbox* box) {
+        _jbox*& above = lowest[box->background != 0];
+        if (!above)
+            object_method(box, "bringtofront"_sym);
+        else if (box_above(x, box) != above)
+            jbox_orderbefore(box, above);
+        above = box;
+    });
 }
 
 long jpatcher_bringforward(_jpatcher* x, symbol*, long count, atom* atoms) {
