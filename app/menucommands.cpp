@@ -27,7 +27,7 @@
 #include "ui/viewers/tapwindow.h"
 #include "ui/windows/jclue.h"
 #include "ui/windows/windoworder.h"
-#include "view/magnifier.h"
+#include "view/magnifier/magnifier.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"

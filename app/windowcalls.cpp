@@ -8,7 +8,7 @@
 #include "ui/dialogs/jdialog.h"
 #include "ui/toolbars/jtoolbar.h"
 #include "ui/viewers/wiretap.h"
-#include "view/BoxGroupComponent.h"
+#include "view/boxes/BoxGroupComponent.h"
 #include "view/patcherview.h"
 #include "zub/menu.h"
 

@@ -3,7 +3,7 @@
 #include "browser/lists/ask.h"
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/attr.h"
 #include "zub/filekind.h"
 #include "zub/jdrag.h"

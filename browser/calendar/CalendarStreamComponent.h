@@ -14,7 +14,7 @@
 //     headeritemselected       category
 #pragma once
 
-#include "ui/EmptyMessage.h"
+#include "ui/widgets/EmptyMessage.h"
 #include "zub/jbox.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>

@@ -11,7 +11,7 @@
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "ui/following.h"
-#include "view/givetoview.h"
+#include "view/boxcontents/givetoview.h"
 #include "zub/class.h"
 #include "zub/object.h"
 #include "zub/typedmess.h"

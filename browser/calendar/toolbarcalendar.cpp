@@ -5,7 +5,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/toolbars/ToolbarControlComponent.h"
 #include "view/frame/PatcherToolbarItemComponent.h"
 #include "zub/class.h"

@@ -3,7 +3,7 @@
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/DrawableRemapper.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/systime.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "browser/lessons/lesson.h"
-#include "ui/EmptyMessage.h"
+#include "ui/widgets/EmptyMessage.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
 

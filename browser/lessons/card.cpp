@@ -8,6 +8,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "patcher/boxes/facebox.h"
+#include "patcher/newpatcher.h"
 #include "ui/following.h"
 #include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
@@ -225,10 +226,7 @@ bool make_patcher(lessondesc* x) {
     _dictionary* const d = dictionary_sprintf("@defrect 0 0 1000 1000 @bgcolor 1. 1. 1. 0. "
                                               "@presentation 0 @boxfadetime 0 @noedit 1");
     dictionary_appendsym(d, "toolbarid"_sym, ps_);
-    atom argument;
-    atom_setobj(&argument, d);
-    x->patcher = (object*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
-    object_free(d);
+    x->patcher = (object*)newpatcher_fromdictionary(d);
     if (!x->patcher)
         return false;
     for (symbol* const bar : {"enablehscroll"_sym, "enablevscroll"_sym})

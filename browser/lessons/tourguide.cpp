@@ -5,11 +5,12 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/newpatcher.h"
 #include "patcher/startupclasses.h"
 #include "ui/following.h"
 #include "ui/toolbars/jtoolbar.h"
 #include "ui/windows/jwind.h"
-#include "view/PatcherComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
@@ -290,10 +291,7 @@ static void make_window(_tourguide* x) {
                       height};
     dictionary_appendtrect(d, "defrect"_sym, &place);
     dictionary_appendsym(d, "title"_sym, x->title);
-    atom argument;
-    atom_setobj(&argument, d);
-    object_follow(x, x->patcher, object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument));
-    object_free(d);
+    object_follow(x, x->patcher, newpatcher_fromdictionary(d));
     if (!x->patcher)
         return;
     for (symbol* const bar : {"enablehscroll"_sym, "enablevscroll"_sym})

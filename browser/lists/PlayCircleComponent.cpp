@@ -1,7 +1,7 @@
 #include "browser/lists/PlayCircleComponent.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/typedmess.h"
 
 void PlayCircleComponent::setState(int newState) {

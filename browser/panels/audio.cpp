@@ -6,6 +6,7 @@
 #include "browser/panels/owners.h"
 #include "kernel/containers/dictionary_files.h"
 #include "patcher/dragging/jdrag.h"
+#include "patcher/newpatcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "ui/windows/toolwindow.h"
 #include "zub/atom.h"
@@ -308,10 +309,7 @@ static void make_preview(audio_categoryowner* x) {
         return;
     _dictionary* const settings =
         dictionary_sprintf("@defrect 0 0 100 100 @title preview @isolateaudio 1");
-    atom argument;
-    atom_setobj(&argument, settings);
-    state.preview = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
-    object_free(settings);
+    state.preview = newpatcher_fromdictionary(settings);
     if (!state.preview)
         return;
     const auto make = [&](const char* text) {

@@ -9,7 +9,7 @@
 #include "patcher/dragging/jdrag.h"
 #include "ui/buttons/svgcolor.h"
 #include "ui/windows/toolwindow.h"
-#include "view/PatcherComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "zub/dictionary.h"
 #include "zub/jcolor.h"

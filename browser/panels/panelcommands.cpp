@@ -8,9 +8,9 @@
 #include "kernel/object/watch.h"
 #include "patcher/functions.h"
 #include "ui/windows/toolwindow.h"
+#include "view/commands/viewcommands.h"
 #include "view/frame/commandkinds.h"
 #include "view/patcherview.h"
-#include "view/viewcommands.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -49,26 +49,6 @@ static panelplace place_beside(_patcherview* target, symbol* category) {
             right};
 }
 
-static _jpatcher* new_patcher(const _rect& rect) {
-    _dictionary* const d = dictionary_sprintf("@presentation 0 @toolbarvisible 0");
-    dictionary_appendtrect(d, "defrect"_sym, &rect);
-    atom argument;
-    atom_setobj(&argument, d);
-    auto* const patcher = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
-    object_free(d);
-    if (!patcher)
-        return nullptr;
-    const _jrgba background = theme_color("browser_background"_sym);
-    for (symbol* const name : {"locked_bgcolor"_sym, "editing_bgcolor"_sym})
-        object_attr_setjrgba(patcher, name, &background);
-    object_attr_set_rect(patcher, "defrect"_sym, &rect);
-    for (symbol* const name : {"noedit"_sym, "locked"_sym})
-        object_attr_setlong(patcher, name, 1);
-    for (symbol* const name : {"enablehscroll"_sym, "enablevscroll"_sym})
-        object_attr_setlong(patcher, name, 0);
-    return patcher;
-}
-
 static _patcherview* new_view(_jpatcher* patcher, _patcherview* target, bool right) {
     constexpr int from_left = 0, from_right = 2, right_and_top = 2 | 4, left_and_top = 1 | 4;
     _dictionary* const settings = dictionary_sprintf(
@@ -85,7 +65,7 @@ static void open_panel(_patcherview* target, symbol* category) {
     _patcherbrowser* const x = panel_new(target, category);
     if (!x)
         return;
-    x->patcher = x->owner ? new_patcher(place.rect) : nullptr;
+    x->patcher = x->owner ? toolwindow_newpanel(place.rect, "browser_background"_sym) : nullptr;
     x->view = x->patcher ? new_view(x->patcher, target, place.right) : nullptr;
     if (!x->view) {
         object_free(x);

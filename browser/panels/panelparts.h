@@ -1,7 +1,7 @@
 // What a panel keeps in C++.
 #pragma once
 
-#include "ui/EmptyMessage.h"
+#include "ui/widgets/EmptyMessage.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 

@@ -8,7 +8,7 @@
 #include "kernel/object/watch.h"
 #include "patcher/functions.h"
 #include "patcher/startupclasses.h"
-#include "view/besidepanel.h"
+#include "view/frame/besidepanel.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/charset.h"

@@ -2,7 +2,7 @@
 
 #include "graphics/context.h"
 #include "patcher/dragging/jdrag.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/jdrag.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"

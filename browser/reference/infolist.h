@@ -3,8 +3,8 @@
 #pragma once
 
 #include "browser/reference/objectinfo.h"
-#include "ui/EmptyMessage.h"
 #include "ui/lists/HierarchicalListBox.h"
+#include "ui/widgets/EmptyMessage.h"
 #include "zub/object.h"
 
 #include <memory>

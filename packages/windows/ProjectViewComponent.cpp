@@ -4,7 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/projects/messages.h"
 #include "patcher/dragging/jdrag.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/menus/jmenu.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
