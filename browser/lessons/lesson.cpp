@@ -1,8 +1,8 @@
 #include "browser/lessons/lesson.h"
 
-#include "browser/calendar.h"
-#include "browser/lessons/player.h"
+#include "browser/lessons/calendar.h"
 #include "browser/lessons/registry.h"
+#include "browser/windows/lessonplayer/player.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
