@@ -1,15 +1,16 @@
-// Each report adds a message to the collector, a buffer that is then evaluated with "#CX" bound to
-// who gathers the files.
-#include "zub/fileusage.h"
-
+// What a patcher takes along: its objects report the files that they use. Each report adds a
+// message to the collector, a buffer that is then evaluated with "#CX" bound to who gathers the
+// files.
 #include "kernel/object/symbol_literal.h"
 #include "packages/packages.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/binbuf.h"
 #include "zub/fileformat.h"
+#include "zub/fileusage.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/retiredimages.h"
 #include "zub/stringutil.h"
 
 #include <string>
@@ -20,7 +21,7 @@ static symbol* last_name(const char* name) {
     return gensym(last);
 }
 
-static symbol* prepare(const char* name, short& path) {
+static symbol* fileusage_preparefilename(const char* name, short& path) {
     if (path)
         return last_name(name);
     char found[PATH_NAME_SIZE];
@@ -34,14 +35,14 @@ static symbol* prepare(const char* name, short& path) {
 }
 
 void fileusage_addfile(void* collector, long flags, const char* name, short path) {
-    symbol* const file = prepare(name, path);
+    symbol* const file = fileusage_preparefilename(name, path);
     binbuf_vinsert((binbuf*)collector, "sslsl", "#CX"_sym, "addfile"_sym, (int)flags, file,
                    (int)path);
 }
 
 void fileusage_addfiletype(void* collector, long flags, const char* name, short path,
                            uint32_t type) {
-    symbol *const file = prepare(name, path), *typesymbol = ps_;
+    symbol *const file = fileusage_preparefilename(name, path), *typesymbol = ps_;
     fileformat_filetypetosym(type, &typesymbol);
     binbuf_vinsert((binbuf*)collector, "sslsls", "#CX"_sym, "addfiletype"_sym, (int)flags, file,
                    (int)path, typesymbol);
@@ -80,6 +81,80 @@ void fileusage_addpackage(void* collector, const char* name, _atomarray* subfold
         folders += std::string("_") + atom_getsym(subfolders->av + i)->name;
     binbuf_vinsert((binbuf*)collector, "ssss", "#CX"_sym, "addpackage"_sym, gensym(name),
                    gensym(folders.c_str()));
+}
+
+// --- Calls of an older image interface, for plug-ins that still have them
+
+static void retired(const char* name) {
+    bug("%s: unsupported in this version", name);
+}
+
+long qtimage_open() {
+    retired(__func__);
+    return -1;
+}
+long qtimage_getrect() {
+    retired(__func__);
+    return -1;
+}
+void* qti_extra_new() {
+    retired(__func__);
+    return nullptr;
+}
+void qti_extra_free() {
+    retired(__func__);
+}
+long qti_extra_matrix_get() {
+    retired(__func__);
+    return -1;
+}
+long qti_extra_matrix_set() {
+    retired(__func__);
+    return -1;
+}
+long qti_extra_pixelformat_get() {
+    retired(__func__);
+    return -1;
+}
+long qti_extra_pixelformat_set() {
+    retired(__func__);
+    return -1;
+}
+long qti_extra_rect_get() {
+    retired(__func__);
+    return -1;
+}
+long qti_extra_rect_set() {
+    retired(__func__);
+    return -1;
+}
+long qti_extra_scalemode_get() {
+    retired(__func__);
+    return -1;
+}
+long qti_extra_scalemode_set() {
+    retired(__func__);
+    return -1;
+}
+long qti_extra_time_get() {
+    retired(__func__);
+    return -1;
+}
+long qti_extra_time_set() {
+    retired(__func__);
+    return -1;
+}
+long qti_extra_flags_get() {
+    retired(__func__);
+    return 0;
+}
+long qti_extra_flags_set() {
+    retired(__func__);
+    return 0;
+}
+long handle2tempfile() {
+    retired(__func__);
+    return -1;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
