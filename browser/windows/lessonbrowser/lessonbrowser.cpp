@@ -130,7 +130,7 @@ void send(_jbox* box, symbol* message, std::initializer_list<atom> atoms = {}) {
 
 // --- The list and its topics
 
-void show_lessons(lessonbrowser* x) {
+void lessonbrowser_filter(lessonbrowser* x) {
     std::vector<lesson*> shown;
     for (lesson* const each : lessons_listed())
         if (x->topic == ps_ || lesson_hastopic(each, x->topic))
@@ -165,12 +165,12 @@ void hear_topic(lessonbrowser* x) {
     if (x->updating || topic == x->topic)
         return;
     x->topic = topic;
-    show_lessons(x);
+    lessonbrowser_filter(x);
 }
 
 // --- The levels
 
-void update_level(lessonbrowser* x, int i) {
+void lessonbrowser_updatelevel(lessonbrowser* x, int i) {
     level& shown = x->parts->byLevel[i];
     shown.lessons.clear();
     send(shown.bar, "clear"_sym);
@@ -208,7 +208,7 @@ lesson* pointed_lesson(lessonbrowser* x, const void* bar, long* index) {
     return nullptr;
 }
 
-void show_bubble(lessonbrowser* x, void* bar, void* view) {
+void lessonbrowser_track(lessonbrowser* x, void* bar, void* view) {
     long index;
     x->parts->bubble.reset();
     lesson* const shown = pointed_lesson(x, bar, &index);
@@ -228,7 +228,7 @@ void show_bubble(lessonbrowser* x, void* bar, void* view) {
 
 // --- Layout
 
-void lay_out(lessonbrowser* x) {
+void lessonbrowser_resized(lessonbrowser* x) {
     _rect rect;
     if (!x->view || patcherview_get_rect(x->view, &rect))
         return;
@@ -251,15 +251,15 @@ void lay_out(lessonbrowser* x) {
     place_box(x->list, 0, top, rect.width, std::max(rect.height - top, 1.));
 }
 
-void refresh(lessonbrowser* x) {
+void lessonbrowser_refresh(lessonbrowser* x) {
     if (!x->patcher)
         return;
     x->parts->bubble.reset();
     for (int i = 0; i < levels; ++i)
-        update_level(x, i);
+        lessonbrowser_updatelevel(x, i);
     fill_topics(x);
-    lay_out(x);
-    show_lessons(x);
+    lessonbrowser_resized(x);
+    lessonbrowser_filter(x);
 }
 
 // --- Its own patcher
@@ -351,11 +351,11 @@ void hear_end(lessonbrowser* x, void* sender) {
 
 void hear_view(lessonbrowser* x, const symbol* attribute) {
     if (attribute == "rect"_sym)
-        lay_out(x);
+        lessonbrowser_resized(x);
     else if (attribute != "visible"_sym)
         return;
     else if (object_attr_getchar(x->view, "visible"_sym))
-        refresh(x);
+        lessonbrowser_refresh(x);
     else
         x->parts->bubble.reset();
 }
@@ -368,9 +368,9 @@ void notify(lessonbrowser* x, symbol*, symbol* message, void* sender, void* data
     } else if (message == "modified"_sym && sender && sender == x->topicmenu) {
         hear_topic(x);
     } else if (message == "rectbar_track"_sym) {
-        show_bubble(x, sender, data);
+        lessonbrowser_track(x, sender, data);
     } else if (message == "lesson_status_changed"_sym) {
-        refresh(x);
+        lessonbrowser_refresh(x);
     } else if (message == "rectbar_click"_sym) {
         long index;
         x->parts->bubble.reset();
@@ -433,7 +433,7 @@ void lessonbrowser_initclass() {
         {"updatecommand", (method)owner_updatecommand},
         {"makepatcherview", (method)makepatcherview},
         {"getstate", (method)getstate},
-        {"refresh", (method)refresh},
+        {"refresh", (method)lessonbrowser_refresh},
     };
     class_addmessages(c, messages);
     class_register("nobox"_sym, c);

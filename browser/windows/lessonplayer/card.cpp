@@ -93,7 +93,7 @@ _jrgba color_named(symbol* name) {
     return color;
 }
 
-void paint(lessondescui* x, void* view) {
+void lessondescui_paint(lessondescui* x, void* view) {
     t_jgraphics* const g = patcherview_get_jgraphics(view);
     _rect rect;
     if (!g || jbox_get_rect_for_view(x, view, &rect))
@@ -131,7 +131,7 @@ void paint(lessondescui* x, void* view) {
     jfont_destroy(font);
 }
 
-void mousedown(lessondescui* x, void* view, _pt at, long) {
+void lessondescui_mousedown(lessondescui* x, void* view, _pt at, long) {
     _rect own;
     if (!x->parent || !x->parent->view || jbox_get_rect_for_view(x, view, &own))
         return;
@@ -139,7 +139,7 @@ void mousedown(lessondescui* x, void* view, _pt at, long) {
     patcherview_get_rect(x->parent->view, &x->startrect);
 }
 
-void mousedrag(lessondescui* x, void* view, _pt at, long) {
+void lessondescui_mousedrag(lessondescui* x, void* view, _pt at, long) {
     _rect own, around{};
     if (!x->parent || !x->parent->view || !x->parent->ownerview ||
         jbox_get_rect_for_view(x, view, &own))
@@ -221,7 +221,7 @@ _size size_of_step(const lessondesc* x) {
     return {220, (double)(lines + 1) * std::floor(line + 0.5) + 32};
 }
 
-bool make_patcher(lessondesc* x) {
+bool lessondesc_makepatcher(lessondesc* x) {
     _dictionary* const d = dictionary_sprintf("@defrect 0 0 1000 1000 @bgcolor 1. 1. 1. 0. "
                                               "@presentation 0 @boxfadetime 0 @noedit 1");
     dictionary_appendsym(d, "toolbarid"_sym, ps_);
@@ -267,7 +267,7 @@ bool make_patcher(lessondesc* x) {
 
 // --- Where it lies
 
-void place_card(lessondesc* x) {
+void lessondesc_positionview(lessondesc* x) {
     _rect around{}, rect{};
     patcherview_get_rect(x->ownerview, &around);
     jpatcher_get_defrect(x->patcher, &rect);
@@ -289,7 +289,7 @@ void vis(lessondesc* x) {
     _dictionary* const d = dictionary_sprintf(
         "@autodismiss 0 @followownerview 1 @ignorekeypresses 1 @borderthickness 0. "
         "@bordercornersize 2. @candragbackground 1");
-    place_card(x);
+    lessondesc_positionview(x);
     object_follow(x, x->view, toolwindow_newpopover(x->patcher, x->ownerview, d));
     if (!x->view)
         return;
@@ -349,7 +349,7 @@ void* lessondesc_new(object* ownerview, object* player, long step, const char* t
     x->step = step;
     x->text = gensym(text ? text : "");
     find_introduction();
-    if (!make_patcher(x)) {
+    if (!lessondesc_makepatcher(x)) {
         object_free(x);
         return nullptr;
     }
@@ -396,10 +396,10 @@ void lessoncard_initclass() {
                      .offset = offsetof(lessondescui, parent),
                      .marks = "invisible"});
     const messagerow facemessages[] = {
-        {"paint", (method)paint},
-        {"mousedown", (method)mousedown},
-        {"mousedrag", (method)mousedrag},
-        {"mouseup", (method)mousedrag},
+        {"paint", (method)lessondescui_paint},
+        {"mousedown", (method)lessondescui_mousedown},
+        {"mousedrag", (method)lessondescui_mousedrag},
+        {"mouseup", (method)lessondescui_mousedrag},
     };
     class_addmessages(c, facemessages);
     class_register("box"_sym, c);

@@ -104,7 +104,7 @@ void enable(_jbox* button, bool on) {
     jcolor_linkcolor(button, color, "off_remap"_sym); // also in another theme
 }
 
-void update_playcolor(lessonwindow* x) {
+void lessonwindow_updateplaycolor(lessonwindow* x) {
     const lessonstep* const step = step_of(x);
     const bool waits = step && !x->playing && !is_last(x) &&
                        ((x->step == 0 && x->time == step->start) || x->time >= step->stop);
@@ -120,7 +120,7 @@ void update_playcolor(lessonwindow* x) {
 // --- The film
 
 // While it plays one can't hear both.
-void update_playstate(lessonwindow* x) {
+void lessonwindow_updateplaystate(lessonwindow* x) {
     if (x->playing == x->shownplaying)
         return;
     const bool first = x->shownplaying < 0;
@@ -133,10 +133,10 @@ void update_playstate(lessonwindow* x) {
         atom_setlong(&muted, x->playing);
         object_handlecommand(x->workview, "audiomute"_sym, 1, &muted, nullptr);
     }
-    update_playcolor(x);
+    lessonwindow_updateplaycolor(x);
 }
 
-void update_time(lessonwindow* x) {
+void lessonwindow_updatetime(lessonwindow* x) {
     if (x->time == x->showntime || !x->elapsed)
         return;
     const auto minutes = [](double ms) { return (int)std::floor(ms / 60000); };
@@ -153,7 +153,7 @@ void update_time(lessonwindow* x) {
     x->showntime = x->time;
 }
 
-void update(lessonwindow* x) {
+void lessonwindow_update(lessonwindow* x) {
     x->time = 0;
     x->playing = 0;
     if (has_film(x)) {
@@ -165,8 +165,8 @@ void update(lessonwindow* x) {
         if (playing)
             clock_fdelay(x->clock, tick);
     }
-    update_playstate(x);
-    update_time(x);
+    lessonwindow_updateplaystate(x);
+    lessonwindow_updatetime(x);
 }
 
 void tell_film(lessonwindow* x, symbol* message) {
@@ -211,7 +211,7 @@ void update_card(lessonwindow* x) {
 
 // --- Steps
 
-void update_forstep(lessonwindow* x) {
+void lessonwindow_updateforstep(lessonwindow* x) {
     if (!x->lesson)
         return;
     const int64_t count = x->lesson->stepcount;
@@ -237,11 +237,11 @@ void update_forstep(lessonwindow* x) {
         atom_setfloat(span + 1, step->stop / x->duration * 200);
         object_method_typed(x->range, "list"_sym, 2, span, nullptr);
     }
-    update_playstate(x);
-    update_time(x);
+    lessonwindow_updateplaystate(x);
+    lessonwindow_updatetime(x);
 }
 
-void load_page(lessonwindow* x, const symbol* name) {
+void lessonwindow_loadurl(lessonwindow* x, const symbol* name) {
     char path[PATH_NAME_SIZE];
     if (!x->content || !*name->name)
         return;
@@ -259,12 +259,12 @@ void load_page(lessonwindow* x, const symbol* name) {
         object_method(x->workview, "select"_sym);
 }
 
-void start_step(lessonwindow* x, bool resume) {
+void lessonwindow_startstep(lessonwindow* x, bool resume) {
     const lessonstep* const step = step_of(x);
     if (!step)
         return;
     if (!x->lesson->ismovie) {
-        load_page(x, step->name);
+        lessonwindow_loadurl(x, step->name);
         return;
     }
     position_film(x, step->start / x->duration);
@@ -272,12 +272,12 @@ void start_step(lessonwindow* x, bool resume) {
         tell_film(x, "resume"_sym);
 }
 
-void show_step(lessonwindow* x, bool resume) {
-    update_forstep(x);
-    start_step(x, resume);
+void lessonwindow_replay(lessonwindow* x, bool resume) {
+    lessonwindow_updateforstep(x);
+    lessonwindow_startstep(x, resume);
 }
 
-void seek(lessonwindow* x, double part) {
+void lessonwindow_seek(lessonwindow* x, double part) {
     const double time = x->duration * part;
     for (int64_t i = 0; i < x->lesson->stepcount; ++i) {
         const lessonstep& step = x->lesson->steps[i];
@@ -286,28 +286,28 @@ void seek(lessonwindow* x, double part) {
         x->step = i;
         x->time = time;
         position_film(x, part);
-        update_forstep(x);
+        lessonwindow_updateforstep(x);
         return;
     }
 }
 
-void check_autostop(lessonwindow* x) {
+void lessonwindow_checkautostop(lessonwindow* x) {
     const lessonstep* const step = step_of(x);
     if (!x->playing || !step || (x->time < step->stop && x->time <= x->duration - tick))
         return;
     if (x->autostop && has_film(x))
         tell_film(x, "pause"_sym);
     else
-        seek(x, x->time / x->duration);
-    update(x);
-    update_forstep(x);
+        lessonwindow_seek(x, x->time / x->duration);
+    lessonwindow_update(x);
+    lessonwindow_updateforstep(x);
 }
 
 void lessonwindow_qfn(lessonwindow* x) {
     if (!x->lesson)
         return;
-    update(x);
-    check_autostop(x);
+    lessonwindow_update(x);
+    lessonwindow_checkautostop(x);
 }
 
 void lessonwindow_tick(lessonwindow* x) {
@@ -319,10 +319,10 @@ void lessonwindow_tick(lessonwindow* x) {
 void lessonwindow_prev(lessonwindow* x) {
     const lessonstep* const step = step_of(x);
     if (step && x->time - (step->stop - step->start) * 0.25 > step->start) {
-        show_step(x, false);
+        lessonwindow_replay(x, false);
     } else if (x->step > 0) {
         --x->step;
-        show_step(x, false);
+        lessonwindow_replay(x, false);
     }
 }
 
@@ -331,7 +331,7 @@ void lessonwindow_next(lessonwindow* x, bool resume) {
         x->intro = 0;
     else if (!is_last(x))
         ++x->step;
-    show_step(x, resume);
+    lessonwindow_replay(x, resume);
 }
 
 void lessonwindow_playpause(lessonwindow* x) {
@@ -345,8 +345,8 @@ void lessonwindow_playpause(lessonwindow* x) {
     if (x->lesson->ismovie)
         tell_film(x, x->playing ? "resume"_sym : "pause"_sym);
     else
-        start_step(x, false);
-    update_forstep(x);
+        lessonwindow_startstep(x, false);
+    lessonwindow_updateforstep(x);
 }
 
 void hear_scrubber(lessonwindow* x, symbol* message) {
@@ -356,7 +356,7 @@ void hear_scrubber(lessonwindow* x, symbol* message) {
         x->wasplaying = x->playing;
         tell_film(x, "pause"_sym);
     }
-    seek(x, part);
+    lessonwindow_seek(x, part);
     if (message == "mouseup"_sym && x->wasplaying)
         tell_film(x, "resume"_sym);
 }
@@ -375,12 +375,12 @@ void hear_mouse(lessonwindow* x, symbol* message, void* sender) {
     else if (sender == x->play)
         lessonwindow_playpause(x);
     else if (sender == x->replay)
-        show_step(x, true);
+        lessonwindow_replay(x, true);
 }
 
 // --- Layout
 
-void lay_out(lessonwindow* x) {
+void lessonwindow_resized(lessonwindow* x) {
     if (!x->view || patcherview_get_rect(x->view, &x->rect))
         return;
     const double width = x->rect.width, height = x->rect.height;
@@ -468,7 +468,7 @@ void make_filmboxes(lessonwindow* x) {
         object_attr_setlong(x->elapsed, "textjustification"_sym, 2);
 }
 
-void make_boxes(lessonwindow* x) {
+void lessonwindow_makeobjects(lessonwindow* x) {
     x->title = new_text(x, 14, "zubwindow_posttext"_sym);
     x->counter = new_text(x, 12, "zubwindow_posttext"_sym);
     x->comment = new_text(x, 12, "toolbar_enabled_off"_sym);
@@ -479,10 +479,10 @@ void make_boxes(lessonwindow* x) {
     x->previous = new_button(x, "backarrow.svg", "Previous Step");
     x->next = new_button(x, "fwdarrow.svg", "Next Step");
     x->content = new_box(x->patcher, "jweb", {-100, -100, 10, 10});
-    load_page(x, x->lesson->htmlintro);
+    lessonwindow_loadurl(x, x->lesson->htmlintro);
 }
 
-bool make_patcher(lessonwindow* x) {
+bool lessonwindow_makepatcher(lessonwindow* x) {
     x->rect = {600, 100, 250, 600};
     object_follow(x, x->patcher, toolwindow_newpatcher(x->rect, str_tr("Lesson"), "lessonwindow"));
     if (x->patcher)
@@ -574,7 +574,7 @@ void* toolbarcommandvisible(lessonwindow* x, symbol* name) {
 // --- Life
 
 // A film says how long it is, and where its last step ends.
-void start(lessonwindow* x) {
+void lessonwindow_start(lessonwindow* x) {
     x->duration = 0;
     if (has_film(x))
         object_method(x->content, "getdurationms"_sym, &x->duration);
@@ -584,7 +584,7 @@ void start(lessonwindow* x) {
     x->showntime = -1;
     if (const int64_t count = x->lesson->stepcount; count && x->lesson->steps[count - 1].stop == -1)
         x->lesson->steps[count - 1].stop = x->duration - 1;
-    update(x);
+    lessonwindow_update(x);
 }
 
 void do_free(lessonwindow* x) {
@@ -621,7 +621,7 @@ void notify(lessonwindow* x, symbol*, symbol* message, void* sender, void* data)
     } else if (message == "attr_modified"_sym && data && sender == x->view) {
         const auto* const name = (symbol*)object_method(data, "getname"_sym);
         if (name == "rect"_sym || name == "visible"_sym)
-            lay_out(x);
+            lessonwindow_resized(x);
     } else if (message == "mousedown"_sym || message == "mousedrag"_sym ||
                message == "mouseup"_sym) {
         hear_mouse(x, message, sender);
@@ -656,22 +656,22 @@ void* lessonwindow_new(lesson* shown, _patcherview* workview) {
     x->update = qelem_new(x, (method)lessonwindow_qfn);
     if (workview)
         object_follow(x, x->workpatcher, workview->patcher);
-    if (!make_patcher(x)) {
+    if (!lessonwindow_makepatcher(x)) {
         object_free(x);
         return nullptr;
     }
     object_follow(x, x->workview, workview);
-    make_boxes(x);
+    lessonwindow_makeobjects(x);
     makepatcherview(x, workview != nullptr);
     if (workview)
         object_attr_setobj(workview, "captionowner"_sym, x);
     else
         object_method(x->patcher, "vis"_sym);
-    start(x);
+    lessonwindow_start(x);
     set_text(x->title, shown->description);
     svgcolor_recolor(x->replay, "remap_off"_sym, 0, "patcherbrowser_results_textcolor"_sym);
     svgcolor_recolor(x->play, "remap_off"_sym, 0, "lesson_button_background"_sym);
-    defer_low(x, (method)update_forstep, nullptr, 0, nullptr);
+    defer_low(x, (method)lessonwindow_updateforstep, nullptr, 0, nullptr);
     return x;
 }
 
@@ -690,8 +690,8 @@ void save_workpatcher(lessonwindow* x) {
 void replay_video(lessonwindow* x) {
     if (!x->lesson)
         return;
-    seek(x, 0);
-    start_step(x, true);
+    lessonwindow_seek(x, 0);
+    lessonwindow_startstep(x, true);
 }
 
 } // namespace

@@ -115,7 +115,7 @@ void put(object* box, const _rect& rect) {
         object_attr_set_rect(box, "patching_rect"_sym, &rect);
 }
 
-void lay_out(refbarwindow* x) {
+void refbarwindow_resized(refbarwindow* x) {
     const _rect r = rect_of(x);
     const double below = x->showdetails ? details_height : 0;
     put(x->comment, {5, 0, r.width, comment_height});
@@ -326,7 +326,7 @@ void refbarwindow_showoperators(refbarwindow* x) {
 
 void show(refbarwindow* x, symbol* name, symbol* refpage) {
     refbarwindow_makepatchercontents(x, name, refpage);
-    lay_out(x);
+    refbarwindow_resized(x);
 }
 
 void go(refbarwindow* x, std::deque<historyrecord>& from, int8_t& going) {
@@ -612,7 +612,7 @@ void refbarwindow_notify(refbarwindow* x, symbol*, symbol* message, void* sender
         else if (sender == x->activeview && name == "selectedboxes"_sym && !x->dragging)
             refbarwindow_checkselection(x);
         else if (sender == x->view && name == "rect"_sym)
-            lay_out(x);
+            refbarwindow_resized(x);
         else if (sender == x->view && name == "visible"_sym)
             refbarwindow_checkselection(x); // it may have changed meanwhile
         else if (sender == x->refbar && name == "selecteditem"_sym)
@@ -667,7 +667,7 @@ void* refbarwindow_new(symbol* name, symbol* refpage, long, object* owner) {
         object_follow(x, x->application, program);
         refbarwindow_activewindow(x, (object*)object_attr_getobj(program, "activewindow"_sym));
     }
-    lay_out(x);
+    refbarwindow_resized(x);
     return x;
 }
 
