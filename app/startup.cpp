@@ -10,7 +10,7 @@
 #include "app/settings/translation.h"
 #include "app/zubobject.h"
 #include "browser/reference/refpages.h"
-#include "browser/reference/unibrowser.h"
+#include "browser/windows/documentation/unibrowser.h"
 #include "files/loading/startupfiles.h"
 #include "files/paths/fileref.h"
 #include "files/searchpath/pathmirror.h"

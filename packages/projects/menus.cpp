@@ -236,8 +236,7 @@ static void settle(_project* x, dataspec* item, t_pathid folder) {
 
 // Over an older copy, if there is one: the menu has said so.
 static t_pathid copy_into_project(_project* x, dataspec* item, const char* name, t_pathid from) {
-    const t_pathid target =
-        project_getpathforcategory(x, project_category_forkind(gensym(item->kind)));
+    const t_pathid target = project_getpathforcategory(x, project_find_cat(gensym(item->kind)));
     if (!target || target == from)
         return target;
     project_filewatchers_stop(x);

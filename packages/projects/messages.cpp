@@ -28,7 +28,7 @@ static long answer_nothing() {
 
 // --- Small answers
 
-static long add(_project* x, symbol* name, long folder) {
+static long project_add(_project* x, symbol* name, long folder) {
     return project_add_file(x, name->name, (t_pathid)folder, nullptr, nullptr) ? 0 : KERR_GENERIC;
 }
 
@@ -67,7 +67,7 @@ static long getkdevtype(_project* x) {
 }
 
 static long getpathforfilekind(_project* x, symbol** kind) {
-    return project_getpathforcategory(x, project_category_forkind(*kind));
+    return project_getpathforcategory(x, project_find_cat(*kind));
 }
 
 static _project* clone(_project* x, const char* name, long destination) {
@@ -226,7 +226,7 @@ static void unvis(_project* x) {
 
 void project_add_messages(zubclass* c) {
     const messagerow rows[] = {
-        {"add", (method)add},
+        {"add", (method)project_add},
         {"addfolder", (method)addfolder},
         {"documentsaved", (method)project_document_saved},
         {"update", (method)project_view_update},

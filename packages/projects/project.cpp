@@ -63,7 +63,7 @@ static bool good_place(const char* name, t_pathid folder) {
     return false;
 }
 
-static void update_view(_project* x) {
+static void project_do_update_projectview(_project* x) {
     if (x->projectview)
         object_method(x->projectview, "refresh"_sym);
 }
@@ -94,7 +94,7 @@ _project* project_new(symbol* name, short folder, long flags) {
     x->viewrect[3] = 500;
     x->browsertext = ps_;
     x->devpath = "."_sym;
-    x->updateqelem = qelem_new(x, (method)update_view);
+    x->updateqelem = qelem_new(x, (method)project_do_update_projectview);
     x->saveqelem = qelem_new(x, (method)project_save_now);
     x->needsqelem = qelem_new(x, (method)read_some_needs);
     x->searchpaths = linklist_new();
@@ -176,7 +176,7 @@ void project_view_update(_project* x) {
 
 void project_view_updatenow(_project* x) {
     x->parts->implicitknown = false;
-    update_view(x);
+    project_do_update_projectview(x);
 }
 
 // --- Open actions
