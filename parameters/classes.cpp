@@ -50,8 +50,6 @@ long class_parameter_init(zubclass* c) {
         return KERR_NONE;
     add_switch(c, param_sym(parameter_enable), (method)object_parameter_enable_get,
                (method)object_parameter_enable_set, "Parameter Mode Enable", "5");
-    // It stays in sight beside the settings that it brings.
-    class_attr_addattr_parse(c, "parameter_enable", "basic", common_sym(long), 0, "1");
     add_switch(c, param_sym(parameter_mappable), (method)object_parameter_mappable_get,
                (method)object_parameter_mappable_set, "Visible to Mapping", "10");
     class_parameter_dummy_attr_init(c);

@@ -234,6 +234,19 @@ TEST_F(Inspector, MakesOneStepOfADrag) {
     EXPECT_FALSE(jpatchercontroller_canundo(controller()));
 }
 
+TEST_F(Inspector, ShowsHowAControlBeginsWithAValue) {
+    _jbox* const slider = box("slider");
+    object_attr_setlong(slider, "parameter_enable"_sym, 1);
+    Inspected shown(view, {slider});
+    ASSERT_NE(shown.row("parameter_enable"), nullptr);
+    EXPECT_TRUE(shown.row("parameter_enable")->basic); // or nobody could switch it off there
+    attreditor* const initial = shown.row("_parameter_initial_enable");
+    ASSERT_NE(initial, nullptr) << shown.rows();
+    char* text = nullptr;
+    jdataview_getcellclue(shown.x->table, "name"_sym, initial, &text);
+    EXPECT_NE(std::string(text ? text : "").find("initial value"), std::string::npos) << text;
+}
+
 TEST_F(Inspector, FollowsItsObjects) {
     _jbox *const slider = box("slider"), *const other = box("slider");
     Inspected shown(view, {slider, other});
