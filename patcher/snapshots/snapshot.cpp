@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
+#include "packages/files.h"
 #include "packages/project.h"
 #include "zub/dictionary.h"
 #include "zub/filedialog.h"
@@ -120,17 +121,15 @@ static t_pathid snapshot_folder(bool make) {
         if (const auto path = (t_pathid)(intptr_t)object_method(project, "getpathforfilekind"_sym,
                                                                 "zubsnapshot"_sym))
             return path;
-    const t_pathid own = path_userzubfolder();
+    constexpr const char* name = "Snapshots";
     t_pathid folder = 0;
-    if (own && !path_getpath(own, "Snapshots", &folder) && folder)
+    if (make)
+        folder = product_subfolder(name);
+    else if (const t_pathid own = path_userzubfolder())
+        path_getpath(own, name, &folder);
+    if (folder || !make)
         return folder;
-    if (!make)
-        return 0;
-    folder = 0;
-    const long result = own ? path_createfolder(own, "Snapshots", &folder) : (long)KERR_GENERIC;
-    if (!result && folder)
-        return folder;
-    error("could not create '%s' folder in the Zub folder (%i)", "Snapshots", (int)result);
+    error("could not create '%s' folder in the Zub folder (%i)", name, (int)KERR_GENERIC);
     return path_desktopfolder();
 }
 

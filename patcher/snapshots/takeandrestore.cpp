@@ -170,8 +170,10 @@ static void take_as_told(void* client, bool adds, long argc, const atom* argv) {
     wish.index = adds ? count : x->current;
     wish.replace = !adds;
     const atom* const end = argv + argc;
-    if (argv < end && argv->type == ATYPE_SYM)
+    if (argv < end && argv->type == ATYPE_SYM) {
         wish.pathname = argv++->value.as_sym;
+        wish.index = count; // the others keep their numbers
+    }
     if (argv < end && argv->type == ATYPE_LONG) {
         wish.index = argv++->value.as_long;
         if (wish.index >= count) {

@@ -149,7 +149,9 @@ void SaveByNameComponent::layout() {
 
 void SaveByNameComponent::resized() {
     const int width = getWidth(), third = width / 3;
-    field.setBounds(third, 6, width - third - 18, getHeight() - 12);
+    const int text = interface_font(14).getStringWidth(textForPhase());
+    const int left = std::max(third, textX + text + 8);
+    field.setBounds(left, 6, width - left - 18, getHeight() - 12);
     view.setBounds(third + 50, 6, width - third - 18 - 50, getHeight() - 12);
 }
 
@@ -168,7 +170,7 @@ void SaveByNameComponent::paint(juce::Graphics& g) {
     g.setFont(interface_font(14));
     // Nothing else stands there once the field has gone.
     const int width = finished ? (view.isVisible() ? view.getX() : getWidth()) - 2 * textX
-                               : getWidth() / 3 - textX;
+                               : field.getX() - textX;
     g.drawText(textForPhase(), textX, 0, width, getHeight(), juce::Justification::centredLeft,
                true);
 }

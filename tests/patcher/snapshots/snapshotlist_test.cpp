@@ -330,6 +330,17 @@ TEST_F(Snapshots, GoIntoFilesAndComeBackFromThem) {
     EXPECT_EQ(listed(), "other:3*");
 }
 
+// As it is on a new machine.
+TEST_F(Snapshots, MakeTheFolderForTheirFiles) {
+    fs::remove_all(userfolder.parent_path());
+    g_zub_target_flags &= ~EDITION_PRODUCT_FOLDERS;
+    take("snapshot", "", 1);
+    take("snapshot", "mytake", 2); // the other keeps its number
+    EXPECT_EQ(listed(), "song:1 mytake:2*");
+    userfolder = userfolder.parent_path().parent_path() / path_userzubfoldername() / "Snapshots";
+    EXPECT_EQ(files(), "mytake.zubsnap");
+}
+
 TEST_F(Snapshots, HaveTheirFilesNewState) {
     take("addsnapshot", "mytake", 1);
     take("addsnapshot", "1 other", 2);
