@@ -32,7 +32,7 @@ private:
     bool canBeMapped(_jbox* box) const;
     _jbox* boxAt(juce::Point<int> place) const;
     _jbox* mappableAt(juce::Point<int> place) const; // also below a comment and the like
-    symbol* getParameterName(_jbox* box) const; // or null
+    symbol* getParameterName(_jbox* box) const;      // or null
     void offerRemoval(_jbox* box, const juce::MouseEvent& event);
 
     PatcherComponent& canvas;

@@ -389,8 +389,7 @@ TEST_F(Inspector, AddsRenamesAndRemovesSettingsOfOneObject) {
     dictionary_getdictionary(record, "instance_attributes"_sym, &own);
     EXPECT_TRUE(own && dictionary_hasentry((_dictionary*)own, second->name));
     object_free(record);
-    auto* const controller =
-        (jpatchercontroller*)jpatcher_get_controller(jbox_get_patcher(slider));
+    auto* const controller = (jpatchercontroller*)jpatcher_get_controller(jbox_get_patcher(slider));
     const auto wait = [=] { controller->endtime = -1e9; }; // quick changes are one step
     wait();
     shown.set("untitled_attr_1", "7 eight");
