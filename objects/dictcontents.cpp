@@ -663,6 +663,8 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
         if (plain > 1)
             file = atom_getsym(argv + 1);
     }
+    _dictionary* const kept = box && !given ? kept_contents() : nullptr;
+    x->embed = kept != nullptr; // else the next save would lose them
     attr_args_process(x, (short)argc, argv);
     if (!x->name) {
         atom value = symbol_value(name ? name : common_sym(empty));
@@ -672,7 +674,7 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
         object_free(x);
         return nullptr;
     }
-    if (_dictionary* const kept = box && !given ? kept_contents() : nullptr) {
+    if (kept) {
         DictInUse dict(x);
         dictionary_clone_to_existing(kept, dict.root);
     }

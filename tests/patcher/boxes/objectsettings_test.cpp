@@ -1,5 +1,6 @@
 // What the inspector sets of objects without a face.
 #include "objects/builtin.h"
+#include "patcher/boxes/objectbox.h"
 #include "tests/objects/midi/support/virtualmidi.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/patcher/support/steps.h"
@@ -130,6 +131,17 @@ TEST_F(ObjectSettings, ThatTheTextGivesAreNotSavedOnceMore) {
           "node.script page.js a 5 @autostart 1", "midiparse @hires 1", "print @deltatime 1",
           "metro 100 @transport song"})
         EXPECT_EQ(saved_box(make_object(text), "saved_object_attributes"), "") << text;
+}
+
+TEST_F(ObjectSettings, KeepTheContentsOfADictWhoseTextIsTypedAnew) {
+    make_object("dict");
+    choose("embed", "1");
+    send_text(jbox_get_object(box("x")), 0, "set title \"a song\"");
+    for (const char* text : {"dict songs", "dict other"}) {
+        object_method(box("x")->textfield, "settext"_sym, text);
+        jnewobj_enter((_jnewobj*)box("x"));
+        EXPECT_EQ(saved_box(box("x"), "data"), R"({"title":"a song"})") << text;
+    }
 }
 
 // The inspector shows others in italics: they last as long as the patcher is open.
