@@ -16,6 +16,7 @@
 #include "view/boxes/BoxComponent.h"
 #include "view/boxes/boxmenulists.h"
 #include "view/canvas/dropring.h"
+#include "view/commands/viewcommands.h"
 #include "view/frame/ErrorBar.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/besidepanel.h"
