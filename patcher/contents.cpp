@@ -13,9 +13,11 @@
 #include "patcher/markedboxes.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
+#include "patcher/records.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/snapshots/snapshotlist.h"
+#include "patcher/stack.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -73,28 +75,69 @@ static void link_first(_linklist* list, void* x) {
         linklist_insertindex(list, x, 0);
 }
 
-// What goes together lies together, so the search begins where the last one was.
-static void unlink(_linklist* list, void* x) {
-    if (!list)
-        return;
+// What goes or moves together lies together, so the search begins where the last one ended.
+static linklistelem* find_near(_linklist* list, const void* x) {
     linklistelem* up = list->cache ? list->cache : list->head;
     linklistelem* down = up ? up->prev : nullptr;
     while (up || down) {
         for (linklistelem* e : {up, down})
-            if (e && e->thing == x) {
-                linklistelem* const beside = e->next ? e->next : e->prev;
-                linklist_chuckptr(list, e);
-                list->cache = beside;
-                return;
-            }
+            if (e && e->thing == x)
+                return list->cache = e;
         up = up ? up->next : nullptr;
         down = down ? down->prev : nullptr;
     }
+    return nullptr;
+}
+
+static void unlink(_linklist* list, void* x) {
+    linklistelem* const e = list ? find_near(list, x) : nullptr;
+    if (!e)
+        return;
+    linklistelem* const beside = e->next ? e->next : e->prev;
+    linklist_chuckptr(list, e);
+    list->cache = beside;
+}
+
+_jbox* box_above(const _jpatcher* x, const _jbox* box) {
+    const linklistelem* e = x->boxes ? find_near(x->boxes, box) : nullptr;
+    for (e = e ? e->next : nullptr; e; e = e->next)
+        if (e->thing)
+            return (_jbox*)e->thing;
+    return nullptr;
+}
+
+namespace {
+struct newinfront {
+    bool on = false;
+    _jbox* lowest = nullptr; // of the new ones; null: there is none
+};
+} // namespace
+
+InFront::InFront(_jpatcher* x, bool on)
+    : patcher(on && !peek_record<newinfront>(x).on ? x : nullptr) {
+    if (patcher)
+        record_of<newinfront>(x) = {true, nullptr};
+}
+
+InFront::~InFront() {
+    if (patcher)
+        record_of<newinfront>(patcher) = {};
+}
+
+static void add_to_stack(_jpatcher* x, _jbox* box) {
+    if (!x->boxes || box->background || !peek_record<newinfront>(x).on)
+        return link_first(x->boxes, box);
+    _jbox*& lowest = record_of<newinfront>(x).lowest;
+    if (lowest && find_near(x->boxes, lowest))
+        linklist_insertbeforeobjptr(x->boxes, box, lowest); // which looks there first
+    else
+        linklist_append(x->boxes, box);
+    lowest = box;
 }
 
 void jpatcher_linkbox(void* patcher, void* box) {
     auto* x = (_jpatcher*)patcher;
-    link_first(x->boxes, box);
+    add_to_stack(x, (_jbox*)box);
     boxrow_add(x, (_jbox*)box);
     if (((_jbox*)box)->redrawlevel)
         x->markedboxes->add((_jbox*)box);
@@ -123,6 +166,8 @@ long patcher_changeboxid(_jpatcher* x, _jbox* box, symbol* id) {
 
 void jpatcher_unlinkbox(void* patcher, void* box) {
     auto* x = (_jpatcher*)patcher;
+    if (peek_record<newinfront>(x).lowest == box)
+        record_of<newinfront>(x).lowest = box_above(x, (const _jbox*)box);
     unlink(x->boxes, box);
     boxrow_remove(x, (const _jbox*)box);
     x->markedboxes->forget((_jbox*)box);

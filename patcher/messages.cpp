@@ -4,9 +4,11 @@
 #include "objects/builtin.h"
 #include "parameters/parameters.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/boxset.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherproject.h"
+#include "patcher/stack.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/views/patchertabs.h"
@@ -166,18 +168,14 @@ static long for_named_boxes(_jpatcher* x, long count, const atom* atoms, bool fo
             act(box);
         return 0;
     }
-    jpatcher_box_pushtemp(x);
-    jpatcher_box_cleartemp(x);
-    jpatcher_box_marktemp(x, count, atoms);
-    std::vector<_jbox*> marked;
-    for (const linklistelem* e = x->boxes->head; e; e = e->next)
-        if (auto* box = (_jbox*)e->thing; box && box->marks & (uint64_t)x->tempmark)
-            marked.push_back(box);
-    jpatcher_box_cleartemp(x);
-    jpatcher_box_poptemp(x);
-    if (!forward)
-        std::reverse(marked.begin(), marked.end());
-    for (_jbox* box : marked)
+    const BoxSet named(x, count, atoms);
+    std::vector<_jbox*> found;
+    for (const linklistelem* e = x->boxes->tail; e && found.size() < named.size(); e = e->prev)
+        if (named.has((const _jbox*)e->thing)) // new ones are in front
+            found.push_back((_jbox*)e->thing);
+    if (forward)
+        std::reverse(found.begin(), found.end());
+    for (_jbox* box : found)
         act(box);
     return 0;
 }
@@ -253,9 +251,20 @@ long jpatcher_sizeboxes(_jpatcher* x, symbol*, long count, atom* atoms) {
     return 0;
 }
 
+// From the uppermost one down: what lies in front already, as new boxes do, stays where it is.
 long jpatcher_bringtofront(_jpatcher* x, symbol*, long count, atom* atoms) {
-    return for_named_boxes(x, count, atoms, true,
-                           [](_jbox* box) { object_method(box, "bringtofront"_sym); });
+    if (!x->boxes || x->boxes->iterations) // then each one waits for the end of the walk
+        return for_named_boxes(x, count, atoms, true,
+                               [](_jbox* box) { object_method(box, "bringtofront"_sym); });
+    _jbox* lowest[2] = {}; // in the foreground, and in the background
+    return for_named_boxes(x, count, atoms, false, [&](_jbox* box) {
+        _jbox*& above = lowest[box->background != 0];
+        if (!above)
+            object_method(box, "bringtofront"_sym);
+        else if (box_above(x, box) != above)
+            jbox_orderbefore(box, above);
+        above = box;
+    });
 }
 
 long jpatcher_bringforward(_jpatcher* x, symbol*, long count, atom* atoms) {

@@ -15,6 +15,7 @@
 #include "ui/windows/jwind.h"
 #include "view/boxes/BoxComponent.h"
 #include "view/boxes/boxmenulists.h"
+#include "view/canvas/dropring.h"
 #include "view/commands/viewcommands.h"
 #include "view/frame/ErrorBar.h"
 #include "view/frame/PatcherFrameComponent.h"
@@ -864,6 +865,7 @@ void patcherview_initclass() {
         {"invalidatetoolbar", (method)patcherview_invalidatetoolbar},
         {"gettoolbaritemscreenboundsandbar", (method)patcherview_gettoolbaritemscreenboundsandbar},
         {"dragactive", (method)patcherview_dragactive},
+        {"droprefused", (method)patcherview_droprefused},
         {"addclickscreen", (method)patcherview_addclickscreen},
         {"removeclickscreen", (method)patcherview_removeclickscreen},
         {"tabmenu", (method)patcherview_tabmenu},

@@ -20,6 +20,7 @@
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/windowcalls.h"
 #include "system/stackroom.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -422,8 +423,10 @@ static void* jnewobj_new(symbol*, long argc, atom* argv) {
     }
     if (x->box.bogus || unnamed)
         jbogus_keepdictionary(&x->box, d);
-    if (void* const made = std::exchange(g_zub_newest, nullptr))
+    if (void* const made = std::exchange(g_zub_newest, nullptr)) {
         attach(x, made, unnamed);
+        jbox_remembertyped(made, x->box.text);
+    }
     if (x->box.bogus)
         jbogus_makeports(&x->box); // before the cords: their ends depend on how many there are
     evaluate_saved(d, "save2"_sym, nullptr);
@@ -528,7 +531,7 @@ static void jnewobj_jsave(_jnewobj* x, _dictionary* d) {
 // Looks, and messages that the object answers.
 
 static void jnewobj_paint(_jnewobj* x, void* view) {
-    t_jgraphics* const g = patcherview_get_jgraphics(view);
+    t_jgraphics* const g = g_windows.patcherview_get_jgraphics(view);
     _rect rect;
     if (!g || jbox_get_rect_for_view(x, view, &rect))
         return;

@@ -1,10 +1,10 @@
 // What a patcher offers to do with what is dragged over it, and the messages of a drag.
 
-#include "browser/snippets.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/snippets.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -251,8 +251,13 @@ void jpatcher_dragexit(_jpatcher*, _jdrag*, void* view) {
     set_active(view, 0);
 }
 
-// A drop that nobody takes leaves nothing to be undone here.
-void jpatcher_dragfail() {
+// Nobody took it. Where that is only because the patcher is locked, the view says so.
+void jpatcher_dragfail(_jpatcher* x, _jdrag* drag, void* view) {
+    while (x && jpatcher_is_displayedinbox(x))
+        x = (_jpatcher*)jpatcher_getparentpatcher(x);
+    const method tell = view ? zgetfn(view, "droprefused"_sym) : nullptr;
+    if (tell && x && jpatcher_couldacceptdrag(x, drag))
+        tell(view, drag);
 }
 
 // What is dropped may free the patcher.

@@ -9,6 +9,7 @@
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/stack.h"
 #include "patcher/views/eachview.h"
 #include "zub/atom.h"
 #include "zub/binbuf.h"
@@ -142,6 +143,7 @@ long jpatchercontroller_pastefromdictionary(void* controller, _dictionary* d, lo
     void* group = nullptr;
     const bool grouped = !dictionary_getdictionary(d, "group"_sym, &group);
     const NewBoxes made(x);
+    const InFront infront(x->patcher, bits & NEWOBJECTS_TOFRONT && !is_replaying(x));
     jboxgroup_beginlognewgroups();
     const long result = jpatcher_pastefromdictionary(x->patcher, grouped ? (_dictionary*)group : d);
     made.process(bits);

@@ -26,6 +26,7 @@
 #include "tests/ui/support/interface.h"
 #include "ui/inspector/tools.h"
 #include "view/boxes/BoxComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "view/typing/TextfieldComponent.h"
 #include "view/typing/TextfieldTextEditor.h"
 #include "zub/atom.h"
@@ -657,6 +658,14 @@ protected:
         files = {file()};
         made = {""};
     }
+    // What lies on what, in the patcher and on the canvas.
+    std::string check_stack() const {
+        std::vector<_jbox*> seen;
+        for (juce::Component* const c : shown->canvas->getBoxLayer().getChildren())
+            if (auto* const component = dynamic_cast<BoxComponent*>(c))
+                seen.push_back((_jbox*)component->getObject());
+        return seen == boxes() ? "" : "the canvas shows another order";
+    }
     bool run(long count) {
         std::vector<std::pair<std::string, edit>> chosen = kinds;
         if (const char* const only = getenv("EDITS_ONLY"))
@@ -674,7 +683,7 @@ protected:
             else
                 for (long n = below(10); good && n--;)
                     good = go_forward();
-            const std::string wrong = patcher_check(p);
+            const std::string wrong = patcher_check(p) + check_stack();
             EXPECT_EQ(wrong, "") << "after " << made.back();
             if (!good || !wrong.empty())
                 return false;

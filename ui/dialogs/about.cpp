@@ -20,6 +20,7 @@
 #include "zub/typedmess.h"
 
 #include <cmath>
+#include <cstdio>
 
 struct sysabout {
     object ob;
@@ -30,6 +31,10 @@ constexpr double width = 492, height = 444; // of what it shows
 
 static zubclass* s_class;
 static sysabout* s_instance;
+
+void sysabout_getversion(char* text) {
+    snprintf(text, 512, "Version " ZUB_VERSION " (64-bit linux)");
+}
 
 // A window that can't grow has no scroll bars, but a small screen may cut this one off.
 static void scroll_if_needed(const sysabout* x) {

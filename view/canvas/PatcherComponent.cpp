@@ -6,6 +6,7 @@
 #include "patcher/boxes/jboxview.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
+#include "patcher/stack.h"
 #include "ui/frameclue.h"
 #include "ui/widgets/EmptyMessage.h"
 #include "view/boxcontents/ViewHolderBoxComponent.h"
@@ -369,7 +370,7 @@ void PatcherComponent::sizeToView() {
 
 void PatcherComponent::setMapping(symbol* type, juce::Colour colour) {
     const juce::WeakReference<juce::Component> alive(this);
-    if (type)
+    if (type && isEditingWithMouse())
         cancelGesture();
     if (alive && type)
         endEdit();
@@ -413,6 +414,29 @@ PatchlineComponent* PatcherComponent::lineComponentAt(juce::Point<int> position)
     return nullptr;
 }
 
+// -1: none, above all others. What comes together lies together, so the search begins where the
+// last one ended.
+static int place_in(const juce::Component& layer, const juce::Component* component) {
+    static int s_last;
+    if (!component)
+        return -1;
+    const juce::Array<juce::Component*>& all = layer.getChildren();
+    int up = std::min(s_last, all.size()), down = up - 1;
+    for (; up < all.size() || down >= 0; ++up, --down)
+        for (const int place : {up, down})
+            if (all[place] == component)
+                return s_last = place;
+    return -1;
+}
+
+// That of the next box above it which has one, or null.
+static BoxComponent* component_above(const PatcherComponent& canvas, const _jbox* box) {
+    BoxComponent* above = nullptr;
+    while (!above && (box = box_above(canvas.getPatcher(), box)))
+        above = canvas.boxComponentFromBox(box);
+    return above;
+}
+
 void PatcherComponent::joinAreas() {
     if (++changedAreas % manyAreas == 0)
         content->repaint();
@@ -441,22 +465,9 @@ bool PatcherComponent::isShown(const _jbox* box) const {
 
 void PatcherComponent::placeInStack(_jbox* box) {
     BoxComponent* const component = boxComponentFromBox(box);
-    const _jpatcher* const patcher = view->patcher;
-    if (!component || !patcher->boxes)
+    if (!component || !view->patcher->boxes)
         return;
-    // From both ends: what changes its place is mostly near the front.
-    const linklistelem* e = patcher->boxes->tail;
-    for (const linklistelem* low = patcher->boxes->head; e && e->thing != box; e = e->prev) {
-        if (low->thing == box) {
-            e = low;
-            break;
-        }
-        low = low->next;
-    }
-    BoxComponent* above = nullptr;
-    for (e = e ? e->next : nullptr; e && !above; e = e->next)
-        above = boxComponentFromBox(e->thing);
-    if (above)
+    if (BoxComponent* const above = component_above(*this, box))
         component->toBehind(above);
     else
         component->toFront(false);
@@ -517,8 +528,7 @@ void PatcherComponent::remakeBox(_jbox* box) {
     { const auto gone = boxes.extract(box); }
     if (!alive)
         return;
-    addBox(box, -1);
-    placeInStack(box);
+    addBox(box, place_in(boxLayer, component_above(*this, box)));
     if (selected)
         boxSelection.addToSelection(boxComponentFromBox(box));
     if (alive && boxComponentFromBox(box))
@@ -612,11 +622,7 @@ void PatcherComponent::patchernotify(symbol* what) {
 
 void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
     if (what == "newobject"_sym) {
-        const _jpatcher* const patcher = view->patcher;
-        const bool lowest = patcher->boxes->head && patcher->boxes->head->thing == box;
-        addBox(box, lowest ? 0 : -1);
-        if (!lowest)
-            placeInStack(box);
+        addBox(box, place_in(boxLayer, component_above(*this, box)));
         makeRoomFor(*boxComponentFromBox(box));
         return;
     }

@@ -2,13 +2,13 @@
 
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
-#include "kernel/upcalls.h"
 #include "view/magnifier/PatcherMagnifierComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/menu.h"
 #include "zub/object.h"
+#include "zub/quit.h"
 #include "zub/registry.h"
 
 #include <cstddef>
@@ -76,7 +76,7 @@ void magnifier_initclass() {
                                      offsetof(magnifier, floatingpatcherview)));
     s_class = c;
     class_register("nobox"_sym, c);
-    g_upcalls.quittask_install((method)quit, nullptr);
+    quittask_install((method)quit, nullptr);
 }
 
 void magnifier_toggle() {

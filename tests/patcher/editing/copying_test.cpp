@@ -59,6 +59,16 @@ TEST_F(Copying, LandsFurtherAwayEachTime) {
     EXPECT_EQ(places(other), "10,40 0,0 25,55 15,15");
 }
 
+TEST_F(Copying, KeepsTheStackInFrontOfAllOthers) {
+    make({"a", "b", "c", "d"});
+    for (const char* const behind : {"d", "b"})
+        jbox_set_background(box(behind), 1);
+    ASSERT_EQ(places(p), "10,40 30,120 20,80 0,0");
+    EXPECT_EQ(copy({"a", "b", "c", "d"}), 0);
+    expect_one_step([&] { jpatchercontroller_paste(x); });
+    EXPECT_EQ(places(p), "10,40 30,120 25,55 45,135 20,80 0,0 35,95 15,15");
+}
+
 TEST_F(Copying, BringsBackInPlaceWhatWasCut) {
     make({"a", "b"});
     expect_one_step([&] { EXPECT_EQ(call(jpatchercontroller_cutboxes, {"b"}), 0); });
