@@ -421,7 +421,15 @@ void jbpatcher_jsave(_jbpatcher* x, _dictionary* d) {
 
 // --- Attributes
 
+void embed_later(_jbpatcher* x, symbol* attribute, long count, atom* atoms) {
+    object_attr_setvalueof(x, attribute, count, atoms);
+}
+
 long jbpatcher_attrsetembed(_jbpatcher* x, void*, long count, atom* atoms) {
+    if (!systhread_ismainthread()) {
+        defer(x, (method)embed_later, "embed"_sym, count, atoms);
+        return KERR_NONE;
+    }
     const bool on = count > 0 && atom_getlong(atoms);
     if (on == (x->embed != 0))
         return KERR_NONE;
