@@ -122,6 +122,8 @@ void dictobj_addnameattributes(zubclass* c) {
     class_attr_addattr_parse(c, "quiet", "style", ps_symbol, 0, "onoff");
     class_attr_addattr_parse(c, "quiet", "basic", "long"_sym, 0, "1");
     class_attr_addattr_parse(c, "quiet", "introduced", ps_symbol, 0, "7.0.0");
+    class_attr_addattr_parse(c, "quiet", "save", "long"_sym, 0, "2");
+    class_attr_addattr_parse(c, "quiet", "default", "long"_sym, 0, "0");
 }
 
 // --- Telling about changes

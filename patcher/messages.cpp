@@ -4,6 +4,7 @@
 #include "objects/builtin.h"
 #include "parameters/parameters.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/boxset.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherproject.h"
@@ -167,18 +168,14 @@ static long for_named_boxes(_jpatcher* x, long count, const atom* atoms, bool fo
             act(box);
         return 0;
     }
-    jpatcher_box_pushtemp(x);
-    jpatcher_box_cleartemp(x);
-    jpatcher_box_marktemp(x, count, atoms);
-    std::vector<_jbox*> marked;
-    for (const linklistelem* e = x->boxes->head; e; e = e->next)
-        if (auto* box = (_jbox*)e->thing; box && box->marks & (uint64_t)x->tempmark)
-            marked.push_back(box);
-    jpatcher_box_cleartemp(x);
-    jpatcher_box_poptemp(x);
-    if (!forward)
-        std::reverse(marked.begin(), marked.end());
-    for (_jbox* box : marked)
+    const BoxSet named(x, count, atoms);
+    std::vector<_jbox*> found;
+    for (const linklistelem* e = x->boxes->tail; e && found.size() < named.size(); e = e->prev)
+        if (named.has((const _jbox*)e->thing)) // new ones are in front
+            found.push_back((_jbox*)e->thing);
+    if (forward)
+        std::reverse(found.begin(), found.end());
+    for (_jbox* box : found)
         act(box);
     return 0;
 }

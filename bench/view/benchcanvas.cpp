@@ -4,14 +4,16 @@
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/clock.h"
 #include "zub/dictionary.h"
+#include "zub/eventcontext.h"
 #include "zub/json.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include <string>
-#include <utility>
 
 _patcherview* new_canvas(int boxes, int cords, bool near) {
     start_patchers();
@@ -28,19 +30,9 @@ _patcherview* new_canvas(int boxes, int cords, bool near) {
                 R"(, 0], "destination": [)" + id((near ? i + 25 : i * 7 + 60 + i / boxes) % boxes) +
                 ", 1]}}";
     json += "]}}";
-    jsonreader* reader = jsonreader_new();
-    atom d;
-    jsonreader_parse(reader, json.c_str(), &d);
-    object_free(reader);
-    // As with a file: the records of boxes go as soon as their boxes are there.
-    void* contents = nullptr;
-    dictionary_getdictionary((_dictionary*)atom_getobj(&d), "patcher"_sym, &contents);
-    void*& disposable = "##disposable##"_sym->thing;
-    void* const before = std::exchange(disposable, contents);
     atom arguments[2];
-    atom_setobj(arguments, object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &d));
-    disposable = before;
-    object_free(atom_getobj(&d));
+    atom_setobj(arguments,
+                jpatcher_load_frombuffer(nullptr, 0, json.data(), (long)json.size(), 0, nullptr));
     atom_setsym(arguments + 1, ps_);
     auto* const view =
         (_patcherview*)object_new_typed("nobox"_sym, "patcherview"_sym, 2, arguments);

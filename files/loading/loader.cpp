@@ -4,6 +4,7 @@
 #include "files/loading/damagedfiles.h"
 #include "files/loading/openers.h"
 #include "files/loading/translated.h"
+#include "files/loading/waitingrecords.h"
 #include "files/types/filesuffixes.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
@@ -223,14 +224,20 @@ void* jpatcher_load_frombuffer(const char* name, short path, const char* text, l
 void* jpatcher_load_frombuffer_namespace(const char* name, short path, const char* text,
                                          long length, long argc, atom* argv,
                                          const char* name_space) {
-    const dictionary_owner d(parse_patcherfile(name, text, length));
     // A file that the outermost load reads isn't read again: it would contain itself.
-    if (d && name && s_parsed && (s_parsed->bulk || g_loader_depth > 1))
+    const bool again = name && s_parsed && (s_parsed->bulk || g_loader_depth > 1);
+    WaitingRecords waiting;
+    const std::string rest = again ? "" : waiting.take({text, (size_t)length});
+    const dictionary_owner d(rest.empty()
+                                 ? parse_patcherfile(name, text, length)
+                                 : parse_patcherfile(name, rest.data(), (long)rest.size()));
+    if (d && again)
         s_parsed->files[parsed_key(name, path)].reset(dictionary_clone(d.get()));
     // Nobody else has these records: the patcher may free them as it goes.
     void* own = nullptr;
     if (d)
         dictionary_getdictionary(d.get(), "patcher"_sym, &own);
+    waiting.belongTo((const _dictionary*)own);
     void*& disposable = "##disposable##"_sym->thing;
     void* const before = std::exchange(disposable, own);
     void* const patcher =

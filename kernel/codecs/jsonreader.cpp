@@ -1,5 +1,6 @@
 // Reads JSON into dictionaries.
 #include "kernel/codecs/json.h"
+#include "kernel/codecs/jsonlists.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/numbers.h"
 #include "kernel/object/class.h"
@@ -19,6 +20,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -949,6 +951,146 @@ const char* json_skipsection(const char* text, char open, char close) {
 
 const char* json_skipobject(const char* text) {
     return json_skipsection(text, '{', '}');
+}
+
+namespace {
+
+constexpr size_t piece_size = 16384; // or a little more
+
+// Walks through a text as scan() does, and builds nothing.
+class ListTaker {
+public:
+    ListTaker(std::string_view whole, std::string_view outerkey,
+              std::initializer_list<std::string_view> wanted, std::vector<jsonlist>& found)
+        : text(whole), outer(outerkey), keys(wanted), lists(found) {}
+
+    std::string take() {
+        const auto* const from = (const unsigned char*)text.data();
+        const auto* const end = from + text.size();
+        int now = start;
+        for (const unsigned char* c = from; c < end; ++c) {
+            if (*c >= 128 && now != in_string)
+                return {};
+            const int type = *c < 128 ? ascii_class[*c] : etc;
+            const int next =
+                type == ignored ? (int)syntax_error : state_transition_table[now][type];
+            if (next < 0) {
+                at = (size_t)(c - from);
+                if ((now = act(next)) < 0)
+                    return {};
+                continue;
+            }
+            if (next == in_string && type == quote && now != escape) {
+                in_key = now == object_start || now == key_expected;
+                token = (size_t)(c - from) + 1;
+            }
+            now = next;
+            if (now == in_string)
+                c = skip(c, end, plain_in_string);
+            else if (now == number_integer || now == number_fraction || now == number_exponent)
+                c = skip(c, end, digits);
+        }
+        if (!open.empty() || now != after_value)
+            return {};
+        rest += text.substr(copied);
+        return std::move(rest);
+    }
+
+private:
+    // The last one of a row of bytes that change no state.
+    static const unsigned char* skip(const unsigned char* c, const unsigned char* end,
+                                     const std::array<bool, 256>& same) {
+        while (c + 1 < end && same[c[1]])
+            ++c;
+        return c;
+    }
+
+    bool is_inside(char bracket) const { return !open.empty() && open.back() == bracket; }
+
+    // Returns the state that follows.
+    int act(int action) {
+        switch (action) {
+        case act_open_brace:
+            if (open.size() == 1)
+                in_outer = is_inside('{') && key == outer;
+            return enter('{') ? object_start : syntax_error;
+        case act_open_bracket:
+            if (!enter('[') || (open == "{{[" && in_outer && is_wanted() && !begin_list()))
+                return syntax_error;
+            return array_start;
+        case act_close_empty:
+        case act_close_brace:
+            return leave('{');
+        case act_close_bracket:
+            if (in_list && open.size() == 3)
+                end_list();
+            return leave('[');
+        case act_colon:
+            return value_expected;
+        case act_comma:
+            if (in_list && open.size() == 3 && at - piece >= piece_size)
+                end_piece();
+            return open.empty() ? syntax_error : is_inside('[') ? value_expected : key_expected;
+        case act_quote:
+            if (!in_key)
+                return after_value;
+            key = text.substr(token, at - token);
+            in_key = false;
+            return after_key;
+        }
+        return syntax_error;
+    }
+
+    bool enter(char bracket) {
+        open += bracket;
+        return open.size() <= (size_t)json_max_nesting;
+    }
+    int leave(char bracket) {
+        if (!is_inside(bracket))
+            return syntax_error;
+        open.pop_back();
+        return after_value;
+    }
+
+    bool is_wanted() const { return std::find(keys.begin(), keys.end(), key) != keys.end(); }
+
+    // False when there is one already: of two, the last one counts.
+    bool begin_list() {
+        for (const jsonlist& list : lists)
+            if (list.key == key)
+                return false;
+        in_list = true;
+        lists.push_back({key, {}});
+        piece = at + 1;
+        rest += text.substr(copied, piece - copied);
+        return true;
+    }
+    void end_piece() {
+        lists.back().pieces.push_back(text.substr(piece, at - piece));
+        piece = at + 1;
+    }
+    void end_list() {
+        end_piece();
+        copied = at;
+        in_list = false;
+    }
+
+    const std::string_view text, outer;
+    const std::initializer_list<std::string_view> keys;
+    std::vector<jsonlist>& lists;
+    std::string rest;
+    std::string open; // the brackets around this place
+    std::string_view key;
+    size_t at = 0, copied = 0, token = 0, piece = 0;
+    bool in_key = false, in_outer = false, in_list = false;
+};
+
+} // namespace
+
+std::string json_takelists(std::string_view text, std::string_view outer,
+                           std::initializer_list<std::string_view> keys,
+                           std::vector<jsonlist>& lists) {
+    return ListTaker(text.substr(0, text.find('\0')), outer, keys, lists).take();
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,5 +1,6 @@
 // Turns dictionaries into patchers and boxes.
 
+#include "files/loading/waitingrecords.h"
 #include "kernel/attributes/cleaning.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/header.h"
@@ -284,6 +285,12 @@ static bool may_go(const _dictionary* d) {
     return "##disposable##"_sym->thing == d;
 }
 
+// Those that are text yet, and those that have been read.
+template <class Use> static void each_record(_dictionary* d, symbol* key, bool goes, Use use) {
+    WaitingRecords::each(d, key->name, use);
+    each_dictionary(d, key, use, goes);
+}
+
 static void paste(_jpatcher* x, _dictionary* d, bool loads) {
     const bool goes = may_go(d);
     if (!dictionary_hasentry(d, "appversion"_sym))
@@ -301,29 +308,23 @@ static void paste(_jpatcher* x, _dictionary* d, bool loads) {
     {
         const Making making(x); // once for all boxes
         const SharedCleaning cleaning;
-        each_dictionary(
-            d, "boxes"_sym,
-            [=](_dictionary* record) {
-                atom argument, made;
-                atom_setobj(&argument, record);
-                jpatcher_newobject(x, "newobject"_sym, 1, &argument, &made);
-                if (conflicts && made.type == ATYPE_OBJ && made.value.as_obj)
-                    jpatcher_checkstylename(x, (_jbox*)made.value.as_obj);
-            },
-            goes);
+        each_record(d, "boxes"_sym, goes, [=](_dictionary* record) {
+            atom argument, made;
+            atom_setobj(&argument, record);
+            jpatcher_newobject(x, "newobject"_sym, 1, &argument, &made);
+            if (conflicts && made.type == ATYPE_OBJ && made.value.as_obj)
+                jpatcher_checkstylename(x, (_jbox*)made.value.as_obj);
+        });
     }
     if (s_styleconflicts)
         hashtab_chuck(s_styleconflicts);
     s_styleconflicts = outer;
     jpatchline_beginsort();
-    each_dictionary(
-        d, "lines"_sym,
-        [=](_dictionary* record) {
-            atom argument, made;
-            atom_setobj(&argument, record);
-            jpatcher_newpatchline(x, "newpatchline"_sym, 1, &argument, &made);
-        },
-        goes);
+    each_record(d, "lines"_sym, goes, [=](_dictionary* record) {
+        atom argument, made;
+        atom_setobj(&argument, record);
+        jpatcher_newpatchline(x, "newpatchline"_sym, 1, &argument, &made);
+    });
     jpatchline_endsort();
     jboxgroup_restorefromdictionary(x, d);
 }

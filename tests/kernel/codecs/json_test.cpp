@@ -1,4 +1,5 @@
 #include "kernel/codecs/json.h"
+#include "kernel/codecs/jsonlists.h"
 #include "kernel/containers/dictionary.h"
 #include "tests/support/atoms.h"
 #include "tests/support/kernel.h"
@@ -420,6 +421,43 @@ TEST_F(Json, SkipsSections) {
     for (const char* bad : {"", "x{}", "{", "{\"}", "{\"\\"})
         EXPECT_EQ(json_skipobject(bad), nullptr) << bad;
     EXPECT_EQ(json_skipobject(nullptr), nullptr);
+}
+
+TEST_F(Json, TakesLongListsOutOfAText) {
+    const std::string element =
+        R"({"a": [1, -20.5e33, "]},\\\"\u1234\"5"], "boxes": [{}], "b": {"lines": null}})";
+    std::string boxes = element;
+    for (int i = 0; i < 1000; ++i)
+        boxes += " ,\n" + element;
+    const auto document = [&](const std::string& list, const char* after = "") {
+        return R"({"boxes": [7], "patcher": {"x": [[true]], "boxes": [)" + list +
+               R"(], "lines": [], "y": {"boxes": [8]}}, "lines": [9]})" + after;
+    };
+    const std::string text = document(boxes, " \n");
+    std::vector<jsonlist> lists;
+    EXPECT_EQ(json_takelists(text, "patcher", {"boxes", "lines"}, lists), document("", " \n"));
+    ASSERT_EQ(lists.size(), 2);
+    EXPECT_GT(lists[0].pieces.size(), 3);
+    std::string joined;
+    for (const std::string_view piece : lists[0].pieces) {
+        EXPECT_NE(reread("[" + std::string(piece) + "]"), "nothing");
+        joined += (joined.empty() ? "" : ",") + std::string(piece);
+    }
+    EXPECT_EQ(joined, boxes);
+
+    // Whatever the reader refuses.
+    for (const char* const wrong : {"{]", "{} {}", "{},", "01", "tru", "{\"a\"}", "{\"a\": }",
+                                    "\"\\x\"", "\"\n\"", "[1}", "}"}) {
+        SCOPED_TRACE(wrong);
+        EXPECT_EQ(json_takelists(document(wrong), "patcher", {"boxes"}, lists = {}), "");
+        EXPECT_EQ(reread(document(wrong)), "nothing");
+    }
+    for (const size_t length : {text.size() - 3, text.size() / 2, size_t(1), size_t(0)})
+        EXPECT_EQ(json_takelists(text.substr(0, length), "patcher", {"boxes"}, lists = {}), "");
+    // Of two the last one counts, which only reading all of it does.
+    EXPECT_EQ(json_takelists(R"({"patcher": {"boxes": [1], "boxes": [2]}})", "patcher", {"boxes"},
+                             lists = {}),
+              "");
 }
 
 TEST_F(Json, WritesFloatsAsTheCLibraryDoes) {

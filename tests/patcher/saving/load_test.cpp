@@ -23,6 +23,8 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <cstring>
+
 using Loading = PatcherTest;
 using OldFiles = CordTest;
 
@@ -40,6 +42,42 @@ TEST_F(Loading, MakesAPlaceholderForAMissingClass) {
     const _rect& place = jpatcher_getboxfromid(p, "obj-3"_sym)->patching_rect;
     EXPECT_EQ(place.x, 30);
     EXPECT_EQ(place.height, 20);
+}
+
+TEST_F(Loading, MakesTheSameOfLargeFiles) {
+    constexpr int count = 300;
+    const auto file = [](size_t hint, const char* last) {
+        std::string boxes, lines;
+        for (int i = 1; i <= count; ++i) {
+            const std::string comma = i > 1 ? ", " : "", id = "\"obj-" + std::to_string(i) + "\"";
+            boxes += comma + R"({"box": {"zubclass": "testbox", "id": )" + id + R"(, "hint": ")" +
+                     std::string(hint, 'x') + "\"}}";
+            lines += comma + R"({"patchline": {"source": ["obj-1", 0], "destination": [)" + id +
+                     ", 0]}}";
+        }
+        return R"({"patcher": {"boxes": [)" + boxes + R"(], "lines": [)" + lines + last;
+    };
+    std::string small;
+    for (const size_t hint : {10, 4000}) {
+        const std::string text = file(hint, R"(], "fileversion": 1, "default_fontsize": 31.0}})");
+        auto* const p = (_jpatcher*)jpatcher_load_frombuffer(nullptr, 0, text.data(),
+                                                             (long)text.size(), 0, nullptr);
+        ASSERT_NE(p, nullptr);
+        EXPECT_EQ(linklist_getsize(p->boxes), count);
+        EXPECT_EQ(linklist_getsize(p->lines), count);
+        EXPECT_EQ(strlen(jpatcher_getboxfromid(p, "obj-300"_sym)->hint), hint);
+        EXPECT_EQ(jpatcher_getboxfromid(p, "obj-300"_sym)->fontsize, 31);
+        const std::string now = boxes_of(p) + cords_of(p);
+        EXPECT_EQ(now, small.empty() ? now : small);
+        small = now;
+        object_free(p);
+        // None of it when the end is missing.
+        const std::string damaged = file(hint, "]");
+        EXPECT_EQ(
+            jpatcher_load_frombuffer(nullptr, 0, damaged.data(), (long)damaged.size(), 0, nullptr),
+            nullptr);
+        EXPECT_NE(posted().find("error parsing patcher file"), std::string::npos);
+    }
 }
 
 TEST_F(Loading, RenamesPastedBoxesAndJoinsTheirCords) {

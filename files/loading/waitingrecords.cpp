@@ -1,0 +1,63 @@
+#include "files/loading/waitingrecords.h"
+
+#include "files/loading/damagedfiles.h"
+#include "kernel/object/symbol_literal.h"
+#include "zub/atom.h"
+#include "zub/atomarray.h"
+#include "zub/json.h"
+#include "zub/object.h"
+
+// Smaller ones are read in less time than it takes to look where their records are.
+constexpr size_t large = 1 << 19;
+
+static WaitingRecords* s_innermost;
+
+WaitingRecords::WaitingRecords() : outer(s_innermost) {
+    s_innermost = this;
+}
+
+WaitingRecords::~WaitingRecords() {
+    s_innermost = outer;
+}
+
+std::string WaitingRecords::take(std::string_view text) {
+    std::string rest;
+    if (text.size() >= large)
+        rest = json_takelists(text, "patcher", {"boxes", "lines"}, lists);
+    if (rest.empty())
+        lists.clear();
+    return rest;
+}
+
+// Its elements, in an array that owns them.
+static _atomarray* read_piece(std::string_view piece) {
+    const std::string text = "[" + std::string(piece) + "]";
+    jsonreader* const reader = jsonreader_new();
+    atom result{};
+    if (!reader)
+        return nullptr;
+    jsonreader_parse_len(reader, text.data(), (long)text.size(), &result);
+    object_free(reader);
+    return (_atomarray*)atom_getobjclass(&result, "atomarray"_sym);
+}
+
+void WaitingRecords::each(const _dictionary* patcher, std::string_view key,
+                          const std::function<void(_dictionary*)>& use) {
+    const WaitingRecords* x = s_innermost;
+    while (x && x->owner != patcher)
+        x = x->outer;
+    if (!x)
+        return;
+    for (const jsonlist& list : x->lists)
+        for (size_t i = 0; list.key == key && i < list.pieces.size(); ++i) {
+            _atomarray* const records = read_piece(list.pieces[i]);
+            if (!records) // memory has run out: the text was looked through before
+                return post_damaged(nullptr);
+            for (long j = 0; j < records->ac; ++j)
+                if (atomisdictionary(records->av + j))
+                    use((_dictionary*)records->av[j].value.as_obj);
+            object_free(records);
+        }
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

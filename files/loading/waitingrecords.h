@@ -1,0 +1,32 @@
+// The boxes and cords of a large patcher file, which stay text until the patcher makes them. Main
+// thread.
+#pragma once
+
+#include "kernel/codecs/jsonlists.h"
+
+#include <functional>
+
+struct _dictionary;
+
+class WaitingRecords {
+public:
+    WaitingRecords();
+    ~WaitingRecords();
+    WaitingRecords(const WaitingRecords&) = delete;
+
+    // Takes them out of the text, and returns what is left. Or nothing: then it is to be read as a
+    // whole, as most files are. The text has to stay.
+    std::string take(std::string_view text);
+    void belongTo(const _dictionary* patcher) { owner = patcher; }
+
+    // Calls use(record) for those under a key of this dictionary. Each goes soon after.
+    static void each(const _dictionary* patcher, std::string_view key,
+                     const std::function<void(_dictionary*)>& use);
+
+private:
+    WaitingRecords* const outer; // of the file that asked for this one
+    const _dictionary* owner = nullptr;
+    std::vector<jsonlist> lists;
+};
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
