@@ -101,11 +101,11 @@ std::span<const command> appearance_commands() {
          (method)zub_boxcolor,
          {ATYPE_LONG, ATYPE_LONG, ATYPE_LONG, ATYPE_LONG, ATYPE_LONG}},
         {"getboxcolor", (method)zub_getboxcolor, {ATYPE_LONG, ATYPE_SYM}},
-        {"setcolor", (method)zub_setcolor, {ATYPE_GIMME}},
-        {"setdefaultstylecolor", (method)zub_setdefaultstylecolor, {ATYPE_GIMME}},
-        {"resetdefaultstyle", (method)zub_resetdefaultstyle, {ATYPE_GIMME}},
-        {"savetheme", (method)zub_savetheme, {ATYPE_GIMME}},
-        {"loadtheme", (method)zub_loadtheme, {ATYPE_GIMME}},
+        {"setcolor", (method)on_mainthread<zub_setcolor>, {ATYPE_GIMME}},
+        {"setdefaultstylecolor", (method)on_mainthread<zub_setdefaultstylecolor>, {ATYPE_GIMME}},
+        {"resetdefaultstyle", (method)on_mainthread<zub_resetdefaultstyle>, {ATYPE_GIMME}},
+        {"savetheme", (method)on_mainthread<zub_savetheme>, {ATYPE_GIMME}},
+        {"loadtheme", (method)on_mainthread<zub_loadtheme>, {ATYPE_GIMME}},
         {"listcolorfiles", (method)zub_listcolorfiles, {ATYPE_CANT}},
     };
     return rows;

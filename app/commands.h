@@ -28,6 +28,12 @@ template <void (*act)(void*, symbol*, long, atom*)> void on_mainthread_name(void
     defer(x, (method)act, name, 0, nullptr);
 }
 
+// The same for a message with an integer.
+template <void (*act)(void*, symbol*, long, atom*)> void on_mainthread_number(void* x, long n) {
+    const atom number{ATYPE_LONG, {.as_long = n}};
+    defer(x, (method)act, nullptr, 1, &number);
+}
+
 std::span<const command> scheduler_commands(); // time, quitting and redraws
 std::span<const command> document_commands();  // by name
 std::span<const command> desktop_commands();   // the mouse, the menu bar and the web

@@ -158,6 +158,10 @@ static void zub_openhelp(void* x, symbol* classname, symbol* help) {
     defer_low(x, (method)do_openhelp, nullptr, 2, atoms);
 }
 
+static void show_tour(void* x, symbol* name, long, atom*) {
+    zub_showtour(x, name);
+}
+
 static void zub_tour(void* x, symbol* selector, long, atom*) {
     if (selector == "forcestartuptour"_sym || preferences_getlong("startuptour"))
         zub_showtour(x, "zub_startuptour.zubtour"_sym);
@@ -220,37 +224,37 @@ static void zub_getglengine(void*, symbol* receiver) {
 
 std::span<const command> documentation_commands() {
     static const command rows[] = {
-        {"about", (method)zub_about, {ATYPE_GIMME}},
-        {"preferences", (method)zub_preferences, {ATYPE_GIMME}},
-        {"defaults", (method)zub_defaults, {ATYPE_GIMME}},
-        {"showunibrowser", (method)zub_showunibrowser, {ATYPE_GIMME}},
-        {"openunibrowser", (method)zub_showunibrowser, {ATYPE_GIMME}},
-        {"showdoc", (method)zub_showdoc, {ATYPE_GIMME}},
-        {"opendoc", (method)zub_showdoc, {ATYPE_GIMME}},
-        {"openweb", (method)zub_openweb, {ATYPE_GIMME}},
-        {"docintro", (method)zub_document, {ATYPE_GIMME}},
-        {"docnew", (method)zub_document, {ATYPE_GIMME}},
-        {"docrondo", (method)zub_document, {ATYPE_GIMME}},
-        {"shortcuts", (method)zub_document, {ATYPE_GIMME}},
-        {"keycommands", (method)zub_document, {ATYPE_GIMME}},
-        {"zubindex", (method)zub_document, {ATYPE_GIMME}},
-        {"kwtindex", (method)zub_document, {ATYPE_GIMME}},
-        {"vblindex", (method)zub_document, {ATYPE_GIMME}},
+        {"about", (method)on_mainthread<zub_about>, {ATYPE_GIMME}},
+        {"preferences", (method)on_mainthread<zub_preferences>, {ATYPE_GIMME}},
+        {"defaults", (method)on_mainthread<zub_defaults>, {ATYPE_GIMME}},
+        {"showunibrowser", (method)on_mainthread<zub_showunibrowser>, {ATYPE_GIMME}},
+        {"openunibrowser", (method)on_mainthread<zub_showunibrowser>, {ATYPE_GIMME}},
+        {"showdoc", (method)on_mainthread<zub_showdoc>, {ATYPE_GIMME}},
+        {"opendoc", (method)on_mainthread<zub_showdoc>, {ATYPE_GIMME}},
+        {"openweb", (method)on_mainthread<zub_openweb>, {ATYPE_GIMME}},
+        {"docintro", (method)on_mainthread<zub_document>, {ATYPE_GIMME}},
+        {"docnew", (method)on_mainthread<zub_document>, {ATYPE_GIMME}},
+        {"docrondo", (method)on_mainthread<zub_document>, {ATYPE_GIMME}},
+        {"shortcuts", (method)on_mainthread<zub_document>, {ATYPE_GIMME}},
+        {"keycommands", (method)on_mainthread<zub_document>, {ATYPE_GIMME}},
+        {"zubindex", (method)on_mainthread<zub_document>, {ATYPE_GIMME}},
+        {"kwtindex", (method)on_mainthread<zub_document>, {ATYPE_GIMME}},
+        {"vblindex", (method)on_mainthread<zub_document>, {ATYPE_GIMME}},
         // The maker has no pages in the web yet.
         {"doctesting", (method)ignore_command, {ATYPE_GIMME}},
         {"supportpage", (method)ignore_command, {ATYPE_GIMME}},
         {"communitypage", (method)ignore_command, {ATYPE_GIMME}},
         {"checkforupdates", (method)ignore_command, {ATYPE_GIMME}},
-        {"startuptour", (method)zub_tour, {ATYPE_GIMME}},
-        {"forcestartuptour", (method)zub_tour, {ATYPE_GIMME}},
-        {"showtour", (method)zub_showtour, {ATYPE_SYM}},
-        {"openlesson", (method)zub_openlesson, {ATYPE_GIMME}},
-        {"reference", (method)zub_reference, {ATYPE_GIMME}},
+        {"startuptour", (method)on_mainthread<zub_tour>, {ATYPE_GIMME}},
+        {"forcestartuptour", (method)on_mainthread<zub_tour>, {ATYPE_GIMME}},
+        {"showtour", (method)on_mainthread_name<show_tour>, {ATYPE_SYM}},
+        {"openlesson", (method)on_mainthread<zub_openlesson>, {ATYPE_GIMME}},
+        {"reference", (method)on_mainthread<zub_reference>, {ATYPE_GIMME}},
         {"openhelp", (method)zub_openhelp, {ATYPE_SYM, ATYPE_DEFSYM}},
-        {"installvideoengine", (method)zub_installengine, {ATYPE_GIMME}},
-        {"installglengine", (method)zub_installengine, {ATYPE_GIMME}},
-        {"glengine", (method)zub_setengine, {ATYPE_GIMME}},
-        {"defaultglcontext", (method)zub_setengine, {ATYPE_GIMME}},
+        {"installvideoengine", (method)on_mainthread<zub_installengine>, {ATYPE_GIMME}},
+        {"installglengine", (method)on_mainthread<zub_installengine>, {ATYPE_GIMME}},
+        {"glengine", (method)on_mainthread<zub_setengine>, {ATYPE_GIMME}},
+        {"defaultglcontext", (method)on_mainthread<zub_setengine>, {ATYPE_GIMME}},
         {"getglengine", (method)zub_getglengine, {ATYPE_SYM}},
     };
     return rows;

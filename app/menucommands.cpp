@@ -207,7 +207,7 @@ static void zub_midi(void*, symbol*, long count, atom* atoms) {
         object_method_typed(midi, atoms->value.as_sym, count - 1, atoms + 1, nullptr);
 }
 
-static void zub_midilist(void*) {
+static void zub_midilist(void*, symbol*, long, atom*) {
     sysmidi_listinfo();
 }
 
@@ -217,7 +217,8 @@ static void zub_magnifier(void*, symbol*, long, atom*) {
 
 // --- Switches
 
-static void zub_snaptogrid(void*, long on) {
+static void zub_snaptogrid(void*, symbol*, long, atom* atoms) {
+    const long on = atom_getlong(atoms);
     if (g_zub_snaptogrid == on)
         return;
     g_zub_snaptogrid = on;
@@ -294,45 +295,53 @@ static void zub_optionsdirty(void*) {
     s_optionsdirty = 1;
 }
 
+static void relaunch(void*, symbol*, long, atom*) {
+    zub_relaunchzub();
+}
+
 std::span<const command> menu_commands() {
     static const command rows[] = {
-        {"newpatcher", (method)zub_newpatcher, {ATYPE_GIMME}},
-        {"newjpatcher", (method)zub_newpatcher, {ATYPE_GIMME}},
-        {"open", (method)zub_open, {ATYPE_GIMME}},
-        {"jopen", (method)zub_open, {ATYPE_GIMME}},
-        {"openastext", (method)zub_openastext, {ATYPE_GIMME}},
-        {"newtext", (method)zub_newtext, {ATYPE_GIMME}},
-        {"runtime_newtext", (method)zub_newtext, {ATYPE_GIMME}},
-        {"newtable", (method)zub_newtable, {ATYPE_GIMME}},
+        {"newpatcher", (method)on_mainthread<zub_newpatcher>, {ATYPE_GIMME}},
+        {"newjpatcher", (method)on_mainthread<zub_newpatcher>, {ATYPE_GIMME}},
+        {"open", (method)on_mainthread<zub_open>, {ATYPE_GIMME}},
+        {"jopen", (method)on_mainthread<zub_open>, {ATYPE_GIMME}},
+        {"openastext", (method)on_mainthread<zub_openastext>, {ATYPE_GIMME}},
+        {"newtext", (method)on_mainthread<zub_newtext>, {ATYPE_GIMME}},
+        {"runtime_newtext", (method)on_mainthread<zub_newtext>, {ATYPE_GIMME}},
+        {"newtable", (method)on_mainthread<zub_newtable>, {ATYPE_GIMME}},
         {"newproj", (method)on_mainthread<zub_newproject>, {ATYPE_GIMME}},
         {"newtimeline", (method)ignore_command, {ATYPE_GIMME}},
-        {"template", (method)zub_template, {ATYPE_GIMME}},
-        {"templatebyname", (method)zub_template, {ATYPE_GIMME}},
-        {"newfromclipboard", (method)zub_newfromclipboard, {ATYPE_GIMME}},
+        {"template", (method)on_mainthread<zub_template>, {ATYPE_GIMME}},
+        {"templatebyname", (method)on_mainthread<zub_template>, {ATYPE_GIMME}},
+        {"newfromclipboard", (method)on_mainthread<zub_newfromclipboard>, {ATYPE_GIMME}},
         {"cascade", (method)ignore_command, {ATYPE_GIMME}},
         {"tilehorizontally", (method)ignore_command, {ATYPE_GIMME}},
         {"tilevertically", (method)ignore_command, {ATYPE_GIMME}},
         {"restoreall", (method)ignore_command, {ATYPE_GIMME}},
-        {"filepreferences", (method)zub_filepreferences, {ATYPE_GIMME}},
+        {"filepreferences", (method)on_mainthread<zub_filepreferences>, {ATYPE_GIMME}},
         {"debugpanel", (method)ignore_command, {ATYPE_GIMME}},
         {"editcolors", (method)ignore_command, {ATYPE_GIMME}},
         {"showwelcomescreen", (method)ignore_command, {ATYPE_GIMME}},
-        {"tracedisable", (method)zub_tracedisable, {ATYPE_GIMME}},
+        {"tracedisable", (method)on_mainthread<zub_tracedisable>, {ATYPE_GIMME}},
         {"tracestep", (method)ignore_command, {ATYPE_GIMME}},
         {"tracecontinue", (method)ignore_command, {ATYPE_GIMME}},
         {"traceabort", (method)ignore_command, {ATYPE_GIMME}},
         {"tracepause", (method)ignore_command, {ATYPE_GIMME}},
         {"traceautostep", (method)ignore_command, {ATYPE_GIMME}},
-        {"openrecent", (method)zub_openrecent<recent_fromcmd>, {ATYPE_GIMME}},
-        {"openrecentproject", (method)zub_openrecent<recent_project_fromcmd>, {ATYPE_GIMME}},
-        {"recentbyname", (method)zub_recentbyname<recent_fromname>, {ATYPE_GIMME}},
-        {"recentprojectbyname", (method)zub_recentbyname<recent_project_fromname>, {ATYPE_GIMME}},
+        {"openrecent", (method)on_mainthread<zub_openrecent<recent_fromcmd>>, {ATYPE_GIMME}},
+        {"openrecentproject",
+         (method)on_mainthread<zub_openrecent<recent_project_fromcmd>>,
+         {ATYPE_GIMME}},
+        {"recentbyname", (method)on_mainthread<zub_recentbyname<recent_fromname>>, {ATYPE_GIMME}},
+        {"recentprojectbyname",
+         (method)on_mainthread<zub_recentbyname<recent_project_fromname>>,
+         {ATYPE_GIMME}},
         {"extra", (method)zub_fromcmd<extras_fromcmd>, {ATYPE_GIMMEBACK}},
         {"extrapackage", (method)zub_fromcmd<extras_packages_fromcmd>, {ATYPE_GIMMEBACK}},
-        {"extrabyname", (method)zub_byname<extras_fromname>, {ATYPE_GIMME}},
+        {"extrabyname", (method)on_mainthread<zub_byname<extras_fromname>>, {ATYPE_GIMME}},
         {"example", (method)zub_fromcmd<examples_fromcmd>, {ATYPE_GIMMEBACK}},
-        {"examplebyname", (method)zub_byname<examples_fromname>, {ATYPE_GIMME}},
-        {"editor", (method)zub_editor, {ATYPE_GIMME}},
+        {"examplebyname", (method)on_mainthread<zub_byname<examples_fromname>>, {ATYPE_GIMME}},
+        {"editor", (method)on_mainthread<zub_editor>, {ATYPE_GIMME}},
         {"listrecent", (method)zub_list<recent_enumerate>, {ATYPE_CANT}},
         {"listrecentprojects", (method)zub_list<recent_project_enumerate>, {ATYPE_CANT}},
         {"listtemplates", (method)zub_listtemplates, {ATYPE_CANT}},
@@ -344,26 +353,36 @@ std::span<const command> menu_commands() {
         {"listcolors", (method)zub_listcolors, {ATYPE_CANT}},
         {"listfonts", (method)zub_listnothing, {ATYPE_CANT}},
         {"exportimage", (method)on_mainthread<do_exportimage>, {ATYPE_GIMME}},
-        {"install", (method)zub_install, {ATYPE_GIMME}},
-        {"midisetup", (method)zub_midisetup, {ATYPE_GIMME}},
+        {"install", (method)on_mainthread<zub_install>, {ATYPE_GIMME}},
+        {"midisetup", (method)on_mainthread<zub_midisetup>, {ATYPE_GIMME}},
         {"midi", (method)on_mainthread<zub_midi>, {ATYPE_GIMME}},
-        {"midilist", (method)zub_midilist, {}},
-        {"magnifier", (method)zub_magnifier, {ATYPE_GIMME}},
-        {"hidesubs", (method)zub_forwindows<windowlist_hidesubwindows>, {ATYPE_GIMME}},
-        {"zubwindow", (method)zub_forwindows<show_console>, {ATYPE_GIMME}},
-        {"showclue", (method)zub_forwindows<jclue_show>, {ATYPE_GIMME}},
-        {"showwatchpoints", (method)zub_forwindows<tapcontroller_show>, {ATYPE_GIMME}},
-        {"showwiretaps", (method)zub_forwindows<tapcontroller_show>, {ATYPE_GIMME}},
-        {"removeallwiretaps", (method)zub_forwindows<tapviewer_removeall>, {ATYPE_GIMME}},
-        {"traceenable", (method)zub_traceenable, {ATYPE_GIMME}},
-        {"closeall", (method)zub_forwindows<close_all>, {ATYPE_GIMME}},
-        {"minimizeall", (method)zub_forwindows<cocoa_utils_miniaturizeall>, {ATYPE_GIMME}},
-        {"bringalltofront", (method)zub_forwindows<bring_all_to_front>, {ATYPE_GIMME}},
-        {"snaptogrid", (method)zub_snaptogrid, {ATYPE_LONG}},
-        {"stopscheduler", (method)zub_stopscheduler, {ATYPE_GIMME}},
-        {"resume", (method)zub_resume, {ATYPE_GIMME}},
+        {"midilist", (method)on_mainthread_noargs<zub_midilist>, {}},
+        {"magnifier", (method)on_mainthread<zub_magnifier>, {ATYPE_GIMME}},
+        {"hidesubs",
+         (method)on_mainthread<zub_forwindows<windowlist_hidesubwindows>>,
+         {ATYPE_GIMME}},
+        {"zubwindow", (method)on_mainthread<zub_forwindows<show_console>>, {ATYPE_GIMME}},
+        {"showclue", (method)on_mainthread<zub_forwindows<jclue_show>>, {ATYPE_GIMME}},
+        {"showwatchpoints",
+         (method)on_mainthread<zub_forwindows<tapcontroller_show>>,
+         {ATYPE_GIMME}},
+        {"showwiretaps", (method)on_mainthread<zub_forwindows<tapcontroller_show>>, {ATYPE_GIMME}},
+        {"removeallwiretaps",
+         (method)on_mainthread<zub_forwindows<tapviewer_removeall>>,
+         {ATYPE_GIMME}},
+        {"traceenable", (method)on_mainthread<zub_traceenable>, {ATYPE_GIMME}},
+        {"closeall", (method)on_mainthread<zub_forwindows<close_all>>, {ATYPE_GIMME}},
+        {"minimizeall",
+         (method)on_mainthread<zub_forwindows<cocoa_utils_miniaturizeall>>,
+         {ATYPE_GIMME}},
+        {"bringalltofront",
+         (method)on_mainthread<zub_forwindows<bring_all_to_front>>,
+         {ATYPE_GIMME}},
+        {"snaptogrid", (method)on_mainthread_number<zub_snaptogrid>, {ATYPE_LONG}},
+        {"stopscheduler", (method)on_mainthread<zub_stopscheduler>, {ATYPE_GIMME}},
+        {"resume", (method)on_mainthread<zub_resume>, {ATYPE_GIMME}},
         {"optionsdirty", (method)zub_optionsdirty, {}},
-        {"relaunchzub", (method)zub_relaunchzub, {}},
+        {"relaunchzub", (method)on_mainthread_noargs<relaunch>, {}},
     };
     return rows;
 }

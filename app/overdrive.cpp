@@ -18,7 +18,6 @@ void zub_overdrive(void*, long on) {
 }
 
 void zub_setoverdrive(long on) {
-    main_thread_only();
     preferences_setlong("overdrive", on != 0);
 }
 

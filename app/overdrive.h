@@ -8,7 +8,7 @@
 
 extern "C" {
 void zub_overdrive(void* attribute, long on); // the preference "overdrive" has a new value
-void zub_setoverdrive(long on);               // through the preference
+void zub_setoverdrive(long on);               // through the preference; any thread
 
 // While there are locks, one that wants overdrive wins over those that don't. The last unlock
 // brings the state before the first lock back.

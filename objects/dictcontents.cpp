@@ -122,6 +122,8 @@ void dictobj_addnameattributes(zubclass* c) {
     class_attr_addattr_parse(c, "quiet", "style", ps_symbol, 0, "onoff");
     class_attr_addattr_parse(c, "quiet", "basic", "long"_sym, 0, "1");
     class_attr_addattr_parse(c, "quiet", "introduced", ps_symbol, 0, "7.0.0");
+    class_attr_addattr_parse(c, "quiet", "save", "long"_sym, 0, "2");
+    class_attr_addattr_parse(c, "quiet", "default", "long"_sym, 0, "0");
 }
 
 // --- Telling about changes
@@ -661,6 +663,8 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
         if (plain > 1)
             file = atom_getsym(argv + 1);
     }
+    _dictionary* const kept = box && !given ? kept_contents() : nullptr;
+    x->embed = kept != nullptr; // else the next save would lose them
     attr_args_process(x, (short)argc, argv);
     if (!x->name) {
         atom value = symbol_value(name ? name : common_sym(empty));
@@ -670,7 +674,7 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
         object_free(x);
         return nullptr;
     }
-    if (_dictionary* const kept = box && !given ? kept_contents() : nullptr) {
+    if (kept) {
         DictInUse dict(x);
         dictionary_clone_to_existing(kept, dict.root);
     }

@@ -176,6 +176,7 @@ static void describe(zubclass* c, const char* name, const char* label, const cha
     add("category", str_tr("Behavior"));
     class_attr_addattr_parse(c, name, "default", ps_symbol, 0, "\"0\"");
     class_attr_addattr_parse(c, name, "basic", ps_symbol, 0, "\"1\"");
+    class_attr_addattr_parse(c, name, "save", "long"_sym, 0, "2");
 }
 
 extern "C" void print_initclass() {

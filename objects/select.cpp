@@ -181,6 +181,8 @@ extern "C" void select_initclass() {
     class_attr_addattr_parse(c, "exact", "label", "symbol"_sym, 0, "\"Match Float Values\"");
     class_attr_addattr_parse(c, "exact", "category", "symbol"_sym, 0, "Behavior");
     class_attr_addattr_parse(c, "exact", "introduced", "symbol"_sym, 0, "8.0.0");
+    class_attr_addattr_parse(c, "exact", "save", "long"_sym, 0, "2");
+    class_attr_addattr_parse(c, "exact", "default", "long"_sym, 0, "0");
     s_select_class = c;
     class_register("box"_sym, c);
     class_alias(c, "sel"_sym);

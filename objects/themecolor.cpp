@@ -119,6 +119,8 @@ void themecolor_initclass() {
                                      offsetof(themecolor, color)));
     class_attr_addattr_parse(c, "color", "label", "symbol"_sym, 0, "\"Color Name\"");
     class_attr_addattr_parse(c, "color", "basic", "long"_sym, 0, "1");
+    class_attr_addattr_parse(c, "color", "save", "long"_sym, 0, "2");
+    class_attr_addattr_parse(c, "color", "default", "symbol"_sym, 0, "\"\"");
     s_class = c;
     class_register("box"_sym, c);
 }

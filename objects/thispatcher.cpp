@@ -93,7 +93,7 @@ static void thispatcher_save(thispatcher* x, binbuf* messages) {
     binbuf_insert(messages, nullptr, std::size(end), end);
 }
 
-static void thispatcher_setactivetab(thispatcher* x, symbol*, long argc, atom* argv) {
+static void thispatcher_dosetactivetab(thispatcher* x, symbol*, long argc, atom* argv) {
     if (!x->patcher || !argc || (argv->type != ATYPE_LONG && argv->type != ATYPE_SYM))
         return;
     void* host = object_attr_getlong(x->patcher, "showontab"_sym) == 2
@@ -106,6 +106,10 @@ static void thispatcher_setactivetab(thispatcher* x, symbol*, long argc, atom* a
                     : object_method(host, "gettabpatcherbyname"_sym, argv->value.as_sym);
     if (void* view = tab ? jpatcher_get_firstview(tab) : nullptr)
         object_method(view, "showtab"_sym);
+}
+
+static void thispatcher_setactivetab(thispatcher* x, symbol* selector, long argc, atom* argv) {
+    defer(x, (method)thispatcher_dosetactivetab, selector, argc, argv);
 }
 
 static void thispatcher_assist(thispatcher*, void*, long kind, long index, char* text) {

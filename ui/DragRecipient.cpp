@@ -80,15 +80,15 @@ void DragRecipient::dragMoveInternal(_jdrag* drag, juce::Component* source,
 bool DragRecipient::drop(_jdrag* drag, juce::Component* source, juce::Point<int> point) {
     follow(drag, source, point);
     stopTimer();
-    if (drag->actions->empty()) {
-        send(std::exchange(entered, nullptr), "dragfail"_sym, drag, getDragReference());
-        return true;
-    }
     const juce::Component::SafePointer<juce::Component> here = recipient;
     const bool known = here != nullptr;
     const juce::Point<int> global = known ? here->localPointToGlobal(point) : point;
     drag->globalx = global.x;
     drag->globaly = global.y;
+    if (drag->actions->empty()) {
+        send(std::exchange(entered, nullptr), "dragfail"_sym, drag, getDragReference());
+        return true;
+    }
     const juce::Point<int> place = getDragPoint(point);
     send(entered, "dragdrop"_sym, drag, getDragReference(), source, (long)place.x, (long)place.y);
     return !known || here != nullptr;

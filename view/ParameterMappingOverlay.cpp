@@ -60,6 +60,14 @@ _jbox* ParameterMappingOverlay::boxAt(juce::Point<int> place) const {
     return nullptr;
 }
 
+_jbox* ParameterMappingOverlay::mappableAt(juce::Point<int> place) const {
+    for (const linklistelem* e = jpatcher_boxlist(canvas.getPatcher())->tail; e; e = e->prev)
+        if (auto* const box = (_jbox*)e->thing;
+            box && boundsOf(box).contains(place) && canBeMapped(box))
+            return box;
+    return nullptr;
+}
+
 void ParameterMappingOverlay::setFocusBox(_jbox* box) {
     focus = canvas.boxComponentFromBox(box) ? box : nullptr;
     repaint();
@@ -130,9 +138,7 @@ bool ParameterMappingOverlay::hitTest(int x, int y) {
 
 void ParameterMappingOverlay::mouseDown(const juce::MouseEvent& event) {
     canvas.grabKeyboardFocus();
-    _jbox* box = boxAt(event.getPosition());
-    if (box && !canBeMapped(box))
-        box = nullptr;
+    _jbox* const box = mappableAt(event.getPosition());
     if (event.mods.isPopupMenu())
         offerRemoval(box, event);
     else

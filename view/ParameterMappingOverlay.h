@@ -31,7 +31,8 @@ private:
     juce::Rectangle<int> boundsOf(_jbox* box) const; // empty when it isn't seen
     bool canBeMapped(_jbox* box) const;
     _jbox* boxAt(juce::Point<int> place) const;
-    symbol* getParameterName(_jbox* box) const; // or null
+    _jbox* mappableAt(juce::Point<int> place) const; // also below a comment and the like
+    symbol* getParameterName(_jbox* box) const;      // or null
     void offerRemoval(_jbox* box, const juce::MouseEvent& event);
 
     PatcherComponent& canvas;

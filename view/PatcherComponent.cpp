@@ -371,7 +371,7 @@ void PatcherComponent::sizeToView() {
 
 void PatcherComponent::setMapping(symbol* type, juce::Colour colour) {
     const juce::WeakReference<juce::Component> alive(this);
-    if (type)
+    if (type && isEditingWithMouse())
         cancelGesture();
     if (alive && type)
         endEdit();

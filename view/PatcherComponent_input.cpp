@@ -44,6 +44,14 @@ public:
         setWantsKeyboardFocus(true);
     }
 
+    // Its release was lost. A box that was played gets it now, an edit is taken back.
+    static void endLostGesture(PatcherComponent& canvas, const juce::MouseEvent& event) {
+        if (canvas.gesture && !canvas.gesture->isEdit())
+            canvas.mouseUp(event, nullptr);
+        else
+            canvas.cancelGesture();
+    }
+
     void paint(juce::Graphics& g) override {
         g.fillAll(canvas.getCurrentBackgroundColour());
         if (canvas.view->gridvisible && !canvas.getLocked() && canvas.getZoomFactor() >= 0.5)
@@ -58,7 +66,7 @@ public:
                 canvas.cancelGesture();
             return;
         }
-        canvas.cancelGesture(); // whose release was lost
+        endLostGesture(canvas, e);
         if (alive)
             canvas.endEdit();
         if (alive)
@@ -507,7 +515,7 @@ void PatcherComponent::hover(const juce::MouseEvent& event) {
             current->drag(event);
             return;
         }
-        cancelGesture();
+        Content::endLostGesture(*this, event);
         if (!alive)
             return;
     }

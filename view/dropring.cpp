@@ -1,7 +1,11 @@
 #include "view/dropring.h"
 
+#include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/dragging/jdrag.h"
 #include "ui/ZubLookAndFeel.h"
+#include "view/bubbles/PointerHints.h"
+#include "zub/translation.h"
 
 namespace {
 // Goes with its canvas.
@@ -42,6 +46,12 @@ void show_dropring(juce::Component& canvas, bool on) {
         delete ring;
     else if (!ring)
         new DropRing(canvas);
+}
+
+void patcherview_droprefused(void*, const _jdrag* drag) {
+    PointerHints::getInstance().explain(
+        {drag->globalx, drag->globaly},
+        readable_text(str_tr("This patcher is locked. Unlock it, or hold Alt while you drag.")));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

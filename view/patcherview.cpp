@@ -16,6 +16,7 @@
 #include "view/BoxComponent.h"
 #include "view/besidepanel.h"
 #include "view/boxmenulists.h"
+#include "view/dropring.h"
 #include "view/frame/ErrorBar.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/find.h"
@@ -864,6 +865,7 @@ void patcherview_initclass() {
         {"invalidatetoolbar", (method)patcherview_invalidatetoolbar},
         {"gettoolbaritemscreenboundsandbar", (method)patcherview_gettoolbaritemscreenboundsandbar},
         {"dragactive", (method)patcherview_dragactive},
+        {"droprefused", (method)patcherview_droprefused},
         {"addclickscreen", (method)patcherview_addclickscreen},
         {"removeclickscreen", (method)patcherview_removeclickscreen},
         {"tabmenu", (method)patcherview_tabmenu},

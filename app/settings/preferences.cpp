@@ -104,14 +104,19 @@ static long option_get(void*, void* attribute, long* count, atom** atoms) {
     return result;
 }
 
+static void tell_notifier(void* attribute, symbol*, long, atom*) {
+    if (void* const notifier = object_attr_getobj(attribute, "notifier"_sym))
+        ((void (*)(void*, long))notifier)(attribute, *static_cast<int8_t*>(value_of(attribute)));
+}
+
+// Patchers set options from any thread. Notifiers change menus and windows.
 static long option_set(void*, void* attribute, long count, atom* atoms) {
     auto* option = static_cast<int8_t*>(value_of(attribute));
     if (!option || count < 1)
         return KERR_GENERIC;
     const auto value = static_cast<int8_t>(atom_getlong(atoms));
     __atomic_store_n(option, value, __ATOMIC_RELAXED); // threads that send read some
-    if (void* notifier = object_attr_getobj(attribute, "notifier"_sym))
-        ((void (*)(void*, long))notifier)(attribute, *option);
+    defer(attribute, (method)tell_notifier, nullptr, 0, nullptr);
     return KERR_NONE;
 }
 

@@ -139,6 +139,7 @@ void playlist_initclass() {
     class_addattr(c, attribute_new("sources", gensym("symbol"), 0, (method)playlist_getsources,
                                    (method)playlist_setsources));
     class_attr_addattr_parse(c, "sources", "label", gensym("symbol"), 0, "\"Sound Files\"");
+    class_attr_addattr_parse(c, "sources", "selfsave", gensym("long"), 0, "1");
     class_addattr(c, attribute_new("chosenfiles", gensym("symbol"), 0, (method)playlist_getchosen,
                                    (method)playlist_setsources));
     class_attr_addattr_parse(c, "chosenfiles", "save", gensym("long"), 0, "1");
@@ -149,6 +150,8 @@ void playlist_initclass() {
     class_attr_addattr_parse(c, "autochan", "label", gensym("symbol"), 0,
                              "\"Channels of the File\"");
     class_attr_addattr_parse(c, "autochan", "style", gensym("symbol"), 0, "onoff");
+    class_attr_addattr_parse(c, "autochan", "save", gensym("long"), 0, "2");
+    class_attr_addattr_parse(c, "autochan", "default", gensym("long"), 0, "0");
     graph_addsignal(c);
     class_register(gensym("box"), c);
     s_class = c;

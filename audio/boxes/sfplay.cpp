@@ -196,6 +196,7 @@ void sfplay_initclass() {
     class_addattr(c, attribute_new("audiofile", gensym("symbol"), 0, (method)sfplay_getfile,
                                    (method)sfplay_setfile));
     class_attr_addattr_parse(c, "audiofile", "label", gensym("symbol"), 0, "\"Sound File\"");
+    class_attr_addattr_parse(c, "audiofile", "selfsave", gensym("long"), 0, "1");
     class_attr_addattr_parse(c, "audiofile", "style", gensym("symbol"), 0, "audiofile");
     class_addattr(c, attribute_new("chosenfile", gensym("symbol"), 0, (method)sfplay_getchosen,
                                    (method)sfplay_setfile));

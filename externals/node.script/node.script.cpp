@@ -347,7 +347,7 @@ std::vector<std::string> texts_of(const std::vector<atom>& atoms) {
     return texts;
 }
 
-void node_script_start(node_script* x) {
+void node_script_start(node_script* x, const std::vector<atom>& arguments) {
     char name[PATH_NAME_SIZE], path[PATH_NAME_SIZE], place[PATH_NAME_SIZE];
     t_pathid folder = 0;
     if (x->running)
@@ -358,7 +358,7 @@ void node_script_start(node_script* x) {
         path_toabsolutesystempath(folder, name, path) ||
         path_toabsolutesystempath(folder, "", place))
         return object_error(x, "can't find the script %s", x->file->name);
-    const auto started = Process::start(path, place, texts_of(*x->args), x->news);
+    const auto started = Process::start(path, place, texts_of(arguments), x->news);
     if (!started)
         return object_error(x, "can't start %s: %s", x->file->name, strerror(errno));
     {
@@ -408,9 +408,7 @@ void node_script_news(node_script* x) {
 void do_script(node_script* x, symbol*, long count, atom* atoms) {
     const symbol* const what = count > 0 ? atom_getsym(atoms) : gensym("");
     if (!strcmp(what->name, "start")) {
-        if (count > 1)
-            x->args->assign(atoms + 1, atoms + count);
-        node_script_start(x);
+        node_script_start(x, count > 1 ? std::vector(atoms + 1, atoms + count) : *x->args);
     } else if (!strcmp(what->name, "stop")) {
         if (const auto process = process_of(x))
             process->end(false);
@@ -459,7 +457,7 @@ void node_script_float(node_script* x, double value) {
 
 void node_script_loadbang(node_script* x) {
     if (x->autostart && !x->running)
-        node_script_start(x);
+        node_script_start(x, *x->args);
 }
 
 void node_script_fileusage(node_script* x, void* collector) {
@@ -477,8 +475,11 @@ void node_script_assist(node_script*, void*, long kind, long index, char* text) 
                  512);
 }
 
+// Files say so with an empty word when there are none any more.
 long set_args(node_script* x, void*, long count, atom* atoms) {
-    x->args->assign(atoms, atoms + std::max(count, 0L));
+    const bool none =
+        count < 1 || (count == 1 && atoms->type == ATYPE_SYM && !*atom_getsym(atoms)->name);
+    x->args->assign(atoms, atoms + (none ? 0 : count));
     return KERR_NONE;
 }
 
@@ -544,9 +545,12 @@ void ext_main(void*) {
     class_attr_addattr_parse(c, "autostart", "label", gensym("symbol"), 0,
                              "\"Start When the Patcher Opens\"");
     class_attr_addattr_parse(c, "autostart", "style", gensym("symbol"), 0, "onoff");
+    class_attr_addattr_parse(c, "autostart", "save", gensym("long"), 0, "2");
+    class_attr_addattr_parse(c, "autostart", "default", gensym("long"), 0, "0");
     class_addattr(c, attribute_new("args", gensym("atom"), 0, (method)get_args, (method)set_args));
     class_attr_addattr_parse(c, "args", "category", gensym("symbol"), 0, "Behavior");
     class_attr_addattr_parse(c, "args", "label", gensym("symbol"), 0, "Arguments");
+    class_attr_addattr_parse(c, "args", "save", gensym("long"), 0, "2");
     class_register(gensym("box"), c);
     s_class = c;
     quittask_install((method)Process::end_all, nullptr);

@@ -277,6 +277,8 @@ void ext_main(void* bundle) {
     class_attr_addattr_parse(c, "symout", "label", gensym("symbol"), 0, "\"Send One Word\"");
     class_attr_addattr_parse(c, "symout", "category", gensym("symbol"), 0, "Behavior");
     class_attr_addattr_parse(c, "symout", "style", gensym("symbol"), 0, "onoff");
+    class_attr_addattr_parse(c, "symout", "save", gensym("long"), 0, "2");
+    class_attr_addattr_parse(c, "symout", "default", gensym("long"), 0, "0");
     class_register(gensym("box"), c);
     sprintf_class = c;
 }

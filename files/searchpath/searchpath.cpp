@@ -1,32 +1,25 @@
 #include "files/searchpath/searchpath.h"
 
-#include "files/loading/startupfiles.h"
 #include "files/paths/diskname.h"
 #include "files/paths/folderplace.h"
 #include "files/paths/pathobject.h"
 #include "files/searchpath/pathcache.h"
 #include "kernel/checks.h"
 #include "kernel/upcalls.h"
-#include "platform/bundle.h"
-#include "zub/atom.h"
-#include "zub/eventcontext.h"
 #include "zub/post.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 #include <dirent.h>
 #include <set>
-#include <sys/stat.h>
 #include <unordered_map>
 #include <unordered_set>
 
 pathlink* s_pathlist_search;
 pathlink* s_pathlist_startup;
 pathlink* s_pathlist_help;
-pathlink* s_pathlist_default;
 pathlink* s_pathlist_support;
 
 // The search list is long: it is looked through by folder, and added to at its end.
@@ -35,21 +28,6 @@ static pathlink* s_search_end;
 
 static std::set<std::string> s_skipped; // folder names that walks leave out while skipping is on
 static bool s_skipping;
-
-static symbol* none() {
-    return gensym("<none>");
-}
-
-const char* const* packages_getsearchpaths() {
-    main_thread_only();
-    static constexpr const char* names[] = {
-        "devices",    "examples",     "extensions",   "externals",  "patchers", "help",
-        "interfaces", "java-classes", "jsextensions", "jsui",       "media",    "misc",
-        "docs",       "lessons",      "clippings",    "javascript", "code",     "extras",
-        "tours",      "object-icons", nullptr,
-    };
-    return names;
-}
 
 // ---- Folders that stay out
 
@@ -224,7 +202,7 @@ static void walk(t_pathid id, std::unordered_set<t_pathid>& entered, Found& foun
             walk(subfolder, entered, found);
 }
 
-static void add_subfolders(pathlink** list, t_pathid id, t_pathid root) {
+void path_addsubfolders(pathlink** list, t_pathid id, t_pathid root) {
     std::unordered_set<t_pathid> entered;
     auto add = [&](t_pathid subfolder, t_pathid parent) {
         pathlink node{subfolder, root, 0, nullptr, parent, 1};
@@ -244,7 +222,7 @@ void path_build(pathlink** list, t_pathid id, long subfolders) {
     pathlink node{id, id, 0, nullptr, 0, (int16_t)(subfolders != 0)};
     pathlink_append(list, &node, nullptr);
     if (subfolders)
-        add_subfolders(list, id, id);
+        path_addsubfolders(list, id, id);
 }
 
 long path_addsearchpath(t_pathid id, t_pathid parent) {
@@ -279,7 +257,7 @@ void path_addpath(t_pathid id, long subfolders, long slot) {
     path_build(&s_pathlist_search, id, subfolders);
     char pathname[PATH_NAME_SIZE];
     if (slot && !path_topathname(id, nullptr, pathname))
-        path_setprefstring(1, slot, pathname, subfolders != 0, none()->name, 1);
+        path_setprefstring(1, slot, pathname, subfolders != 0, "<none>", 1);
 }
 
 long path_getnext(pathlink* list, t_pathid* id) {
@@ -320,15 +298,6 @@ sysmem_handle path_tobuffer(pathlink* list) {
     return handle;
 }
 
-void path_printnamed(const char* name) {
-    t_pathid id = 0;
-    char pathname[PATH_NAME_SIZE];
-    if (path_sysnameinpath(name, &id) || path_topathname(id, nullptr, pathname))
-        post(" <no named path>");
-    else
-        post(" %s", pathname);
-}
-
 void path_pathcache_notifyfolderchanged(void*, t_pathid id) {
     main_thread_only();
     pathobject record;
@@ -358,113 +327,6 @@ void path_pathcache_notifyfolderchanged(void*, t_pathid id) {
     g_upcalls.zubdb_enablenotifications(1);
     if (path_getcache() && !pathcache_rereadfolder(path_getcache(), id))
         g_upcalls.zubdb_addfolder(id);
-}
-
-// ---- The default folder
-
-static std::atomic<t_pathid> s_default; // for other threads, which may not read the list
-
-static void replace_default(t_pathid id, long subfolders) {
-    remove_links(&s_pathlist_default, [](const pathlink*) { return true; });
-    path_build(&s_pathlist_default, id, subfolders);
-    s_default = s_pathlist_default ? s_pathlist_default->id : (t_pathid)0;
-}
-
-long path_defaultisfixed() {
-    main_thread_only();
-    for (const eventcontext* each = eventcontext_get(); each; each = each->previous)
-        if (each->eventclass == EVENTCONTEXT_STARTUP)
-            return 1;
-    return g_upcalls.event_getproject(nullptr) != nullptr;
-}
-
-void path_setdefault(t_pathid id, long subfolders) {
-    if (id < 0 && !path_defaultisfixed())
-        replace_default(id, subfolders);
-}
-
-void path_restoredefault(t_pathid id) {
-    if (id < 0)
-        replace_default(id, 0);
-}
-
-t_pathid path_getdefault() {
-    return s_default;
-}
-
-// ---- Messages of the object "zub"
-
-void zub_setactionpath(void*, symbol*) {
-    main_thread_only();
-}
-
-void zub_sendapppath(void*, symbol* receiver) {
-    char pathname[PATH_NAME_SIZE];
-    if (!receiver->thing || path_topathname(path_getapppath(), nullptr, pathname))
-        return;
-    path_finalseparator(pathname, PATH_STYLE_SLASH);
-    typedmess(receiver->thing, gensym(pathname), 0, nullptr);
-}
-
-void zub_pathtest(void*, symbol* name, long) {
-    main_thread_only();
-    char found[PATH_NAME_SIZE], pathname[PATH_NAME_SIZE];
-    copy_pathname(found, name->name);
-    t_pathid id = 0;
-    const long result = path_resolvefile(found, 0, &id);
-    post("result is %ld", result);
-    if (!result && !path_topathname(id, found, pathname))
-        post("filename is %s and vol is %d", pathname, 0);
-}
-
-// ---- Start-up
-
-void path_getplugpaths() {
-    main_thread_only();
-    t_pathid support = 0;
-    const std::string resources = bundle_resources(bundle_main());
-    for (const char* name : {"Vx9", "resources"})
-        if (!support)
-            support = pathid_fromdiskpath(disk_join(resources, name));
-    if (!support)
-        path_getpath(path_getapppath(), "resources", &support);
-    t_pathid library = 0;
-    if (!support && g_zub_target_flags & EDITION_HOST && path_getpluginlibpath(&library))
-        return;
-    path_setsupportpath(support ? support : path_getapppath());
-}
-
-void path_buildresources() {
-    main_thread_only();
-    const t_pathid support = path_getsupportpath();
-    if (!support)
-        return;
-    pathlink node{support, support, 0, nullptr, 0, 1};
-    pathlink_append(&s_pathlist_search, &node, nullptr);
-    path_addtoskiplist("unibrowser");
-    path_setskipping(1);
-    for (const char* const* name = packages_getsearchpaths(); *name; ++name) {
-        t_pathid folder = 0;
-        if (path_getpath(support, *name, &folder))
-            continue;
-        pathlink found{folder, support, 0, nullptr, support, 1};
-        pathlink_append(&s_pathlist_search, &found, nullptr);
-        add_subfolders(&s_pathlist_search, folder, support);
-    }
-    path_setskipping(0);
-}
-
-void path_getapppaths() {
-    main_thread_only();
-    const t_pathid application = path_getapppath();
-    const bool standalone = single_check();
-    pathobject record;
-    if (!pathobject_frompath(&record, application) && !pathobject_isroot(&record))
-        path_build(&s_pathlist_search, application, !standalone);
-    if (standalone) {
-        path_build(&s_pathlist_search, path_resourcespath(), 1);
-        path_build(&s_pathlist_support, path_resourcespath(), 1);
-    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -21,6 +21,9 @@ void path_buildresources(); // the support folder and what is in it
 void path_getapppaths();    // the application's folder
 void path_setsupportpath(t_pathid id);
 
+// Adds all folders below `id`, as parts of the tree under `root`.
+void path_addsubfolders(pathlink** list, t_pathid id, t_pathid root);
+
 // Walks leave out the folders whose names path_addtoskiplist got. They forget them when it ends.
 void path_setskipping(long on);
 

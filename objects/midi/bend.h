@@ -23,6 +23,7 @@ inline void add_hires(zubclass* c, const char* type, long offset) {
         {"default", "long", "0"},
         {"category", "symbol", "Behavior"},
         {"basic", "long", "1"},
+        {"save", "long", "2"},
         {"introduced", "symbol", "\"7.2.0\""},
     };
     for (const auto& each : marks)

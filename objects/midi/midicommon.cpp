@@ -8,11 +8,13 @@
 #include "zub/commonsyms.h"
 #include "zub/dictionary.h"
 #include "zub/evaluate.h"
+#include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/path.h"
 #include "zub/sysmem.h"
 
 #include <string>
+#include <utility>
 
 constexpr int port_channels = 16;
 
@@ -38,15 +40,29 @@ static void drop_port(midicommon* x, int8_t portmode) {
     x->missing = nullptr;
 }
 
+static symbol* portname(const midicommon* x) {
+    return x->port ? x->port->name : !x->raw && x->portmode ? "all"_sym : "none"_sym;
+}
+
+// That a menu changed, and the box's file holds it.
+static void keep_choice(midicommon* x) {
+    symbol* const former = std::exchange(x->chosen, portname(x));
+    void* patcher = nullptr;
+    if (former != x->chosen && !object_obex_lookup(x, common_sym(hash_P), &patcher) && patcher)
+        jpatcher_set_dirty(patcher, 1);
+}
+
 void midicommon_choose(midicommon* x, _midiportinfo* port) {
     if (port)
         choose_port(x, port);
     else
         drop_port(x, PORTMODE_NONE);
+    keep_choice(x);
 }
 
 void midicommon_chooseall(midicommon* x) {
     drop_port(x, x->isinput ? PORTMODE_ALL : PORTMODE_BYCHANNEL);
+    keep_choice(x);
 }
 
 static bool means_noport(const symbol* name) {
@@ -54,7 +70,9 @@ static bool means_noport(const symbol* name) {
 }
 
 static int8_t portmode_for(const midicommon* x, const symbol* name) {
-    return name == "all"_sym && !x->raw ? PORTMODE_ALL : PORTMODE_NONE;
+    return name != "all"_sym || x->raw ? PORTMODE_NONE
+           : x->isinput                ? PORTMODE_ALL
+                                       : PORTMODE_BYCHANNEL;
 }
 
 static void midicommon_port(midicommon* x, symbol* name) {
@@ -92,6 +110,22 @@ static bool handles_bytes(const midicommon* x) {
 static void find_port_by_number(midicommon* x) {
     x->port = sysmidi_offsettoport(port_channels * x->channel, x->isinput);
     x->portmode = x->port ? PORTMODE_NONE : PORTMODE_BYCHANNEL;
+}
+
+// For a port that isn't there.
+static void find_substitute(midicommon* x) {
+    if (x->matchport)
+        return;
+    if (handles_bytes(x))
+        find_port_by_number(x);
+    else if (x->isinput)
+        x->portmode = PORTMODE_ALL;
+}
+
+static void wait_for_port(midicommon* x, symbol* name) {
+    drop_port(x, x->raw || x->matchport ? PORTMODE_NONE : PORTMODE_BYCHANNEL);
+    x->missing = name;
+    find_substitute(x);
 }
 
 // Whether the port that a number stands for has come, or come back.
@@ -157,8 +191,6 @@ void* getmidiargs(void* (*make)(const midiargs&), long isinput, symbol* classnam
                   atom* argv) {
     main_thread_only();
     midiargs result;
-    if (argc <= 0)
-        return make(result);
     const long plain = attr_args_offset((short)argc, argv);
     const atom* next = argv;
     const atom* const end = argv + plain;
@@ -189,9 +221,12 @@ void* getmidiargs(void* (*make)(const midiargs&), long isinput, symbol* classnam
         result.matchport = matchport != 0;
         object_free(attributes);
     }
-    void* const x = make(result);
-    if (x)
-        attr_args_process(x, (short)argc, argv);
+    auto* const x = (midicommon*)make(result);
+    if (!x)
+        return nullptr;
+    attr_args_process(x, (short)argc, argv);
+    x->typed = portname(x);
+    x->chosen = nullptr;
     return x;
 }
 
@@ -243,12 +278,7 @@ static void find_port_of(midicommon* x, const midiargs& arguments, long channel)
     if (means_noport(arguments.portname))
         return;
     x->missing = arguments.portname;
-    if (!x->matchport) {
-        if (handles_bytes(x))
-            find_port_by_number(x);
-        else if (x->isinput)
-            x->portmode = PORTMODE_ALL;
-    }
+    find_substitute(x);
 }
 
 void midicommon_setup(midicommon* x, const midiargs& arguments, long channel, long isinput) {
@@ -305,7 +335,7 @@ static bool answer_atom(long* count, atom** atoms) {
 static long name_get(midicommon* x, void*, long* count, atom** atoms) {
     if (!answer_atom(count, atoms))
         return KERR_OUT_OF_MEMORY;
-    atom_setsym(*atoms, x->port ? x->port->name : !x->raw && x->portmode ? "all"_sym : "none"_sym);
+    atom_setsym(*atoms, portname(x));
     return KERR_NONE;
 }
 
@@ -317,12 +347,45 @@ static long name_set(midicommon* x, void*, long count, atom* atoms) {
         drop_port(x, portmode_for(x, name));
     else if (_midiportinfo* const port = sysmidi_nametoport_flags(name, x->isinput, 1))
         set_port(x, port);
+    else
+        return KERR_NONE;
+    x->chosen = portname(x) == x->typed ? nullptr : portname(x); // undo brings back what was typed
+    return KERR_NONE;
+}
+
+// What files hold of the name: one that was chosen, also while its port isn't there.
+
+static long chosenport_get(midicommon* x, void*, long* count, atom** atoms) {
+    if (!answer_atom(count, atoms))
+        return KERR_OUT_OF_MEMORY;
+    atom_setsym(*atoms, x->chosen ? x->chosen : ps_);
+    return KERR_NONE;
+}
+
+static long chosenport_set(midicommon* x, void*, long count, atom* atoms) {
+    symbol* const name = count > 0 ? atom_getsym(atoms) : ps_;
+    if (name == ps_)
+        return KERR_NONE;
+    x->chosen = name;
+    if (x->context)
+        return KERR_NONE;
+    x->savedabbrev = 0;
+    if (means_noport(name))
+        drop_port(x, portmode_for(x, name));
+    else if (_midiportinfo* const port = sysmidi_nametoport(name, x->isinput))
+        choose_port(x, port);
+    else
+        wait_for_port(x, name);
     return KERR_NONE;
 }
 
 static long matchport_set(midicommon* x, void*, long count, atom* atoms) {
-    if (count > 0)
-        x->matchport = atom_getlong(atoms) != 0;
+    const bool on = count > 0 && atom_getlong(atoms) != 0;
+    if (count < 1 || on == (x->matchport != 0))
+        return KERR_NONE;
+    x->matchport = on;
+    if (x->missing && !x->context)
+        wait_for_port(x, x->missing);
     return KERR_NONE;
 }
 
@@ -358,10 +421,17 @@ void midicommon_addcommon(zubclass* c, bool isinput) {
     class_addattr(c, attr_offset_new("name", ps_symbol, 0, (method)name_get, (method)name_set, 0));
     add_marks(c, "name", "text_onesymbol", "\"Port Name\"");
     class_attr_addattr_parse(c, "name", "basic", "long"_sym, 0, "1");
+    class_attr_addattr_parse(c, "name", "selfsave", "long"_sym, 0, "1");
+    class_addattr(c, attr_offset_new("chosenport", ps_symbol, 0, (method)chosenport_get,
+                                     (method)chosenport_set, 0));
+    class_attr_addattr_parse(c, "chosenport", "save", "long"_sym, 0, "1");
+    class_attr_addattr_parse(c, "chosenport", "invisible", "long"_sym, 0, "1");
+    class_attr_addattr_parse(c, "chosenport", "default", ps_symbol, 0, "\"\"");
     class_addattr(c, attr_offset_new("matchport", "char"_sym, 0, nullptr, (method)matchport_set,
                                      offsetof(midicommon, matchport)));
     add_marks(c, "matchport", "onoff", "\"Enable MIDI for exact port match only\"");
     class_attr_addattr_parse(c, "matchport", "default", "long"_sym, 0, "0");
+    class_attr_addattr_parse(c, "matchport", "save", "long"_sym, 0, "2");
     classes().push_back(c);
 }
 

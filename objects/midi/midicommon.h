@@ -15,7 +15,9 @@ struct midicommon {
     int64_t isinput;
     int64_t portnum;  // id + 1 of a port that was named; 0 while the object finds its own
     scheduler* sched; // on which its bus calls it
-    symbol* missing;  // the port that its arguments name, until it is there
+    symbol* missing;  // the port that it was given, until it is there
+    symbol* typed;    // what "name" said when the text of its box had made it
+    symbol* chosen;   // since then; null: still that
     int16_t channel;  // with the offset of a named port
     int16_t abbrev;
     int16_t savedabbrev; // the letter that was typed as its argument

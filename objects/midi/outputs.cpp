@@ -2,6 +2,7 @@
 // each, and midiout, which sends bytes.
 #include "objects/midi/midicommon.h"
 #include "objects/startupclasses.h"
+#include "zub/qelem.h"
 
 #include <algorithm>
 
@@ -177,8 +178,12 @@ static void midiout_list(midicommon* x, symbol*, long argc, atom* argv) {
             midiout_int(x, argv[i].value.as_long);
 }
 
-static void midiout_info(midicommon*) {
+static void list_ports(midicommon*, symbol*, long, atom*) {
     sysmidi_listinfo();
+}
+
+static void midiout_info(midicommon* x) {
+    defer(x, (method)list_ports, nullptr, 0, nullptr);
 }
 
 static void* make_midiout(const midiargs& arguments) {

@@ -86,12 +86,10 @@ _midiportinfo* sysmidi_data1toport(int64_t data1, long isinput) {
 }
 
 _midiportinfo* sysmidi_abbrevtoport(long abbrev, long isinput) {
-    main_thread_only();
     return find_port(isinput, [=](const _midiportinfo* port) { return port->abbrev == abbrev; });
 }
 
 _midiportinfo* sysmidi_offsettoport(long offset, long isinput) {
-    main_thread_only();
     return find_port(isinput, [=](const _midiportinfo* port) { return port->offset == offset; });
 }
 
@@ -118,7 +116,6 @@ long sysmidi_porttoindex(_midiportinfo* port, long isinput) {
 }
 
 int64_t sysmidi_parseport(symbol* name, long isinput, int16_t* abbrev, int8_t* found) {
-    main_thread_only();
     *abbrev = 0;
     *found = 0;
     if (!g_sysmidi || name == gensym("none") || name == gensym("all"))

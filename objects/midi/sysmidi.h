@@ -31,8 +31,10 @@ long sysmidi_inchans(); // 16 for each port, and never less
 long sysmidi_outchans();
 long sysmidi_has_outgoing_mapping(); // an output port takes feedback of mappings
 
+// Which port that is. Any thread: output objects look for the port of a new channel.
 _midiportinfo* sysmidi_abbrevtoport(long abbrev, long isinput);
 _midiportinfo* sysmidi_offsettoport(long offset, long isinput);
+
 _midiportinfo* sysmidi_nametoport_flags(symbol* name, long isinput, long partial);
 long sysmidi_idtooffset(int64_t id, long isinput);
 
@@ -47,7 +49,7 @@ struct _linklist* sysmidi_getinports();
 struct _linklist* sysmidi_getoutports();
 
 // The id of the port that a name or a letter stands for. 0 for "none" and "all". For other texts
-// `*found` stays 0 and the first port's id is the answer, or -1 when there is no port.
+// `*found` stays 0 and the first port's id is the answer, or -1 when there is no port. Any thread.
 int64_t sysmidi_parseport(symbol* name, long isinput, int16_t* abbrev, int8_t* found);
 
 void sysmidi_listinfo(); // posts all ports

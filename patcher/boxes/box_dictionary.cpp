@@ -105,10 +105,13 @@ namespace {
 // to run.
 struct classattribute {
     symbol* name;
-    bool saved;
-    bool list; // also with one value
+    long saved; // its "save"
+    bool list;  // also with one value
     defaultrule rule;
 };
+
+// The "save" of settings that the text of a box may give, too.
+constexpr long SAVE_UNLESS_TYPED = 2;
 
 enum class Pass { classes, instances, placeholders };
 
@@ -141,7 +144,7 @@ static const std::vector<classattribute>& attributes_of(zubclass* c) {
         (method) + [](_hashtab_entry* e, std::vector<classattribute>* list) -> long {
             auto* const name = (symbol*)e->key;
             const bool types = name == "outlettype"_sym; // one for each outlet
-            list->push_back({name, object_attr_getlong(e->value, "save"_sym) != 0,
+            list->push_back({name, object_attr_getlong(e->value, "save"_sym),
                              types || is_list(e->value), rule_of(e->value)});
             return 0;
         },
@@ -189,7 +192,7 @@ static void append_class_attributes(attributepass& context) {
     const mobex* const extension = object_mobex_get(x);
     const bool own = extension && extension->attributes; // some may differ from the class's
     for (const classattribute& a : attributes_of(object_class(x))) {
-        bool saved = a.saved, frozen = false, autofrozen = false;
+        bool saved = a.saved != 0, frozen = false, autofrozen = false;
         void* const attribute = own ? object_attr_get(x, a.name) : nullptr;
         const bool local = attribute && attribute != class_attr_get(object_class(x), a.name);
         if (local) {
@@ -267,6 +270,36 @@ static bool differs_from(_dictionary* standard, void* x, symbol* name) {
                        });
 }
 
+// Settings that the text of an object's box gives. Whoever reads the record makes the object from
+// that text first, so only what has changed since then needs an entry.
+
+static bool names_setting(const atombuf* text, const symbol* name) {
+    return text && std::any_of(text->atoms, text->atoms + text->count, [=](const atom& a) {
+               const char* const word = a.type == ATYPE_SYM ? a.value.as_sym->name : "";
+               return *word == '@' && !strcmp(word + 1, name->name);
+           });
+}
+
+void jbox_remembertyped(void* held, const atombuf* text) {
+    _dictionary* typed = nullptr;
+    for (const classattribute& a : attributes_of(object_class(held))) {
+        if (a.saved != SAVE_UNLESS_TYPED && !(a.saved && names_setting(text, a.name)))
+            continue;
+        const AttributeValue value(held, a.name);
+        const bool standard = value.equals((long)a.rule.standard.size(), a.rule.standard.data());
+        if (value.count > 0 && !standard && (typed || (typed = new_record())))
+            dictionary_appendatoms(typed, a.name, value.count, value.atoms);
+    }
+    if (typed)
+        object_obex_store(held, "##typed##"_sym, typed);
+}
+
+static bool is_written(void* x, symbol* name, _dictionary* typed) {
+    const bool known = typed && dictionary_hasentry(typed, name) &&
+                       object_attr_attr_getlong(x, name, "save"_sym) == SAVE_UNLESS_TYPED;
+    return differs_from(typed, x, name) || (!known && !jbox_isdefaultattribute(x, name));
+}
+
 static void append_object(void* x, _dictionary* d, symbol* filter, long frozen, symbol* key,
                           _dictionary* standard) {
     long count = 0;
@@ -282,10 +315,18 @@ static void append_object(void* x, _dictionary* d, symbol* filter, long frozen, 
     if (!values)
         return;
     std::sort(marked.begin(), marked.end(), by_name);
-    for (symbol* name : marked)
-        if (frozen || !jbox_isdefaultattribute(x, name) || differs_from(standard, x, name))
-            append_value(values, name, AttributeValue(x, name, frozen),
-                         is_list(object_attr_get(x, name)));
+    void* typed = nullptr;
+    object_obex_lookup(x, "##typed##"_sym, &typed);
+    for (symbol* name : marked) {
+        if (!frozen && !is_written(x, name, (_dictionary*)typed) &&
+            !differs_from(standard, x, name))
+            continue;
+        const AttributeValue value(x, name, frozen);
+        if (!value.count && differs_from((_dictionary*)typed, x, name))
+            dictionary_appendsym(values, name, ps_); // it was emptied
+        else
+            append_value(values, name, value, is_list(object_attr_get(x, name)));
+    }
     append_unless_empty(d, key, values);
 }
 

@@ -426,8 +426,10 @@ static void* jnewobj_new(symbol*, long argc, atom* argv) {
     }
     if (x->box.bogus || unnamed)
         jbogus_keepdictionary(&x->box, d);
-    if (void* const made = std::exchange(g_zub_newest, nullptr))
+    if (void* const made = std::exchange(g_zub_newest, nullptr)) {
         attach(x, made, unnamed);
+        jbox_remembertyped(made, x->box.text);
+    }
     if (x->box.bogus)
         jbogus_makeports(&x->box); // before the cords: their ends depend on how many there are
     evaluate_saved(d, "save2"_sym, nullptr);

@@ -19,6 +19,10 @@ zubclass* ui_class(_jpatcher* patcher, symbol* name); // that has a box of its o
 // called before the record gets its defaults.
 void fit_message(const zubclass* c, _dictionary* record);
 
+// To be called once the text of its box has made an object: files needn't hold the settings that the
+// text gives.
+void jbox_remembertyped(void* held, const atombuf* text);
+
 extern "C" {
 extern zubclass* s_jnewobj_class;
 extern char g_zub_newobj_return_enters; // Return ends the editing of a text

@@ -37,8 +37,10 @@
 #include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/qelem.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
+#include "zub/systhread.h"
 #include "zub/transforms.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
@@ -320,8 +322,13 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
         save_for(x, 1); // no file has it from now on
 }
 
-void jbpatcher_replace(_jbpatcher* x, symbol* name) {
+void replace_now(_jbpatcher* x, symbol* name, long, atom*) {
     jbpatcher_doreplace(x, name, false);
+}
+
+// Clocks send it, too.
+void jbpatcher_replace(_jbpatcher* x, symbol* name) {
+    defer(x, (method)replace_now, name, 0, nullptr);
 }
 
 // The file has changed.
@@ -461,10 +468,19 @@ bool hear_attribute(_jbpatcher* x, symbol* name) {
     return name != "viewvisibility"_sym;
 }
 
+void hear_later(_jbpatcher* x, symbol* attribute, long, atom*) {
+    if (void* const data = object_attr_get(x, attribute))
+        object_method(x, "notify"_sym, nullptr, "attr_modified"_sym, x, data);
+}
+
 void* jbpatcher_notify(_jbpatcher* x, symbol* sendername, symbol* message, void* sender,
                        void* data) {
     if (x->ready && data && message == "attr_modified"_sym) {
         auto* const name = (symbol*)object_method(data, "getname"_sym);
+        if (sender == x && !systhread_ismainthread()) {
+            defer(x, (method)hear_later, name, 0, nullptr);
+            return nullptr;
+        }
         if (sender == x) {
             if (!hear_attribute(x, name)) {
                 announce(x, "viewvisibilitychanged"_sym);

@@ -164,8 +164,8 @@ void templates_applyattributesfrompatcherdictionary(void* patcher, _dictionary* 
     for (const linklistelem* e = ((_dictionary*)settings)->order->head; e; e = e->next) {
         symbol* const key = ((_dictionary_entry*)e->thing)->key;
         const savedsetting* const setting = saved_setting(key);
-        if (setting && setting->form != savedsetting::DEPENDENCIES &&
-            (setting->oftemplates || object_attr_attr_get(x, key, "save"_sym)))
+        if (setting && setting->entry.form != savedsetting::DEPENDENCIES &&
+            (setting->entry.oftemplates || object_attr_attr_get(x, key, "save"_sym)))
             jpatcher_takesetting(x, (_dictionary*)settings, *setting);
         else if (!setting && (is_place_or_color(key) || object_attr_attr_get(x, key, "save"_sym) ||
                               object_attr_isstyleattr(x, key)))

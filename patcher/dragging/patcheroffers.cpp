@@ -251,8 +251,13 @@ void jpatcher_dragexit(_jpatcher*, _jdrag*, void* view) {
     set_active(view, 0);
 }
 
-// A drop that nobody takes leaves nothing to be undone here.
-void jpatcher_dragfail() {
+// Nobody took it. Where that is only because the patcher is locked, the view says so.
+void jpatcher_dragfail(_jpatcher* x, _jdrag* drag, void* view) {
+    while (x && jpatcher_is_displayedinbox(x))
+        x = (_jpatcher*)jpatcher_getparentpatcher(x);
+    const method tell = view ? zgetfn(view, "droprefused"_sym) : nullptr;
+    if (tell && x && jpatcher_couldacceptdrag(x, drag))
+        tell(view, drag);
 }
 
 // What is dropped may free the patcher.

@@ -107,7 +107,7 @@ static const names& own_entries() {
 
 static bool is_setting(_jpatcher* x, symbol* key) {
     const savedsetting* const setting = saved_setting(key);
-    return setting && (setting->form == savedsetting::DEPENDENCIES ||
+    return setting && (setting->entry.form == savedsetting::DEPENDENCIES ||
                        class_attr_get(object_class(x), setting->attribute));
 }
 

@@ -15,68 +15,6 @@
 
 #include <algorithm>
 
-struct row {
-    const char* key;
-    const char* attribute = nullptr; // as the key
-    savedsetting::When when = savedsetting::ALWAYS;
-    savedsetting::Form form = savedsetting::PLAIN;
-    bool oftemplates = false;
-};
-
-static const row s_rows[] = {
-    {.key = "bglocked", .oftemplates = true},
-    {.key = "openinpresentation", .oftemplates = true},
-    {.key = "default_fontsize",
-     .attribute = "fontsize",
-     .form = savedsetting::FONT_SIZE,
-     .oftemplates = true},
-    {.key = "default_fontface", .attribute = "fontface", .oftemplates = true},
-    {.key = "default_fontname", .attribute = "fontname", .oftemplates = true},
-    {.key = "gridonopen", .form = savedsetting::TWO_FOR_ON, .oftemplates = true},
-    {.key = "gridsize", .form = savedsetting::TWO_NUMBERS, .oftemplates = true},
-    {.key = "gridsnaponopen", .form = savedsetting::TWO_FOR_ON, .oftemplates = true},
-    {.key = "objectsnaponopen", .oftemplates = true},
-    {.key = "statusbarvisible", .oftemplates = true},
-    {.key = "toolbarvisible", .oftemplates = true},
-    {.key = "lefttoolbarpinned", .oftemplates = true},
-    {.key = "toptoolbarpinned", .oftemplates = true},
-    {.key = "righttoolbarpinned", .oftemplates = true},
-    {.key = "bottomtoolbarpinned", .oftemplates = true},
-    {.key = "toolbars_unpinned_last_save", .oftemplates = true},
-    {.key = "tallnewobj", .oftemplates = true},
-    {.key = "boxanimatetime", .oftemplates = true},
-    {.key = "enablehscroll", .oftemplates = true},
-    {.key = "enablevscroll", .oftemplates = true},
-    {.key = "devicewidth", .oftemplates = true},
-    {.key = "description"},
-    {.key = "digest"},
-    {.key = "tags"},
-    {.key = "style", .oftemplates = true},
-    {.key = "subpatcher_template", .oftemplates = true},
-    {.key = "showrootpatcherontab", .when = savedsetting::WHEN_OFF, .oftemplates = true},
-    {.key = "showontab", .when = savedsetting::ON_TAB},
-    {.key = "helpsidebarclosed", .when = savedsetting::WHEN_ON},
-    {.key = "workspacedisabled", .when = savedsetting::WHEN_ON},
-    {.key = "isolateaudio", .when = savedsetting::WHEN_ON},
-    {.key = "assistshowspatchername"},
-    {.key = "enabletransparentbgwithtitlebar", .when = savedsetting::WHEN_ON},
-    {.key = "dependencies", .form = savedsetting::DEPENDENCIES},
-    {.key = "globalpatchername", .when = savedsetting::WHEN_ON},
-    {.key = "defaultfocusbox", .when = savedsetting::WHEN_ON},
-    {.key = "title", .when = savedsetting::WHEN_ON},
-};
-
-const std::vector<savedsetting>& saved_settings() {
-    static const std::vector<savedsetting> all = [] {
-        std::vector<savedsetting> made;
-        for (const row& each : s_rows)
-            made.push_back({gensym(each.key), gensym(each.attribute ? each.attribute : each.key),
-                            each.when, each.form, each.oftemplates});
-        return made;
-    }();
-    return all;
-}
-
 const savedsetting* saved_setting(symbol* key) {
     const auto& all = saved_settings();
     const auto found = std::find_if(all.begin(), all.end(),
@@ -93,7 +31,7 @@ static bool is_on(_jpatcher* x, symbol* attribute) {
 }
 
 static bool is_written(_jpatcher* x, const savedsetting& setting) {
-    switch (setting.when) {
+    switch (setting.entry.when) {
     case savedsetting::WHEN_ON:
         return is_on(x, setting.attribute);
     case savedsetting::WHEN_OFF:
@@ -111,9 +49,9 @@ void jpatcher_appendsettings(_jpatcher* x, _dictionary* d) {
     if (void* const view = first_view(x)) // which knows it best
         patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(view);
     for (const savedsetting& setting : saved_settings())
-        if (setting.form == savedsetting::DEPENDENCIES)
+        if (setting.entry.form == savedsetting::DEPENDENCIES)
             jpatcher_savedependencies(x, d);
-        else if (setting.form == savedsetting::TWO_FOR_ON)
+        else if (setting.entry.form == savedsetting::TWO_FOR_ON)
             dictionary_appendlong(d, setting.key, is_on(x, setting.attribute) ? 2 : 1);
         else if (is_written(x, setting))
             dictionary_appendattribute(d, setting.key, setting.attribute, x);
@@ -122,7 +60,7 @@ void jpatcher_appendsettings(_jpatcher* x, _dictionary* d) {
 void jpatcher_takesetting(_jpatcher* x, _dictionary* d, const savedsetting& setting) {
     long count = 0, value = 0;
     atom* atoms = nullptr;
-    switch (setting.form) {
+    switch (setting.entry.form) {
     case savedsetting::DEPENDENCIES:
         jpatcher_restoredependencies(x, d);
         return;
@@ -142,7 +80,7 @@ void jpatcher_takesetting(_jpatcher* x, _dictionary* d, const savedsetting& sett
 
 void jpatcher_takesettings(_jpatcher* x, _dictionary* d) {
     for (const savedsetting& setting : saved_settings())
-        if (setting.form != savedsetting::FONT_SIZE)
+        if (setting.entry.form != savedsetting::FONT_SIZE)
             jpatcher_takesetting(x, d, setting);
 }
 

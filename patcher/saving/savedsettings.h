@@ -1,6 +1,5 @@
-// The settings of a patcher that its file holds. Whoever adds one gives its attribute a row in
-// patcher_attributes.cpp and its entry in files a row in savedsettings.cpp: saving, loading,
-// templates and what is kept for later versions follow from these.
+// The settings of a patcher that its file holds. Each stands in the row of its attribute in
+// patcher_attributes.cpp: saving, loading, templates and what is kept for later versions follow.
 #pragma once
 
 #include "zub/jpatcher.h"
@@ -22,11 +21,18 @@ struct savedsetting {
         DEPENDENCIES, // no attribute, but a list that stands between the others
     };
 
+    // What the row says.
+    struct Entry {
+        int place = 0;             // among those in a file, from 1 on; 0: files don't hold it
+        const char* key = nullptr; // if it isn't the attribute's name
+        When when = ALWAYS;
+        Form form = PLAIN;
+        bool oftemplates = true; // a template always sets it
+    };
+
     symbol* key;
     symbol* attribute;
-    When when;
-    Form form;
-    bool oftemplates; // a template always sets it
+    Entry entry;
 };
 
 const std::vector<savedsetting>& saved_settings(); // in the order of files

@@ -142,6 +142,7 @@ void class_time_addattr(zubclass* c, const char* name, const char* label, long f
         add(c, "transport", "symbol", (method)gettransport, (method)settransport, "Transport",
             name);
         set_category(c, "transport");
+        class_attr_addattr_parse(c, "transport", "save", "long"_sym, 0, "2");
     }
     if (flags & TIME_EVENTLIST) {
         add(c, "eventlist", "symbol", (method)geteventlist, (method)seteventlist, "Event List",

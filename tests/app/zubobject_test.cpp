@@ -1,8 +1,11 @@
+#include "app/commands.h"
 #include "files/types/filetype.h"
 #include "files/userfolders/filedialog.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/app/support/application.h"
 #include "tests/support/receiver.h"
+#include "tests/support/scheduler.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/bus.h"
 #include "zub/clock.h"
@@ -23,6 +26,8 @@
 
 #include <juce_core/juce_core.h>
 
+#include <thread>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -131,6 +136,41 @@ TEST_F(Zub, KeepsOverdriveAsLongAsOneLockWantsIt) {
         EXPECT_EQ(preferences_getlong("overdrive"), before);
     }
     preferences_setlong("overdrive", 0);
+}
+
+// In overdrive, clocks send from the timer thread. What touches windows waits for the main thread,
+// and is dropped here.
+TEST_F(Zub, TakesMessagesOnAnyThread) {
+    void* const zub = "zub"_sym->thing;
+    atom atoms[4];
+    atom_setsym(atoms, "foo"_sym);
+    atom_setlong(atoms + 1, 1);
+    atom_setfloat(atoms + 2, 0.5);
+    atom_setsym(atoms + 3, "bar"_sym);
+    elsewhere([&] {
+        for (const auto& rows :
+             {document_commands(), desktop_commands(), menu_commands(), documentation_commands(),
+              appearance_commands(), option_commands(), audio_commands(), device_commands()})
+            for (const command& each : rows) {
+                if (each.types[0] == ATYPE_CANT || each.types[0] == ATYPE_GIMMEBACK)
+                    continue;
+                object_method_typed(zub, gensym(each.name), 4, atoms, nullptr);
+                object_method_typed(zub, gensym(each.name), 3, atoms + 1, nullptr);
+            }
+    });
+    sched_purgeqelems(zub);
+    heard();
+    posted();
+}
+
+// The scheduler's thread sends it, and the menus follow.
+TEST_F(Zub, SwitchesOverdriveForEveryThread) {
+    for (const auto& [message, state] : {std::pair("preempt 1", 1), std::pair("overdrive 0", 0)}) {
+        SCOPED_TRACE(message);
+        std::thread(send, message).join();
+        sched_dequeue();
+        EXPECT_EQ(g_zub_preempt, state);
+    }
 }
 
 TEST_F(Zub, IgnoresRetiredMessagesAndReportsUnknownOnes) {

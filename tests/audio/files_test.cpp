@@ -316,10 +316,13 @@ TEST_F(PlayedFiles, ChosenForAListAreSavedWithIt) {
     const std::string far = save("far.wav", 100);
     id("song");
     std::filesystem::copy(far, folder / "song/beside.wav");
-    make("chosen: playlist~\nemptied: playlist~ " + far + "\ntyped: playlist~ " + far);
+    make("chosen: playlist~\nemptied: playlist~ " + far + "\ntyped: playlist~ " + far +
+         " @autochan 1\nswitched: playlist~ @autochan 1");
     atom files[] = {symbol_atom(far.c_str()), symbol_atom((folder / "song/beside.wav").c_str())};
     object_attr_setvalueof((*this)["chosen"], "sources"_sym, 2, files);
     object_attr_setvalueof((*this)["emptied"], "sources"_sym, 0, nullptr);
+    object_attr_setlong((*this)["chosen"], "autochan"_sym, 1);
+    object_attr_setlong((*this)["switched"], "autochan"_sym, 0);
     ASSERT_EQ(jpatcher_saveto(p, nullptr, "song.zubpat", (short)id("song"), 0), 0);
     std::filesystem::rename(folder / "song", folder / "moved");
     void* const again = jpatcher_load("song.zubpat", (short)id("moved"), 0, nullptr);
@@ -329,10 +332,11 @@ TEST_F(PlayedFiles, ChosenForAListAreSavedWithIt) {
         long count = 0;
         atom* atoms = nullptr;
         object_attr_getvalueof(jbox_get_object(box), "sources"_sym, &count, &atoms);
-        found += describe(count, atoms) + "\n";
+        found += describe(count, atoms) + " " +
+                 std::to_string(object_attr_getlong(jbox_get_object(box), "autochan"_sym)) + "\n";
         sysmem_freeptr(atoms);
     }
-    EXPECT_EQ(found, "s" + far + "\n\ns" + far + " sbeside.wav\n");
+    EXPECT_EQ(found, " 0\ns" + far + " 1\n 0\ns" + far + " sbeside.wav 1\n");
     object_free(again);
 }
 

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <sys/resource.h>
 
 namespace {
 
@@ -85,6 +86,24 @@ TEST(Windowing, RestsWhileTheServerIsBusy) {
     manager.removeEventContextListener(&counter);
     EXPECT_LT(counter.events, 1000);
     EXPECT_TRUE(wait_until([&] { return canvas.shown; }));
+}
+
+TEST(Windowing, SleepsWhileADialogIsOpen) {
+    if (!runs_on_display())
+        return;
+    const auto wakes = [] {
+        rusage usage{};
+        getrusage(RUSAGE_THREAD, &usage);
+        return usage.ru_nvcsw;
+    };
+    juce::ScopedJuceInitialiser_GUI gui;
+    Canvas dialog;
+    ASSERT_TRUE(wait_until([&] { return dialog.shown; }));
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(300);
+    juce::Timer::callAfterDelay(400, [&] { dialog.exitModalState(5); });
+    const long before = wakes();
+    EXPECT_EQ(dialog.runModalLoop(), 5);
+    EXPECT_LT(wakes() - before, 60); // a look at each millisecond would be 400
 }
 
 TEST(Windowing, HandlesEventsThatCameWithTheAnswerToAQuestion) {

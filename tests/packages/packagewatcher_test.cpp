@@ -8,7 +8,7 @@ protected:
         SchedulerTest::SetUp();
         if (!path_getcache())
             path_buildcache();
-        package_path_vx9 = package_path_app = NO_ROOT;
+        package_path_vx9 = package_path_app = 0; // not the program's own
         package_path_user = id("Packages");
         package_paths = {package_path_user};
         packages_started = true;
@@ -18,6 +18,7 @@ protected:
         std::filesystem::remove_all(folder / "Packages");
         package_paths.clear();
         packages_path_build();
+        packages_started = false;
         pass_time(2000); // folders that were watched
         sched_dequeue();
         sysqelem_dequeue();

@@ -26,9 +26,23 @@ static const fs::path& home() {
     return made.path;
 }
 
-TestFolder::TestFolder() {
+static void use_home() {
     setenv("HOME", home().c_str(), 1);
     unsetenv("XDG_CONFIG_HOME");
+}
+
+// Also for tests without a folder of their own: they may write and delete what a user has.
+namespace {
+struct OwnHome : testing::Environment {
+    void SetUp() override { use_home(); }
+};
+} // namespace
+
+[[maybe_unused]] static testing::Environment* const s_home =
+    testing::AddGlobalTestEnvironment(new OwnHome);
+
+TestFolder::TestFolder() {
+    use_home(); // the test before may have had another one
     folder = temporary();
 }
 

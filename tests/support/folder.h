@@ -1,4 +1,4 @@
-// For tests with files: each has a folder of its own, in a home folder that is not the user's.
+// For tests with files: each has a folder of its own. No test sees the home folder of the user.
 #pragma once
 
 #include "tests/support/kernel.h"

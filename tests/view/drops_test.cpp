@@ -11,6 +11,7 @@
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/DragRecipient.h"
+#include "ui/bubbles/MyBubbleMessageComponent.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -162,6 +163,16 @@ TEST_F(CanvasDrops, OpenFilesWhereTheyFall) {
     EXPECT_EQ(jpatchercontroller_undo(jpatcher_get_controller(p)), 0);
 }
 
+// What a bubble on the screen says.
+static juce::String said() {
+    const juce::Desktop& desktop = juce::Desktop::getInstance();
+    for (int i = 0; i < desktop.getNumComponents(); ++i)
+        if (const auto* const bubble =
+                dynamic_cast<MyBubbleMessageComponent*>(desktop.getComponent(i)))
+            return bubble->getText();
+    return {};
+}
+
 TEST_F(CanvasDrops, ArriveAfterOneThatNobodyTook) {
     if (!runs_on_display())
         return;
@@ -184,6 +195,7 @@ TEST_F(CanvasDrops, ArriveAfterOneThatNobodyTook) {
     patcherview_set_locked(view, 1);
     drop();
     EXPECT_EQ(linklist_getsize(p->boxes), 0);
+    EXPECT_TRUE(said().startsWith("This patcher is locked.")) << said();
     patcherview_set_locked(view, 0);
     drop();
     EXPECT_TRUE(wait_until([&] { return linklist_getsize(p->boxes) == 1; }));

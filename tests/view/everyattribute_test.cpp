@@ -1,4 +1,5 @@
 // The attributes of every class that is there: the built-in ones, those with a face, and plug-ins.
+#include "files/userfolders/filedialog.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/check.h"
@@ -11,6 +12,7 @@
 #include "ui/tables/jdataview.h"
 #include "zub/atom.h"
 #include "zub/class.h"
+#include "zub/clock.h"
 #include "zub/dictionary.h"
 #include "zub/itm.h"
 #include "zub/jpatcher.h"
@@ -19,9 +21,12 @@
 #include "zub/objectlist.h"
 #include "zub/path.h"
 #include "zub/sysmem.h"
+#include "zub/systhread.h"
+#include "zub/typedmess.h"
 
 #include <climits>
 #include <cmath>
+#include <cstring>
 #include <filesystem>
 #include <map>
 #include <set>
@@ -151,6 +156,71 @@ protected:
                 check(x, name);
             }
     }
+
+    // A box of each class in a patcher that is shown, one after the other.
+    template <class Visit> void each_box(_jpatcher* p, Visit visit) {
+        for (const auto& each : std::filesystem::directory_iterator("externals"))
+            if (each.is_directory())
+                load_external(each.path().filename());
+        // Those that need arguments.
+        const std::map<std::string, const char*> arguments = {
+            {"expr", " $i1"}, {"if", " $i1 then 1"}, {"send", " verse"}, {"value", " verse"}};
+        const std::vector<symbol*> all = classes();
+        EXPECT_GT(all.size(), 90u);
+        for (symbol* const name : all) {
+            SCOPED_TRACE(name->name);
+            const zubclass* const c = class_getifloaded("box"_sym, name);
+            const bool isbox = c->flags & CLASS_FLAG_NEWDICTIONARY;
+            const auto found = arguments.find(name->name);
+            const std::string text =
+                name->name + std::string(found == arguments.end() ? "" : found->second);
+            _jbox* const box =
+                isbox ? new_box(p, name->name, R"({"patching_rect": [10, 10, 50, 20]})")
+                      : new_box(p, "newobj", (R"({"text": ")" + text + "\"}").c_str());
+            if (!box || (!isbox && jbox_get_bogus(box))) {
+                ADD_FAILURE() << "can't be made";
+                continue;
+            }
+            visit(box, isbox ? box : jbox_get_object(box));
+        }
+    }
+
+    struct Value {
+        symbol* name;
+        std::vector<atom> atoms;
+    };
+
+    // Of what clocks may set: neither what is in a patcher nor which of its boxes are parameters.
+    static std::vector<Value> values(void* x) {
+        std::vector<Value> all;
+        for (symbol* const name : attributes(x)) {
+            long count = 0;
+            atom* atoms = nullptr;
+            if (name != "patcherdictionary"_sym && !strstr(name->name, "parameter_") &&
+                object_attr_usercanset(x, name) && !object_attr_getvalueof(x, name, &count, &atoms))
+                all.push_back({name, {atoms, atoms + count}});
+            sysmem_freeptr(atoms);
+        }
+        return all;
+    }
+
+    // Every message that a patcher can send, with arguments that it may have.
+    static void send_all(void* x) {
+        atom atoms[4];
+        atom_setsym(atoms, "foo"_sym);
+        atom_setlong(atoms + 1, 1);
+        atom_setfloat(atoms + 2, 0.5);
+        atom_setsym(atoms + 3, "bar"_sym);
+        const auto* const c = (zubclass*)object_class(x);
+        for (long i = 1; i < c->entry_count - 1; ++i) {
+            const messlist& m = c->messages[i];
+            if (!m.selector || m.types[0] == ATYPE_CANT || m.selector == "pop"_sym)
+                continue; // "pop" ends a patcher in an old text file
+            object_method_typed(x, m.selector, 0, nullptr, nullptr);
+            object_method_typed(x, m.selector, 4, atoms, nullptr);
+            object_method_typed(x, m.selector, 3, atoms + 1, nullptr);
+        }
+    }
 };
 
 } // namespace
@@ -158,38 +228,41 @@ protected:
 TEST_F(EveryAttribute, AnswersBearsWrongTypesAndIsDescribed) {
     if (!runs_on_display())
         return;
-    for (const auto& each : std::filesystem::directory_iterator("externals"))
-        if (each.is_directory())
-            load_external(each.path().filename());
-    // Those that need arguments.
-    const std::map<std::string, const char*> arguments = {
-        {"expr", " $i1"}, {"if", " $i1 then 1"}, {"send", " verse"}, {"value", " verse"}};
     _jpatcher* const p = new_patcher();
     _patcherview* const view = show(p);
-    const std::vector<symbol*> all = classes();
-    EXPECT_GT(all.size(), 90u);
-    for (symbol* const name : all) {
-        SCOPED_TRACE(name->name);
-        const zubclass* const c = class_getifloaded("box"_sym, name);
-        const bool isbox = c->flags & CLASS_FLAG_NEWDICTIONARY;
-        const auto found = arguments.find(name->name);
-        const std::string text =
-            name->name + std::string(found == arguments.end() ? "" : found->second);
-        _jbox* const box = isbox ? new_box(p, name->name, R"({"patching_rect": [10, 10, 50, 20]})")
-                                 : new_box(p, "newobj", (R"({"text": ")" + text + "\"}").c_str());
-        if (!box || (!isbox && jbox_get_bogus(box))) {
-            ADD_FAILURE() << "can't be made";
-            continue;
-        }
+    each_box(p, [=](_jbox* box, void* x) {
         is_inspected(p, box);
-        walk(isbox ? box : jbox_get_object(box));
+        walk(x);
         object_free(box);
         EXPECT_EQ(patcher_check(p), "");
-    }
+    });
     _jbox* const from = new_box(p, "viewbox", "{}");
     walk(connect(from, 0, new_box(p, "viewbox", "{}"), 0));
     walk(view);
     walk(p);
+    posted();
+}
+
+// In overdrive, clocks send from the timer thread while the main thread does something else.
+TEST_F(EveryAttribute, IsSetByTheSchedulersThreadAsAllMessagesAre) {
+    if (!runs_on_display())
+        return;
+    g_zub_testing_dialogsuppress = 1;
+    _jpatcher* const p = new_patcher();
+    show(p);
+    each_box(p, [=](_jbox* box, void* x) {
+        elsewhere([=, values = values(x)] {
+            critical_region* const clocks = scheduler_get_timer_critical(nullptr);
+            critical_enter(clocks);
+            for (const Value& each : values)
+                object_attr_setvalueof(x, each.name, (long)each.atoms.size(),
+                                       (atom*)each.atoms.data());
+            send_all(x);
+            critical_exit(clocks);
+        });
+        object_free(box); // and what it put off
+    });
+    g_zub_testing_dialogsuppress = 0;
     posted();
 }
 

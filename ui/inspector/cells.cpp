@@ -12,6 +12,7 @@
 #include "ui/inspector/inspectorqueries.h"
 #include "ui/inspector/jinspector.h"
 #include "ui/inspector/tools.h"
+#include "ui/windows/jclue.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -437,6 +438,14 @@ static const char* describe(const attreditor* row) {
     return text && *text ? text : nullptr;
 }
 
+// What the Parameters window says of the same setting, or null.
+static const char* describe_parameter(const attreditor* row) {
+    char *title = nullptr, *text = nullptr;
+    const char* const name = row->name->name;
+    jclue_getmessage("paramswindow"_sym, gensym(*name == '_' ? name + 1 : name), &title, &text);
+    return text;
+}
+
 static const char* s_columnclues[][2] = {
     {"attrname", "attrnameheader"}, {"name", "nameheader"}, {"value", "valueheader"}};
 
@@ -454,7 +463,9 @@ static void cell_clue(jinspector* x, symbol* column, attreditor* row, const char
                       const char** text, long* ismessage, long*) {
     if (column == "tool"_sym)
         return;
-    const char* const description = describe(row);
+    const char* description = describe(row);
+    if (!description)
+        description = describe_parameter(row);
     if (!description && x->cluelookupattr) {
         *title = x->clueclass->name;
         *text = row->name->name;

@@ -1,28 +1,18 @@
 #include "ui/inspector/inspectorcontroller.h"
 
-#include "graphics/windowrect.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/boxes/boxpath.h"
-#include "patcher/functions.h"
-#include "patcher/startupclasses.h"
 #include "patcher/views/helpandlessons.h"
 #include "ui/inspector/inspectorcontroller_record.h"
-#include "ui/inspector/inspectorpatcher.h"
-#include "ui/inspector/inspectorqueries.h"
 #include "ui/inspector/recentattributes.h"
-#include "ui/inspector/tools.h"
-#include "ui/windows/jclue.h"
 #include "ui/windows/ownercommands.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
-#include "zub/dictionary.h"
-#include "zub/menu.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/preferences.h"
@@ -30,204 +20,25 @@
 #include "zub/registry.h"
 #include "zub/translation.h"
 
-#include <algorithm>
-#include <cstring>
 #include <map>
-#include <string>
 #include <utility>
 #include <vector>
 
-int8_t g_inspector_showcolumnheader, g_inspector_showattrs, g_inspector_showpatcher;
-
 namespace {
-
-using objects = std::vector<void*>;
 
 zubclass* s_class;
 inspectorcontroller* s_window;
 std::map<void*, inspectorcontroller*> s_sidebars; // by window
-_rect s_rect;                                     // of the window
-long s_lasttab = -1;
 
 } // namespace
 
-static objects selection_of(_patcherview* view) {
+static inspectedobjects selection_of(_patcherview* view) {
     const AttributeValue boxes(view, "selectedboxes"_sym);
-    objects all;
+    inspectedobjects all;
     for (long i = 0; i < boxes.count; ++i)
         if (void* const box = atom_getobj(boxes.atoms + i))
             all.push_back(box);
     return all;
-}
-
-// --- What is remembered of the last objects
-
-static void keep_state(inspectorcontroller* x) {
-    if (objectlist_count(inspected(x)) != 1)
-        return;
-    _dictionary* const state = jinspector_getcachestate(inspector_of(x));
-    if (!state)
-        return;
-    dictionary_appendlong(state, "tabview"_sym, x->viewindex);
-    inspector_keepstate(objectlist_getfirst(inspected(x)), state);
-}
-
-static long tab_named(const inspectorcontroller* x, const symbol* name) {
-    for (long i = 0; const symbol* const known = inspector_tabname(x->window, i); ++i)
-        if (known == name)
-            return i;
-    return -1;
-}
-
-// The tab that somebody chose last: for the object, for its class, or at all.
-static long first_tab(const inspectorcontroller* x, _dictionary* state) {
-    long tab = -1;
-    if (state && !dictionary_getlong(state, "tabview"_sym, &tab))
-        return tab;
-    objectlist* const list = inspected(x);
-    void* const first = objectlist_getfirst(list);
-    if (objectlist_count(list) == 1)
-        tab = tab_named(x, object_obex_lookup_symbol(first, "inspector_tab"_sym));
-    if (tab < 0 && objectlist_sameclass(list))
-        tab = tab_named(x, recentattributes_gettab(object_classname(first)));
-    if (tab < 0)
-        tab = s_lasttab;
-    return tab >= 0 ? tab : inspector_of(x)->parts->inner != nullptr;
-}
-
-// Once, in a field that is empty.
-static void show_searchtext(inspectorcontroller* x) {
-    const jinspector* const shown = inspector_of(x);
-    if (!--x->searchwaits && x->window.view && shown && !shown->parts->search.empty())
-        patcherview_setsearchbartext(x->window.view, std::string(shown->parts->search).c_str());
-}
-
-// --- Showing other objects
-
-static void set_title(inspectorcontroller* x) {
-    symbol* const name = objectlist_objectname(inspected(x), !x->patchermode, x->sidebar);
-    char title[2048];
-    if (*name->name)
-        snprintf(title, sizeof title, format_tr("%s inspector"), name->name);
-    else
-        snprintf(title, sizeof title, "%s", str_tr("inspector"));
-    object_attr_setsym(x->window.patcher, "title"_sym, gensym(title));
-}
-
-static void refresh_toolbars(inspectorcontroller* x) {
-    if (x->window.view)
-        object_method(x->window.view, "refreshtoolbars"_sym);
-    defer_low(x, (method)show_searchtext, nullptr, 0, nullptr); // when the toolbars are new
-}
-
-// The button for patchers is of use only while there is no object.
-static bool offers_patcher(const inspectorcontroller* x) {
-    void* const first = objectlist_getfirst(inspected(x));
-    return !first || jpatcher_is_patcher(first);
-}
-
-static void show_nothing(inspectorcontroller* x) {
-    object_attr_setsym(x->window.patcher, "title"_sym, gensym_tr("inspector"));
-    inspector_makehint(x->window);
-    jclue_clear();
-}
-
-static bool make_patcher(inspectorcontroller* x) {
-    if (x->window.patcher)
-        return true;
-    const _rect rect = s_rect.width > 0 ? s_rect : _rect{200, 200, 500, 400};
-    x->window.patcher =
-        inspector_makepatcher(x, rect, str_tr("inspector"),
-                              x->sidebar ? "inspector"_sym : "inspectorwindow_standalone"_sym);
-    return x->window.patcher != nullptr;
-}
-
-void inspectorcontroller_showtab(inspectorcontroller* x, long tab) {
-    jinspector* const shown = inspector_of(x);
-    const ObjectWatch there(shown);
-    shown->savelasttab = 0;
-    inspector_choosetab(x->window, tab);
-    if (there)
-        shown->savelasttab = 1;
-}
-
-// The tab that was chosen last may have nothing of these objects.
-static void leave_emptytab(inspectorcontroller* x, jinspector* shown) {
-    const ObjectWatch there(shown);
-    const auto is_empty = [&] {
-        return there && shown->parts->search.empty() &&
-               std::ranges::none_of(shown->parts->rows,
-                                    [](const auto& row) { return row.second->shown != 0; });
-    };
-    for (const long tab : {VIEW_BASIC, VIEW_ALL})
-        if (is_empty())
-            inspectorcontroller_showtab(x, tab);
-}
-
-static void make_contents(inspectorcontroller* x, const objects& shown) {
-    objectlist* const list = objectlist_new((long)shown.size(), (void**)shown.data());
-    jinspector* const made =
-        inspector_makeinspector(x->window, x, list, !x->patchermode, g_inspector_showattrs != 0);
-    object_free(list);
-    if (!made)
-        return;
-    made->objtype = made->showsaveable = made->savelasttab = 1;
-    inspector_maketab(x->window, x, gensym_tr("Layout"));
-    void* const first = objectlist_getfirst(inspected(x));
-    _dictionary* const kept = shown.size() == 1 ? inspector_keptstate(first) : nullptr;
-    _dictionary* const state = kept ? dictionary_clone(kept) : nullptr;
-    symbol* search = nullptr;
-    if (state && !dictionary_getsym(state, "filtertext"_sym, &search))
-        jinspector_setsearch(made, search->name);
-    const ObjectWatch there(made);
-    if (x->window.tab)
-        inspectorcontroller_showtab(x, first_tab(x, state));
-    else
-        jinspector_selectview(made, VIEW_ALL);
-    if (there && x->window.tab)
-        leave_emptytab(x, made);
-    if (there && x->columnwidths)
-        jdataview_restorecolumnwidths(made->table, x->columnwidths);
-    if (there) {
-        set_title(x);
-        inspector_layout(x->window);
-    }
-    if (there && state)
-        jinspector_restorecachestate(made, state);
-    if (state)
-        object_free(state);
-}
-
-static void show(inspectorcontroller* x, const objects& shown) {
-    if (!make_patcher(x))
-        return;
-    keep_state(x);
-    const bool offered = offers_patcher(x);
-    const bool searched = inspector_of(x) && !inspector_of(x)->parts->search.empty();
-    inspector_freeboxes(x->window, x);
-    if (shown.empty())
-        show_nothing(x);
-    else
-        make_contents(x, shown);
-    const bool refreshes = offered != offers_patcher(x) || searched; // and empties the search field
-    if (!refreshes && x->window.view)
-        patcherview_invalidatetoolbar(x->window.view);
-    ++x->searchwaits;
-    defer_low(x, refreshes ? (method)refresh_toolbars : (method)show_searchtext, nullptr, 0,
-              nullptr);
-}
-
-static bool shows(const inspectorcontroller* x, const objects& wanted) {
-    objectlist* const list = inspected(x);
-    if (wanted.empty())
-        return !list; // one whose objects are gone shows no hint
-    if (!list || (size_t)list->count != wanted.size())
-        return false;
-    // In any order: undo selects the same boxes in another one.
-    objects now(list->objects, list->objects + list->count), others = wanted;
-    std::ranges::sort(now);
-    std::ranges::sort(others);
-    return now == others;
 }
 
 // --- Following a view
@@ -247,44 +58,25 @@ static bool is_visible(const inspectorcontroller* x) {
     return x->window.view && patcherview_get_visible(x->window.view);
 }
 
-// Sections stay open or closed, and the place stays, also for several objects.
-static void make_anew(inspectorcontroller* x, const objects& shown) {
-    jinspector* const former = inspector_of(x);
-    if (!former) {
-        show(x, shown);
-        return;
-    }
-    const long position = jinspector_getscrollposition(former);
-    jinspector_updatedisclosurestates(former);
-    _dictionary* disclosure = dictionary_clone(former->parts->disclosure);
-    show(x, shown);
-    if (jinspector* const now = inspector_of(x)) {
-        std::swap(now->parts->disclosure, disclosure);
-        jinspector_restoredisclosurestates(now);
-        jinspector_setscrollposition(now, position);
-    }
-    object_free(disclosure);
-}
-
 static void check_selection(inspectorcontroller* x, bool forced) {
     if (x->sidebar && !is_visible(x))
         return;
-    objects wanted = x->tracked ? selection_of(x->tracked) : objects();
+    inspectedobjects wanted = x->tracked ? selection_of(x->tracked) : inspectedobjects();
     object* patcher = nullptr;
     if (wanted.empty() && x->tracked && x->tracked->patcher && (!x->sidebar || x->showpatcher)) {
         patcher = (object*)x->tracked->patcher;
         wanted.push_back(patcher);
     }
-    if (!forced && x->window.patcher && shows(x, wanted))
+    if (!forced && x->window.patcher && inspector_shows(x, wanted))
         return;
     // What is being changed ends first, while the old objects are there.
     if (inspector_of(x))
         jinspector_endchange(inspector_of(x));
     x->patchermode = patcher;
     if (forced)
-        make_anew(x, wanted);
+        inspector_showanew(x, wanted);
     else
-        show(x, wanted);
+        inspector_show(x, wanted);
 }
 
 static void run_check(inspectorcontroller* x) {
@@ -373,8 +165,8 @@ static inspectorcontroller* new_controller(object* holder) {
     return x;
 }
 
-static inspectorcontroller* inspectorcontroller_setup(_patcherview* view, const objects& shown,
-                                                      bool sidebar) {
+static inspectorcontroller* inspectorcontroller_setup(_patcherview* view,
+                                                      const inspectedobjects& shown, bool sidebar) {
     jinspector_initclass();
     void* const holder = view ? object_method(view, "getholder"_sym) : nullptr;
     if (sidebar && !holder)
@@ -385,9 +177,9 @@ static inspectorcontroller* inspectorcontroller_setup(_patcherview* view, const 
     if (!x)
         return nullptr;
     track(x, view);
-    if (!x->window.patcher || (!shown.empty() && !shows(x, shown))) {
+    if (!x->window.patcher || (!shown.empty() && !inspector_shows(x, shown))) {
         x->patchermode = nullptr;
-        show(x, shown);
+        inspector_show(x, shown);
     }
     return x;
 }
@@ -395,7 +187,7 @@ static inspectorcontroller* inspectorcontroller_setup(_patcherview* view, const 
 // In a locked view nothing can be selected.
 void inspectorcontroller_inspect(void* view, long count, const atom* boxes) {
     object_attr_setvalueof(view, "selectedboxes"_sym, count, (atom*)boxes);
-    objects shown;
+    inspectedobjects shown;
     for (long i = 0; i < count; ++i)
         if (void* const box = atom_getobj(boxes + i))
             shown.push_back(box);
@@ -407,7 +199,7 @@ void inspectorcontroller_inspect(void* view, long count, const atom* boxes) {
 void* inspectorcontroller_open(void* view, long edit, long sidebar) {
     if (!view)
         return nullptr;
-    const objects shown = selection_of((_patcherview*)view);
+    const inspectedobjects shown = selection_of((_patcherview*)view);
     inspectorcontroller* const x =
         inspectorcontroller_setup((_patcherview*)view, shown, sidebar != 0);
     if (!x)
@@ -474,9 +266,9 @@ static void hear_tab(inspectorcontroller* x, symbol* message, void* data) {
     if (!there || !shown->savelasttab)
         return;
     jinspector_remembertab(shown);
-    if (s_lasttab != x->viewindex) {
-        s_lasttab = x->viewindex;
-        preferences_setlong("inspector_tab", s_lasttab);
+    if (g_inspector_lasttab != x->viewindex) {
+        g_inspector_lasttab = x->viewindex;
+        preferences_setlong("inspector_tab", g_inspector_lasttab);
     }
 }
 
@@ -495,15 +287,6 @@ static void hear_view(inspectorcontroller* x, symbol* message, void* data) {
     } else if (name == "rect"_sym) {
         inspector_layout(x->window);
     }
-}
-
-static void set_rect(const _rect& rect) {
-    s_rect = rect;
-    atom atoms[4];
-    const double values[] = {rect.x, rect.y, rect.width, rect.height};
-    for (int i = 0; i < 4; ++i)
-        atom_setfloat(atoms + i, values[i]);
-    preferences_setatoms("inspectorwindow_rect", 4, atoms);
 }
 
 static void patcher_gone(inspectorcontroller* x) {
@@ -581,7 +364,7 @@ static void* inspectorcontroller_notify(inspectorcontroller* x, symbol*, symbol*
 static void patcherview_hidden(inspectorcontroller* x, void* view) {
     _rect rect{};
     if (!x->sidebar && !patcherview_get_rect(view, &rect))
-        set_rect(rect);
+        inspector_keeprect(rect);
     if (!inspector_of(x))
         return;
     if (x->columnwidths)
@@ -624,7 +407,7 @@ static void updatelookandfeel(inspectorcontroller* x) {
 }
 
 static void* toolbarcommandvisible(inspectorcontroller* x, symbol* name) {
-    return (void*)(long)(name != "sidebarpatcherinspector"_sym || offers_patcher(x));
+    return (void*)(long)(name != "sidebarpatcherinspector"_sym || inspector_offerspatcher(x));
 }
 
 static void* viewnameforindex(inspectorcontroller* x, long index) {
@@ -654,49 +437,6 @@ static void inspectorcontroller_free(inspectorcontroller* x) {
         object_free(x->columnwidths);
 }
 
-static long get_rect(void*, void*, long* count, atom** atoms) {
-    return give_rect(s_rect, count, atoms);
-}
-
-static long set_rect_preference(void*, void*, long count, atom* atoms) {
-    return take_rect(count, atoms, &s_rect) ? KERR_NONE : KERR_GENERIC;
-}
-
-template <auto* value> static long get_number(void*, void*, long* count, atom** atoms) {
-    char allocated;
-    return atom_alloc(count, atoms, &allocated) ? (long)KERR_OUT_OF_MEMORY
-                                                : atom_setlong(*atoms, *value);
-}
-
-template <auto* value> static long set_number(void*, void*, long count, atom* atoms) {
-    if (count < 1)
-        return KERR_GENERIC;
-    *value = (std::remove_pointer_t<decltype(value)>)atom_getlong(atoms);
-    return KERR_NONE;
-}
-
-static void define_preferences() {
-    if (!preferences_class())
-        return;
-    preferences_define("inspectorwindow_rect", "atom", "Inspector Location", "rect", "Inspector", 0,
-                       (method)get_rect, (method)set_rect_preference, PREFERENCE_INVISIBLE);
-    const struct {
-        const char *name, *label;
-        method get, set;
-    } numbers[] = {
-        {"inspector_tab", "Inspector Tab", (method)get_number<&s_lasttab>,
-         (method)set_number<&s_lasttab>},
-        {"inspector_showattrs", "Inspector Show Attribute Names",
-         (method)get_number<&g_inspector_showattrs>, (method)set_number<&g_inspector_showattrs>},
-        {"inspector_showcolumnheader", "Inspector Show Column Header",
-         (method)get_number<&g_inspector_showcolumnheader>,
-         (method)set_number<&g_inspector_showcolumnheader>},
-    };
-    for (const auto& each : numbers)
-        preferences_define(each.name, "long", each.label, nullptr, "Inspector", 0, each.get,
-                           each.set, PREFERENCE_INVISIBLE);
-}
-
 void inspectorcontroller_initclass() {
     if (s_class)
         return;
@@ -721,7 +461,7 @@ void inspectorcontroller_initclass() {
     inspectorcontroller_addcommands(c);
     class_register("nobox"_sym, c);
     s_class = c;
-    define_preferences();
+    inspector_definepreferences();
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

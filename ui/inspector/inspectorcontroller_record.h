@@ -5,6 +5,8 @@
 #include "ui/inspector/jinspector.h"
 #include "zub/dictionary.h"
 
+#include <vector>
+
 struct _patcherview;
 struct qelem;
 
@@ -27,7 +29,14 @@ struct inspectorcontroller {
     int8_t forced;  // the next check makes the rows anew
 };
 
+using inspectedobjects = std::vector<void*>;
+
+// In the preferences.
 extern int8_t g_inspector_showpatcher; // in new sidebars, while nothing is selected
+extern _rect g_inspector_rect;         // of the window
+extern long g_inspector_lasttab;       // or -1
+void inspector_definepreferences();
+void inspector_keeprect(const _rect& rect);
 
 inline jinspector* inspector_of(const inspectorcontroller* x) {
     return x->window.inspector;
@@ -36,6 +45,12 @@ inline jinspector* inspector_of(const inspectorcontroller* x) {
 inline objectlist* inspected(const inspectorcontroller* x) {
     return inspector_of(x) ? inspector_of(x)->parts->inspectees : nullptr;
 }
+
+void inspector_show(inspectorcontroller* x, const inspectedobjects& shown); // none: a hint
+// Sections stay open or closed, and the place stays, also for several objects.
+void inspector_showanew(inspectorcontroller* x, const inspectedobjects& shown);
+bool inspector_shows(const inspectorcontroller* x, const inspectedobjects& wanted);
+bool inspector_offerspatcher(const inspectorcontroller* x);
 
 // For tabs that nobody clicked: the next objects don't open on them.
 void inspectorcontroller_showtab(inspectorcontroller* x, long tab);

@@ -49,6 +49,10 @@ static void promote_basics(jinspector* x) {
         for (size_t i = 0; i < places; ++i)
             own[i]->basic = 1;
     }
+    // Switched on, it brings so many basic ones that it would go itself.
+    if (const auto found = x->parts->rows.find("parameter_enable"_sym);
+        found != x->parts->rows.end())
+        found->second->basic = 1;
     if (own.size() > 2)
         return;
     for (symbol* const name : {"hidden"_sym, "varname"_sym, "annotation"_sym, "color"_sym})

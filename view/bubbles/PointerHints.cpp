@@ -140,14 +140,22 @@ private:
 };
 } // namespace
 
-void PointerHints::explain(BoxComponent& forBox, const juce::String& text) {
+MyBubbleMessageComponent& PointerHints::explanationFor(const juce::String& text) {
     hide();
     delete explanation.getComponent();
     explanation = new Explanation(text);
     explanation->addToDesktop(juce::ComponentPeer::windowIsTemporary |
                               juce::ComponentPeer::windowIgnoresKeyPresses |
                               juce::ComponentPeer::windowIgnoresMouseClicks);
-    explanation->showAt(&forBox, text);
+    return *explanation;
+}
+
+void PointerHints::explain(BoxComponent& forBox, const juce::String& text) {
+    explanationFor(text).showAt(&forBox, text);
+}
+
+void PointerHints::explain(juce::Point<int> place, const juce::String& text) {
+    explanationFor(text).showAt(juce::Rectangle<int>(place, place).expanded(4), text);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -14,6 +14,7 @@ public:
     void showPort(BoxComponent& box, int index, bool outlet);
     void showBox(BoxComponent* box);                           // or null: the mouse is elsewhere
     void explain(BoxComponent& box, const juce::String& text); // for which the user asked
+    void explain(juce::Point<int> place, const juce::String& text); // on the screen
     void hide();
     static void forget(const BoxComponent* box); // which is going away
     bool isShown() const { return bubble != nullptr; }
@@ -22,6 +23,7 @@ private:
     PointerHints() = default;
     ~PointerHints() override;
 
+    MyBubbleMessageComponent& explanationFor(const juce::String& text);
     void wait(BoxComponent& forBox, const juce::String& text, int milliseconds);
     void timerCallback() override;
 

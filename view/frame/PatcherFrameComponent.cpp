@@ -141,7 +141,15 @@ juce::Component& PatcherFrameComponent::getInnermost() const {
     return tabs ? (juce::Component&)*tabs : *view->canvas;
 }
 
+// Null while nothing shows the frame, or only another one.
+static juce::TopLevelWindow* window_of(const juce::Component& frame) {
+    return dynamic_cast<juce::TopLevelWindow*>(frame.getParentComponent());
+}
+
 void PatcherFrameComponent::resized() {
+    const juce::TopLevelWindow* const window = window_of(*this);
+    if (window && window->getWidth() != shrunkTo)
+        shrunk = 0; // should it come back to that width, somebody has chosen it
     layOut();
 }
 
@@ -447,11 +455,6 @@ PatcherFrameComponent::Room PatcherFrameComponent::roomBesideWindow() const {
         return {0, 0};
     return {std::max(window.getX() - display->userArea.getX(), 0),
             std::max(display->userArea.getRight() - window.getRight(), 0)};
-}
-
-// Null while nothing shows the frame, or only another one.
-static juce::TopLevelWindow* window_of(const juce::Component& frame) {
-    return dynamic_cast<juce::TopLevelWindow*>(frame.getParentComponent());
 }
 
 void PatcherFrameComponent::openSidebar(_patcherview* page) {

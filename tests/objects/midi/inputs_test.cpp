@@ -214,6 +214,38 @@ TEST_F(MidiInputs, ComeBackToTheirPort) {
     }
 }
 
+// The port that somebody has chosen, and that files hold: on the next evening its device may come
+// later, or not at all.
+TEST_F(MidiInputs, KeepAChosenPortWhileItIsAbsent) {
+    const struct {
+        const char *box, *ports; // without it, and with it
+    } cases[] = {
+        {"notein a", "all; Pads"},
+        {"notein a @matchport 1", "none; Pads"},
+        {"midiin", "Piano; Pads"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.box);
+        start_midi({"Piano"}, {}, "absent");
+        void* const x = object_from_text(c.box);
+        const auto text = [&](const char* name) {
+            return std::string(object_attr_getsym(x, gensym(name))->name);
+        };
+        const std::string typed = text("name");
+        object_attr_setsym(x, gensym("chosenport"), gensym("Pads"));
+        std::string ports = text("name");
+        _midiportinfo* const piano = input("Piano");
+        object_method(x, gensym("inportupdate"), piano); // whose letter is in the text
+        EXPECT_EQ(text("chosenport"), "Pads");
+        object_method(x, gensym("inportupdate"), midi->plug_in("Pads"));
+        EXPECT_EQ(ports + "; " + text("name"), c.ports);
+        object_attr_setsym(x, gensym("name"), gensym(typed.c_str())); // undone
+        EXPECT_EQ(text("chosenport"), "");
+        freeobject(x);
+        end_midi();
+    }
+}
+
 TEST_F(MidiInputs, OfferPortsInTheMenuOfTheirBox) {
     start_midi({"Piano", "Pads"}, {"Synth"});
     tell_midi("portenable Pads 0");

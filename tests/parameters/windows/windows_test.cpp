@@ -180,6 +180,8 @@ TEST_F(ParameterWindows, MapPressesAndNoReleases) {
             p = new_patcher();
             controller = jpatcher_get_controller(p);
             _jbox* const slider = known ? new_parameter("a", 20) : new_slider("a", 20);
+            // Over it, as a comment may be, and can't be mapped.
+            new_box(p, "viewbox", R"({"id": "over", "patching_rect": [10, 10, 40, 120]})");
             _patcherview* const view = show(p);
             parameter_map_mappingenabled(p, gensym(each.type), 1);
             click(view, 25, 60);

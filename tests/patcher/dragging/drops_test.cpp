@@ -2,6 +2,7 @@
 
 #include "patcher/dragging/jdrag.h"
 #include "platform/desktop.h"
+#include "tests/patcher/support/shippedboxes.h"
 #include "tests/patcher/support/steps.h"
 #include "tests/support/folder.h"
 #include "tests/withoutwindows.h"
@@ -19,6 +20,7 @@ class Drops : public Edits {
 protected:
     void SetUp() override {
         Edits::SetUp();
+        load_shippedboxes(); // of which "message" takes any file
         p->locked = 0;
         object_attr_setlong(view, "locked"_sym, 0);
     }
@@ -75,12 +77,13 @@ TEST_F(Drops, InstallPackagesAlsoWhereNothingMayChange) {
 
 TEST_F(Drops, MakePlayersOfSounds) {
     _jdrag* const drag = drag_files({"a.wav", "my song.wav", "c.wav"}, "audiofile");
-    EXPECT_EQ(offered(p, drag), ""); // nothing here can play them
+    EXPECT_EQ(offered(p, drag), "Create a message box with 'open a.wav'\n"); // nothing plays them
     for (const char* name : {"playlist~", "sfplay~"})
         class_register("box"_sym, class_new(name, (method)player_new, nullptr, sizeof(object),
                                             nullptr, ATYPE_GIMME, 0));
     EXPECT_EQ(offered(p, drag), "Create a playlist~ object with a.wav\n"
-                                "Create an sfplay~ object with a.wav\n");
+                                "Create an sfplay~ object with a.wav\n"
+                                "Create a message box with 'open a.wav'\n");
     expect_one_step([&] {
         EXPECT_EQ(drop(p, drag, 100, 50), R"("playlist~ @autochan 1 @sources a.wav )"
                                           R"(\"my song.wav\" c.wav" 100)"
@@ -180,8 +183,8 @@ TEST_F(Drops, AreOfferedByWhatTheyAre) {
                     "Create a bpatcher with the contents of 50%s.zubpat\n"
                     "Open 50%s.zubpat in a new window\n"},
         {"clipping", "Insert the contents of 50%s.zubpat into the patcher\n"},
-        {"module", ""}, // only locked patchers take it
-        {"nothing known", ""},
+        {"module", "Create a message box with 'read 50%s.zubpat'\n"}, // only locked ones insert it
+        {"nothing known", "Create a message box with 'read 50%s.zubpat'\n"},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.role);

@@ -255,8 +255,11 @@ TEST_F(Saving, WritesKeysInTheirOrder) {
         EXPECT_EQ(text.find("\"" + std::string(absent) + "\":"), std::string::npos) << absent;
 }
 
-// Whoever adds an attribute that files hold must list it among the saved settings, too.
+// What the inspector shows as saved is, and has a place of its own in files.
 TEST_F(Saving, CoversEveryAttributeThatSaysSo) {
+    int place = 0;
+    for (const savedsetting& each : saved_settings())
+        EXPECT_EQ(each.entry.place, ++place) << each.key->name;
     // The place, the colours and the snapshots have writers of their own.
     const std::set<std::string> others{"filepath", "openrect", "autosave"};
     _jpatcher* const p = new_patcher();

@@ -234,6 +234,19 @@ TEST_F(Inspector, MakesOneStepOfADrag) {
     EXPECT_FALSE(jpatchercontroller_canundo(controller()));
 }
 
+TEST_F(Inspector, ShowsHowAControlBeginsWithAValue) {
+    _jbox* const slider = box("slider");
+    object_attr_setlong(slider, "parameter_enable"_sym, 1);
+    Inspected shown(view, {slider});
+    ASSERT_NE(shown.row("parameter_enable"), nullptr);
+    EXPECT_TRUE(shown.row("parameter_enable")->basic); // or nobody could switch it off there
+    attreditor* const initial = shown.row("_parameter_initial_enable");
+    ASSERT_NE(initial, nullptr) << shown.rows();
+    char* text = nullptr;
+    jdataview_getcellclue(shown.x->table, "name"_sym, initial, &text);
+    EXPECT_NE(std::string(text ? text : "").find("initial value"), std::string::npos) << text;
+}
+
 TEST_F(Inspector, FollowsItsObjects) {
     _jbox *const slider = box("slider"), *const other = box("slider");
     Inspected shown(view, {slider, other});
@@ -376,8 +389,7 @@ TEST_F(Inspector, AddsRenamesAndRemovesSettingsOfOneObject) {
     dictionary_getdictionary(record, "instance_attributes"_sym, &own);
     EXPECT_TRUE(own && dictionary_hasentry((_dictionary*)own, second->name));
     object_free(record);
-    auto* const controller =
-        (jpatchercontroller*)jpatcher_get_controller(jbox_get_patcher(slider));
+    auto* const controller = (jpatchercontroller*)jpatcher_get_controller(jbox_get_patcher(slider));
     const auto wait = [=] { controller->endtime = -1e9; }; // quick changes are one step
     wait();
     shown.set("untitled_attr_1", "7 eight");

@@ -206,4 +206,31 @@ TEST_F(Sidebar, GrowsWindowsThatAreTooNarrow) {
     EXPECT_EQ(view->frame->getScreenBounds(), before);
 }
 
+// It grows again by as much as it shrank, unless somebody has sized it meanwhile.
+TEST_F(Sidebar, GrowsWindowsOfAChosenWidthNoMoreThanItNeeds) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open();
+    const auto choose_width = [&](double width) {
+        _rect rect{};
+        patcherview_get_rect(view, &rect);
+        rect.width = width;
+        patcherview_set_rect(view, &rect);
+        settle();
+    };
+    choose_width(300);
+    object_method(view, "opendrawerwithpatcherview"_sym, show(new_patcher()));
+    const int grown = view->frame->getWidth();
+    view->frame->setSidebarWidth(0); // the narrowest one
+    run(view, "closesidebar");
+    object_method(view, "opendrawerwithpatcherview"_sym, show(new_patcher()));
+    EXPECT_EQ(view->frame->getWidth(), grown);
+    run(view, "closesidebar");
+    choose_width(500);
+    choose_width(300);
+    object_method(view, "opendrawerwithpatcherview"_sym, show(new_patcher()));
+    EXPECT_LT(view->frame->getWidth(), grown);
+    EXPECT_EQ(view->canvas->getWidth(), 200);
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
