@@ -230,6 +230,13 @@ constexpr std::array<bool, 256> digits = [] {
     return all;
 }();
 
+constexpr std::array<bool, 256> blanks = [] {
+    std::array<bool, 256> all{};
+    for (char c : {' ', '\t', '\n', '\r'})
+        all[c] = true;
+    return all;
+}();
+
 bool is_number(int state) {
     return state >= number_minus && state <= number_exponent;
 }
@@ -988,6 +995,8 @@ public:
             now = next;
             if (now == in_string)
                 c = skip(c, end, plain_in_string);
+            else if (type <= white)
+                c = skip(c, end, blanks);
             else if (now == number_integer || now == number_fraction || now == number_exponent)
                 c = skip(c, end, digits);
         }
