@@ -7,8 +7,8 @@
 #include "zub/json.h"
 #include "zub/object.h"
 
-// Smaller ones are read in less time than it takes to look where their records are.
-constexpr size_t large = 1 << 19;
+// What smaller ones hold stays in the processor's caches, and is read faster as a whole.
+constexpr size_t large = 1 << 20;
 
 static WaitingRecords* s_innermost;
 
