@@ -6,7 +6,7 @@
 #include "patcher/boxes/facebox.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "ui/snapshots/SnapshotListBox.h"
-#include "view/givetoview.h"
+#include "view/boxcontents/givetoview.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/object.h"

@@ -1,4 +1,5 @@
 // The bytes of collectives, both ways, and what damaged ones do.
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/collectives/record.h"
@@ -30,14 +31,10 @@ protected:
         FolderTest::TearDown();
     }
 
-    static uint32_t type(const char (&code)[5]) {
-        return (uint32_t)code[0] << 24 | (uint32_t)code[1] << 16 | (uint32_t)code[2] << 8 |
-               (uint32_t)code[3];
-    }
     static xpcentry* add(xpcoll* x, const char* name, const std::string& text, long flags = 0) {
         const sysmem_handle data = sysmem_newhandle(0);
         sysmem_ptrandhand(text.data(), data, text.size());
-        xpcentry* const entry = xpcoll_addhandle(x, data, name, type("TEXT"), 0, 0, flags, 7);
+        xpcentry* const entry = xpcoll_addhandle(x, data, name, filetype("TEXT"), 0, 0, flags, 7);
         sysmem_freehandle(data);
         return entry;
     }
@@ -47,7 +44,7 @@ protected:
         return x;
     }
     xpcoll* open(const char* name) const {
-        return xpcoll_open(name, id(), type("zb@c"), 0, 0, nullptr);
+        return xpcoll_open(name, id(), filetype("zb@c"), 0, 0, nullptr);
     }
     static std::string text_of(xpcoll* x, const char* name) {
         sysfile* file = nullptr;
@@ -157,7 +154,7 @@ TEST_F(Container, FindsEntriesByName) {
     EXPECT_EQ(
         xpcoll_filesearch(std::string(3000, 'x').c_str(), 0, &path, &found, nullptr, 0, &spare),
         -1);
-    const uint32_t sounds[] = {type("WAVE")};
+    const uint32_t sounds[] = {filetype("WAVE")};
     EXPECT_EQ(xpcoll_filesearch("verse.txt", 0, &path, &found, sounds, 1, &spare), -1);
     xpcoll_renameentry(x, nullptr, "New"_sym);
     EXPECT_EQ(xpcoll_getnamedentry(x, "new"_sym), xpcoll_getnamedentry(x, nullptr));
