@@ -3,7 +3,6 @@
 #include "app/applicationobject.h"
 #include "app/lostdisplay.h"
 #include "app/startup.h"
-#include "kernel/upcalls.h"
 #include "patcher/functions.h"
 #include "patcher/saving/recovery.h"
 #include "platform/desktop.h"
@@ -14,7 +13,6 @@
 #include "web/cweb.h"
 #include "zub/attr.h"
 #include "zub/jpatcher.h"
-#include "zub/linklist.h"
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -229,28 +227,6 @@ ZubApplication::findAcceptableComponentAt(juce::Point<int> screenPoint,
             return findIn(component, point, predicate);
     }
     return nullptr;
-}
-
-juce::File ZubApplication::getJuceFileFromZubPath(short path, const char* name) {
-    char systempath[PATH_NAME_SIZE];
-    if (!path_exists(path, name) || path_toabsolutesystempath(path, name, systempath) != 0)
-        return {};
-    return juce::File(juce::String::fromUTF8(systempath));
-}
-
-void ZubApplication::addPrivateFonts() {
-    const juce::File fonts = getJuceFileFromZubPath(path_getsupportpath(), "fonts");
-    if (fonts.isDirectory())
-        juce::Typeface::scanFolderForFonts(fonts);
-    _linklist* folders = g_upcalls.packages_createsubpathlist("fonts", 0);
-    if (folders == nullptr)
-        return;
-    for (long i = 0; i < linklist_getsize(folders); ++i) {
-        const auto path =
-            static_cast<short>(reinterpret_cast<intptr_t>(linklist_getindex(folders, i)));
-        juce::Typeface::scanFolderForFonts(getJuceFileFromZubPath(path, ""));
-    }
-    object_free(folders);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,7 +1,7 @@
 #include "app/displayanswers.h"
 
-#include "app/windoworder.h"
 #include "platform/desktop.h"
+#include "ui/windows/windoworder.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
 

@@ -7,6 +7,7 @@
 #include "browser/lessons/tour.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/defaults.h"
+#include "patcher/newpatcher.h"
 #include "platform/desktop.h"
 #include "ui/dialogs/about.h"
 #include "ui/userinterface.h"
@@ -117,17 +118,14 @@ static void zub_openweb(void*, symbol*, long count, atom* atoms) {
         "@defrect 50 50 600 700 @title \"Web Page\" @bgcolor 1. 1. 1. 1. @noedit 1 "
         "@presentation 0 @workspacedisabled 1 @lefttoolbarpinned 2 @righttoolbarpinned 2 "
         "@toptoolbarpinned 2 @bottomtoolbarpinned 2");
-    atom argument;
-    atom_setobj(&argument, d);
-    void* const patcher = object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
-    object_free(d);
+    void* const patcher = newpatcher_fromdictionary(d);
     if (!patcher)
         return;
     object_attr_setchar(patcher, "locked"_sym, 1);
     _dictionary* const box = dictionary_sprintf(
         "@zubclass jweb @patching_rect 0.0 0.0 600.0 700.0 @scrollbars 1 @autosize 1");
     dictionary_appendsym(box, "url"_sym, atoms->value.as_sym);
-    atom result;
+    atom argument, result;
     atom_setobj(&argument, box);
     jpatcher_newobject(patcher, "newobject"_sym, 1, &argument, &result);
     object_free(box);

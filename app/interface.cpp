@@ -3,6 +3,7 @@
 #include "app/keycommands.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
+#include "objects/builtin.h"
 #include "ui/dialogs/jdialog.h"
 #include "ui/windows/jclue.h"
 #include "zub/jcolor.h"
@@ -26,6 +27,7 @@ void interface_init() {
     jmenu_command_setid("about"_sym, filetype("abou"));
     jmenu_command_setid("preferences"_sym, filetype("pref"));
     keycommands_fromcommands();
+    themecolor_initclass();
     jcolor_initthemes(folder);
     jclue_initclass(); // whether its window opens is asked soon
 }

@@ -1,6 +1,7 @@
 // Messages to the application that look into the kernel, and those that are retired.
 #include "app/commands.h"
 #include "app/ignoredcommand.h"
+#include "kernel/codecs/fontinfo.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/symobject.h"
@@ -15,6 +16,7 @@ std::span<const command> kernel_commands() {
         {"oblist", (method)finder_symaddclass, {ATYPE_SYM, ATYPE_SYM, ATYPE_DEFSYM}},
         {"findertest", (method)finder_test, {}},
         {"within_freeobject", (method)within_freeobject, {}},
+        {"fontinfo", (method)fontinfo_add, {ATYPE_LONG, ATYPE_SYM}},
     };
     return rows;
 }
@@ -34,6 +36,11 @@ std::span<const command> ignored_commands() {
         IGNORED("v2"),
         IGNORED("start"),
         IGNORED("enabledspstatus"),
+        IGNORED("fontinfomake"),
+        IGNORED("fontinfomakecode"),
+        IGNORED("db.reset"),
+        IGNORED("userdb.reset"),
+        IGNORED("userdb.purge"),
         IGNORED("int", ATYPE_LONG),
         IGNORED("write", ATYPE_LONG),
         IGNORED("granularity", ATYPE_LONG),
@@ -55,6 +62,7 @@ std::span<const command> ignored_commands() {
         IGNORED("importfontscale", ATYPE_FLOAT),
         IGNORED("getfloatzubwindow", ATYPE_SYM),
         IGNORED("updatepath", ATYPE_SYM),
+        IGNORED("exportobjects", ATYPE_DEFSYM),
         IGNORED("setencrypt", ATYPE_SYM, ATYPE_DEFSYM),
         IGNORED("buildcollective", ATYPE_SYM, ATYPE_DEFSYM),
         IGNORED("zub", ATYPE_GIMME),

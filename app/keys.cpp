@@ -2,15 +2,12 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
-#include "platform/desktop.h"
 #include "zub/class.h"
 #include "zub/debughooks.h"
 #include "zub/keys.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
-
-// --- Typed keys
 
 static zubclass* s_notifier_class;
 static void* s_notifier;
@@ -90,50 +87,6 @@ long zub_unicodekeyup(long character, long code, long modifiers, long keycode) {
     const keyrecord key{character, code, modifiers, keycode};
     notify("keyup"_sym, key);
     return send({g_keyup_keyout, g_keyup_codeout, g_keyup_modout, g_keyup_picodeout}, key);
-}
-
-// --- Held keys
-
-static long held(long modifier) {
-    return (g_desktop.heldmodifiers() & modifier) != 0;
-}
-
-long CmdPeriodDown() {
-    return g_desktop.cmdperioddown();
-}
-
-long OptionKeyDown() {
-    return held(HELD_ALT);
-}
-
-long ShiftKeyDown() {
-    return held(HELD_SHIFT);
-}
-
-long CmdKeyDown() {
-    return held(HELD_CTRL);
-}
-
-long CtrlKeyDown() {
-    return 0; // the key of that name is the Command key
-}
-
-long AnyKeyDown() {
-    return 0;
-}
-
-long CurrentOptionKeysDown() {
-    const long now = g_desktop.heldmodifiers();
-    return (now & HELD_CTRL ? 256 : 0) | (now & HELD_SHIFT ? 512 : 0) |
-           (now & HELD_CAPSLOCK ? 1024 : 0) | (now & HELD_ALT ? 2048 : 0);
-}
-
-long IsKeyDown(long code) {
-    return g_desktop.keydown(code);
-}
-
-long IsLeftMouseButtonDown() {
-    return held(HELD_LEFTBUTTON);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -6,7 +6,7 @@
 #include "app/interface.h"
 #include "app/menustate.h"
 #include "app/overdrive.h"
-#include "app/windoworder.h"
+#include "app/tracing.h"
 #include "browser/menulists.h"
 #include "files/loading/extras.h"
 #include "kernel/messaging/debugger.h"
@@ -26,7 +26,8 @@
 #include "ui/menus/windowitem.h"
 #include "ui/viewers/tapwindow.h"
 #include "ui/windows/jclue.h"
-#include "view/magnifier.h"
+#include "ui/windows/windoworder.h"
+#include "view/magnifier/magnifier.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
@@ -226,22 +227,6 @@ static void zub_snaptogrid(void*, symbol*, long, atom* atoms) {
     patcher_eachdo(
         (method) + [](void* patcher, void*) { object_method(patcher, "snaptogrid_notify"_sym); },
         nullptr);
-}
-
-void trace_enable(long on) {
-    if ((on != 0) == (g_msg_debug_tracing != 0))
-        return;
-    if (!on && msg_debug_canstep()) { // it ends when the paused sender goes on
-        msg_debug_autocontinue();
-        return;
-    }
-    if (on)
-        zub_lockoverdrive(nullptr, 0);
-    g_msg_debug_tracing = on != 0;
-    jmenu_command_setstate("traceenable"_sym, on != 0);
-    g_upcalls.wiretap_redraw();
-    if (!on)
-        zub_unlockoverdrive(nullptr, 0);
 }
 
 static void zub_traceenable(void*, symbol*, long count, atom* atoms) {

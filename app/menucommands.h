@@ -3,9 +3,7 @@
 
 extern "C" {
 void zub_relaunchzub();
-void zub_refreshall(); // sends "refresh" to every window
-// Records the messages that leave outlets. Overdrive is off meanwhile.
-void trace_enable(long on);
+void zub_refreshall();    // sends "refresh" to every window
 void zub_cancelwelcome(); // does nothing: nobody is welcomed
 }
 

@@ -1,6 +1,7 @@
 // Messages to the application that switch what others read, mostly lines of start-up files, and the
 // words that the clue window explains.
 #include "app/commands.h"
+#include "app/settings/preferences.h"
 #include "app/startup.h"
 #include "files/userfolders/filedialog.h"
 #include "kernel/containers/atomlist.h"

@@ -30,11 +30,6 @@
 #include <cstring>
 #include <string>
 
-int8_t g_zub_wantpreempt;
-int8_t g_zub_layoutbubbles;
-int8_t g_zubapp_disablecrashrecovery;
-char g_zubapp_externaleditor[PATH_NAME_SIZE];
-
 namespace {
 
 // --- On or off
@@ -452,13 +447,11 @@ void showprefsfolder(void*) {
 
 } // namespace
 
-long preferences_attr_gettemplate_enum(void*, void*, long* count, atom** atoms) {
-    long names_count = 0;
-    symbol** names = nullptr;
-    templates_getfilenames(&names_count, &names);
-    const long result = atom_setformat(count, atoms, "S", int(names_count), names);
-    sysmem_freeptr(names);
-    return result;
+void preferences_preload() {
+    translation_initpreferences();
+    atom port;
+    if (preferences_getstored("jwebremotedebuggingport"_sym, &port) && port.type == ATYPE_LONG)
+        cweb_setremotedebuggingport(port.value.as_long);
 }
 
 void preferences_zubclass(zubclass* c) {

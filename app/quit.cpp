@@ -3,9 +3,9 @@
 #include "app/menucommands.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
-#include "packages/workspace.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
+#include "patcher/saving/workspace.h"
 #include "platform/relaunch.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -15,53 +15,10 @@
 #include "zub/qelem.h"
 #include "zub/quit.h"
 #include "zub/retired.h"
-#include "zub/sysmem.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <string>
-
-struct quittask {
-    quittask* next;
-    method function;
-    void* argument;
-};
-
-static quittask* s_tasks; // the newest first
-
-void quittask_install(method function, void* argument) {
-    if (auto* task = static_cast<quittask*>(sysmem_newptr(sizeof(quittask)))) {
-        *task = {s_tasks, function, argument};
-        s_tasks = task;
-    }
-}
-
-template <class Fits> static void remove_first(Fits fits) {
-    for (quittask** place = &s_tasks; *place; place = &(*place)->next)
-        if (quittask* const task = *place; fits(task)) {
-            *place = task->next;
-            sysmem_freeptr(task);
-            return;
-        }
-}
-
-void quittask_remove(method function) {
-    remove_first([=](const quittask* task) { return task->function == function; });
-}
-
-void quittask_remove2(method function, void* argument) {
-    remove_first([=](const quittask* task) {
-        return task->function == function && task->argument == argument;
-    });
-}
-
-void quittask_exec() {
-    while (quittask* const task = s_tasks) {
-        s_tasks = task->next; // the task may install or remove others
-        task->function(task->argument);
-        sysmem_freeptr(task);
-    }
-}
 
 // Calls a method that the class of all windows answers itself.
 static long ask_windows(symbol* selector, void* argument1, void* argument2) {

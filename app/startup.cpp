@@ -10,7 +10,7 @@
 #include "app/settings/translation.h"
 #include "app/zubobject.h"
 #include "browser/reference/refpages.h"
-#include "browser/reference/unibrowser.h"
+#include "browser/windows/documentation/unibrowser.h"
 #include "files/loading/startupfiles.h"
 #include "files/paths/fileref.h"
 #include "files/searchpath/pathmirror.h"
@@ -27,6 +27,7 @@
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/quittasks.h"
 #include "kernel/upcalls.h"
 #include "objects/builtin.h"
 #include "objects/midi/sysmidi.h"
@@ -80,7 +81,6 @@
 #include <span>
 #include <unistd.h>
 
-int8_t g_zub_safemode;
 void (*g_startup_step)(const char* name);
 
 static int64_t g_plug_audiooptions, g_plug_midioptions;
@@ -189,10 +189,6 @@ void detect_safemode() {
         return;
     g_zub_safemode = 1;
     cpost("Zub: safemode enabled\n");
-}
-
-void sysabout_getversion(char* text) {
-    snprintf(text, 512, "Version " ZUB_VERSION " (64-bit linux)");
 }
 
 void plug_setoptions(int64_t audio, int64_t midi, void* extra) {

@@ -11,9 +11,9 @@ void zub_shutdown();
 
 // Safe mode, in which packages stay out, is on when Shift, Alt and Ctrl are held.
 void detect_safemode();
-extern int8_t g_zub_safemode;
 
-void fill_upcalls(); // puts the application's functions where the kernel asks for them
+void fill_upcalls();     // puts the application's functions where the kernel asks for them
+void fill_windowcalls(); // and those of windows where patchers do
 
 // Options for audio and MIDI, as a program that hosts this one hands them over.
 void plug_setoptions(int64_t audio, int64_t midi, void* extra);

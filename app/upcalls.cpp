@@ -25,7 +25,6 @@ void fill_upcalls() {
     g_upcalls.CmdPeriodDown = CmdPeriodDown;
     g_upcalls.preferences_getlong = preferences_getlong;
     packages_fillupcalls();
-    g_upcalls.quittask_install = quittask_install;
     g_upcalls.zub_unlockoverdrive = zub_unlockoverdrive;
     g_upcalls.zub_askrelaunch = zub_askrelaunch;
     g_upcalls.zubdb_update_setready = [] { zubdb_update_setready(1); };

@@ -1,7 +1,7 @@
 #include "browser/browsermodel.h"
 
-#include "browser/panels/categoryowner.h"
 #include "browser/search/filedatabase.h"
+#include "browser/windows/filebrowser/categoryowner.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"

@@ -1,8 +1,7 @@
-// Snippets: files with boxes to drop into a patcher, and what is known about them: their name,
-// tags, a picture.
+// Snippets that the user keeps, and those in the file database.
 #pragma once
 
-#include "zub/jdrag.h"
+#include "patcher/saving/snippets.h"
 #include "zub/path.h"
 
 typedef struct _dictionary _dictionary;
@@ -10,16 +9,6 @@ struct symbol;
 
 extern "C" {
 void snippet_init();
-
-// Describes boxes, or all of the patcher, as files of snippets do. Without a view: the first one.
-long jpatcher_getsnippetinfo(void* patcher, void* view, _dictionary* info, long count, atom* boxes);
-
-// --- Dropping files
-
-long jpatcher_wantsdrag_snippet(void* patcher, _jdrag* drag); // 1 when it may be dropped there
-long jpatcher_snippet_drop(void* patcher, _jdrag* drag, long index, void* view, const char* file);
-void jpatcher_drag_url(void* patcher, _jdrag* drag, long index);
-long jpatcher_wantsdrag_url(void* patcher, _jdrag* drag, long index, void* text);
 
 // --- Saving boxes. Main thread
 

@@ -63,7 +63,7 @@ function(precompile_windows target)
     file(CONFIGURE OUTPUT CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum CONTENT "${juce_headers}\n")
 endfunction()
 precompile_windows(libzub)
-set_source_files_properties(app/startup.cpp app/ZubApplication.cpp PROPERTIES
+set_source_files_properties(ui/dialogs/about.cpp app/ZubApplication.cpp PROPERTIES
                             COMPILE_DEFINITIONS ZUB_VERSION="${PROJECT_VERSION}")
 
 # The library of a program: everything but its main. It shows web pages with the sources of FOLDER.

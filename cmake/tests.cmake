@@ -44,8 +44,8 @@ find_layer(base_tests tests/ base)
 add_test_program(zub_base_tests "${base_layers}" "${prefix}" ${test_support} ${base_tests})
 find_layer(model_tests tests/ model)
 # Any thread fills a chooser while it is drawn, and only this program runs under the thread sanitizer.
-file(GLOB chooser CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} browser/lists/chooser*.cpp)
-find_sources(chooser_tests tests/ browser/lists/withoutwindows)
+file(GLOB chooser CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} browser/windows/lists/chooser*.cpp)
+find_sources(chooser_tests tests/ browser/windows/lists/withoutwindows)
 add_test_program(zub_model_tests "${model_layers}"
                  "${prefix}" ${test_support} ${model_tests} ${chooser} ${chooser_tests})
 target_link_libraries(zub_model_tests PkgConfig::juce_audio_needs) # ALSA

@@ -1,4 +1,5 @@
 // Surfaces: images in memory, read from files and written to them.
+#include "files/loading/wholefile.h"
 #include "files/paths/pathfiles.h"
 #include "files/types/filetype.h"
 #include "graphics/context.h"
@@ -101,15 +102,11 @@ t_jsurface* jgraphics_image_surface_create_from_filedata(const void* data, long 
 }
 
 t_jsurface* jgraphics_image_surface_create_from_file(const char* name, short path) {
-    sysfile* file = nullptr;
-    if (!name || path_opensysfile(name, path, &file, SYSFILE_READ))
+    const sysmem_handle bytes = wholefile_read(name, path);
+    if (!bytes)
         return nullptr;
-    sysmem_handle bytes = nullptr;
-    const long result = sysfile_readtohandle(file, &bytes);
-    sysfile_close(file);
-    t_jsurface* s = result || !bytes ? nullptr : from_bytes(*bytes, sysmem_handlesize(bytes));
-    if (bytes)
-        sysmem_freehandle(bytes);
+    t_jsurface* const s = from_bytes(*bytes, sysmem_handlesize(bytes));
+    sysmem_freehandle(bytes);
     return s;
 }
 

@@ -37,7 +37,6 @@ struct kernel_upcalls {
     long (*CmdPeriodDown)() = neutral();
     long (*preferences_getlong)(const char* name) = neutral();
     void* (*itm_getglobal)() = neutral();
-    void (*quittask_install)(method function, void* argument) = neutral(); // runs at the end
     void (*filepreferences_update)() = neutral();
 
     // The console and the editors.

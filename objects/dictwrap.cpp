@@ -26,15 +26,10 @@ static long dictwrap_clear(dictobj* x, symbol*, long, atom*, atom*) {
     return 0;
 }
 
-static long dictwrap_remove(dictobj* x, symbol*, long argc, atom* argv, atom*) {
+template <void (*change)(dictobj*, symbol*)>
+static long dictwrap_named(dictobj* x, symbol*, long argc, atom* argv, atom*) {
     if (argc > 0)
-        dictobj_remove(x, name_argument(argc, argv));
-    return 0;
-}
-
-static long dictwrap_clone(dictobj* x, symbol*, long argc, atom* argv, atom*) {
-    if (argc > 0)
-        dictobj_clone(x, name_argument(argc, argv));
+        change(x, name_argument(argc, argv));
     return 0;
 }
 
@@ -163,11 +158,6 @@ static long dictwrap_stringify(dictobj* x, symbol*, long, atom*, atom* result) {
 
 // Files and colls.
 
-static long dictwrap_import(dictobj* x, symbol* selector, long argc, atom* argv, atom*) {
-    dictobj_import(x, selector, argc, argv);
-    return 0;
-}
-
 static long dictwrap_export(dictobj* x, symbol*, long argc, atom* argv, atom*) {
     dictobj_export(x, name_argument(argc, argv));
     return 0;
@@ -178,25 +168,13 @@ static long dictwrap_writeagain(dictobj* x, symbol*, long, atom*, atom*) {
     return 0;
 }
 
-static long dictwrap_pullcoll(dictobj* x, symbol*, long argc, atom* argv, atom*) {
-    if (argc > 0)
-        dictobj_pullcoll(x, name_argument(argc, argv));
-    return 0;
-}
-
-static long dictwrap_pushcoll(dictobj* x, symbol*, long argc, atom* argv, atom*) {
-    if (argc > 0)
-        dictobj_pushcoll(x, name_argument(argc, argv));
-    return 0;
-}
-
 void dictwrap_initclass() {
     zubclass* const c = class_new("dictwrap", (method)dictobj_new, (method)dictobj_free,
                                   sizeof(dictobj), nullptr, ATYPE_GIMME, 0);
     const messagerow methods[] = {
         {"clear", (method)dictwrap_clear, {ATYPE_GIMMEBACK}},
-        {"remove", (method)dictwrap_remove, {ATYPE_GIMMEBACK}},
-        {"clone", (method)dictwrap_clone, {ATYPE_GIMMEBACK}},
+        {"remove", (method)dictwrap_named<dictobj_remove>, {ATYPE_GIMMEBACK}},
+        {"clone", (method)dictwrap_named<dictobj_clone>, {ATYPE_GIMMEBACK}},
         {"get", (method)dictwrap_get, {ATYPE_GIMMEBACK}},
         {"set", (method)dictwrap_change<dictobj_set>, {ATYPE_GIMMEBACK}},
         {"replace", (method)dictwrap_change<dictobj_set>, {ATYPE_GIMMEBACK}},
@@ -209,14 +187,14 @@ void dictwrap_initclass() {
         {"getsize", (method)dictwrap_getsize, {ATYPE_GIMMEBACK}},
         {"gettype", (method)dictwrap_gettype, {ATYPE_GIMMEBACK}},
         {"stringify", (method)dictwrap_stringify, {ATYPE_GIMMEBACK}},
-        {"import_json", (method)dictwrap_import, {ATYPE_GIMMEBACK}},
-        {"import_yaml", (method)dictwrap_import, {ATYPE_GIMMEBACK}},
-        {"readany", (method)dictwrap_import, {ATYPE_GIMMEBACK}},
+        {"import_json", (method)dictwrap_change<dictobj_import>, {ATYPE_GIMMEBACK}},
+        {"import_yaml", (method)dictwrap_change<dictobj_import>, {ATYPE_GIMMEBACK}},
+        {"readany", (method)dictwrap_change<dictobj_import>, {ATYPE_GIMMEBACK}},
         {"export_json", (method)dictwrap_export, {ATYPE_GIMMEBACK}},
         {"export_yaml", (method)dictwrap_export, {ATYPE_GIMMEBACK}},
         {"writeagain", (method)dictwrap_writeagain, {ATYPE_GIMMEBACK}},
-        {"pull_from_coll", (method)dictwrap_pullcoll, {ATYPE_GIMMEBACK}},
-        {"push_to_coll", (method)dictwrap_pushcoll, {ATYPE_GIMMEBACK}},
+        {"pull_from_coll", (method)dictwrap_named<dictobj_pullcoll>, {ATYPE_GIMMEBACK}},
+        {"push_to_coll", (method)dictwrap_named<dictobj_pushcoll>, {ATYPE_GIMMEBACK}},
     };
     class_addmessages(c, methods);
     atom on = long_value(1);

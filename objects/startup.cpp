@@ -10,9 +10,6 @@
 void objects_init() {
     main_thread_only();
     g_upcalls.tabfromhandle = tabfromhandle;
-    g_upcalls.loadbang_clearqueue = loadbang_clearqueue;
-    g_upcalls.loadbang_dequeue = loadbang_dequeue;
-    g_upcalls.loadbang_patcher = loadbang_patcher;
     g_upcalls.opened_load = opened_load;
     g_upcalls.sysmidi_haspacket = sysmidi_haspacket;
     g_upcalls.sysmidi_usingdriver = sysmidi_usingdriver;

@@ -116,7 +116,7 @@ uint64_t date_of(const symbol* name, long path) {
 
 // --- Entries
 
-dependency* new_entry(symbol* name, uint32_t type) {
+dependency* dependency_new(symbol* name, uint32_t type) {
     auto* const x = (dependency*)object_alloc(s_entryclass);
     if (!x)
         return nullptr;
@@ -136,7 +136,7 @@ bool has_source(const dependency* x, const symbol* source) {
     return std::find(x->sources->begin(), x->sources->end(), source) != x->sources->end();
 }
 
-void add_source(dependency* x, symbol* source) {
+void dependency_addsource(dependency* x, symbol* source) {
     if (source && !has_source(x, source))
         x->sources->push_back(source);
 }
@@ -149,7 +149,8 @@ long dependency_attrgetsources(dependency* x, void*, long* count, atom** atoms) 
 }
 
 // The same name, also where only the list's has the suffix of a type.
-bool is_named(const dependency* x, const symbol* name, const uint32_t* types, long count) {
+bool dependencylist_findname(const dependency* x, const symbol* name, const uint32_t* types,
+                             long count) {
     if (x->name == name)
         return true;
     const size_t length = strlen(name->name);
@@ -170,17 +171,18 @@ bool is_named(const dependency* x, const symbol* name, const uint32_t* types, lo
 
 dependency* find_in(_linklist* entries, const symbol* name, const uint32_t* types, long count) {
     for (const linklistelem* e = entries ? entries->head : nullptr; e; e = e->next)
-        if (is_named((dependency*)e->thing, name, types, count))
+        if (dependencylist_findname((dependency*)e->thing, name, types, count))
             return (dependency*)e->thing;
     return nullptr;
 }
 
 // --- Adding
 
-void investigate(dependencylist* x, dependency* entry);
+void dependencylist_investigatedependency(dependencylist* x, dependency* entry);
 
-dependency* add(dependencylist* x, symbol* name, long path, const Types& types, long flags,
-                symbol* source, bool look_inside) {
+dependency* dependencylist_adddependency(dependencylist* x, symbol* name, long path,
+                                         const Types& types, long flags, symbol* source,
+                                         bool look_inside) {
     dependency* entry = find_in(x->entries, name, types.types, types.count);
     if (!entry) {
         uint32_t type = types.has(FOLDER) ? FOLDER : 0;
@@ -198,7 +200,7 @@ dependency* add(dependencylist* x, symbol* name, long path, const Types& types, 
         } else if (!path) {
             type = types.has(FOLDER) ? FOLDER : 0;
         }
-        entry = new_entry(name, type);
+        entry = dependency_new(name, type);
         if (!entry)
             return nullptr;
         entry->path = path;
@@ -206,14 +208,14 @@ dependency* add(dependencylist* x, symbol* name, long path, const Types& types, 
         entry->flags = x->infolder ? DEPENDENCY_FLAG_FROMONLYFOLDER : 0;
         linklist_append(x->entries, entry);
         if (look_inside)
-            investigate(x, entry);
+            dependencylist_investigatedependency(x, entry);
     } else if (path && entry->path && path != entry->path) {
         entry->flags |= DEPENDENCY_FLAG_NAMESAKE;
     }
     entry->flags |= flags;
     if (!x->infolder)
         entry->flags &= ~DEPENDENCY_FLAG_FROMONLYFOLDER;
-    add_source(entry, source);
+    dependency_addsource(entry, source);
     if (x->file)
         entry->foundin->push_back({x->file, source});
     return entry;
@@ -233,7 +235,8 @@ template <class Ask> void add_reports(dependencylist* x, symbol* source, Ask ask
     object_free(reports);
 }
 
-void add_patcher(dependencylist* x, _jpatcher* patcher, symbol* source, long flags);
+void dependencylist_appendpatcher(dependencylist* x, _jpatcher* patcher, symbol* source,
+                                  long flags);
 
 void add_inner(dependencylist* x, _jpatcher* inner, symbol* source) {
     symbol* const folder = object_attr_getsym(inner, "pathname"_sym);
@@ -249,14 +252,15 @@ void add_inner(dependencylist* x, _jpatcher* inner, symbol* source) {
                 path = 0;
                 strncpy_zero(name, file->name, sizeof(name));
             }
-            add(x, gensym(name), path, Types(TYPELIST_PATCHERS | TYPELIST_DEVICES | TYPELIST_CODE),
+            dependencylist_adddependency(
+                x, gensym(name), path, Types(TYPELIST_PATCHERS | TYPELIST_DEVICES | TYPELIST_CODE),
                 0, source, false);
         }
     }
-    add_patcher(x, inner, given(file) ? file : source, 0);
+    dependencylist_appendpatcher(x, inner, given(file) ? file : source, 0);
 }
 
-void add_box(dependencylist* x, _jbox* box) {
+void dependencylist_appendbox(dependencylist* x, _jbox* box) {
     object* const shown = jbox_getobject(box);
     if (!shown)
         return;
@@ -264,7 +268,8 @@ void add_box(dependencylist* x, _jbox* box) {
     if (classname_isexternal(source)) {
         char file[FILE_NAME_SIZE];
         nametab_filename(file, source);
-        const dependency* const external = add(x, gensym(file), 0, {EXTERNAL}, 0, x->source, true);
+        const dependency* const external =
+            dependencylist_adddependency(x, gensym(file), 0, {EXTERNAL}, 0, x->source, true);
         source = external ? external->name : gensym(file);
     }
     if (const method report = zgetfn(shown, "fileusage"_sym))
@@ -274,7 +279,8 @@ void add_box(dependencylist* x, _jbox* box) {
         add_inner(x, inner, x->source);
 }
 
-void add_patcher(dependencylist* x, _jpatcher* patcher, symbol* source, long flags) {
+void dependencylist_appendpatcher(dependencylist* x, _jpatcher* patcher, symbol* source,
+                                  long flags) {
     if (!jpatcher_is_box_namespace(patcher))
         return;
     const SameDefaultPath kept;
@@ -291,8 +297,9 @@ void add_patcher(dependencylist* x, _jpatcher* patcher, symbol* source, long fla
             continue;
         if (!type)
             fileformat_type(name->name, &type);
-        add(x, name, 0, type ? Types{type} : Types{},
-            flags | (patcher == x->patcher ? DEPENDENCY_FLAG_EXPLICIT : 0), source, true);
+        dependencylist_adddependency(x, name, 0, type ? Types{type} : Types{},
+                                     flags | (patcher == x->patcher ? DEPENDENCY_FLAG_EXPLICIT : 0),
+                                     source, true);
     }
     if (auto* const snapshots = (_snapshotlist*)object_method(patcher, "getsnapshotlist"_sym))
         add_reports(x, source,
@@ -304,12 +311,12 @@ void add_patcher(dependencylist* x, _jpatcher* patcher, symbol* source, long fla
     for (_jbox* box : boxes)
         if (walked.unchanged() ||
             (walked.there() && linklist_objptr2index(patcher->boxes, box) >= 0))
-            add_box(x, box);
+            dependencylist_appendbox(x, box);
 }
 
 // --- What entries need
 
-void investigate_folder(dependencylist* x, const dependency* entry) {
+void dependencylist_investigatefolder(dependencylist* x, const dependency* entry) {
     t_pathid folder = 0;
     if (nameinpath(entry->name->name, &folder))
         return;
@@ -325,7 +332,8 @@ void investigate_folder(dependencylist* x, const dependency* entry) {
     if (state)
         path_closefolder(state);
     for (const auto& [file, filetype] : files)
-        add(x, file, folder, filetype ? Types{filetype} : Types{}, 0, source, true);
+        dependencylist_adddependency(x, file, folder, filetype ? Types{filetype} : Types{}, 0,
+                                     source, true);
 }
 
 // What an unchanged patcher needed the last time. Files that have changed since are read again.
@@ -342,7 +350,8 @@ void reuse(dependencylist* x, symbol* file) {
                 continue;
             const bool same = each->date && each->date == date_of(each->name, each->path);
             const bool there = find_in(x->entries, each->name, types.types, types.count);
-            add(x, each->name, each->path, types, flags, (symbol*)found.source, !same);
+            dependencylist_adddependency(x, each->name, each->path, types, flags,
+                                         (symbol*)found.source, !same);
             if (same && !there)
                 reuse(x, each->name);
         }
@@ -350,7 +359,7 @@ void reuse(dependencylist* x, symbol* file) {
 }
 
 // A patcher that is read for this plays nothing, neither when it comes nor when it goes.
-void investigate_patcher(dependencylist* x, const dependency* entry) {
+void dependencylist_investigatepatcher(dependencylist* x, const dependency* entry) {
     const auto type = (uint32_t)entry->type;
     symbol* const source = entry->name;
     const dependency* const before = find_in(x->previous, source, &type, 1);
@@ -361,7 +370,7 @@ void investigate_patcher(dependencylist* x, const dependency* entry) {
     loadbang_suspend();
     void* const loaded = primload(source->name, (short)entry->path);
     if (loaded && jpatcher_is_patcher(loaded)) {
-        add_patcher(x, (_jpatcher*)loaded, source, 0);
+        dependencylist_appendpatcher(x, (_jpatcher*)loaded, source, 0);
         ((_jpatcher*)loaded)->freeing = 1;
     }
     if (loaded)
@@ -369,15 +378,15 @@ void investigate_patcher(dependencylist* x, const dependency* entry) {
     loadbang_resume();
 }
 
-void investigate(dependencylist* x, dependency* entry) {
+void dependencylist_investigatedependency(dependencylist* x, dependency* entry) {
     const auto type = (uint32_t)entry->type;
     if (type == FOLDER)
-        return investigate_folder(x, entry);
+        return dependencylist_investigatefolder(x, entry);
     symbol* kind = nullptr;
     if ((type == filetype("JSON") || type == filetype("TEXT") || type == filetype("zubb")) &&
         entry->path && !filekind_getname(entry->name->name, (short)entry->path, &kind) &&
         kind == "patcher"_sym)
-        investigate_patcher(x, entry);
+        dependencylist_investigatepatcher(x, entry);
 }
 
 // --- Files in folders of the list come with them
@@ -389,7 +398,7 @@ t_pathid folder_of(const dependency* entry) {
     return path_getpath((t_pathid)entry->path, entry->name->name, &folder) ? 0 : folder;
 }
 
-void consolidate(dependencylist* x) {
+void dependencylist_consolidate(dependencylist* x) {
     constexpr long reported = DEPENDENCY_FLAG_FOLDER | DEPENDENCY_FLAG_USAGEFLAG4;
     for (const linklistelem* f = x->entries->head; f; f = f->next) {
         const auto* const folder = (const dependency*)f->thing;
@@ -418,7 +427,8 @@ long usage_flags(long flags) {
 }
 
 void dependencylist_addfile(dependencylist* x, long flags, symbol* name, long path) {
-    add(x, name, path,
+    dependencylist_adddependency(
+        x, name, path,
         Types(TYPELIST_PATCHERS | TYPELIST_EXTERNALS | TYPELIST_DEVICES | TYPELIST_CODE),
         usage_flags(flags), x->source, true);
 }
@@ -427,7 +437,8 @@ void dependencylist_addfiletype(dependencylist* x, long flags, symbol* name, lon
                                 symbol* typesymbol) {
     uint32_t type = 0;
     fileformat_symtofiletype(typesymbol, &type);
-    add(x, name, path, type ? Types{type} : Types{}, usage_flags(flags), x->source, true);
+    dependencylist_adddependency(x, name, path, type ? Types{type} : Types{}, usage_flags(flags),
+                                 x->source, true);
 }
 
 void dependencylist_addfilename(dependencylist* x, long flags, symbol* name) {
@@ -438,16 +449,17 @@ void dependencylist_addfolder(dependencylist* x, long path, long option) {
     char name[PATH_NAME_SIZE];
     t_pathid parent = 0;
     if (!path_getname((t_pathid)path, name, &parent))
-        add(x, gensym(name), parent, {FOLDER},
+        dependencylist_adddependency(
+            x, gensym(name), parent, {FOLDER},
             DEPENDENCY_FLAG_FOLDER | (option ? DEPENDENCY_FLAG_FOLDEROPTION : 0), x->source, false);
 }
 
 void dependencylist_addpackage(dependencylist* x, symbol* name, symbol* subfolders) {
     if (find_in(x->entries, name, &PACKAGE, 1))
         return;
-    if (dependency* const entry = new_entry(name, PACKAGE)) {
+    if (dependency* const entry = dependency_new(name, PACKAGE)) {
         entry->flags = DEPENDENCY_FLAG_PACKAGE;
-        add_source(entry, subfolders);
+        dependency_addsource(entry, subfolders);
         linklist_append(x->entries, entry);
     }
 }
@@ -455,7 +467,7 @@ void dependencylist_addpackage(dependencylist* x, symbol* name, symbol* subfolde
 void do_nothing() {
 }
 
-long fail() {
+long dependencylist_buildtofile() {
     return KERR_GENERIC;
 }
 
@@ -485,10 +497,10 @@ void dependencylist_refresh(void* list) {
     if (!next)
         return;
     x->previous = std::exchange(x->entries, next);
-    add_patcher(x, x->patcher, ps_, 0);
+    dependencylist_appendpatcher(x, x->patcher, ps_, 0);
     if (_linklist* const previous = std::exchange(x->previous, nullptr))
         object_free(previous);
-    consolidate(x);
+    dependencylist_consolidate(x);
 }
 
 long dependencylist_getsize(void* list) {
@@ -546,7 +558,7 @@ void dependencylist_initclass() {
         {"getnamed", (method)dependencylist_getnamed},
         {"funall", (method)dependencylist_funall},
         {"buildcollective", (method)dependencylist_buildcollective},
-        {"buildtofile", (method)fail},
+        {"buildtofile", (method)dependencylist_buildtofile},
         {"addfile", (method)dependencylist_addfile, {number, name, number}},
         {"addfiletype", (method)dependencylist_addfiletype, {number, name, number, name}},
         {"addfilename", (method)dependencylist_addfilename, {number, name}},
@@ -562,7 +574,7 @@ void dependencylist_initclass() {
 }
 
 void dependency_initclass() {
-    zubclass* const c = class_new("dependency", (method)new_entry, (method)dependency_free,
+    zubclass* const c = class_new("dependency", (method)dependency_new, (method)dependency_free,
                                   sizeof(dependency), nullptr, ATYPE_CANT, 0);
     class_addrow(c, {.name = "name", .type = "symbol", .offset = offsetof(dependency, name)});
     class_addrow(c, {.name = "type", .type = "long", .offset = offsetof(dependency, type)});

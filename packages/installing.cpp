@@ -1,6 +1,5 @@
 // Packages come, go and change while the program runs, or at its next start when code of theirs is
 // loaded. What a user has changed is never deleted: it goes to "Packages (removed)".
-#include "browser/lessons.h"
 #include "files/loading/extras.h"
 #include "files/loading/startupfiles.h"
 #include "files/paths/diskname.h"
@@ -14,6 +13,7 @@
 #include "packages/archive.h"
 #include "packages/files.h"
 #include "packages/packagelist.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/class.h"
@@ -397,7 +397,7 @@ void packages_enablepackage_internal(symbol* name, long state, long notify) {
             packages_notifymanager();
     }
     if (!packages_instartup && packages_containslesson(packages_getpackagepath(name->name)))
-        lessonbrowser_harvestlessons();
+        g_windows.lessonbrowser_harvestlessons();
 }
 
 long packages_setactivedomain(symbol* name, long domain) {

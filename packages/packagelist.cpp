@@ -1,14 +1,14 @@
 // Which packages there are: the folders of the program and of the user, read into one list.
 #include "packages/packagelist.h"
 
-#include "app/startup.h"
-#include "browser/lessons.h"
+#include "app/settings/preferences.h"
 #include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/archive.h"
 #include "packages/files.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
@@ -464,7 +464,7 @@ void packages_notifymanager() {
     main_thread_only();
     if (void* const manager = "##zidozozev_pman##"_sym->thing)
         object_method(manager, "package_changed"_sym);
-    lessonbrowser_harvestlessons(); // they come and go with their packages
+    g_windows.lessonbrowser_harvestlessons(); // they come and go with their packages
 }
 
 // --- What the user chose

@@ -91,7 +91,7 @@ long path_isrelativepath(const char* pathname);
 long project_getnumcategories(_project* x);
 catref* project_getcategoryreference(_project* x, long index); // null past the end
 long project_category_accepts_file(catref* category, symbol* kind);
-catref* project_category_forkind(symbol* kind);
+catref* project_find_cat(symbol* kind); // the first that accepts it, or null
 long project_find_catname(catref* category, const char* name);
 long project_resolve_catname(void* ignored, const char* name, catref** category);
 _dictionary* project_category_to_dict(_project* x, catref* category);

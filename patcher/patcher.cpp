@@ -3,24 +3,25 @@
 #include "patcher/patcher.h"
 
 #include "files/userfolders/filedialog.h"
-#include "graphics/namedstyles.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/class.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
-#include "objects/builtin.h"
-#include "packages/workspace.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/defaults/templates.h"
 #include "patcher/functions.h"
 #include "patcher/instancecount.h"
+#include "patcher/loadbangs.h"
 #include "patcher/markedboxes.h"
 #include "patcher/names/freenames.h"
+#include "patcher/newpatcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/records.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/saving/recoveryrecords.h"
+#include "patcher/saving/workspace.h"
 #include "patcher/snapshots/snapshotlist.h"
+#include "patcher/styles/namedstyles.h"
 #include "patcher/views/helpandlessons.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/views/patchertabs.h"
@@ -621,20 +622,24 @@ void jpatcher_free(_jpatcher* x) {
     patcher_freerecords(x);
 }
 
-static void* new_empty() {
-    _dictionary* d = dictionary_new();
-    dictionary_appendlong(d, "fileversion"_sym, jpatcher_get_currentfileversion());
-    dictionary_appendlong(d, "gridonopen"_sym, 2); // on
+_jpatcher* newpatcher_fromdictionary(_dictionary* d) {
     atom argument;
     atom_setobj(&argument, d);
-    void* x = object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
+    auto* const x = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
     object_free(d);
     return x;
 }
 
+static _jpatcher* new_empty() {
+    _dictionary* d = dictionary_new();
+    dictionary_appendlong(d, "fileversion"_sym, jpatcher_get_currentfileversion());
+    dictionary_appendlong(d, "gridonopen"_sym, 2); // on
+    return newpatcher_fromdictionary(d);
+}
+
 _jpatcher* jpatcher_newuntitled() {
     void* const loaded = templates_loaddefault("box"_sym);
-    auto* const x = (_jpatcher*)(loaded ? loaded : new_empty());
+    _jpatcher* const x = loaded ? (_jpatcher*)loaded : new_empty();
     if (x) {
         x->name = jwind_nextuntitled();
         jpatcher_set_locked(x, 0);

@@ -7,8 +7,8 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
-#include "packages/workspace.h"
 #include "parameters/parameters.h"
+#include "patcher/defaults/templates.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
@@ -17,11 +17,12 @@
 #include "patcher/saving/patcherproject.h"
 #include "patcher/saving/savedsettings.h"
 #include "patcher/saving/snippetinfo.h"
+#include "patcher/saving/workspace.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/helpandlessons.h"
 #include "patcher/views/patchertabs.h"
 #include "patcher/views/patchertoolbars.h"
-#include "ui/toolbars/jtoolbar.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/atomtext.h"
@@ -290,7 +291,8 @@ static long jpatcher_attrsettoolbarid(_jpatcher* x, void*, long count, atom* ato
         return KERR_NONE;
     x->toolbarid = id;
     long flags = 0;
-    if (x->statusbarvisible == 2 && (!id || (jtoolbar_lookup_flags(id, &flags) && !(flags & 1))))
+    if (x->statusbarvisible == 2 &&
+        (!id || (g_windows.jtoolbar_lookup_flags(id, &flags) && !(flags & 1))))
         x->statusbarvisible = 0;
     jpatcher_patchernotify(x, "toolbarid"_sym);
     return KERR_NONE;

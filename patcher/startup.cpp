@@ -1,11 +1,11 @@
-// Brings the patcher layer up: registers its classes, and puts its functions where the kernel asks
-// for them.
+#include "patcher/startup.h"
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/defaults/defaults.h"
+#include "patcher/loadbangs.h"
 #include "patcher/startupclasses.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "zub/atom.h"
@@ -25,7 +25,7 @@ void jpatcher_registerfileformats() {
         object_method_typed(application, "fileformat"_sym, 2, format, nullptr);
 }
 
-static void fill_upcalls() {
+void patcher_fillupcalls() {
     g_upcalls.jbox_get_object = jbox_get_object;
     g_upcalls.jbox_get_varname = [](void* box) {
         symbol* name = jbox_get_varname(box);
@@ -49,21 +49,13 @@ static void fill_upcalls() {
                                                 (const char**)linktext, (const char**)hyperlink,
                                                 (symbol**)dontshowid);
     };
+    g_upcalls.loadbang_clearqueue = loadbang_clearqueue;
+    g_upcalls.loadbang_dequeue = loadbang_dequeue;
+    g_upcalls.loadbang_patcher = loadbang_patcher;
     g_upcalls.attribute_isstyleattr = attribute_isstyleattr;
     g_upcalls.class_buildprototype = class_buildprototype;
     g_upcalls.class_cloneprototype = class_cloneprototype;
     g_upcalls.dictionary_copyunique_defaults = dictionary_copyunique_defaults;
-}
-
-void jpatcher_api_init() {
-    static bool started;
-    if (started)
-        return;
-    started = true;
-    fill_upcalls();
-#define X(initclass) initclass();
-    PATCHER_CLASSES(X)
-#undef X
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

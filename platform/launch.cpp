@@ -14,8 +14,18 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+struct Launched {
+    pid_t program;
+    std::optional<int> status; // once it has ended
+};
+static std::vector<Launched> s_launched; // the latest at the end
+
 // Those that have ended have to be asked for, or they stay in the table of processes.
-static std::vector<pid_t> s_running;
+static void ask_for_ended() {
+    for (Launched& each : s_launched)
+        if (int status = 0; !each.status && waitpid(each.program, &status, WNOHANG))
+            each.status = status;
+}
 
 int spawn_program(const std::vector<std::string>& arguments, pid_t* child) {
     std::vector<char*> words;
@@ -42,11 +52,13 @@ int spawn_program(const std::vector<std::string>& arguments, pid_t* child) {
 
 int launch_program(const std::vector<std::string>& arguments, pid_t* started) {
     main_thread_only();
-    std::erase_if(s_running, [](pid_t child) { return waitpid(child, nullptr, WNOHANG) != 0; });
+    ask_for_ended();
     pid_t child;
     const int failed = spawn_program(arguments, &child);
     if (!failed) {
-        s_running.push_back(child);
+        // The system gives numbers again.
+        std::erase_if(s_launched, [child](const Launched& each) { return each.program == child; });
+        s_launched.push_back({child, {}});
         if (started)
             *started = child;
     }
@@ -58,13 +70,18 @@ int launch_default(const std::string& what) {
     return what.empty() || what[0] == '-' ? EINVAL : launch_program({"xdg-open", what});
 }
 
-std::optional<int> launch_result() {
+pid_t launch_latest() {
     main_thread_only();
-    int status = 0;
-    if (s_running.empty() || !waitpid(s_running.back(), &status, WNOHANG))
-        return {};
-    s_running.pop_back();
-    return status;
+    return s_launched.empty() ? 0 : s_launched.back().program;
+}
+
+std::optional<int> launch_result(pid_t program) {
+    main_thread_only();
+    ask_for_ended();
+    for (const Launched& each : s_launched)
+        if (each.program == program)
+            return each.status;
+    return {};
 }
 
 static void* workspace_new() {

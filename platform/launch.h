@@ -16,8 +16,9 @@ int spawn_program(const std::vector<std::string>& arguments, pid_t* child);
 
 // With the program that the user chose for it. `what` is a web address or an absolute path.
 int launch_default(const std::string& what);
-// What the program that was launched last ended with, once it has: 0 when all went well.
-std::optional<int> launch_result();
+pid_t launch_latest(); // the program that was started last, by any of these but spawn_program
+// What that program ended with, once it has: 0 when all went well.
+std::optional<int> launch_result(pid_t program);
 
 extern "C" {
 // The class "workspace": "revealinfinder" (folder, name) shows a file where it is, "open" (folder,

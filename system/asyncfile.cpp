@@ -1,8 +1,8 @@
 #include "zub/asyncfile.h"
 
-#include "kernel/upcalls.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/quit.h"
 #include "zub/sysfile.h"
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
@@ -191,7 +191,7 @@ void asyncfile_init() {
             error("asyncfile thread could not be created: %d", int(failed));
         }
     }
-    g_upcalls.quittask_install((method)asyncfile_terminate, nullptr);
+    quittask_install((method)asyncfile_terminate, nullptr);
 }
 
 long asyncfile_create(const char* name, short path, long permission, uint32_t type,

@@ -3,48 +3,33 @@
 // app/, view/ or ui/, its answer belongs here.
 #include "tests/withoutwindows.h"
 
-#include "app/quit.h"
-#include "app/settings/preferences.h"
-#include "browser/lessons.h"
 #include "browser/reference/objectcategories.h"
 #include "browser/reference/refpages.h"
 #include "browser/search.h"
 #include "browser/search/filedatabase.h"
-#include "browser/snippets.h"
 #include "packages/dependencies.h"
-#include "packages/projects/records.h"
-#include "parameters/mapping/parameter_map.h"
-#include "parameters/windows/windows.h"
-#include "patcher/boxes/jboxview.h"
+#include "patcher/startup.h"
 #include "patcher/startupclasses.h"
+#include "patcher/windowcalls.h"
 #include "ui/console/reveal.h"
 #include "ui/console/zubwindow.h"
-#include "ui/dialogs/jdialog.h"
 #include "ui/dialogs/popup.h"
 #include "ui/dialogs/progress.h"
-#include "ui/menus/jmenu.h"
-#include "ui/toolbars/jtoolbar.h"
-#include "ui/userinterface.h"
-#include "ui/viewers/wiretap.h"
 #include "ui/windows/jclue.h"
-#include "view/BoxGroupComponent.h"
 #include "view/patcherview.h"
-#include "web/cweb.h"
-#include "zub/debughooks.h"
 #include "zub/desktop.h"
-#include "zub/keys.h"
+#include "zub/jpatcher.h"
 #include "zub/popupmenu.h"
-#include "zub/quit.h"
 #include "zub/symbol.h"
 #include "zub/window.h"
 
+#include <utility>
+
 t_jgraphics* g_viewcanvas;
-int8_t g_zubapp_disablecrashrecovery;
 int g_chosenitem;
 long g_heldmodifiers;
 symbol* g_labelledcommand;
 
-int8_t g_zub_safemode;
 bool g_cancelled;
 
 extern "C" {
@@ -59,8 +44,6 @@ void progress_free(void*) {
 long jclue_getmessage(symbol*, symbol*, char**, char**) {
     return -1;
 }
-void objdata_init() {
-}
 const char* objdata_getdigest(symbol*) {
     return nullptr;
 }
@@ -71,9 +54,6 @@ void* popup_new() {
     return nullptr;
 }
 void popup_show(void*, void*, const char*) {
-}
-long wind_advise_explain(void*, const char*, const char*, const char*, const char*, const char*) {
-    return 0;
 }
 void popup_free(void*) {
 }
@@ -90,243 +70,34 @@ int jpopupmenu_popup_nearbox(t_jpopupmenu*, void*, void*, int) {
 void jpopupmenu_additemwithshortcut(t_jpopupmenu*, int, const char*, const _jrgba*, int, int,
                                     t_jsurface*, const char*) {
 }
-void parameter_map_window_initclass() {
-}
-void* parameter_map_showwindow(_parameter_map*) {
-    return nullptr;
-}
-void param_hub_window_init() {
-}
-void param_banks_window_initclass() {
-}
-void patcherview_initjuce() {
-}
-void patcherview_initclass() {
-}
-void jwind_initclass() {
-}
 void menubar_initclass() {
 }
-void jdatatest_initclass() {
-}
-void jdatatree_initclass() {
-}
-void jdataview_initclass() {
-}
-void qd_initclass() {
-}
-void rectbar_initclass() {
-}
-void drawercontroller_initclass() {
-}
-void jsoundfile_initclass() {
-}
-void jaudiowrapper_initclass() {
-}
-void jipcwrapper_initclass() {
-}
-void jpluginwrapper_initclass() {
-}
-void jglbox_initclass() {
-}
-void toolbaraudiopower_initclass() {
-}
-void toolbarmeterslider_initclass() {
-}
-void toolbartransport_initclass() {
-}
-void toolbartitle_initclass() {
-}
-void toolbarsearchbar_initclass() {
-}
-void unibrowser_initclass() {
-}
-void unibrowser_communicator_initclass() {
-}
-void refbar_initclass() {
-}
-void refbarwindow_initclass() {
-}
-void helpover_initclass() {
-}
-void obc_initclass() {
-}
-void palettepopup_initclass() {
-}
-void viewzoommenu_initclass() {
-}
-void closebutton_initclass() {
-}
-void caption_initclass() {
-}
-void jpatcherholder_initclass() {
-}
-void boxlayer_initclass() {
-}
-void coloreditor_initclass() {
-}
-long patcherview_showtab(void*) {
-    return -1;
-}
-void patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(void*) {
-}
-void jpopupholder_initclass() {
-}
-void colorpanel_initclass() {
-}
-void colorpopup_initclass() {
-}
-void dictionaryview_initclass() {
-}
-void jed_initclass() {
-}
-void rondowind_initclass() {
-}
 void resolveconflicts_show(void*) {
-}
-void projectview_initclass() {
-}
-void projectsave_initclass() {
-}
-long jmenu_command_setstate(symbol*, long) {
-    return -1;
-}
-void project_add_existingfile(_project*) {
-}
-_project* project_create() {
-    return nullptr;
-}
-void markup_initclass() {
-}
-void jinspector_initclass() {
-}
-void colorwell_initclass() {
-}
-void svgcolor_initclass() {
-}
-void lesson_initclass() {
-}
-void lessonwindow_initclass() {
-}
-void lessonbrowser_initclass() {
-}
-void tourguide_initclass() {
-}
-void lessonbrowser_harvestlessons() {
-}
-void snapshotwindow_initclass() {
-}
-void playcircle_initclass() {
-}
-void toolbarcalendar_initclass() {
-}
-void calendargrid_initclass() {
-}
-void calendar_init() {
-}
-void calendarstream_initclass() {
-}
-void results_initclass() {
-}
-void photogrid2_initclass() {
-}
-void draglist_initclass() {
-}
-[[gnu::weak]] void chooser_initclass() { // the tests have the real one
-}
-void querylist_initclass() {
-}
-void toolbarautosavesnapshot_initclass() {
-}
-void toolbarsnapshotmenu_initclass() {
-}
-void* interface_gettopwindow() {
-    return nullptr;
-}
-symbol* jwind_nextuntitled() {
-    return gensym("Untitled");
-}
-void jwind_setuntitlednum_inuse(long) {
-}
-const char* jwind_getuntitledprefix() {
-    return "Untitled";
 }
 long jkeyboard_getcurrentmodifiers() {
     return g_heldmodifiers;
 }
-void jmouse_setcursor(long) {
-}
-void jmouse_getposition_global(int* x, int* y) {
-    *x = *y = 0;
-}
-long CmdKeyDown() {
-    return 0;
-}
-long ShiftKeyDown() {
-    return 0;
-}
-
 t_jgraphics* patcherview_get_jgraphics(void*) {
     return g_viewcanvas;
 }
-void* jboxview_find_containedview(_jbox*, void*) {
-    return nullptr;
-}
-void jboxview_hittest(_jbox*, void*, int32_t* result, _jbox**, int64_t*, double, double) {
-    *result = 0;
-}
-void jboxview_internal_newpatcherview(_jbox*, void*) {
-}
-void jboxview_freepatcherview(_jbox*, void*) {
-}
-void jboxview_clearsizecache(_jbox*) {
-}
-void patcherview_getsaverect(void*, _rect*) {
-}
-long jbox_is_selected_in_view(_jbox*, void*) {
-    return 0;
-}
-void patcherview_addboxestoselection(void*, long, atom*) {
-}
-void patcherview_addlinestoselection(void*, long, atom*) {
+void jpatcher_api_init() {
+    static bool started;
+    if (std::exchange(started, true))
+        return;
+    patcher_fillupcalls();
+    g_windows.patcherview_get_jgraphics = patcherview_get_jgraphics;
+    g_windows.jcommand_getlabel = [](symbol* name) {
+        return name == g_labelledcommand ? name : nullptr;
+    };
+#define X(initclass) initclass();
+#define NONE(initclass)
+    PATCHER_CLASSES(X, NONE)
+#undef NONE
+#undef X
 }
 
-long jdialog_showtext(const char*, const char*, long, const char**) {
-    return 0;
-}
-void jmenu_command_invalidate(symbol*, t_jmenu*, void*) {
-}
-symbol* jcommand_getlabel(symbol* name) {
-    return name == g_labelledcommand ? name : nullptr;
-}
-symbol* jmenu_getlabel(symbol*) {
-    return nullptr;
-}
-long jtoolbar_lookup_flags(symbol*, long*) {
-    return 0;
-}
-
-long preferences_attr_gettemplate_enum(void*, void*, long*, atom**) {
-    return -1;
-}
-
-void quittask_install(method, void*) {
-}
-
-void rudi_initclass() {
-}
-void zubcefbrowser_initclass() {
-}
-long cweb_getremotedebuggingport() {
-    return 0;
-}
-void cweb_setremotedebuggingport(long) {
-}
-long zubdebug_setformat(const char*, const char*, ...) {
-    return 0;
-}
-long zubdebug_isenabled() {
-    return 0;
+void jmouse_getposition_global(int* x, int* y) {
+    *x = *y = 0;
 }
 
 t_jpopupmenu* jpopupmenu_create() {
@@ -342,56 +113,17 @@ int jpopupmenu_popup(t_jpopupmenu*, _pt, int) {
     return g_chosenitem;
 }
 
-void* boxgroupcomponent_new(void*, _jboxgroup*, long, const atom*) {
-    return nullptr;
-}
-void boxgroupcomponent_free(void*) {
-}
-void boxgroupcomponent_setboxes(void*, long, const atom*) {
-}
-void boxgroupcomponent_setselected(void*, long) {
-}
-void boxgroupcomponent_show(void*) {
-}
-void boxgroupcomponent_fade(void*) {
-}
-void* boxgroupcomponent_getpatcherview(void*) {
-    return nullptr;
-}
-void zubwindow_initclass() {
-}
 void zubwindow_showoutput(void*) {
 }
 void zubwindowcontroller_showstandalone() {
 }
 void object_show(long, void**, const atom*) {
 }
-void wiretap_initclass() {
-}
-void* wiretap_new(outlet*, void*, void*, void*, void*, _jpatchline*, long, long) {
-    return nullptr;
-}
-void wiretap_connect(void*, outlet*, void*, void*, void*) {
-}
 void* object_refpage_get_class_info_fromclassname_ex(symbol*, symbol*) {
     return nullptr;
 }
-void unibrowser_search_initclass() {
-}
 long unibrowser_search_dosearch(const char*, _dictionary*) {
     return -1;
-}
-void favoritesave_initclass() {
-}
-void querykind_initclass() {
-}
-void browsermodel_initclass() {
-}
-void browsercategories_initclass() {
-}
-void patcherbrowser_initclass() {
-}
-void objectsearch_initclass() {
 }
 void zubdb_setdroponquit(long) {
 }
@@ -407,31 +139,6 @@ void* zubdb_getlistener() {
 long zubdb_removefile(const char*) {
     return -1;
 }
-long jpatcher_getsnippetinfo(void*, void*, _dictionary*, long, atom*) {
-    return 0;
-}
-long jpatcher_wantsdrag_snippet(void*, _jdrag*) {
-    return 0;
-}
-long jpatcher_snippet_drop(void*, _jdrag*, long, void*, const char*) {
-    return 0;
-}
-void jpatcher_drag_url(void*, _jdrag*, long) {
-}
-long jpatcher_wantsdrag_url(void*, _jdrag*, long, void*) {
-    return 0;
-}
-}
-
-void project_vis(_project*) {
-}
-void project_unvis(_project*) {
-}
-void project_resized(_project*) {
-}
-void project_show_searchpaths(_project*) {
-}
-void project_duplicate(_project*) {
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

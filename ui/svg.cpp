@@ -1,9 +1,8 @@
 // Vector drawings: read once for each file, and drawn in other colours.
+#include "files/loading/wholefile.h"
 #include "graphics/context.h"
 #include "ui/DrawableRemapper.h"
 #include "zub/fill.h"
-#include "zub/path.h"
-#include "zub/sysfile.h"
 #include "zub/sysmem.h"
 
 #include <algorithm>
@@ -92,16 +91,11 @@ t_jsvg* jsvg_create_from_resource(void* bundle, const char* name) {
 }
 
 t_jsvg* jsvg_create_from_file(const char* name, short path) {
-    sysfile* file = nullptr;
-    if (!name || path_opensysfile(name, path, &file, SYSFILE_READ))
+    const sysmem_handle bytes = wholefile_read(name, path);
+    if (!bytes)
         return nullptr;
-    sysmem_handle bytes = nullptr;
-    const long result = sysfile_readtohandle(file, &bytes);
-    sysfile_close(file);
-    t_jsvg* const svg =
-        result || !bytes ? nullptr : parse(*bytes, sysmem_handlesize(bytes)).release();
-    if (bytes)
-        sysmem_freehandle(bytes);
+    t_jsvg* const svg = parse(*bytes, sysmem_handlesize(bytes)).release();
+    sysmem_freehandle(bytes);
     return svg;
 }
 

@@ -4,7 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "system/qelem.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/tables/DataTableComponent.h"
 #include "ui/tooltips.h"
 #include "zub/class.h"

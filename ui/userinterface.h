@@ -2,6 +2,8 @@
 // fonts, and the event contexts of what JUCE starts.
 #pragma once
 
+#include "patcher/views/activewindow.h"
+
 extern "C" {
 void patcherview_initjuce();
 void patcherview_uninitjuce(); // also ends JUCE's part in the process
@@ -11,9 +13,6 @@ void interface_takecolors();
 
 // The class of window objects.
 void jwind_initclass();
-// The window object that the user works in, or null. Floating ones may be in front of it.
-void* interface_gettopwindow();
-void* interface_gettopnonfloatingwindow();
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "kernel/object/symbol_literal.h"
-#include "view/PatcherComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "zub/jpatcher.h"
 #include "zub/typedmess.h"

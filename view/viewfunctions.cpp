@@ -1,8 +1,8 @@
 // What others ask of views besides their attributes and messages.
 #include "graphics/windowrect.h"
 #include "kernel/object/symbol_literal.h"
-#include "view/BoxComponent.h"
-#include "view/PatcherComponent.h"
+#include "view/boxes/BoxComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/inhost.h"
 #include "view/patcherview.h"

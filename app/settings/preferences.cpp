@@ -9,7 +9,6 @@
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/object/symbol_literal.h"
 #include "platform/userlanguage.h"
-#include "web/cweb.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/class.h"
@@ -31,6 +30,9 @@
 #include <iterator>
 #include <string>
 #include <vector>
+
+int8_t g_zub_wantpreempt, g_zub_layoutbubbles, g_zubapp_disablecrashrecovery, g_zub_safemode;
+char g_zubapp_externaleditor[PATH_NAME_SIZE];
 
 static constexpr char FILE_NAME[] = "zubpreferences.zubpref";
 
@@ -515,21 +517,17 @@ void preferences_defaults() {
         object_attr_setparse(zub_object(), gensym(each.name), each.value);
 }
 
-void preferences_preload() {
-    translation_initpreferences();
+bool preferences_getstored(symbol* name, atom* value) {
     t_pathid folder = 0;
     _dictionary* file = nullptr;
     if (preferences_path(nullptr, 1, &folder) || !path_exists(folder, FILE_NAME) ||
         dictionary_read(FILE_NAME, folder, &file) || !file)
-        return;
+        return false;
     void* values = nullptr;
-    atom port;
-    if (!dictionary_getdictionary(file, "preferences"_sym, &values) && values &&
-        !dictionary_getatom(static_cast<_dictionary*>(values), "jwebremotedebuggingport"_sym,
-                            &port) &&
-        port.type == ATYPE_LONG)
-        cweb_setremotedebuggingport(port.value.as_long);
+    const bool found = !dictionary_getdictionary(file, "preferences"_sym, &values) && values &&
+                       !dictionary_getatom(static_cast<_dictionary*>(values), name, value);
     object_free(file);
+    return found;
 }
 
 static void watcher_notify(watcher* x, symbol*, symbol* message, void*, void* attribute) {

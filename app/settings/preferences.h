@@ -7,6 +7,8 @@ extern "C" {
 void preferences_zubclass(zubclass* c); // declares the application's own preferences
 void preferences_defaults();
 void preferences_preload(); // early: what has to be known before other parts start
+// A number as the last run left it, before the preferences themselves are read.
+bool preferences_getstored(symbol* name, atom* value);
 void preferences_startup();
 void preferences_shutdown();
 void preferences_checkvideoengineqt(); // does nothing
@@ -21,14 +23,13 @@ void preferences_keepdamaged(const char* name, t_pathid path);
 void simpleprefs_init();
 void simpleprefs_shutdown(); // writes what is still pending
 
-// The getter behind the choices of "default_template".
-long preferences_attr_gettemplate_enum(void* x, void* attribute, long* count, atom** atoms);
-
 // Where some preferences are kept.
 extern int8_t g_zub_wantpreempt;
 extern int8_t g_zub_layoutbubbles;
-extern int8_t g_zubapp_disablecrashrecovery; // read by the log of edits
-extern char g_zubapp_externaleditor[];       // the name of the program, or empty
+extern int8_t g_zubapp_disablecrashrecovery;         // read by the log of edits
+extern char g_zubapp_externaleditor[PATH_NAME_SIZE]; // the name of the program, or empty
+
+extern int8_t g_zub_safemode; // packages stay out
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -3,6 +3,7 @@
 // pause: each may cost one run of the main queue, which comes every `eventinterval`.
 #include "app/MainThreadEventHandler.h"
 #include "bench/support/yardstick.h"
+#include "bench/ui/support/framework.h"
 #include "system/remote/server.h"
 #include "tests/support/start_kernel.h"
 #include "zub/atom.h"
@@ -22,10 +23,6 @@ bool dispatchNextMessageOnSystemQueue(bool returnIfNoPendingMessages);
 namespace {
 constexpr int port = 47312;
 const juce::String request("remote message object_free\r\n");
-
-void start_framework() { // for as long as the process
-    [[maybe_unused]] static auto* const framework = new juce::ScopedJuceInitialiser_GUI;
-}
 
 // Everything that a caller does: connects, asks, reads the line, hangs up.
 void ask(int where) {

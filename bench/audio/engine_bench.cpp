@@ -1,13 +1,11 @@
 // The audio thread's work: many oscillators against a loop that looks the same numbers up, and a
 // device's call for a block against the framework's player.
 #include "bench/support/yardstick.h"
+#include "bench/ui/support/framework.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/audio/jaudiowrapper.h"
-#include "objects/builtin.h"
-#include "tests/support/start_kernel.h"
 #include "zub/attr.h"
 #include "zub/clock.h"
-#include "zub/eventcontext.h"
 #include "zub/inlet.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
@@ -29,18 +27,12 @@ constexpr int frames = 256, voices = 500, few = 20, bits = 12, size = 1 << bits;
 constexpr double rate = 44100;
 
 void start() {
-    [[maybe_unused]] static auto* const juce = new juce::ScopedJuceInitialiser_GUI;
-    static const bool started = [] {
-        start_kernel();
-        eventcontext_startup();
-        scheduler_init();
-        jpatcher_api_init();
-        internals_initclass();
+    start_patchers();
+    [[maybe_unused]] static const bool started = [] {
         void* const code = dlopen(AUDIOENGINE_FILE, RTLD_NOW | RTLD_LOCAL);
         ((void (*)(long))dlsym(code, "z_sysinit"))(0);
         return true;
     }();
-    (void)started;
 }
 
 std::string pitch(int voice) {

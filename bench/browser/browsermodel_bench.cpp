@@ -2,7 +2,7 @@
 // is.
 #include "bench/support/yardstick.h"
 #include "browser/browsermodel.h"
-#include "browser/panels/categoryowner.h"
+#include "browser/windows/filebrowser/categoryowner.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collections.h"

@@ -1,12 +1,9 @@
 #include "bench/view/benchcanvas.h"
 
+#include "bench/ui/support/framework.h"
 #include "kernel/object/symbol_literal.h"
-#include "objects/builtin.h"
-#include "tests/support/start_kernel.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
-#include "zub/clock.h"
-#include "zub/eventcontext.h"
 #include "zub/loader.h"
 #include "zub/object.h"
 
@@ -15,17 +12,7 @@
 #include <string>
 
 _patcherview* new_canvas(int boxes, int cords, bool near) {
-    // Never ended: what JUCE keeps in static variables is gone before it would be.
-    [[maybe_unused]] static auto* const juce = new juce::ScopedJuceInitialiser_GUI;
-    static const bool started = [] {
-        start_kernel();
-        eventcontext_startup();
-        scheduler_init();
-        jpatcher_api_init();
-        internals_initclass();
-        return true;
-    }();
-    (void)started;
+    start_patchers();
     std::string json = R"({"patcher": {"boxes": [)";
     const auto id = [](int i) { return "\"obj-" + std::to_string(i) + "\""; };
     for (int i = 0; i < boxes; ++i) // as wide as their texts, as in files that the program wrote

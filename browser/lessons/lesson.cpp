@@ -1,8 +1,8 @@
 #include "browser/lessons/lesson.h"
 
-#include "browser/calendar.h"
-#include "browser/lessons/player.h"
+#include "browser/lessons/calendar.h"
 #include "browser/lessons/registry.h"
+#include "browser/windows/lessonplayer/player.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
@@ -237,7 +237,7 @@ static _rect user_area() {
     return area;
 }
 
-static void make_untitled(lesson* x) {
+static void lesson_makeuntitled(lesson* x) {
     _jpatcher* const patcher = x->workpatcher;
     object_method(patcher, "filename"_sym, "", 0L, 0L);
     char name[512];
@@ -268,7 +268,7 @@ static void show_player(lesson* x, _patcherview* view) {
     x->window = (object*)lessonplayer_new(x, view);
 }
 
-static void make_workpatcher(lesson* x) {
+static void lesson_makeworkpatcher(lesson* x) {
     void* const loaded = lesson_loadpatcher(x, x->startpatcher, false);
     if (!jpatcher_is_patcher(loaded))
         return;
@@ -276,7 +276,7 @@ static void make_workpatcher(lesson* x) {
     object_attach_byptr_register(x, x->workpatcher, "nobox"_sym);
     object_addattr(x->workpatcher, attribute_new("lesson", "symbol"_sym, 0, nullptr, nullptr));
     object_attr_setsym(x->workpatcher, "lesson"_sym, x->filename);
-    make_untitled(x);
+    lesson_makeuntitled(x);
     if (x->workpatcher)
         object_method(x->workpatcher, "vis"_sym);
     if (!x->workpatcher)
@@ -297,7 +297,7 @@ void lesson_show(lesson* x) {
     if (!x->startpatcher)
         return;
     lesson_addevent(x, 0);
-    make_workpatcher(x);
+    lesson_makeworkpatcher(x);
     if (x->workpatcher)
         lesson_statuschanged(x);
 }

@@ -1,15 +1,16 @@
 // The guide of a tour: reads its file, shows its stops in a window, and knows what can be reached
 // there.
-#include "browser/lessons/boxes.h"
 #include "browser/lessons/tour.h"
+#include "browser/windows/boxes.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/newpatcher.h"
 #include "patcher/startupclasses.h"
 #include "ui/following.h"
 #include "ui/toolbars/jtoolbar.h"
 #include "ui/windows/jwind.h"
-#include "view/PatcherComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
@@ -165,7 +166,7 @@ static void follow_stopview(_tourguide* x, _patcherview* view) {
     }
 }
 
-static void unload_stop(_tourguide* x) {
+static void tourguide_unloadstop(_tourguide* x) {
     x->parts->masks.clear();
     x->parts->listeners.clear();
     x->parts->commands.clear();
@@ -197,8 +198,8 @@ static void color_background(_tourguide* x, bool transparent) {
         object_attr_setcolor(x->patcher, each, &color);
 }
 
-static void load_stop(_tourguide* x, symbol* name, const symbol* subpatcher, bool transparent,
-                      bool locked, bool lockedit) {
+static void tourguide_loadpatcher(_tourguide* x, symbol* name, const symbol* subpatcher,
+                                  bool transparent, bool locked, bool lockedit) {
     char found[PATH_NAME_SIZE];
     t_pathid folder = 0;
     uint32_t type = 0;
@@ -247,11 +248,12 @@ static void go_to(_tourguide* x, size_t index) {
     object_attr_setchar(x->patcher, "noedit"_sym, 0);
     object_attr_setchar(x->view, "locked"_sym, stop.locked);
     object_attr_setchar(x->patcher, "noedit"_sym, stop.locked);
-    unload_stop(x);
-    load_stop(x, stop.patcher, stop.subpatcher, stop.transparent, stop.locked, stop.lockedit);
+    tourguide_unloadstop(x);
+    tourguide_loadpatcher(x, stop.patcher, stop.subpatcher, stop.transparent, stop.locked,
+                          stop.lockedit);
 }
 
-static void go_to_id(_tourguide* x, const symbol* id) {
+static void tourguide_gotostop(_tourguide* x, const symbol* id) {
     const auto& stops = x->parts->stops;
     const auto found =
         std::find_if(stops.begin(), stops.end(), [=](const auto& each) { return each.id == id; });
@@ -278,7 +280,7 @@ static void leave_window(const _tourguide* x) {
     jpatcher_newdefault();
 }
 
-static void make_window(_tourguide* x) {
+static void tourguide_makepatcher(_tourguide* x) {
     void* const dsp = "dsp"_sym->thing;
     x->parts->soundwason = dsp && object_attr_getlong(dsp, "attr_dspstate"_sym);
     _dictionary* const d = dictionary_sprintf("@presentation 0 @toolbarid patcher");
@@ -290,10 +292,7 @@ static void make_window(_tourguide* x) {
                       height};
     dictionary_appendtrect(d, "defrect"_sym, &place);
     dictionary_appendsym(d, "title"_sym, x->title);
-    atom argument;
-    atom_setobj(&argument, d);
-    object_follow(x, x->patcher, object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument));
-    object_free(d);
+    object_follow(x, x->patcher, newpatcher_fromdictionary(d));
     if (!x->patcher)
         return;
     for (symbol* const bar : {"enablehscroll"_sym, "enablevscroll"_sym})
@@ -321,7 +320,7 @@ static void tourguide_bang(_tourguide* x) {
     }
     if (x->parts->stops.empty())
         return;
-    make_window(x);
+    tourguide_makepatcher(x);
     x->stop = 0;
     go_to(x, 0);
     preferences_setlong("startuptour", 0);
@@ -330,11 +329,11 @@ static void tourguide_bang(_tourguide* x) {
 // For authors: any patcher as a stop.
 static void tourguide_dblclick(_tourguide* x) {
     if (!x->patcher)
-        make_window(x);
+        tourguide_makepatcher(x);
     if (!x->view)
         return;
-    unload_stop(x);
-    load_stop(x, "tourtester.zubpat"_sym, ps_, false, false, false);
+    tourguide_unloadstop(x);
+    tourguide_loadpatcher(x, "tourtester.zubpat"_sym, ps_, false, false, false);
 }
 
 // --- What buttons do
@@ -372,7 +371,7 @@ static void tourguide_doselector(_tourguide* x, symbol* identifier) {
     } else if (!strncmp(identifier->name, "pv_", 3)) {
         send(x->stopview ? x->stopview : x->view, gensym(identifier->name + 3));
     } else {
-        go_to_id(x, identifier);
+        tourguide_gotostop(x, identifier);
     }
 }
 
@@ -400,7 +399,7 @@ static void hear_end(_tourguide* x, void* sender) {
     if (sender == x->view) {
         leave_window(x);
         x->freeing = 1; // what goes now doesn't slide out
-        unload_stop(x);
+        tourguide_unloadstop(x);
         x->freeing = 0;
         x->view = nullptr;
         if (x->parts->soundwason && !object_attr_getchar("zub"_sym->thing, "quitting"_sym))
@@ -431,7 +430,7 @@ static void tourguide_free(_tourguide* x) {
     if (s_shown == x)
         s_shown = nullptr;
     x->freeing = 1;
-    unload_stop(x);
+    tourguide_unloadstop(x);
     object_follow(x, x->view, nullptr);
     object_freefollowed(x, x->patcher);
     delete std::exchange(x->parts, nullptr);

@@ -78,7 +78,8 @@ long unibrowser_search_collection_getall(_dictionary* result) {
 // --- Completing a name
 
 // A new array of the names that match, or null without one.
-static _atomarray* matching(long count, symbol* const* names, const std::string& prefix) {
+static _atomarray* unibrowser_search_searchcollectionnames(long count, symbol* const* names,
+                                                           const std::string& prefix) {
     _atomarray* found = nullptr;
     for (long i = 0; i < count; ++i) {
         if (!has_word(names[i]->name, prefix))
@@ -92,18 +93,21 @@ static _atomarray* matching(long count, symbol* const* names, const std::string&
     return found;
 }
 
-static _atomarray* matching_from(long sources, const std::string& prefix) {
+static _atomarray* unibrowser_search_do_autocomplete_collections(long sources,
+                                                                 const std::string& prefix) {
     std::vector<symbol*> names = collection_names(sources);
-    return matching((long)names.size(), names.data(), prefix);
+    return unibrowser_search_searchcollectionnames((long)names.size(), names.data(), prefix);
 }
 
 long unibrowser_search_autocomplete_collections(std::string prefix, _dictionary* result) {
     main_thread_only();
     prefix.resize(std::min(prefix.find('@'), prefix.size()));
     _dictionary* const all = dictionary_new();
-    if (_atomarray* const found = matching_from(COLLECTIONS_USER, prefix))
+    if (_atomarray* const found =
+            unibrowser_search_do_autocomplete_collections(COLLECTIONS_USER, prefix))
         dictionary_appendatomarray(all, "collections"_sym, found);
-    if (_atomarray* const found = matching_from(COLLECTIONS_FACTORY, prefix))
+    if (_atomarray* const found =
+            unibrowser_search_do_autocomplete_collections(COLLECTIONS_FACTORY, prefix))
         dictionary_appendatomarray(all, "velloc"_sym, found);
     const auto folders = package_folders();
     _atomarray* const packages = new_array();
@@ -111,7 +115,8 @@ long unibrowser_search_autocomplete_collections(std::string prefix, _dictionary*
         long count = 0;
         symbol** names = nullptr;
         collection_getnamesinvol(nullptr, folder, &count, &names);
-        if (_atomarray* const found = matching(count, names, prefix)) {
+        if (_atomarray* const found =
+                unibrowser_search_searchcollectionnames(count, names, prefix)) {
             _dictionary* const one = dictionary_new();
             dictionary_appendatomarray(one, gensym(package.c_str()), found);
             append_object(packages, one);

@@ -378,8 +378,9 @@ static std::string text_of(const atom& value, long options) {
 }
 
 // The place is a folder, or one of the sources of collections.
-static std::string do_contents(collection* found, long place, symbol* name,
-                               t_unibrowser_queryinfo& query) {
+static std::string unibrowser_search_do_contents_to_string(collection* found, long place,
+                                                           symbol* name,
+                                                           t_unibrowser_queryinfo& query) {
     const std::pair<long, symbol*> self(place, name);
     if (s_open.empty())
         s_compiled = 0;
@@ -414,7 +415,7 @@ static std::string do_contents(collection* found, long place, symbol* name,
 
 static std::string contents(collection* found, long place, symbol* name,
                             t_unibrowser_queryinfo& query) {
-    const std::string clause = do_contents(found, place, name, query);
+    const std::string clause = unibrowser_search_do_contents_to_string(found, place, name, query);
     if (found)
         object_free(found);
     return clause;

@@ -196,7 +196,8 @@ _linklist* unibrowser_search_searchstring_to_tokenlist(const char* text) {
 
 // --- Putting in order
 
-static bool has_key(const _searchterm_token* token, t_searchterm_tokentype type, const char* key) {
+static bool unibrowser_search_optimize_find(const _searchterm_token* token,
+                                            t_searchterm_tokentype type, const char* key) {
     return token->type == type && token->key && !strcmp(token->key, key);
 }
 
@@ -207,9 +208,9 @@ static _searchterm_token* group_for(_linklist* tokens, const char* key) {
     long count = 0;
     for (const linklistelem* e = tokens->head; e; e = e->next) {
         auto* const token = (_searchterm_token*)e->thing;
-        if (has_key(token, SEARCHTERM_GROUP, key))
+        if (unibrowser_search_optimize_find(token, SEARCHTERM_GROUP, key))
             return token;
-        if (has_key(token, SEARCHTERM_TERM, key) && !count++)
+        if (unibrowser_search_optimize_find(token, SEARCHTERM_TERM, key) && !count++)
             first = token;
     }
     if (count < 2 || (first->parent && first->parent->key))
@@ -233,9 +234,10 @@ void unibrowser_search_do_optimize(_linklist* tokens, const char* key) {
     for (linklistelem *e = tokens->tail, *before; e; e = before) {
         before = e->prev;
         auto* const token = (_searchterm_token*)e->thing;
-        if (has_key(token, SEARCHTERM_TERM, key)) {
+        if (unibrowser_search_optimize_find(token, SEARCHTERM_TERM, key)) {
             take(tokens, token);
-        } else if (token != target && has_key(token, SEARCHTERM_GROUP, key) &&
+        } else if (token != target &&
+                   unibrowser_search_optimize_find(token, SEARCHTERM_GROUP, key) &&
                    token->flags == target->flags) {
             while (token->children->head)
                 take(token->children, (_searchterm_token*)token->children->head->thing);

@@ -1,7 +1,6 @@
 // Kinds of files, such as "image": each stands for pairs of a suffix and a type.
 #include "zub/filekind.h"
 
-#include "kernel/upcalls.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/attr.h"
@@ -13,6 +12,7 @@
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/quit.h"
 #include "zub/stringutil.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
@@ -95,7 +95,7 @@ void filekind_initclass() {
     }
     if (!s_maps) {
         s_maps = new kindmaps;
-        g_upcalls.quittask_install((method)filekind_shutdown, nullptr);
+        quittask_install((method)filekind_shutdown, nullptr);
     }
 }
 

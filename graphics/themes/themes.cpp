@@ -2,7 +2,6 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
-#include "objects/builtin.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/attr.h"
@@ -146,7 +145,6 @@ static long colortheme_set(void*, void*, long count, atom* atoms) {
 }
 
 void jcolor_initthemes(t_pathid interfaces) {
-    themecolor_initclass();
     s_themes.clear();
     find_themes(interfaces);
     if (_linklist* const folders = g_upcalls.packages_createsubpathlist("interfaces", 0)) {

@@ -1,5 +1,6 @@
 #include "objects/midi/jmidifile.h"
 
+#include "files/loading/wholefile.h"
 #include "files/paths/pathfiles.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
@@ -10,7 +11,6 @@
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
-#include "zub/sysfile.h"
 #include "zub/sysmem.h"
 
 #include <juce_audio_basics/juce_audio_basics.h>
@@ -58,12 +58,7 @@ static void remove_meta_messages(Sequence& events) {
 }
 
 long jmidifile_read(jmidifile* x, const char* name, long folder) {
-    sysfile* opened = nullptr; // it may lie in a collective
-    if (!name || path_opensysfile(name, (t_pathid)folder, &opened, SYSFILE_READ) || !opened)
-        return KERR_GENERIC;
-    sysmem_handle bytes = nullptr;
-    sysfile_readtohandle(opened, &bytes);
-    sysfile_close(opened);
+    const sysmem_handle bytes = wholefile_read(name, (t_pathid)folder);
     if (!bytes)
         return KERR_GENERIC;
     auto file = std::make_unique<MidiFile>();

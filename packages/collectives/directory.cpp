@@ -47,55 +47,48 @@ uint32_t number_at(const uint8_t* bytes) {
 }
 
 // A part of the directory, which stays in memory while it is read.
-class Chunk {
-public:
-    Chunk() = default;
-    Chunk(uint32_t tag, const uint8_t* data, size_t size) : tag(tag), data(data), size(size) {}
-
-    // False at the end. A child that is no chunk or leaves its parent sets `damaged`.
-    bool next(Chunk& child, bool& damaged) {
-        if (read == size)
-            return false;
-        if (size - read < HEADER) {
-            damaged = true;
-            return false;
-        }
-        const uint8_t* const start = data + read;
-        const size_t length = number_at(start + 4);
-        if (length < HEADER || length > size - read) {
-            damaged = true;
-            return false;
-        }
-        child = Chunk(number_at(start), start + HEADER, length - HEADER);
-        read += length;
-        return true;
-    }
-
-    uint32_t number() const { return size >= 4 ? number_at(data) : 0; }
-
-    symbol* text() const {
-        const std::string bytes((const char*)data, strnlen((const char*)data, size));
-        std::string text = bytes.substr(0, LONGEST_TEXT);
-        if (std::any_of(text.begin(), text.end(), [](char each) { return each & 0x80; })) {
-            char* composed = nullptr;
-            long length = 0;
-            if (zubstring_conform(bytes.c_str(), (long)bytes.size(), &composed, &length)) {
-                char whole[LONGEST_TEXT + 1];
-                strncpy_zero(whole, composed, sizeof whole);
-                text = whole;
-                sysmem_freeptr(composed);
-            }
-        }
-        return gensym(text.c_str());
-    }
-
+struct Chunk {
     uint32_t tag = 0;
     const uint8_t* data = nullptr;
     size_t size = 0;
-
-private:
-    size_t read = 0;
+    size_t read = 0; // of its children
 };
+
+// The next child. False at the end; one that is no chunk or leaves its parent sets `damaged`.
+bool xpcoll_getchunk(Chunk& parent, Chunk& child, bool& damaged) {
+    const size_t left = parent.size - parent.read;
+    if (!left)
+        return false;
+    const uint8_t* const start = parent.data + parent.read;
+    const size_t length = left < HEADER ? 0 : number_at(start + 4);
+    if (length < HEADER || length > left) {
+        damaged = true;
+        return false;
+    }
+    child = {number_at(start), start + HEADER, length - HEADER};
+    parent.read += length;
+    return true;
+}
+
+uint32_t xpcoll_getchunk32bit(const Chunk& chunk) {
+    return chunk.size >= 4 ? number_at(chunk.data) : 0;
+}
+
+symbol* xpcoll_getchunkstring(const Chunk& chunk) {
+    const std::string bytes((const char*)chunk.data, strnlen((const char*)chunk.data, chunk.size));
+    std::string text = bytes.substr(0, LONGEST_TEXT);
+    if (std::any_of(text.begin(), text.end(), [](char each) { return each & 0x80; })) {
+        char* composed = nullptr;
+        long length = 0;
+        if (zubstring_conform(bytes.c_str(), (long)bytes.size(), &composed, &length)) {
+            char whole[LONGEST_TEXT + 1];
+            strncpy_zero(whole, composed, sizeof whole);
+            text = whole;
+            sysmem_freeptr(composed);
+        }
+    }
+    return gensym(text.c_str());
+}
 
 void debug_date(uint32_t seconds) {
     if (!g_collective_debug)
@@ -109,14 +102,14 @@ void debug_date(uint32_t seconds) {
 }
 
 void read_field(xpcentry* entry, const Chunk& field) {
-    const uint32_t number = field.number();
+    const uint32_t number = xpcoll_getchunk32bit(field);
     switch (field.tag) {
     case filetype("type"):
         entry->type = number == filetype("xcfm") ? filetype("iLaF") : number;
         debug("  filetype: %s\n", xpcoll_debugtypestring(entry->type).c_str());
         break;
     case filetype("fnam"):
-        xpcentry_setname(entry, field.text());
+        xpcentry_setname(entry, xpcoll_getchunkstring(field));
         debug("  filename: %s\n", entry->name->name);
         break;
     case filetype("sz32"):
@@ -141,11 +134,11 @@ void read_field(xpcentry* entry, const Chunk& field) {
         debug("  resource id: %d\n", entry->resid);
         break;
     case filetype("rnam"):
-        entry->resname = field.text();
+        entry->resname = xpcoll_getchunkstring(field);
         debug("  resource name: %s\n", entry->resname->name);
         break;
     case filetype("auth"):
-        entry->author = field.text();
+        entry->author = xpcoll_getchunkstring(field);
         debug("  author info: %s\n", entry->author->name);
         break;
     case filetype("crea"):
@@ -280,15 +273,15 @@ long xpcoll_loaddirectory(xpcoll* x) {
         return KERR_GENERIC;
     }
 
-    Chunk directory(tag, bytes.data(), bytes.size()), child;
+    Chunk directory{tag, bytes.data(), bytes.size()}, child;
     bool damaged = false;
-    while (directory.next(child, damaged)) {
+    while (xpcoll_getchunk(directory, child, damaged)) {
         debug("--- chunk type %s:\n", xpcoll_debugtypestring(child.tag).c_str());
         if (child.tag != filetype("dire"))
             continue;
         xpcentry* const entry = xpcentry_new(x);
         Chunk field;
-        while (entry && child.next(field, damaged))
+        while (entry && xpcoll_getchunk(child, field, damaged))
             read_field(entry, field);
         debug("-------\n");
         if (entry && (uint64_t)entry->offset + entry->size > length)

@@ -200,11 +200,11 @@ void xpcoll_free(xpcoll* x) {
     delete x->tables;
 }
 
-long num_usedisk(xpcoll* x) {
+long xpcoll_nummergeactionusedisk(xpcoll* x) {
     return xpcoll_nummergeaction(x, XPCENTRY_MERGE_USEDISK);
 }
 
-long num_usecollective(xpcoll* x) {
+long xpcoll_nummergeactionusecollective(xpcoll* x) {
     return xpcoll_nummergeaction(x, XPCENTRY_MERGE_USECOLLECTIVE);
 }
 
@@ -227,8 +227,8 @@ void xpcoll_initclass() {
         {"numconflicts", (method)xpcoll_numconflicts},
         {"numunresolvedconflicts", (method)xpcoll_numunresolvedconflicts},
         {"nummergeaction", (method)xpcoll_nummergeaction},
-        {"nummergeactionusedisk", (method)num_usedisk},
-        {"nummergeactionusecollective", (method)num_usecollective},
+        {"nummergeactionusedisk", (method)xpcoll_nummergeactionusedisk},
+        {"nummergeactionusecollective", (method)xpcoll_nummergeactionusecollective},
         {"merge", (method)xpcoll_merge},
     };
     for (const auto& each : messages)
@@ -300,6 +300,20 @@ void xpcoll_loadpatchers(xpcoll* x, long argc, atom* argv) {
     for (xpcentry* const entry : wanted)
         xpcoll_loadentry(x, entry);
     x->loading = 0;
+}
+
+// All that the file holds, as one entry.
+void xpcoll_addentry(xpcoll* x, const char* name, uint32_t type, sysfile* file, uint32_t offset) {
+    uint64_t length = 0;
+    xpcentry* const entry = xpcentry_new(x);
+    if (!entry)
+        return;
+    sysfile_geteof(file, &length);
+    xpcentry_setname(entry, gensym(name));
+    entry->type = type;
+    entry->offset = offset;
+    entry->size = (uint32_t)std::min<uint64_t>(length, UINT32_MAX);
+    entry->flags = XPCENTRY_FLAG_LOAD;
 }
 
 // The steps that all ways to open one end with. Null when it was let go of meanwhile.
@@ -419,14 +433,7 @@ xpcoll* xpcoll_opensysfile(const char* name, uint32_t type, sysfile* file, long 
             return nullptr;
         }
     } else {
-        uint64_t length = 0;
-        sysfile_geteof(file, &length);
-        if (xpcentry* const entry = xpcentry_new(x)) {
-            xpcentry_setname(entry, gensym(name));
-            entry->type = type;
-            entry->size = (uint32_t)std::min<uint64_t>(length, UINT32_MAX);
-            entry->flags = XPCENTRY_FLAG_LOAD;
-        }
+        xpcoll_addentry(x, name, type, file, 0);
     }
     return finish_opening(x, load, argc, argv);
 }
@@ -587,8 +594,12 @@ long xpcoll_haslowpriority(xpcoll* x) {
     return found;
 }
 
+static sysmem_handle xpcoll_loadresource(xpcoll* x, const xpcentry* entry) {
+    return x->resources->load(entry->type, entry->resid);
+}
+
 static long open_resource(xpcoll* x, xpcentry* entry, sysfile** file) {
-    const sysmem_handle data = x->resources->load(entry->type, entry->resid);
+    const sysmem_handle data = xpcoll_loadresource(x, entry);
     if (!data)
         return KERR_GENERIC;
     if (!sysfile_openhandle(data, SYSFILE_MEMORY_FREE, file) && *file)

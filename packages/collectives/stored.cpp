@@ -123,14 +123,14 @@ void xpcoll_extracttotempfolder(xpcoll* x, xpcentry* entry) {
               *x->filename->name ? x->filename->name : "unknown");
 }
 
-bool add_to_cache(pathcache_fast* cache, t_pathid folder) {
+bool xpcoll_buildpathcache_addfolder(pathcache_fast* cache, t_pathid folder) {
     bool any = false;
     if (pathcache_fast_containsfolder(cache, folder) || pathcache_fast_addfolder(cache, folder))
         return false;
     walk_folder(folder, [&](const folderitem& item) {
         any = true;
         if (item.inner && !path_folder_filtered_by_name(item.name))
-            add_to_cache(cache, item.inner);
+            xpcoll_buildpathcache_addfolder(cache, item.inner);
         return walk::past;
     });
     return any;
@@ -140,7 +140,7 @@ void xpcoll_buildpathcache(xpcoll* x) {
     if (x->cache)
         object_free(std::exchange(x->cache, nullptr));
     x->cache = x->extraction ? pathcache_fast_new(0) : nullptr;
-    if (x->cache && !add_to_cache(x->cache, x->extraction))
+    if (x->cache && !xpcoll_buildpathcache_addfolder(x->cache, x->extraction))
         object_free(std::exchange(x->cache, nullptr)); // nothing to look through
 }
 
@@ -187,6 +187,11 @@ bool write_bundle(xpcoll* x, const std::string& parts, const char* bundle, t_pat
     if (files)
         sysmem_freeptr(files);
     return true;
+}
+
+// Unpacks a plug-in that is stored as an archive.
+bool xpcoll_unzipmachoextern(xpcoll* x, const char* bundle, t_pathid destination) {
+    return unpack(x, entry_called(x, stem_of(bundle) + "/zipfile"), bundle, destination);
 }
 
 // A factory plug-in of another version gives way to the program's own.
@@ -299,7 +304,7 @@ long xpcoll_writemachoextern(xpcoll* x, xpcentry* entry, const char* name, const
     // One that is there may be loaded: nothing is written over it.
     if (path_exists(destination, bundle))
         return KERR_NONE;
-    bool made = unpack(x, entry_called(x, stem_of(bundle) + "/zipfile"), bundle, destination);
+    bool made = xpcoll_unzipmachoextern(x, bundle, destination);
     pathobject record;
     if (!made && !pathobject_frompath(&record, destination)) {
         const std::string target = pathobject_itempath(&record, bundle);
@@ -330,6 +335,14 @@ long xpcentry_ismachosubfile(xpcentry* entry) {
     return 0;
 }
 
+// From the folder that all collectives share.
+static long xpcoll_machoload(xpcoll* x, xpcentry* entry, const char* lowername, const char* name,
+                             symbol* classname) {
+    return xpcoll_writemachoextern(x, entry, lowername, name, s_shared, 0)
+               ? (long)KERR_GENERIC
+               : xpcoll_external_load(name, s_shared, classname);
+}
+
 long xpcoll_extload(const char* name, symbol* classname, t_pathid volume) {
     if (volume < 0)
         return KERR_GENERIC;
@@ -341,9 +354,7 @@ long xpcoll_extload(const char* name, symbol* classname, t_pathid volume) {
         return KERR_GENERIC;
     std::string lower = name;
     lower_string(lower.data());
-    return xpcoll_writemachoextern(x, entry, lower.c_str(), name, s_shared, 0)
-               ? (long)KERR_GENERIC
-               : xpcoll_external_load(name, s_shared, classname);
+    return xpcoll_machoload(x, entry, lower.c_str(), name, classname);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

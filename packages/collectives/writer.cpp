@@ -56,7 +56,7 @@ public:
     std::string bytes;
 };
 
-void write_entry(ChunkWriter& out, const xpcentry* entry) {
+void xpcoll_writedirentry(ChunkWriter& out, const xpcentry* entry) {
     const size_t start = out.begin(filetype("dire"));
     out.value(filetype("type"), entry->type);
     if (entry->name)
@@ -96,7 +96,7 @@ bool write_bytes(xpcoll* x, const char* bytes, uint64_t count) {
     return keep(x, code ? code : done == count ? KERR_NONE : (long)KERR_GENERIC);
 }
 
-bool write_header(xpcoll* x, uint64_t directory) {
+bool xpcoll_writeheader(xpcoll* x, uint64_t directory) {
     ChunkWriter out;
     out.number(filetype("zb@c"));
     out.number(16);
@@ -106,14 +106,14 @@ bool write_header(xpcoll* x, uint64_t directory) {
            write_bytes(x, out.bytes.data(), out.bytes.size());
 }
 
-void write_directory(xpcoll* x) {
+void xpcoll_writedirectory(xpcoll* x) {
     uint64_t end = 0;
     ChunkWriter out;
     const size_t start = out.begin(filetype("dlst"));
     for (const linklistelem* e = x->entries->head; e; e = e->next)
-        write_entry(out, (const xpcentry*)e->thing);
+        xpcoll_writedirentry(out, (const xpcentry*)e->thing);
     out.end(start);
-    if (keep(x, sysfile_getpos(x->file, &end)) && write_header(x, end) &&
+    if (keep(x, sysfile_getpos(x->file, &end)) && xpcoll_writeheader(x, end) &&
         keep(x, sysfile_setpos(x->file, SYSFILE_FROMSTART, (int64_t)end)))
         write_bytes(x, out.bytes.data(), out.bytes.size());
 }
@@ -185,7 +185,7 @@ long xpcoll_beginwritetofilehandle(const char* name, t_pathid path, sysfile* fil
     if (!*collective)
         return KERR_GENERIC;
     keep(*collective, sysfile_seteof(file, 0));
-    write_header(*collective, 0);
+    xpcoll_writeheader(*collective, 0);
     return KERR_NONE;
 }
 
@@ -242,7 +242,7 @@ long xpcoll_endwrite(xpcoll* x) {
     main_thread_only();
     const bool cancelled = x->failure;
     if (!x->failure)
-        write_directory(x);
+        xpcoll_writedirectory(x);
     if (!x->failure && x->file->descriptor >= 0 && fsync(x->file->descriptor))
         keep(x, disk_error(errno));
     xpcoll_closefile(x);

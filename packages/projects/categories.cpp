@@ -88,7 +88,7 @@ long project_category_accepts_file(catref* category, symbol* kind) {
            (!category->excludes || hashtab_lookupentry(category->excludes, kind, &entry));
 }
 
-catref* project_category_forkind(symbol* kind) {
+catref* project_find_cat(symbol* kind) {
     for (long i = 0; catref* each = project_getcategoryreference(nullptr, i); ++i)
         if (project_category_accepts_file(each, kind))
             return each;

@@ -278,13 +278,14 @@ bool project_isopen(const void* x) {
     return open_projects() && linklist_objptr2index(open_projects(), (void*)x) >= 0;
 }
 
-static long is_at(_project* x, const std::string& filename, t_pathid folder) {
+static long project_load_find(_project* x, const std::string& filename, t_pathid folder) {
     return project_filename(x) == filename && project_getprojectfolder(x) == folder;
 }
 
 _project* project_load(const char* filename, short folder) {
     for (const linklistelem* e = open_projects() ? open_projects()->head : nullptr; e; e = e->next)
-        if (auto* const x = (_project*)e->thing; x && !x->freeing && is_at(x, filename, folder)) {
+        if (auto* const x = (_project*)e->thing;
+            x && !x->freeing && project_load_find(x, filename, folder)) {
             object_method(x, "vis"_sym);
             return x;
         }

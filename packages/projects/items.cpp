@@ -210,7 +210,7 @@ static void leave_folder(_project* x, dataspec* item) {
 }
 
 long project_add_dataspec(_project* x, dataspec* item) {
-    catref* const category = project_category_forkind(gensym(item->kind));
+    catref* const category = project_find_cat(gensym(item->kind));
     _dictionary* const items = category ? project_category_to_dict(x, category) : nullptr;
     if (!items)
         return KERR_GENERIC;
@@ -238,8 +238,7 @@ void project_rename_dataspec(_project* x, dataspec* item, const char* name) {
     symbol *const before = item->name, *const now = gensym(name);
     if (before == now)
         return;
-    _dictionary* const items =
-        project_category_to_dict(x, project_category_forkind(gensym(item->kind)));
+    _dictionary* const items = project_category_to_dict(x, project_find_cat(gensym(item->kind)));
     const std::vector<symbol*> names = keys_of(items);
     const long place = std::find(names.begin(), names.end(), before) - names.begin();
     forget_name(x, item);

@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "packages/projects/messages.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/fileformat.h"
@@ -235,8 +236,7 @@ static void settle(_project* x, dataspec* item, t_pathid folder) {
 
 // Over an older copy, if there is one: the menu has said so.
 static t_pathid copy_into_project(_project* x, dataspec* item, const char* name, t_pathid from) {
-    const t_pathid target =
-        project_getpathforcategory(x, project_category_forkind(gensym(item->kind)));
+    const t_pathid target = project_getpathforcategory(x, project_find_cat(gensym(item->kind)));
     if (!target || target == from)
         return target;
     project_filewatchers_stop(x);
@@ -410,7 +410,7 @@ long project_getheadercontextualmenu(_project* x, catref* category, long* count,
 
 void project_headercontextualmenuresult(_project* x, catref* category, long index) {
     if (index == 0)
-        project_add_existingfile(x);
+        g_windows.project_add_existingfile(x);
     else if (index == 1)
         project_do_add_newfile(x, category);
 }

@@ -6,6 +6,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/menu.h"
 #include "zub/object.h"
@@ -27,7 +28,7 @@ static long answer_nothing() {
 
 // --- Small answers
 
-static long add(_project* x, symbol* name, long folder) {
+static long project_add(_project* x, symbol* name, long folder) {
     return project_add_file(x, name->name, (t_pathid)folder, nullptr, nullptr) ? 0 : KERR_GENERIC;
 }
 
@@ -66,7 +67,7 @@ static long getkdevtype(_project* x) {
 }
 
 static long getpathforfilekind(_project* x, symbol** kind) {
-    return project_getpathforcategory(x, project_category_forkind(*kind));
+    return project_getpathforcategory(x, project_find_cat(*kind));
 }
 
 static _project* clone(_project* x, const char* name, long destination) {
@@ -86,12 +87,12 @@ static long always(_project*, symbol*) {
 
 // With a check mark for what is on.
 static long can_list(_project* x, symbol* name) {
-    jmenu_command_setstate(name, x->viewmode);
+    g_windows.jmenu_command_setstate(name, x->viewmode);
     return 1;
 }
 
 static long can_showdetails(_project* x, symbol* name) {
-    jmenu_command_setstate(name, x->detailsvisible);
+    g_windows.jmenu_command_setstate(name, x->detailsvisible);
     return 1;
 }
 
@@ -144,7 +145,7 @@ static void projectviewmode(_project* x) {
 static void showitemdetails(_project* x) {
     x->detailsvisible = !x->detailsvisible;
     project_changed(x);
-    project_resized(x);
+    g_windows.project_resized(x);
 }
 
 static void reload(_project* x, symbol*, long, atom*) {
@@ -171,8 +172,16 @@ template <long collect, long snapshot> static void consolidate(_project* x) {
     project_consolidate(x, collect, snapshot);
 }
 
+static void show_searchpaths(_project* x) {
+    g_windows.project_show_searchpaths(x);
+}
+
+static void add_existingfile(_project* x) {
+    g_windows.project_add_existingfile(x);
+}
+
 static void duplicate(_project* x) {
-    project_duplicate(x);
+    g_windows.project_duplicate(x);
 }
 
 template <void (*act)(_project*)> static void run(_project* x, symbol*, long, atom*, atom* result) {
@@ -189,7 +198,7 @@ static void add_commands(zubclass* c) {
     } rows[] = {
         {"showprojectfolder", run<showprojectfolder>, has_folder},
         {"showprojectinspector", run<showprojectinspector>, always},
-        {"projectsearchpaths", run<project_show_searchpaths>, always},
+        {"projectsearchpaths", run<show_searchpaths>, always},
         {"showopenactions", run<showopenactions>, has_folder},
         {"consolidate", run<consolidate<1, 0>>, has_folder},
         {"snapshot", run<consolidate<1, 1>>, has_folder},
@@ -199,7 +208,7 @@ static void add_commands(zubclass* c) {
         {"exportkdev", run<exportkdev>, can_export},
         {"projectviewmode", run<projectviewmode>, can_list},
         {"addnewfile", run<addnewfile>, always},
-        {"addexistingfile", run<project_add_existingfile>, always},
+        {"addexistingfile", run<add_existingfile>, always},
         {"showitemdetails", run<showitemdetails>, can_showdetails},
         {"reloadproject", run<reloadproject>, has_folder},
     };
@@ -207,9 +216,17 @@ static void add_commands(zubclass* c) {
         class_addcommand(c, (method)each.run, (method)each.enabled, nullptr, each.name);
 }
 
+static void vis(_project* x) {
+    g_windows.project_vis(x);
+}
+
+static void unvis(_project* x) {
+    g_windows.project_unvis(x);
+}
+
 void project_add_messages(zubclass* c) {
     const messagerow rows[] = {
-        {"add", (method)add},
+        {"add", (method)project_add},
         {"addfolder", (method)addfolder},
         {"documentsaved", (method)project_document_saved},
         {"update", (method)project_view_update},
@@ -225,8 +242,8 @@ void project_add_messages(zubclass* c) {
         {"inspector_customize", (method)inspector_customize},
         {"inspector_rect", (method)inspector_rect},
         {"notify", (method)project_notify},
-        {"vis", (method)project_vis},
-        {"unvis", (method)project_unvis},
+        {"vis", (method)vis},
+        {"unvis", (method)unvis},
         {"buildtohandle", (method)project_buildtohandle},
         {"filechanged", (method)project_filechanged},
         {"deleteitem", (method)project_deleteitem},

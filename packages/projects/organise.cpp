@@ -75,32 +75,27 @@ namespace {
 
 struct Organising {
     _project* x;
-    bool force;      // also what is no item
-    std::string run; // the folder for what this run sets aside
+    bool force;             // also what is no item
+    std::string duplicates; // the folder for what this run sets aside
     bool moved = false;
-
-    // True when nothing is left in the folder.
-    bool folder(t_pathid folder, const char* name);
-
-private:
-    void file(t_pathid folder, const std::string& name, catref* category);
-    void set_aside(t_pathid folder, const char* name);
 };
 
-void Organising::set_aside(t_pathid folder, const char* name) {
+void set_aside(Organising& run, t_pathid folder, const char* name) {
+    _project* const x = run.x;
     t_pathid all = 0, own = 0;
     if (path_createfolder(x->path, "duplicates", &all) || !all ||
-        path_createfolder(all, run.c_str(), &own) || !own ||
+        path_createfolder(all, run.duplicates.c_str(), &own) || !own ||
         move_keeping(folder, name, own).empty())
         return;
-    moved = true;
+    run.moved = true;
     object_warn(x,
                 "Multiple files named %s were found in the project folder. The copy in the root "
                 "was disabled to %s.",
-                name, run.c_str());
+                name, run.duplicates.c_str());
 }
 
-void Organising::file(t_pathid folder, const std::string& leaf, catref* category) {
+void organize_file(Organising& run, t_pathid folder, const std::string& leaf, catref* category) {
+    _project* const x = run.x;
     const char *const name = leaf.c_str(), *const where = category->name->name;
     dataspec* item = nullptr;
     project_itemname_is_unique(x, name, &item);
@@ -116,7 +111,7 @@ void Organising::file(t_pathid folder, const std::string& leaf, catref* category
                         "Merged to %s.",
                         name, where);
         } else if (folder == x->path) {
-            return set_aside(folder, name);
+            return set_aside(run, folder, name);
         } else {
             return object_bug(x,
                               "Multiple files named %s were found in the project folder (this one "
@@ -126,14 +121,16 @@ void Organising::file(t_pathid folder, const std::string& leaf, catref* category
     } else if (move_keeping(folder, name, target).empty()) {
         return;
     }
-    moved = true;
+    run.moved = true;
     if (item && item->folder && item->folder->path == folder) {
         item->path = 0;
         project_watch_dataspec_forfile(x, item, target);
     }
 }
 
-bool Organising::folder(t_pathid folder, const char* name) {
+// True when nothing is left in the folder.
+bool project_do_organize(Organising& run, t_pathid folder, const char* name) {
+    _project* const x = run.x;
     for (const folderentry& each : list_folder(folder)) {
         const char* const leaf = each.name.c_str();
         if (each.link)
@@ -141,16 +138,16 @@ bool Organising::folder(t_pathid folder, const char* name) {
         if (each.inner) {
             if (strcmp(leaf, CONSOLIDATING_FOLDER) &&
                 !project_folder_filtered_impl(x, folder, leaf, 1) &&
-                this->folder(each.inner, leaf) && project_folderinproject(x, leaf))
-                moved |= remove_emptyfolder(each.inner);
+                project_do_organize(run, each.inner, leaf) && project_folderinproject(x, leaf))
+                run.moved |= remove_emptyfolder(each.inner);
             continue;
         }
         dataspec* item = nullptr;
-        if (!project_may_move(leaf) || (!force && project_itemname_is_unique(x, leaf, &item)))
+        if (!project_may_move(leaf) || (!run.force && project_itemname_is_unique(x, leaf, &item)))
             continue;
-        catref* const category = project_category_forkind(kind_of_file(leaf, folder));
+        catref* const category = project_find_cat(kind_of_file(leaf, folder));
         if (category && strcmp(category->name->name, name))
-            file(folder, each.name, category);
+            organize_file(run, folder, each.name, category);
     }
     return is_emptyfolder(folder);
 }
@@ -162,7 +159,7 @@ long project_organize(_project* x, long force) {
         return 0;
     project_filewatchers_stop(x);
     Organising run{x, force != 0, date_suffix("duplicates_%.4u-%.2u-%.2u_%.2u-%.2u-%.2u")};
-    run.folder(x->path, x->name->name);
+    project_do_organize(run, x->path, x->name->name);
     if (run.moved)
         project_pathcache_rebuild(x);
     project_filewatchers_start(x);
@@ -204,7 +201,7 @@ long project_add_file(_project* x, const char* name, short folder, symbol* befor
         *made = nullptr;
     if (folder > 0 || !folder || !is_plainname(name) || !path_exists(folder, name))
         return 0;
-    catref* const category = project_category_forkind(kind_of_file(name, folder));
+    catref* const category = project_find_cat(kind_of_file(name, folder));
     _dictionary* const items = category ? project_category_to_dict(x, category) : nullptr;
     if (!items || (category->name == "externals"_sym && refused_external(x, name)))
         return 0;
@@ -314,7 +311,7 @@ void project_do_add_newfile(_project* x, catref* category) {
     if (filekind_getname_fromfilename(name, type, &kind) || !kind || kind == ps_)
         kind = "file"_sym;
     if (project_has_path(x) && folder == x->path) {
-        folder = project_getpathforcategory(x, project_category_forkind(kind));
+        folder = project_getpathforcategory(x, project_find_cat(kind));
         if (!folder || exists_exactly(folder, name)) // the user wasn't asked about that one
             return object_error(x, "could not create file %s", name);
     }
@@ -377,7 +374,7 @@ _project* project_unpack(const char* archive, short folder) {
 void project_fileusage_addfiletype(_project* x, long flags, symbol* name, long folder, symbol*) {
     if (flags & 1 || !folder || !is_plainname(name->name))
         return;
-    catref* const category = project_category_forkind(kind_of_file(name->name, (t_pathid)folder));
+    catref* const category = project_find_cat(kind_of_file(name->name, (t_pathid)folder));
     const t_pathid target = project_getpathforcategory(x, category);
     if (!target || exists_exactly(target, name->name) ||
         copy_keeping((t_pathid)folder, name->name, target).empty())

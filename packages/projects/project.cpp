@@ -6,6 +6,7 @@
 #include "packages/projects/messages.h"
 #include "packages/projects/records.h"
 #include "patcher/saving/patcherproject.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/binbuf.h"
@@ -62,7 +63,7 @@ static bool good_place(const char* name, t_pathid folder) {
     return false;
 }
 
-static void update_view(_project* x) {
+static void project_do_update_projectview(_project* x) {
     if (x->projectview)
         object_method(x->projectview, "refresh"_sym);
 }
@@ -93,7 +94,7 @@ _project* project_new(symbol* name, short folder, long flags) {
     x->viewrect[3] = 500;
     x->browsertext = ps_;
     x->devpath = "."_sym;
-    x->updateqelem = qelem_new(x, (method)update_view);
+    x->updateqelem = qelem_new(x, (method)project_do_update_projectview);
     x->saveqelem = qelem_new(x, (method)project_save_now);
     x->needsqelem = qelem_new(x, (method)read_some_needs);
     x->searchpaths = linklist_new();
@@ -175,7 +176,7 @@ void project_view_update(_project* x) {
 
 void project_view_updatenow(_project* x) {
     x->parts->implicitknown = false;
-    update_view(x);
+    project_do_update_projectview(x);
 }
 
 // --- Open actions
@@ -243,7 +244,7 @@ void project_notify(_project* x, symbol*, symbol* message, void* sender, void* d
     } else if (message == "attr_modified"_sym && sender == x->attachedwindow && x->projectwindow &&
                data && (symbol*)object_method(data, "getname"_sym) == "rect"_sym) {
         project_take_viewrect(x);
-        project_resized(x);
+        g_windows.project_resized(x);
         x->unsaved = 1; // written with the next change, or at the end
     }
 }

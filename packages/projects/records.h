@@ -78,7 +78,8 @@ struct implicititem {
 struct projectparts {
     std::unordered_multimap<const symbol*, dataspec*> byname; // lower-case names
     std::unordered_map<t_pathid, itemfolder*> folders;
-    std::vector<symbol*> unread; // patchers whose needs are still to be looked up
+    std::vector<t_pathid> listedfolders; // in the file database, in the order of adding
+    std::vector<symbol*> unread;         // patchers whose needs are still to be looked up
     // By patcher: what only patchers need. Made anew when it isn't known.
     std::unordered_map<const symbol*, std::vector<implicititem>> implicit;
     bool implicitknown = false;

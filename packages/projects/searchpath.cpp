@@ -69,6 +69,13 @@ long project_searchpath_validate(void*, const char* pathname, short* path, uint3
                : KERR_NONE;
 }
 
+static searchpathentry* project_searchpath_findbyvol(_project* x, t_pathid path) {
+    for (searchpathentry* each : project_searchpath_entries(x))
+        if (path && each->path == path)
+            return each;
+    return nullptr;
+}
+
 static bool is_placeholder(const char* pathname) {
     return !pathname || !*pathname || !strcmp(pathname, "none") || !strcmp(pathname, "<none>");
 }
@@ -83,10 +90,7 @@ long project_searchpath_doadd(_project* x, const char* pathname, long recursive,
     uint32_t type = 0;
     if (!placeholder && project_searchpath_validate(x, pathname, &path, &type) && !properties)
         return KERR_GENERIC;
-    searchpathentry* entry = nullptr;
-    for (searchpathentry* each : project_searchpath_entries(x))
-        if (path && each->path == path)
-            entry = each;
+    searchpathentry* entry = project_searchpath_findbyvol(x, path);
     if (entry) {
         linklist_chuckobject(x->searchpaths, entry);
         if (entry->properties)
@@ -163,27 +167,41 @@ static std::string saved_folder(_project* x, _dictionary* d) {
     return "";
 }
 
-void project_deserialize_searchpath_impl(_project* x, _dictionary* d) {
+// What was saved of an entry. Its path name is empty while there is no such folder.
+static void project_searchpath_getproperties(_project* x, _dictionary* d, searchpathentry* entry) {
     const auto flag = [&](symbol* key) {
         long value = 0;
         dictionary_getdeflong(d, key, &value, 0);
         return value != 0;
     };
-    symbol* label = ps_;
-    dictionary_getdefsym(d, "label"_sym, &label, ps_);
-    project_searchpath_doadd(x, saved_folder(x, d).c_str(), flag("recursive"_sym), -1,
-                             flag("enabled"_sym), flag("includeincollective"_sym), label, d);
+    entry->pathname = gensym(saved_folder(x, d).c_str());
+    entry->recursive = flag("recursive"_sym);
+    entry->enabled = flag("enabled"_sym);
+    entry->includeincollective = flag("includeincollective"_sym);
+    dictionary_getdefsym(d, "label"_sym, &entry->label, ps_);
+    entry->properties = d;
+}
+
+void project_deserialize_searchpath_impl(_project* x, _dictionary* d) {
+    searchpathentry saved{};
+    project_searchpath_getproperties(x, d, &saved);
+    project_searchpath_doadd(x, saved.pathname->name, saved.recursive, -1, saved.enabled,
+                             saved.includeincollective, saved.label, d);
 }
 
 // --- The index of their files
 
+// Inner folders first.
+static void project_searchpath_zubdb_remove(_project* x) {
+    std::vector<t_pathid>& listed = x->parts->listedfolders;
+    for (; !listed.empty(); listed.pop_back())
+        g_upcalls.zubdb_removefolder(listed.back());
+}
+
 void project_pathcache_free(_project* x) {
     if (!x->pathcache)
         return;
-    if (!x->nodatabase)
-        for (const searchpathentry* each : project_searchpath_entries(x))
-            if (each->path)
-                g_upcalls.zubdb_removefolder(each->path);
+    project_searchpath_zubdb_remove(x);
     object_free(std::exchange(x->pathcache, nullptr));
 }
 
@@ -201,6 +219,20 @@ static void resolve_again(_project* x, searchpathentry* entry) {
     entry->path = path;
 }
 
+static void project_pathcache_do_rebuild(_project* x, searchpathentry* entry) {
+    // A folder that is there already was walked already: links may lead back.
+    project_each_folder(entry->path, [&](t_pathid folder) {
+        if (pathcache_fast_containsfolder(x->pathcache, folder) ||
+            pathcache_fast_addfolder(x->pathcache, folder))
+            return false;
+        if (!x->nodatabase) {
+            g_upcalls.zubdb_addfolder(folder);
+            x->parts->listedfolders.push_back(folder);
+        }
+        return entry->recursive;
+    });
+}
+
 void project_pathcache_rebuild(_project* x) {
     project_pathcache_free(x);
     x->pathcache = pathcache_fast_new(101);
@@ -210,18 +242,9 @@ void project_pathcache_rebuild(_project* x) {
     const t_pathid own = x->path < 0 ? x->path : (t_pathid)0;
     for (searchpathentry* entry : project_searchpath_entries(x)) {
         resolve_again(x, entry);
-        if (!entry->enabled || !entry->path ||
-            (!entry->self && own && path_inpath(entry->path, own)))
-            continue;
-        // A folder that is there already was walked already: links may lead back.
-        project_each_folder(entry->path, [&](t_pathid folder) {
-            if (pathcache_fast_containsfolder(x->pathcache, folder) ||
-                pathcache_fast_addfolder(x->pathcache, folder))
-                return false;
-            if (!x->nodatabase)
-                g_upcalls.zubdb_addfolder(folder);
-            return entry->recursive;
-        });
+        if (entry->enabled && entry->path &&
+            (entry->self || !own || !path_inpath(entry->path, own)))
+            project_pathcache_do_rebuild(x, entry);
     }
 }
 
@@ -537,7 +560,7 @@ void project_pathslot_removeslot(_project* x, long slot) {
 
 // All folders that are searched, each once, in the order of the entries.
 template <class Wanted>
-static void gather(_project* x, std::vector<t_pathid>& folders, Wanted wanted) {
+static void project_searchpath_gather(_project* x, std::vector<t_pathid>& folders, Wanted wanted) {
     std::vector<bool> known(0x10000);
     for (const t_pathid each : folders)
         known[(uint16_t)each] = true;
@@ -556,7 +579,7 @@ sysmem_handle project_pathslot_listpaths(_project* x) {
     if (!project_pathslot_getprefsize(x))
         return nullptr;
     std::vector<t_pathid> folders;
-    gather(x, folders, [](const searchpathentry*) { return true; });
+    project_searchpath_gather(x, folders, [](const searchpathentry*) { return true; });
     std::string text;
     for (const t_pathid folder : folders)
         text += full_pathname(folder) + "\n";
@@ -586,7 +609,8 @@ long project_getsearchpath(_project* x, long* count, t_pathid** ids) {
                 folders.push_back(path);
             }
         }
-    gather(x, folders, [](const searchpathentry* entry) { return entry->enabled; });
+    project_searchpath_gather(x, folders,
+                              [](const searchpathentry* entry) { return entry->enabled; });
     *ids = folders.empty() ? nullptr
                            : (t_pathid*)sysmem_newptr((long)(folders.size() * sizeof(t_pathid)));
     if (*ids) {

@@ -239,19 +239,22 @@ void project_regenerate_restoreselection(_project* x) {
     if (!name)
         return;
     if (!project_itemname_is_unique(x, name->name, &item) && x->projectview)
-        object_method(x->projectview, "restoreselection"_sym,
-                      project_category_forkind(gensym(item->kind)), item->name);
+        object_method(x->projectview, "restoreselection"_sym, project_find_cat(gensym(item->kind)),
+                      item->name);
     x->selectioncache = nullptr;
 }
 
-void project_linkaction(_project* x, long count, atom* atoms) {
+static dataspec* project_projectview_getselection(_project* x) {
     catref* category = nullptr;
     symbol* name = nullptr;
+    object_method(x->projectview, "getselection"_sym, &category, &name);
+    return category && name ? item_at(project_category_to_dict(x, category), name) : nullptr;
+}
+
+void project_linkaction(_project* x, long count, atom* atoms) {
     if (count < 1 || atom_getsym(atoms) != "showparents"_sym || !x->projectview)
         return;
-    object_method(x->projectview, "getselection"_sym, &category, &name);
-    const dataspec* const item =
-        category && name ? item_at(project_category_to_dict(x, category), name) : nullptr;
+    const dataspec* const item = project_projectview_getselection(x);
     if (!item || !item->dependents)
         return;
     for (const auto& [lower, each] : x->parts->byname) {

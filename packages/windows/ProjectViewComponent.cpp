@@ -4,7 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/projects/messages.h"
 #include "patcher/dragging/jdrag.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/menus/jmenu.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
@@ -56,7 +56,7 @@ void draw_triangle(juce::Graphics& g, float x1, float y1, float x2, float y2, fl
 }
 
 // The paths of files that are dropped, as atoms.
-std::vector<atom> atoms_of(const juce::StringArray& files) {
+std::vector<atom> makeFilenameList(const juce::StringArray& files) {
     std::vector<atom> atoms((size_t)files.size());
     for (int i = 0; i < files.size(); ++i) {
         char pathname[PATH_NAME_SIZE];
@@ -318,12 +318,12 @@ public:
     bool isInterestedInFileDrag(const juce::StringArray& files) override {
         if (isroot)
             return true;
-        std::vector<atom> paths = atoms_of(files);
+        std::vector<atom> paths = makeFilenameList(files);
         return object_method(model(), "candropfiles"_sym, category, itemNameFromIndex(0),
                              (long)paths.size(), paths.data()) != nullptr;
     }
     void filesDropped(const juce::StringArray& files, int index) override {
-        std::vector<atom> paths = atoms_of(files);
+        std::vector<atom> paths = makeFilenameList(files);
         finishDrop(object_method(model(), "dropfiles"_sym, category,
                                  isroot ? nullptr : itemNameFromIndex(index), (long)paths.size(),
                                  paths.data()));

@@ -5,7 +5,8 @@
 #include "packages/project.h"
 #include "packages/projects/records.h"
 #include "packages/windows/ProjectViewComponent.h"
-#include "view/givetoview.h"
+#include "patcher/boxes/facebox.h"
+#include "view/boxcontents/givetoview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/object.h"
@@ -122,16 +123,12 @@ static long set_model(_projectview* x, void*, long count, atom* atoms) {
 // --- Life
 
 static void* projectview_new(symbol*, long argc, atom* argv) {
-    auto* const x = (_projectview*)object_alloc(s_class);
+    auto* const x = facebox_new<_projectview>(s_class, argc, argv, [](_projectview* x) {
+        x->component = new juce::Component::SafePointer<ProjectViewComponent>;
+        x->name = x->dragrole = x->filtertext = ps_;
+    });
     if (!x)
         return nullptr;
-    x->component = new juce::Component::SafePointer<ProjectViewComponent>;
-    x->name = x->dragrole = x->filtertext = ps_;
-    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, argc, argv)) {
-        object_free(x);
-        return nullptr;
-    }
-    x->box.firstin = &x->box.header;
     attr_dictionary_process(x, object_dictionaryarg(argc, argv));
     x->name = x->dragrole = x->filtertext = ps_;
     jbox_ready(&x->box);

@@ -318,13 +318,13 @@ long resolveconflicts_rowselected_enable(resolveconflicts* x, symbol*) {
 
 // --- The window
 
-void keep_place(resolveconflicts* x) {
-    auto* const kept =
-        x->owner && x->rect.width > 0 ? (rcpreferences*)object_alloc(s_preferencesclass) : nullptr;
-    if (!kept)
-        return;
-    kept->rect = x->rect;
-    object_obex_store(x->owner, "resolveconflicts_editor_prefs"_sym, kept);
+// Null when there was no window.
+rcpreferences* rcpreferences_new(const resolveconflicts* x) {
+    auto* const made =
+        x->rect.width > 0 ? (rcpreferences*)object_alloc(s_preferencesclass) : nullptr;
+    if (made)
+        made->rect = x->rect;
+    return made;
 }
 
 // What was chosen is done now, when nothing is left to choose.
@@ -344,7 +344,8 @@ void resolveconflicts_notify(resolveconflicts* x, symbol*, symbol* message, void
         object_detach_byptr(x, sender);
         if (sender == x->patcher) {
             x->patcher = nullptr;
-            keep_place(x);
+            if (rcpreferences* const kept = x->owner ? rcpreferences_new(x) : nullptr)
+                object_obex_store(x->owner, "resolveconflicts_editor_prefs"_sym, kept);
             finish(x);
         }
         for (object** kept : {&x->view, (object**)&x->table, (object**)&x->owner})

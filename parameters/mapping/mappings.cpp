@@ -16,6 +16,7 @@
 #include "zub/stringutil.h"
 #include "zub/typedmess.h"
 
+#include <cstring>
 #include <string>
 
 // --- Files
@@ -29,14 +30,33 @@ template <class Ask> static bool chosen(_parameter_map* x, Ask ask) {
     return eventcontext_unwatch() && !cancelled;
 }
 
+// A name alone is that of a file in the folder at work.
+static bool find_place(const char* name, t_pathid* folder, char* filename) {
+    if (path_namehasseparators(name, nullptr)) {
+        if (path_frompotentialpathname(name, folder, filename))
+            return false;
+    } else {
+        *folder = path_getdefault();
+        strncpy_zero(filename, name, PATH_NAME_SIZE);
+    }
+    if (!strchr(filename, '.')) // "read" finds it without
+        strncat_zero(filename, ".zubmap", PATH_NAME_SIZE);
+    return true;
+}
+
 void parameter_map_dosavemappings(_parameter_map* x, const char* name) {
-    char filename[PATH_NAME_SIZE] = "Untitled.zubmap";
+    char filename[PATH_NAME_SIZE] = "";
     t_pathid folder = 0;
     uint32_t type = s_filetype;
-    if (!x || ((!name || path_frompotentialpathname(name, &folder, filename)) && !chosen(x, [&] {
-                   return saveasdialog_extended(filename, &folder, &type, &s_filetype, 1);
-               })))
+    if (!x)
         return;
+    if (!name || !find_place(name, &folder, filename)) {
+        strncpy_zero(filename, "Untitled.zubmap", sizeof(filename));
+        if (!chosen(x, [&] {
+                return saveasdialog_extended(filename, &folder, &type, &s_filetype, 1);
+            }))
+            return;
+    }
     _dictionary* const d = dictionary_new();
     if (!d)
         return;

@@ -545,6 +545,26 @@ long parameter_map_iskeptby(void* patcher) {
     return !object_obex_lookup(patcher, "##parameter_maps##"_sym, &x) && x;
 }
 
+// One that is closing has nothing left to show.
+static bool shows_something(void* window) {
+    return object_method(window, "getpatcherview"_sym) ||
+           object_method(window, "makepatcherview"_sym, 0);
+}
+
+void* parameter_map_showwindow(_parameter_map* x) {
+    main_thread_only();
+    void* window = nullptr;
+    object_obex_lookup(x, "##mappingswindow##"_sym, &window);
+    if (window && shows_something(window))
+        return window;
+    window = object_new("nobox"_sym, "parameter_map_window"_sym, x);
+    if (!window)
+        return nullptr;
+    object_obex_storeflags(x, "##mappingswindow##"_sym, window, KFLAG_REF);
+    object_method(window, "makepatcherview"_sym, 0);
+    return window;
+}
+
 void parameter_map_init() {
     if (s_class)
         return;

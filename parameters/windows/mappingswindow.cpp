@@ -624,19 +624,6 @@ void* parameter_map_showmappings(void* patcher) {
     return window_new(parameter_map_frompatcher(patcher, 1));
 }
 
-// The one in a window of its own, which the table knows.
-void* parameter_map_showwindow(_parameter_map* maps) {
-    auto* x = kept_by(maps);
-    if (!x || !x->patcher) { // there is none, or it is closing
-        if (!(x = (parameter_map_window*)window_new(maps)))
-            return nullptr;
-        object_obex_storeflags(maps, "##mappingswindow##"_sym, x, KFLAG_REF);
-    }
-    if (!x->view)
-        makepatcherview(x, 0);
-    return x;
-}
-
 void parameter_map_window_initclass() {
     if (s_class)
         return;

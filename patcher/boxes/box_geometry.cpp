@@ -5,7 +5,7 @@
 #include "patcher/boxes/restoring.h"
 #include "patcher/editing/beforechange.h"
 #include "patcher/patcher.h"
-#include "view/patcherview.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/desktop.h"
@@ -358,7 +358,8 @@ long jbox_hittest(_jbox* box, void* view, long flags, int32_t* result, int64_t* 
     x -= rect.x;
     y -= rect.y;
     const double width = rect.width, height = rect.height;
-    const bool selected = view && !state.interaction && jbox_is_selected_in_view(box, view);
+    const bool selected =
+        view && !state.interaction && g_windows.jbox_is_selected_in_view(box, view);
 
     if (!state.interaction && !state.presentation) {
         const bool cordsfirst = (preferences_getlong("prioritizepatchlines") != 0) !=
@@ -387,7 +388,7 @@ long jbox_hittest(_jbox* box, void* view, long flags, int32_t* result, int64_t* 
         int32_t inner = HIT_NOTHING;
         int64_t port = 0;
         _jbox* subbox = nullptr;
-        jboxview_hittest(box, view, &inner, &subbox, &port, x, y);
+        g_windows.jboxview_hittest(box, view, &inner, &subbox, &port, x, y);
         if (inner == HIT_NOTHING || (subbox && subbox->ignoreclick))
             return answer(HIT_BOX);
         if (index)
@@ -397,7 +398,7 @@ long jbox_hittest(_jbox* box, void* view, long flags, int32_t* result, int64_t* 
     if (state.interaction && jboxview_display_containingview(box) &&
         object_attr_getlong(box, "clickthrough"_sym) && !scrolls_contents(box)) {
         int32_t inner = HIT_NOTHING;
-        jboxview_hittest(box, view, &inner, nullptr, nullptr, x, y);
+        g_windows.jboxview_hittest(box, view, &inner, nullptr, nullptr, x, y);
         if (inner == HIT_NOTHING)
             return answer(HIT_NOTHING);
     }

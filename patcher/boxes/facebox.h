@@ -7,6 +7,9 @@
 //     ... what it is without its record ...
 //     facebox_ready(x, count, atoms);
 //     return x;
+//
+// Attributes are already set while the box is made: `prepare` runs before that, for what their
+// setters and "notify" use.
 #pragma once
 
 #include "zub/attr.h"
@@ -14,8 +17,11 @@
 #include "zub/jbox.h"
 #include "zub/object.h"
 
-template <class Box> Box* facebox_new(zubclass* c, long count, atom* atoms) {
+template <class Box>
+Box* facebox_new(zubclass* c, long count, atom* atoms, void (*prepare)(Box*) = nullptr) {
     auto* const x = object_dictionaryarg(count, atoms) ? (Box*)object_alloc(c) : nullptr;
+    if (x && prepare)
+        prepare(x);
     if (x && jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, count,
                       atoms)) {
         object_free(x);

@@ -11,6 +11,7 @@
 #include "patcher/boxes/objectbox.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/windowcalls.h"
 #include "ui/console/reveal.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -260,7 +261,7 @@ static void port_paint(portbox* x, void* view) {
         x->index = index;
         jbox_redrawpeers(&x->box);
     }
-    t_jgraphics* const g = patcherview_get_jgraphics(view);
+    t_jgraphics* const g = g_windows.patcherview_get_jgraphics(view);
     _rect rect;
     if (!g || jbox_get_rect_for_view(x, view, &rect))
         return;

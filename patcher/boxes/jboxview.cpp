@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/functions.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -95,16 +96,28 @@ void jboxview_init() {
                             ATYPE_CANT, 0);
 }
 
+static void newpatcherview(_jbox* box, void* view) {
+    g_windows.jboxview_internal_newpatcherview(box, view);
+}
+
+static void freepatcherview(_jbox* box, void* view) {
+    g_windows.jboxview_freepatcherview(box, view);
+}
+
+static void clearsizecache(_jbox* box) {
+    g_windows.jboxview_clearsizecache(box);
+}
+
 void jboxview_addmessages(zubclass* c) {
     main_thread_only();
     const messagerow messages[] = {
-        {"internalnewpatcherview", (method)jboxview_internal_newpatcherview},
-        {"freepatcherview", (method)jboxview_freepatcherview},
+        {"internalnewpatcherview", (method)newpatcherview},
+        {"freepatcherview", (method)freepatcherview},
         {"displaycontainingview", (method)jboxview_display_containingview},
         {"mousedown", (method)jboxview_mousedown},
         {"mousedrag", (method)jboxview_mousedrag},
         {"mouseup", (method)jboxview_mouseup},
-        {"clearsizecache", (method)jboxview_clearsizecache},
+        {"clearsizecache", (method)clearsizecache},
     };
     class_addmessages(c, messages);
 }
@@ -215,7 +228,7 @@ void jboxview_mousedown(_jbox* box, void* view, _pt point, long) {
     main_thread_only();
     jboxview* const x = record_of(box);
     if (!x || !object_attr_getlong(box, "lockeddragscroll"_sym) ||
-        !jboxview_find_containedview(box, view))
+        !g_windows.jboxview_find_containedview(box, view))
         return;
     x->dragging = true;
     x->offset = offset_of(box);

@@ -1,5 +1,5 @@
 // The menu of a box that is played: what its parameter offers, then what its class does. While a
-// patcher is edited, boxes have the menus in view/PatcherComponent_menus.cpp.
+// patcher is edited, boxes have the menus in view/canvas/PatcherComponent_menus.cpp.
 //
 // A class answers "locked_contextmenu" with a pointer to a number and its part of the table of
 // names. The number is 0 at first: the class fills the table and puts the number of names there.

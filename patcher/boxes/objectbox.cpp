@@ -20,6 +20,7 @@
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/windowcalls.h"
 #include "system/stackroom.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -60,10 +61,6 @@ char g_zub_newobj_return_enters = 1;
 // A subpatcher that lies deeper stays a record, which no edit can reach and every save keeps.
 constexpr int deepest_subpatcher = 400;
 
-static _jpatcher* patcher_of(const _jnewobj* x) {
-    return (_jpatcher*)x->box.patcher;
-}
-
 symbol* first_word(const _jnewobj* x) {
     const atombuf* const text = x->box.text;
     return text && text->count && text->atoms->type == ATYPE_SYM ? text->atoms->value.as_sym
@@ -84,7 +81,7 @@ static symbol* name_space_of(const _jpatcher* patcher) {
 }
 
 symbol* jnewobj_classnamespace(_jnewobj* x) {
-    return name_space_of(patcher_of(x));
+    return name_space_of(patcher_of(&x->box));
 }
 
 // Copies entries that `to` lacks, at most `count` values of each.
@@ -142,7 +139,7 @@ static _dictionary* describe_ui_box(_jnewobj* x, _dictionary* d, zubclass* c) {
 }
 
 static void* convert(_jnewobj* x, _dictionary* d, zubclass* c) {
-    _jpatcher* const patcher = patcher_of(x);
+    _jpatcher* const patcher = patcher_of(&x->box);
     _dictionary* const record = describe_ui_box(x, d, c);
     object_free(x);
     if (!record)
@@ -178,7 +175,7 @@ static _dictionary* new_subpatcher_record(_jpatcher* around) {
 
 static void make_subpatcher(_jnewobj* x, _dictionary* d) {
     static int depth;
-    _jpatcher* const around = patcher_of(x);
+    _jpatcher* const around = patcher_of(&x->box);
     void* saved = nullptr;
     const bool known = !dictionary_getdictionary(d, "patcher"_sym, &saved);
     if (depth >= deepest_subpatcher || !stack_has_room()) {
@@ -231,7 +228,7 @@ static bool is_taken(const _jnewobj* x, void* made) {
     const zubclass* const c = object_class(made);
     if (!jpatcher_is_patcher(made) && c && class_getifloaded("nobox"_sym, c->name) == c)
         return true;
-    for (_jpatcher* around = patcher_of(x); around; around = jpatcher_getparentpatcher(around))
+    for (_jpatcher* around = patcher_of(&x->box); around; around = jpatcher_getparentpatcher(around))
         if (made == around)
             return true;
     void* box = nullptr;
@@ -242,7 +239,7 @@ static bool is_taken(const _jnewobj* x, void* made) {
 
 // Whether the box gets an object without a name, with one inlet and one outlet.
 static bool make_object(_jnewobj* x, _dictionary* d, bool done) {
-    _jpatcher* const patcher = patcher_of(x);
+    _jpatcher* const patcher = patcher_of(&x->box);
     atombuf* const text = x->box.text;
     long noeval = 0;
     dictionary_getdeflong(d, "noeval"_sym, &noeval, 0);
@@ -366,7 +363,7 @@ static void prepare_textfield(_jnewobj* x) {
     textfield_set_autofixwidth(field, 1);
     textfield_set_editonclick(field, 0);
     textfield_set_wantsreturn(field, !g_zub_newobj_return_enters);
-    jnewobj_settextmargins(x, patcher_of(x));
+    jnewobj_settextmargins(x, patcher_of(&x->box));
 }
 
 namespace {
@@ -402,7 +399,7 @@ static void* jnewobj_new(symbol*, long argc, atom* argv) {
     if (!done)
         g_zub_newest = nullptr;
     if (!g_loader_depth) // files hold boxes of such classes as what they are
-        if (zubclass* const c = ui_class(patcher_of(x), first_word(x)))
+        if (zubclass* const c = ui_class(patcher_of(&x->box), first_word(x)))
             return convert(x, d, c);
     const bool unnamed = make_object(x, d, done);
     if (void* const made = g_zub_newest; made && class_is_ui(object_class(made))) {
@@ -410,7 +407,7 @@ static void* jnewobj_new(symbol*, long argc, atom* argv) {
         g_zub_newest = nullptr;
         if (!done)
             object_free(made);
-        zubclass* const named = ui_class(patcher_of(x), first_word(x));
+        zubclass* const named = ui_class(patcher_of(&x->box), first_word(x));
         return convert(x, d, named ? named : c);
     }
     if (!g_zub_newest) {
@@ -528,7 +525,7 @@ static void jnewobj_jsave(_jnewobj* x, _dictionary* d) {
 // Looks, and messages that the object answers.
 
 static void jnewobj_paint(_jnewobj* x, void* view) {
-    t_jgraphics* const g = patcherview_get_jgraphics(view);
+    t_jgraphics* const g = g_windows.patcherview_get_jgraphics(view);
     _rect rect;
     if (!g || jbox_get_rect_for_view(x, view, &rect))
         return;

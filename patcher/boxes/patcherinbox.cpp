@@ -6,7 +6,6 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
-#include "packages/workspace.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/goingon.h"
 #include "patcher/boxes/jboxview.h"
@@ -17,8 +16,10 @@
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/workspace.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/walkedpatcher.h"
+#include "patcher/windowcalls.h"
 #include "system/stackroom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"
@@ -424,7 +425,15 @@ void jbpatcher_jsave(_jbpatcher* x, _dictionary* d) {
 
 // --- Attributes
 
+void embed_later(_jbpatcher* x, symbol* attribute, long count, atom* atoms) {
+    object_attr_setvalueof(x, attribute, count, atoms);
+}
+
 long jbpatcher_attrsetembed(_jbpatcher* x, void*, long count, atom* atoms) {
+    if (!systhread_ismainthread()) {
+        defer(x, (method)embed_later, "embed"_sym, count, atoms);
+        return KERR_NONE;
+    }
     const bool on = count > 0 && atom_getlong(atoms);
     if (on == (x->embed != 0))
         return KERR_NONE;
@@ -518,10 +527,10 @@ long jbpatcher_hittest(_jbpatcher* x, void*, double, double) {
 }
 
 void jbpatcher_mousedoubleclick(_jbpatcher* x, void* view, _pt point, long) {
-    if (!x->patcher || !jboxview_find_containedview(&x->box, view))
+    if (!x->patcher || !g_windows.jboxview_find_containedview(&x->box, view))
         return;
     int32_t hit = HIT_NOTHING;
-    jboxview_hittest(&x->box, view, &hit, nullptr, nullptr, point.x, point.y);
+    g_windows.jboxview_hittest(&x->box, view, &hit, nullptr, nullptr, point.x, point.y);
     if (hit == HIT_NOTHING)
         open_view(x);
 }

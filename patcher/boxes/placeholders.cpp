@@ -9,6 +9,7 @@
 #include "patcher/boxes/objectbox.h"
 #include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/windowcalls.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/inlet.h"
@@ -255,7 +256,7 @@ static void juibogus_helpname(juibogus* x, char* name) {
 }
 
 static void juibogus_paint(juibogus* x, void* view) {
-    t_jgraphics* const g = patcherview_get_jgraphics(view);
+    t_jgraphics* const g = g_windows.patcherview_get_jgraphics(view);
     _rect rect;
     if (!g || jbox_get_rect_for_view(x, view, &rect))
         return;

@@ -6,6 +6,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/windowcalls.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jcolor.h"
@@ -269,7 +270,7 @@ static long textfield_newtextlayout(_textfield* x, void* view, t_jtextlayout** l
     if (!text || !*text)
         text = x->emptytext->name;
     _jrgba background{1, 1, 1, 0};
-    *layout = jtextlayout_withbgcolor(patcherview_get_jgraphics(view), &background);
+    *layout = jtextlayout_withbgcolor(g_windows.patcherview_get_jgraphics(view), &background);
     t_jfont* font = textfield_createfont(x);
     if (!*layout || !font) {
         jfont_destroy(font);
@@ -289,7 +290,7 @@ static long textfield_newtextlayout(_textfield* x, void* view, t_jtextlayout** l
 }
 
 static void textfield_paint(_textfield* x, object* view) {
-    t_jgraphics* g = patcherview_get_jgraphics(view);
+    t_jgraphics* g = g_windows.patcherview_get_jgraphics(view);
     if (!g || view == x->editview)
         return;
     t_jtextlayout* layout = nullptr;

@@ -8,7 +8,7 @@
 #include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/eachview.h"
-#include "view/BoxGroupComponent.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"
 #include "zub/class.h"
@@ -88,7 +88,7 @@ static std::vector<_jboxgroup*> groups_for(void* patcher, long count, const atom
 
 static void* outline_in(const _jboxgroup* x, void* view) {
     for (void* component : items<void>(x->components))
-        if (boxgroupcomponent_getpatcherview(component) == view)
+        if (g_windows.boxgroupcomponent_getpatcherview(component) == view)
             return component;
     return nullptr;
 }
@@ -102,8 +102,8 @@ static void jboxgroup_updaterect(_jboxgroup* x, void* view) {
     jpatcher_boxspan(patcherview_get_patcher(view), view, count, boxes, &span);
     if (span.width > 0 && span.height > 0) {
         if (void* const outline = outline_in(x, view))
-            boxgroupcomponent_setboxes(outline, count, boxes);
-        else if (void* const made = boxgroupcomponent_new(view, x, count, boxes))
+            g_windows.boxgroupcomponent_setboxes(outline, count, boxes);
+        else if (void* const made = g_windows.boxgroupcomponent_new(view, x, count, boxes))
             linklist_append(x->components, made);
     }
     sysmem_freeptr(boxes);
@@ -115,7 +115,7 @@ static void jboxgroup_show(_jboxgroup* x, void* view) {
     jboxgroup_updaterect(x, view);
     void* const outline = patcherview_get_locked(view) ? nullptr : outline_in(x, view);
     if (outline)
-        boxgroupcomponent_show(outline);
+        g_windows.boxgroupcomponent_show(outline);
 }
 
 void jboxgroup_init_patcherview(_jboxgroup* x, void* view) {
@@ -123,7 +123,7 @@ void jboxgroup_init_patcherview(_jboxgroup* x, void* view) {
     object_attach_byptr_register(x, view, "nobox"_sym);
     jboxgroup_show(x, view);
     if (void* const outline = outline_in(x, view))
-        boxgroupcomponent_setselected(outline, 1);
+        g_windows.boxgroupcomponent_setselected(outline, 1);
 }
 
 void jboxgroup_attach_patcherview(void* view) {
@@ -160,7 +160,7 @@ void jboxgroup_free(_jboxgroup* x) {
     if (x->boxes)
         linklist_chuck(std::exchange(x->boxes, nullptr));
     for (void* outline : items<void>(x->components))
-        boxgroupcomponent_free(outline);
+        g_windows.boxgroupcomponent_free(outline);
     if (x->components)
         linklist_chuck(std::exchange(x->components, nullptr));
 }
@@ -410,7 +410,7 @@ long patcherview_freegroup_withboxes(void* view, long count, atom* atoms) {
     for (_jboxgroup* x : items<_jboxgroup>(groups_of(patcher))) {
         x->number = ++number;
         for (void* outline : items<void>(x->components))
-            boxgroupcomponent_show(outline);
+            g_windows.boxgroupcomponent_show(outline);
     }
     return result;
 }
@@ -540,9 +540,9 @@ static void hear_attribute(_jboxgroup* x, void* view, symbol* name) {
         if (selected)
             jboxgroup_show(x, view);
         if (void* const now = outline_in(x, view))
-            boxgroupcomponent_setselected(now, selected);
+            g_windows.boxgroupcomponent_setselected(now, selected);
     } else if (name == "locked"_sym && outline && patcherview_get_locked(view)) {
-        boxgroupcomponent_fade(outline);
+        g_windows.boxgroupcomponent_fade(outline);
     } else if ((name == "locked"_sym && outline) || name == "presentation"_sym) {
         jboxgroup_show(x, view);
     }
@@ -556,7 +556,7 @@ static void jboxgroup_notify(_jboxgroup* x, symbol*, symbol* message, void* send
         if (member)
             linklist_chuckobject(x->boxes, sender);
         if (outline)
-            boxgroupcomponent_free(outline);
+            g_windows.boxgroupcomponent_free(outline);
     } else if (message == "moved_or_resized"_sym) {
         jboxgroup_show(x, data);
     } else if (message == "attr_modified"_sym && data && !member) {

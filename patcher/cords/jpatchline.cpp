@@ -12,7 +12,8 @@
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
-#include "ui/viewers/wiretap.h"
+#include "patcher/windowcalls.h"
+#include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/eventcontext.h"
@@ -238,7 +239,7 @@ long jpatchline_unplug(_jpatchline* line) {
     if (line->outlet)
         outlet_cache_clearprobe(line->outlet, line); // returns when no message is on its way here
     if (line->wiretap)
-        wiretap_connect(line->wiretap, nullptr, nullptr, nullptr, nullptr);
+        g_windows.wiretap_connect(line->wiretap, nullptr, nullptr, nullptr, nullptr);
     if (line->outlet && line->inlet) {
         edits_keepsendorder(line->box1, line->outletnum);
         line->connected = 0;

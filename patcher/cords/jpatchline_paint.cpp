@@ -5,6 +5,7 @@
 #include "patcher/cords/cordanimation.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
+#include "patcher/windowcalls.h"
 #include "zub/jgraphics.h"
 #include "zub/outlet.h"
 #include "zub/patcherview.h"
@@ -69,7 +70,7 @@ static void paint_signal(_jpatchline* line, t_jgraphics* g, double width, const 
 
 void jpatchline_paint_signal(_jpatchline* line, object* view, long, void*) {
     main_thread_only();
-    paint_signal(line, patcherview_get_jgraphics(view), typed_width(line->patcher),
+    paint_signal(line, g_windows.patcherview_get_jgraphics(view), typed_width(line->patcher),
                  color_of(line, "default_sigplcolor"_sym), jpatchline_getstrokedpath(line));
 }
 
@@ -78,7 +79,7 @@ void jpatchline_paint_multichannelsignal(_jpatchline* line, object* view, long, 
     const double width = typed_width(line->patcher);
     jgraphics_path* outline =
         jgraphics_path_createstroked(jpatchline_getpath(line), JOIN_MITRE, CAP_BUTT, 1.5 * width);
-    paint_signal(line, patcherview_get_jgraphics(view), width + 1.5,
+    paint_signal(line, g_windows.patcherview_get_jgraphics(view), width + 1.5,
                  color_of(line, "default_multichannelplcolor"_sym), outline);
     jgraphics_path_destroy(outline);
 }
@@ -86,7 +87,7 @@ void jpatchline_paint_multichannelsignal(_jpatchline* line, object* view, long, 
 // --- Cords that carry pictures
 
 static void paint_picture(_jpatchline* line, object* view, const _jrgba& color) {
-    t_jgraphics* g = patcherview_get_jgraphics(view);
+    t_jgraphics* g = g_windows.patcherview_get_jgraphics(view);
     const double width = typed_width(line->patcher);
     const _jrgba contrast = contrasted(color, 0.75);
     stroke(g, jpatchline_getpath(line), width, contrast);
@@ -129,7 +130,7 @@ static void paint_plain(_jpatchline* line, t_jgraphics* g) {
 
 void jpatchline_paint(_jpatchline* line, object* view, long selected, void* extra) {
     main_thread_only();
-    t_jgraphics* g = patcherview_get_jgraphics(view);
+    t_jgraphics* g = g_windows.patcherview_get_jgraphics(view);
     if (!g)
         return;
     const double progress = jpatchlineanimator_progress();

@@ -2,6 +2,7 @@
 
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/windowcalls.h"
 #include "ui/viewers/wiretap.h"
 #include "zub/atom.h"
 #include "zub/jbox.h"
@@ -126,17 +127,18 @@ void jpatchline_addwiretap(_jpatchline* line, long id, long flags) {
     line->wiretap_flags = flags;
     if (line->wiretap) { // perhaps from a connection before this one
         if (line->outlet && line->box1 && line->box2)
-            wiretap_connect(line->wiretap, watched_outlet(line), jbox_get_object(line->box1),
-                            jbox_get_object(line->box2), line->inlet);
+            g_windows.wiretap_connect(line->wiretap, watched_outlet(line),
+                                      jbox_get_object(line->box1), jbox_get_object(line->box2),
+                                      line->inlet);
         wiretap_set_flags(line->wiretap, flags);
         tell(line, "linechanged"_sym);
         return;
     }
     if (!line->outlet || !line->box1 || !line->box2)
         return;
-    line->wiretap = (object*)wiretap_new(watched_outlet(line), jbox_get_object(line->box1),
-                                         jbox_get_object(line->box2), line->inlet, line->patcher,
-                                         line, id, flags);
+    line->wiretap = (object*)g_windows.wiretap_new(
+        watched_outlet(line), jbox_get_object(line->box1), jbox_get_object(line->box2), line->inlet,
+        line->patcher, line, id, flags);
     if (!line->wiretap)
         return;
     line->wiretap_id = wiretap_get_id(line->wiretap);

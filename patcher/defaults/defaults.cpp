@@ -13,8 +13,7 @@
 #include "patcher/defaults/folders.h"
 #include "patcher/defaults/skins.h"
 #include "patcher/functions.h"
-#include "ui/dialogs/jdialog.h"
-#include "ui/menus/jmenu.h"
+#include "patcher/windowcalls.h"
 #include "zub/atomlist.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -634,11 +633,12 @@ static long defaults_loadskin(void* x, symbol*, long argc, atom* argv, atom*) {
 static long defaults_saveskin(void* x, symbol*, long, atom*, atom*) {
     const t_pathid folder = skin_folder(true);
     const char* name = nullptr;
-    if (folder && jdialog_showtext(str_tr("Settings Filename"), "untitled", 0, &name) == 1 &&
+    if (folder &&
+        g_windows.jdialog_showtext(str_tr("Settings Filename"), "untitled", 0, &name) == 1 &&
         name && *name) {
         preferences_savefile(x, "defaults"_sym, skin_file(name).c_str(), folder,
                              PREFERENCES_SAVE_ALL);
-        jmenu_command_invalidate("loadskin"_sym, nullptr, nullptr);
+        g_windows.jmenu_command_invalidate("loadskin"_sym, nullptr, nullptr);
     }
     sysmem_freeptr((void*)name);
     return 0;

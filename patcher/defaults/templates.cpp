@@ -10,9 +10,11 @@
 #include "patcher/fields.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/savedsettings.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
+#include "zub/format.h"
 #include "zub/hashtab.h"
 #include "zub/menu.h"
 #include "zub/obex.h"
@@ -109,6 +111,15 @@ void templates_getfilenames(long* count, symbol*** names) {
         return;
     std::copy(found.begin(), found.end(), *names);
     *count = (long)found.size();
+}
+
+long preferences_attr_gettemplate_enum(void*, void*, long* count, atom** atoms) {
+    long names_count = 0;
+    symbol** names = nullptr;
+    templates_getfilenames(&names_count, &names);
+    const long result = atom_setformat(count, atoms, "S", int(names_count), names);
+    sysmem_freeptr(names);
+    return result;
 }
 
 static void file_name(const char* name, char* file) {
@@ -236,7 +247,7 @@ void templates_savepatcher(void* patcher, symbol* name, long setdefault) {
         templates_setdefaultname(name, jpatcher_classnamespace((_jpatcher*)patcher));
     sysmem_freehandle(text);
     s_folders.clear();
-    jmenu_command_invalidate("template"_sym, nullptr, nullptr);
+    g_windows.jmenu_command_invalidate("template"_sym, nullptr, nullptr);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -19,6 +19,8 @@ void templates_setdefaultname(symbol* name, symbol* key); // "<none>" in the use
 void templates_enumerate(void* menu, void* command); // as items of a menu; finds new folders
 // "<none>" and all names, sorted; free the array with sysmem_freeptr. None when there are no files.
 void templates_getfilenames(long* count, symbol*** names);
+// The same as the getter of an attribute.
+long preferences_attr_gettemplate_enum(void* x, void* attribute, long* count, atom** atoms);
 // Writes the file's name, for which there are FILE_NAME_SIZE bytes, and its folder. 0 or -1.
 long templates_find(symbol** name, char* file, t_pathid* folder);
 

@@ -1,7 +1,6 @@
 // What can be dropped onto a patcher, and what becomes of it. An action is a row here; most make a
 // box in one of a few ways.
 
-#include "browser/snippets.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
@@ -9,6 +8,7 @@
 #include "patcher/dragging/jdrag.h"
 #include "patcher/fields.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/snippets.h"
 #include "patcher/views/eachview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"

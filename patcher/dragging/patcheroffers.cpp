@@ -1,10 +1,10 @@
 // What a patcher offers to do with what is dragged over it, and the messages of a drag.
 
-#include "browser/snippets.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/snippets.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/attr.h"
 #include "zub/class.h"

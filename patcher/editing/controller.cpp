@@ -9,7 +9,7 @@
 #include "parameters/mapping.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/undosteps.h"
-#include "view/patcherview.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
@@ -104,8 +104,8 @@ void select_touched(jpatchercontroller* x, void* object) {
     atom selected;
     atom_setobj(&selected, object);
     (object_classname(object) == "jpatchline"_sym
-         ? patcherview_addlinestoselection
-         : patcherview_addboxestoselection)(x->view, 1, &selected);
+         ? g_windows.patcherview_addlinestoselection
+         : g_windows.patcherview_addboxestoselection)(x->view, 1, &selected);
 }
 
 static const editmessage& rule_for(const symbol* message) {

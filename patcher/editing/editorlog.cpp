@@ -7,7 +7,6 @@
 #include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
-#include "packages/workspace.h"
 #include "patcher/editing/controller.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
@@ -15,16 +14,18 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/saving/recovery.h"
+#include "patcher/saving/workspace.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/walkedpatcher.h"
+#include "patcher/windowcalls.h"
 #include "system/diskfile.h"
-#include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
 #include "zub/json.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
+#include "zub/patcherview.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/systime.h"
@@ -1042,7 +1043,7 @@ static long show_restored(_jpatcher* x) {
     void* view = jpatcher_get_firstview(x);
     if (!view)
         view = object_method(x, "makeview"_sym, nullptr);
-    if (view && !patcherview_get_visible(view) && patcherview_showtab(view))
+    if (view && !patcherview_get_visible(view) && g_windows.patcherview_showtab(view))
         object_method(view, "vis"_sym);
     jpatcher_error_obtrusive_owner(x, x,
                                    "Unsaved changes were restored! Revert or undo to rollback.",

@@ -345,11 +345,13 @@ static long deencapsulate(jpatchercontroller* x, symbol* message, long count, at
     atom_setobj(&packed, box);
     if (!inner || jpatchercontroller_checkdebugstack(x, 1, &packed, "deencapsulate"))
         return KERR_GENERIC;
-    std::vector<atom> boxes;
+    std::vector<atom> boxes; // in the order of their records
+    std::set<symbol*> taken;
     _pt corner{INFINITY, INFINITY};
-    for (const linklistelem* e = inner->boxes->head; e; e = e->next)
+    for (const linklistelem* e = inner->boxes->tail; e; e = e->prev)
         if (auto* const each = (_jbox*)e->thing; each && !is_port(each)) {
             atom_setobj(&boxes.emplace_back(), each);
+            taken.insert(each->id);
             corner = {std::min(corner.x, each->patching_rect.x),
                       std::min(corner.y, each->patching_rect.y)};
         }
@@ -358,21 +360,23 @@ static long deencapsulate(jpatchercontroller* x, symbol* message, long count, at
                                                               boxes.data(), &found))
         return KERR_GENERIC;
     const Record content(found);
+    const std::vector<_dictionary*> records = records_in(found, "boxes"_sym, "box"_sym);
+    if (records.size() != boxes.size())
+        return KERR_GENERIC;
     if (found)
         move_records(found, box->patching_rect.x - corner.x, box->patching_rect.y - corner.y);
 
     // The names of boxes are those of their patcher. No new one is an old one of another box.
+    // Records don't have to hold them, as objects write what they like.
     std::map<symbol*, symbol*> ids;
-    const std::set<symbol*> taken = found ? used_ids(found) : std::set<symbol*>();
     std::vector<Record> made, cords;
-    for (_dictionary* const each : records_in(found, "boxes"_sym, "box"_sym)) {
-        symbol* old = nullptr;
-        dictionary_getsym(each, "id"_sym, &old);
+    for (size_t i = 0; i < boxes.size(); ++i) {
+        symbol*& id = ids[((_jbox*)atom_getobj(&boxes[i]))->id];
         do
-            ids[old] = jpatcher_newobjid(x->patcher);
-        while (taken.contains(ids[old]));
-        dictionary_appendsym(each, "id"_sym, ids[old]);
-        made.push_back(wrapped("box"_sym, Record(dictionary_clone(each))));
+            id = jpatcher_newobjid(x->patcher);
+        while (taken.contains(id));
+        dictionary_appendsym(records[i], "id"_sym, id);
+        made.push_back(wrapped("box"_sym, Record(dictionary_clone(records[i]))));
     }
     for (_dictionary* const each : records_in(found, "lines"_sym, "patchline"_sym)) {
         Record line(dictionary_clone(each));

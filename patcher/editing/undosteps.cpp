@@ -10,6 +10,7 @@
 #include "patcher/editing/corners.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/portorder.h"
+#include "patcher/windowcalls.h"
 #include "zub/linklist.h"
 #include "zub/menu.h"
 #include "zub/object.h"
@@ -83,7 +84,7 @@ long jpatchercontroller_begintransaction(void* controller, const char* name) {
 }
 
 static const char* label_of(symbol* command) {
-    const symbol* const label = jcommand_getlabel(command);
+    const symbol* const label = g_windows.jcommand_getlabel(command);
     return label ? label->name : "";
 }
 
@@ -96,7 +97,9 @@ long jpatchercontroller_begintransaction_submenu_command(void* controller, symbo
                                                          symbol* command) {
     std::string name;
     if (!jpatchercontroller_insidetransaction(controller)) {
-        const symbol *const title = jmenu_getlabel(menu), *const label = jcommand_getlabel(command);
+        const symbol *const title = g_windows.jmenu_getlabel(menu), *const label =
+                                                                        g_windows.jcommand_getlabel(
+                                                                            command);
         name = title ? title->name : "";
         if (label)
             name += std::string(" ") + label->name;

@@ -5,6 +5,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
+#include "patcher/boxes/box.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/presets/collecting.h"
 #include "patcher/startupclasses.h"
@@ -29,10 +30,6 @@
 #include <utility>
 
 static zubclass* s_class;
-
-static _jpatcher* patcher_of(const jpreset* x) {
-    return (_jpatcher*)x->box.patcher;
-}
 
 // --- A storage object that keeps the slots instead
 
@@ -62,7 +59,7 @@ object* jpreset_getstorage(jpreset* x) {
     presetdata& d = *x->data;
     if (d.storagename == ps_ || d.storage || !systhread_ismainthread())
         return d.storage;
-    _jbox* const box = jpatcher_resolvebox(patcher_of(x), d.storagename, nullptr);
+    _jbox* const box = jpatcher_resolvebox(patcher_of(&x->box), d.storagename, nullptr);
     if (!box)
         return nullptr;
     d.storage = (object*)jbox_get_object(box);
@@ -337,7 +334,7 @@ static void* jpreset_new(symbol*, long argc, atom* argv) {
         return nullptr;
     }
     x->box.firstin = &x->box.header;
-    x->data = new presetdata(patcher_of(x), x);
+    x->data = new presetdata(patcher_of(&x->box), x);
     x->data->storagename = ps_;
     x->stored = intout(x);
     x->exclude = outlet_new(x, "preset");

@@ -3,6 +3,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/presets/jpreset.h"
+#include "patcher/windowcalls.h"
 #include "zub/jgraphics.h"
 #include "zub/keys.h"
 #include "zub/patcherview.h"
@@ -129,7 +130,7 @@ long jpreset_slotat(const jpreset* x, const _rect& rect, _pt point) {
 
 void jpreset_paint(jpreset* x, void* view) {
     main_thread_only();
-    t_jgraphics* const g = patcherview_get_jgraphics(view);
+    t_jgraphics* const g = g_windows.patcherview_get_jgraphics(view);
     _rect rect;
     if (!g || jbox_get_rect_for_view(x, view, &rect))
         return;

@@ -11,6 +11,7 @@
 #include "patcher/boxes/objectbox.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/functions.h"
+#include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/scripting/scripting.h"

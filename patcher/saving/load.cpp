@@ -5,7 +5,6 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
-#include "packages/workspace.h"
 #include "parameters/mapping.h"
 #include "parameters/parameters.h"
 #include "patcher/boxes/box.h"
@@ -18,6 +17,7 @@
 #include "patcher/saving/patcherproject.h"
 #include "patcher/saving/savedsettings.h"
 #include "patcher/saving/snippetinfo.h"
+#include "patcher/saving/workspace.h"
 #include "patcher/views/eachview.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -268,13 +268,18 @@ static void each_dictionary(_dictionary* d, symbol* key, Use use, bool goes = fa
 
 // Names for the boxes whose own are taken, before anything refers to them.
 static void choose_ids(_jpatcher* x, _dictionary* d) {
-    each_dictionary(d, "boxes"_sym, [=](_dictionary* record) {
+    const auto choose = [x](symbol* id) {
+        if (id != ps_ && jpatcher_getnamechange(x, id) == id && jpatcher_getboxfromid(x, id))
+            jpatcher_appendnamechange(x, id, jpatcher_newobjid(x));
+    };
+    for (const std::string& id : WaitingRecords::ids(d))
+        choose(gensym(id.c_str()));
+    each_dictionary(d, "boxes"_sym, [&](_dictionary* record) {
         void* inner = nullptr;
         symbol* id = nullptr;
         if (!dictionary_getdictionary(record, "box"_sym, &inner) &&
-            !dictionary_getsym((_dictionary*)inner, "id"_sym, &id) && id != ps_ &&
-            jpatcher_getnamechange(x, id) == id && jpatcher_getboxfromid(x, id))
-            jpatcher_appendnamechange(x, id, jpatcher_newobjid(x));
+            !dictionary_getsym((_dictionary*)inner, "id"_sym, &id))
+            choose(id);
     });
 }
 

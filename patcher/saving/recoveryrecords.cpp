@@ -4,7 +4,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/project.h"
-#include "packages/workspace.h"
 #include "patcher/defaults/templates.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/patcher.h"
@@ -13,10 +12,11 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/saving/savedsettings.h"
+#include "patcher/saving/workspace.h"
 #include "patcher/scripting/scripting.h"
 #include "patcher/views/openwindows.h"
 #include "patcher/walkedpatcher.h"
-#include "view/patcherview.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -98,7 +98,7 @@ static void append_views(_jpatcher* x, _dictionary* d) {
         if (!record)
             continue;
         _rect rect{};
-        patcherview_getsaverect(e->thing, &rect);
+        g_windows.patcherview_getsaverect(e->thing, &rect);
         dictionary_appendattribute(record, "visible"_sym, "visible"_sym, e->thing);
         dictionary_appendtrect(record, "rect"_sym, &rect);
         for (symbol* name : {"presentation"_sym, "locked"_sym, "title"_sym})

@@ -6,7 +6,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/patchertabs.h"
-#include "view/patcherview.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
@@ -47,7 +47,7 @@ static bool is_written(_jpatcher* x, const savedsetting& setting) {
 
 void jpatcher_appendsettings(_jpatcher* x, _dictionary* d) {
     if (void* const view = first_view(x)) // which knows it best
-        patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(view);
+        g_windows.patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(view);
     for (const savedsetting& setting : saved_settings())
         if (setting.entry.form == savedsetting::DEPENDENCIES)
             jpatcher_savedependencies(x, d);

@@ -1,6 +1,5 @@
 // Patcher files: what a patcher's file is called, and writing it.
 
-#include "browser/snippets.h"
 #include "files/paths/replacetext.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collective.h"
@@ -15,6 +14,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/saving/snippetinfo.h"
+#include "patcher/saving/snippets.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/obtrusiveerrors.h"

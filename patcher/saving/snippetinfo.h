@@ -1,5 +1,5 @@
 // What a patcher's file says of the snippet that it holds: its name, tags, picture. Hangs on each
-// patcher (patcher/records.h). browser/snippets.h makes it.
+// patcher (patcher/records.h). snippets.h makes it.
 #pragma once
 
 #include "patcher/records.h"

@@ -1,7 +1,6 @@
 // What a patcher shows: the state that its views hold while it has any, and its windows.
 
 #include "kernel/object/symbol_literal.h"
-#include "packages/workspace.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/defaults/defaults.h"
@@ -9,10 +8,11 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
+#include "patcher/saving/workspace.h"
+#include "patcher/views/activewindow.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/patchertabs.h"
-#include "ui/userinterface.h"
-#include "view/patcherview.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -46,7 +46,7 @@ long jpatcher_getrect_imp(void* patcher, _rect* rect, long forsave) {
             continue;
         if (!forsave)
             return patcherview_get_rect(e->thing, rect);
-        patcherview_getsaverect(e->thing, rect);
+        g_windows.patcherview_getsaverect(e->thing, rect);
         return KERR_NONE;
     }
     *rect = x->defrect;

@@ -5,7 +5,6 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/valueatoms.h"
-#include "kernel/upcalls.h"
 #include "system/remote/connection.h"
 #include "system/remote/trace.h"
 #include "system/smallclass.h"
@@ -17,6 +16,7 @@
 #include "zub/object_attr.h"
 #include "zub/post.h"
 #include "zub/qelem.h"
+#include "zub/quit.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
@@ -445,7 +445,7 @@ zubserver* zubserver_new() {
     s_server = x;
     "s_zubserver_instance"_sym->thing = x;
     static const bool ends_with_program = [] {
-        g_upcalls.quittask_install((method)free_instance, nullptr);
+        quittask_install((method)free_instance, nullptr);
         return true;
     }();
     (void)ends_with_program;

@@ -1,4 +1,5 @@
 #include "app/displayanswers.h"
+#include "files/types/filetype.h"
 #include "platform/desktop.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
@@ -36,7 +37,7 @@ private:
 TEST_F(Dialogs, SaveWhereTheUserSeesIt) {
     if (!runs_on_display())
         return;
-    constexpr uint32_t json = 'J' << 24 | 'S' << 16 | 'O' << 8 | 'N';
+    constexpr uint32_t json = filetype("JSON");
     fileformat_init();
     const t_pathid songs = id("songs");
     id("songs/bridge");
@@ -62,7 +63,7 @@ TEST_F(Dialogs, SaveWhereTheUserSeesIt) {
         EXPECT_EQ(path, songs);
         EXPECT_EQ(type, json);
     }
-    const uint32_t both[] = {json, 'T' << 24 | 'E' << 16 | 'X' << 8 | 'T'};
+    const uint32_t both[] = {json, filetype("TEXT")};
     uint32_t type = both[1]; // preselected
     t_pathid path = 0;
     char name[FILE_NAME_SIZE] = "";

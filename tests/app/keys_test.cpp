@@ -7,7 +7,7 @@
 #include "tests/support/listener.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
-#include "view/modifiers.h"
+#include "view/canvas/modifiers.h"
 #include "zub/object.h"
 
 namespace {

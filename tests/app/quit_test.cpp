@@ -2,6 +2,7 @@
 #include "app/quit.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/quittasks.h"
 #include "platform/bundle.h"
 #include "platform/relaunch.h"
 #include "tests/app/support/application.h"

@@ -1,7 +1,9 @@
 // Start-up happens once in a process, so these tests run in processes of their own.
+#include "app/settings/preferences.h"
 #include "app/startup.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "patcher/windowcalls.h"
 #include "platform/desktop.h"
 #include "tests/support/folder.h"
 #include "zub/dictionary.h"
@@ -44,6 +46,7 @@ std::string read(const std::filesystem::path& path) {
 
 // As the tests begin. A row of the table that still holds this has no function.
 const kernel_upcalls s_default_upcalls = g_upcalls;
+const window_calls s_default_windows = g_windows;
 
 // Ends the process: 0 when nothing failed.
 [[noreturn]] void finish() {
@@ -125,6 +128,10 @@ TEST_F(StartUp, GivesTheLowerLayersTheFunctionsThatExist) {
         for (size_t i = 0; i < names.size(); ++i)
             EXPECT_FALSE(now[i] == before[i] && dlsym(RTLD_DEFAULT, names[i].c_str()))
                 << names[i] << " exists, but kernel, system and files don't reach it";
+        const auto* const windows = (const method*)&g_windows;
+        for (size_t i = 0; i < sizeof g_windows / sizeof(method); ++i)
+            EXPECT_NE(windows[i], ((const method*)&s_default_windows)[i])
+                << "patchers don't reach number " << i << " of patcher/windowcalls.h";
         finish();
     };
     EXPECT_EXIT(test(), testing::ExitedWithCode(0), "");

@@ -1,6 +1,7 @@
 #include "app/commands.h"
 #include "files/types/filetype.h"
 #include "files/userfolders/filedialog.h"
+#include "kernel/codecs/fontinfo.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/app/support/application.h"
 #include "tests/support/receiver.h"
@@ -176,7 +177,8 @@ TEST_F(Zub, SwitchesOverdriveForEveryThread) {
 TEST_F(Zub, IgnoresRetiredMessagesAndReportsUnknownOnes) {
     for (const char* message :
          {"zub a 1 2.5", "db.search", "db.search x", "v2", "stop", "stop 1", "newobj_border 1 2",
-          "setzubwindowsize 1 2 3 4", "setencrypt a", "vbl.nothing"})
+          "setzubwindowsize 1 2 3 4", "setencrypt a", "db.reset", "userdb.purge", "exportobjects",
+          "exportobjects a", "fontinfomake", "vbl.nothing"})
         send(message);
     EXPECT_EQ(posted(), "doesn't understand \"vbl.nothing\"");
     typedmess("vbl"_sym->thing, "start"_sym, 0, nullptr);
@@ -185,6 +187,11 @@ TEST_F(Zub, IgnoresRetiredMessagesAndReportsUnknownOnes) {
     EXPECT_EQ(posted(), "debugrepaints message is no longer supported!");
     send("goto 1 1 1904");
     EXPECT_EQ(posted(), "0");
+}
+
+TEST_F(Zub, LearnsTheNumbersOfOldFonts) {
+    send("fontinfo 29999 Fraktur");
+    EXPECT_EQ(fontinfo_getnumber("fraktur"_sym), 29999);
 }
 
 TEST_F(Zub, IsToldWhetherTheConsoleOpens) {

@@ -6,7 +6,7 @@
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "tests/view/support/view.h"
-#include "view/PatcherComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"

@@ -11,7 +11,7 @@
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/menukeys.h"
 #include "tests/view/support/view.h"
-#include "view/BoxComponent.h"
+#include "view/boxes/BoxComponent.h"
 #include "view/typing/TextfieldComponent.h"
 #include "view/typing/TextfieldTextEditor.h"
 #include "zub/atom.h"

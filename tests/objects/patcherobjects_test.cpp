@@ -1,6 +1,7 @@
 // Boxes that deal with their patcher, with others by name, and with the keyboard.
 #include "kernel/upcalls.h"
 #include "objects/builtin.h"
+#include "patcher/loadbangs.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/atoms.h"
 #include "tests/support/objects.h"

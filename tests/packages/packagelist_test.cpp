@@ -1,4 +1,4 @@
-#include "app/startup.h"
+#include "app/settings/preferences.h"
 #include "tests/packages/packagestest.h"
 #include "tests/support/atoms.h"
 #include "zub/atom.h"

@@ -1,6 +1,6 @@
 #include "kernel/object/symbol_literal.h"
-#include "objects/builtin.h"
 #include "patcher/functions.h"
+#include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
 #include "tests/patcher/support/patcher.h"
 #include "zub/atom.h"

@@ -46,14 +46,19 @@ TEST_F(Launching, HandsNamesToNoShell) {
     EXPECT_EQ(launch_program({"no such program"}), ENOENT);
 }
 
-TEST_F(Launching, TellsWhetherTheLastProgramFailed) {
-    for (const char* program : {"false", "true"}) {
-        ASSERT_EQ(launch_program({program}), 0);
+TEST_F(Launching, TellsOfEachProgramWhetherItFailed) {
+    const char* const names[] = {"false", "true", "false"};
+    std::vector<pid_t> programs;
+    for (const char* name : names) {
+        ASSERT_EQ(launch_program({name}), 0);
+        programs.push_back(launch_latest());
+    }
+    for (size_t i = 0; i < programs.size(); ++i) {
         std::optional<int> result;
-        for (int i = 0; i < 5000 && !(result = launch_result()); ++i)
+        for (int k = 0; k < 5000 && !(result = launch_result(programs[i])); ++k)
             usleep(1000);
         ASSERT_TRUE(result);
-        EXPECT_EQ(*result == 0, std::string(program) == "true");
+        EXPECT_EQ(*result == 0, std::string(names[i]) == "true");
     }
 }
 

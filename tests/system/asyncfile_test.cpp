@@ -1,4 +1,4 @@
-#include "kernel/upcalls.h"
+#include "kernel/quittasks.h"
 #include "tests/support/folder.h"
 #include "zub/asyncfile.h"
 #include "zub/sysfile.h"
@@ -11,18 +11,9 @@ namespace {
 std::atomic<int> s_called;
 std::binary_semaphore s_begun(0), s_goon(0), s_last(0);
 asyncfile* s_closing;
-method s_quittask;
 
 class AsyncFile : public FolderTest {
 protected:
-    void SetUp() override {
-        FolderTest::SetUp();
-        g_upcalls.quittask_install = [](method function, void*) { s_quittask = function; };
-    }
-    void TearDown() override {
-        g_upcalls.quittask_install = neutral();
-        FolderTest::TearDown();
-    }
     asyncfile* open(const char* name, long permission = SYSFILE_READ) {
         asyncfile* file = nullptr;
         EXPECT_EQ(asyncfile_create(name, id(), permission, 0x54455854, &file, 5), 0);
@@ -135,8 +126,7 @@ TEST_F(AsyncFile, ReadsNothingForAFileThatWasClosed) {
 TEST_F(AsyncFile, AnswersAfterItsThreadHasEnded) {
     write("sound", "abc");
     asyncfile* const file = open("sound");
-    ASSERT_NE(s_quittask, nullptr);
-    s_quittask(nullptr);
+    quittask_exec();
     uint64_t length = 0;
     EXPECT_EQ(asyncfile_geteof(file, &length), -1);
     EXPECT_EQ(length, uint64_t(-1));

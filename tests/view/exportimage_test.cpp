@@ -2,7 +2,7 @@
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/view/support/view.h"
-#include "view/BoxComponent.h"
+#include "view/boxes/BoxComponent.h"
 #include "zub/format.h"
 #include "zub/patcherview.h"
 

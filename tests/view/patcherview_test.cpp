@@ -3,8 +3,8 @@
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
-#include "view/BoxComponent.h"
-#include "view/PatchlineComponent.h"
+#include "view/boxes/BoxComponent.h"
+#include "view/cords/PatchlineComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -365,6 +365,17 @@ TEST_F(PatcherView, GivesTheMouseToTheBoxesOfALockedView) {
     for (const juce::KeyPress& key : keys)
         EXPECT_TRUE(view->canvas->keyPressedFromContentComponent(key));
     EXPECT_EQ(heard(), "a key 120 0 120\na key -9 0 30");
+    // Also while mapping begins by what it does, and when the release was lost.
+    press(view, 20, 15);
+    object_method(view, "mappingenabled"_sym, 1L, "key"_sym, nullptr);
+    heard();
+    release(view, 20, 15);
+    EXPECT_EQ(heard(), "a mouseup 10 5 16");
+    object_method(view, "mappingenabled"_sym, 0L, nullptr, nullptr);
+    press(view, 20, 15);
+    heard();
+    move(view, 20, 15);
+    EXPECT_EQ(heard(), "a mouseup 10 5 0");
     press(view, 110, 15); // nobody there
     release(view, 110, 15);
     EXPECT_EQ(heard(), "a focuslost");

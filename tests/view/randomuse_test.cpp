@@ -8,7 +8,7 @@
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
-#include "view/BoxComponent.h"
+#include "view/boxes/BoxComponent.h"
 #include "view/typing/TextfieldComponent.h"
 #include "view/typing/TextfieldTextEditor.h"
 #include "zub/atom.h"

@@ -1,4 +1,5 @@
 // Windows that come back: from what is kept of open patchers, and from old text files.
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/recoveryrecords.h"
@@ -70,8 +71,7 @@ TEST_F(RestoredWindows, ObeyOldTextFiles) {
     write("old.zub", "zub v2;\r#N vpatcher 110 120 510 420;\r#P window flags nogrow nozoom;\r"
                      "#P window linecount 1;\r#P newex 10 20 50 196617 int 4;\r#P window exec;\r"
                      "#P pop;\r");
-    auto* const x =
-        (_jpatcher*)fileload_type("old.zub", id(), 'T' << 24 | 'E' << 16 | 'X' << 8 | 'T');
+    auto* const x = (_jpatcher*)fileload_type("old.zub", id(), filetype("TEXT"));
     ASSERT_TRUE(x);
     auto* const view = (_patcherview*)jpatcher_vis_imp(x, 1);
     ASSERT_TRUE(view);

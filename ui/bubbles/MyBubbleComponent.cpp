@@ -1,7 +1,7 @@
 #include "ui/bubbles/MyBubbleComponent.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 
 #include <algorithm>
 

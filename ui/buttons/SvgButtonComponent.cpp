@@ -4,7 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "ui/buttons/svgcolor.h"
 #include "ui/colour/draggedpicture.h"
-#include "view/BoxComponent.h"
+#include "view/boxes/BoxComponent.h"
 #include "zub/jdrag.h"
 #include "zub/obex.h"
 

@@ -9,7 +9,7 @@
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "ui/buttons/SvgButtonComponent.h"
-#include "view/givetoview.h"
+#include "view/boxcontents/givetoview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

@@ -2,9 +2,9 @@
 
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
-#include "ui/ZubLookAndFeel.h"
 #include "ui/colour/colorwell.h"
 #include "ui/colour/draggedpicture.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/jdrag.h"
 #include "zub/object.h"
 #include "zub/typedmess.h"

@@ -2,8 +2,8 @@
 // once.
 #pragma once
 
-#include "ui/ZubLookAndFeel.h"
 #include "ui/colour/ColourSpace.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 
 #include <array>
 #include <memory>

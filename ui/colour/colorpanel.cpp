@@ -8,7 +8,7 @@
 #include "ui/colour/colorpanelwindow.h"
 #include "ui/colour/colorselector.h"
 #include "ui/userinterface.h"
-#include "view/PatcherComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"

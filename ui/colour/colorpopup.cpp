@@ -428,29 +428,6 @@ static _rect place(const colorpopup* x, const _rect& owner) {
     return r;
 }
 
-static _jpatcher* new_patcher(const _rect& rect) {
-    _dictionary* const d = dictionary_new();
-    dictionary_appendtrect(d, "defrect"_sym, &rect);
-    dictionary_appendsym(d, "title"_sym, gensym_tr("Palette"));
-    dictionary_appendlong(d, "presentation"_sym, 0);
-    dictionary_appendlong(d, "toolbarvisible"_sym, 0);
-    atom argument;
-    atom_setobj(&argument, d);
-    auto* const patcher = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
-    object_free(d);
-    if (!patcher)
-        return nullptr;
-    const _jrgba background = theme_color("formatpalette_background"_sym);
-    for (const char* name : {"locked_bgcolor", "editing_bgcolor"})
-        object_attr_setjrgba(patcher, gensym(name), &background);
-    object_attr_set_rect(patcher, "defrect"_sym, &rect);
-    for (const char* name : {"noedit", "locked"})
-        object_attr_setlong(patcher, gensym(name), 1);
-    for (const char* name : {"enablehscroll", "enablevscroll"})
-        object_attr_setlong(patcher, gensym(name), 0);
-    return patcher;
-}
-
 // The view whose window can wait until the popup is closed by a click there; or null.
 static object* find_clickedview(const colorpopup* x) {
     void *root = nullptr, *frame = nullptr;
@@ -489,9 +466,10 @@ static void colorpopup_show(colorpopup* x, void*, void* ownerview, const _rect* 
         return;
     colorpopup_initpalettes();
     x->ownerview = (object*)ownerview;
-    x->patcher = new_patcher(place(x, *ownerrect));
+    x->patcher = toolwindow_newpanel(place(x, *ownerrect), "formatpalette_background"_sym);
     if (!x->patcher)
         return;
+    jpatcher_set_title(x->patcher, gensym_tr("Palette"));
     x->view = new_view(x);
     if (!x->view)
         return;

@@ -6,7 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/facebox.h"
 #include "ui/colour/JColourSelector.h"
-#include "view/givetoview.h"
+#include "view/boxcontents/givetoview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

@@ -8,7 +8,7 @@
 #include "patcher/startupclasses.h"
 #include "ui/colour/colorpanel.h"
 #include "ui/colour/colorpopup.h"
-#include "view/givetoview.h"
+#include "view/boxcontents/givetoview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

@@ -1,7 +1,7 @@
 // The menu of styles that something may follow.
-#include "graphics/namedstyles.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/styles/namedstyles.h"
 #include "zub/class.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"

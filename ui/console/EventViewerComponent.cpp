@@ -2,9 +2,9 @@
 
 #include "graphics/fonts.h"
 #include "kernel/object/symbol_literal.h"
-#include "ui/EmptyMessage.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/rondoversion.h"
+#include "ui/widgets/EmptyMessage.h"
 #include "zub/translation.h"
 
 constexpr int left_edge = 10;

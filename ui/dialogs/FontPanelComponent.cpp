@@ -4,7 +4,7 @@
 #include "graphics/fonts.h"
 #include "kernel/object/symbol_literal.h"
 #include "platform/installedfonts.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/attr.h"
 
 #include <algorithm>

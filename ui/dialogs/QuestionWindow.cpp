@@ -1,8 +1,8 @@
 #include "ui/dialogs/QuestionWindow.h"
 
-#include "ui/ZubLookAndFeel.h"
-#include "ui/floating.h"
 #include "ui/frameclue.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
+#include "ui/lookandfeel/floating.h"
 
 #include <algorithm>
 #include <cmath>

@@ -3,6 +3,7 @@
 #include "ui/dialogs/about.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/newpatcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -19,6 +20,7 @@
 #include "zub/typedmess.h"
 
 #include <cmath>
+#include <cstdio>
 
 struct sysabout {
     object ob;
@@ -29,6 +31,10 @@ constexpr double width = 492, height = 444; // of what it shows
 
 static zubclass* s_class;
 static sysabout* s_instance;
+
+void sysabout_getversion(char* text) {
+    snprintf(text, 512, "Version " ZUB_VERSION " (64-bit linux)");
+}
 
 // A window that can't grow has no scroll bars, but a small screen may cut this one off.
 static void scroll_if_needed(const sysabout* x) {
@@ -101,10 +107,7 @@ static void make_patcher(sysabout* x) {
         dictionary_sprintf("@defrect %.6f %.6f %.6f %.6f @presentation 0 @noedit 1 @toolbarid \"\"",
                            std::round(area.x + (area.width - width) / 2),
                            std::round(area.y + (area.height - height) / 2), width, height);
-    atom argument;
-    atom_setobj(&argument, d);
-    x->patcher = (object*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
-    object_free(d);
+    x->patcher = (object*)newpatcher_fromdictionary(d);
     if (!x->patcher)
         return;
     object_attr_setchar(x->patcher, "locked"_sym, 1);

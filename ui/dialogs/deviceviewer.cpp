@@ -6,6 +6,7 @@
 #include "objects/midi/sysmidi.h"
 #include "patcher/boxes/facebox.h"
 #include "ui/tables/jdataview.h"
+#include "ui/tables/tableinbox.h"
 #include "ui/tables/tabletexts.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -227,14 +228,6 @@ static void build(deviceviewer* x) {
     deviceviewer_refill(x);
 }
 
-static void newpatcherview(deviceviewer* x, void* view) {
-    jdataview_patchervis(x->table, view, x);
-}
-
-static void freepatcherview(deviceviewer* x, void* view) {
-    jdataview_patcherinvis(x->table, view);
-}
-
 // --- Life
 
 static void deviceviewer_free(deviceviewer* x) {
@@ -299,8 +292,8 @@ void deviceviewer_initclass() {
         {"outportupdate", (method)port_changed<false>},
         {"inportdeleted", (method)port_deleted<true>},
         {"outportdeleted", (method)port_deleted<false>},
-        {"newpatcherview", (method)newpatcherview},
-        {"freepatcherview", (method)freepatcherview},
+        {"newpatcherview", (method)show_table<deviceviewer>},
+        {"freepatcherview", (method)hide_table<deviceviewer>},
         {"containersizechange", (method)jdataview_containersizechange},
         {"notify", (method)jbox_notify},
     };

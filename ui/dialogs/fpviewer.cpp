@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/facebox.h"
 #include "ui/tables/jdataview.h"
+#include "ui/tables/tableinbox.h"
 #include "ui/tables/tabletexts.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -214,14 +215,6 @@ void fpviewer_build(fpviewer* x, void* slots, bool embedded) {
     jdataview_setfontsize(x->table, x->box.fontsize);
 }
 
-static void newpatcherview(fpviewer* x, void* view) {
-    jdataview_patchervis(x->table, view, x);
-}
-
-static void freepatcherview(fpviewer* x, void* view) {
-    jdataview_patcherinvis(x->table, view);
-}
-
 // The theme's colours, until somebody sets others.
 template <void (*show)(_jdataview*, const _jrgba*)>
 static long set_color(fpviewer* x, void* attribute, long count, atom* atoms) {
@@ -314,8 +307,8 @@ void fpviewer_initclass() {
         {"columnclue", (method)columnclue},
         {"selected", (method)selection_changed},
         {"unselected", (method)selection_changed},
-        {"newpatcherview", (method)newpatcherview},
-        {"freepatcherview", (method)freepatcherview},
+        {"newpatcherview", (method)show_table<fpviewer>},
+        {"freepatcherview", (method)hide_table<fpviewer>},
         {"containersizechange", (method)jdataview_containersizechange},
         {"notify", (method)jbox_notify},
     };

@@ -4,7 +4,7 @@
 #include "graphics/fonts.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/DrawableRemapper.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/jgraphics.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"

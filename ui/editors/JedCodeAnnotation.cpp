@@ -1,7 +1,7 @@
 #include "ui/editors/JedCodeAnnotation.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "zub/dictionary.h"
 

@@ -2,7 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/clipboard.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/atom.h"
 #include "zub/compression.h"
 #include "zub/sysmem.h"

@@ -2,7 +2,7 @@
 
 #include "graphics/fonts.h"
 #include "kernel/object/symbol_literal.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/jpatcher.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"

@@ -3,9 +3,9 @@
 // also have a toolbar there.
 #pragma once
 
-#include "ui/FindComponent.h"
 #include "ui/editors/JedTextEditor.h"
 #include "ui/editors/JedToolbarComponent.h"
+#include "ui/widgets/FindComponent.h"
 
 class JedLineComponent : public juce::Component, private juce::ChangeListener {
 public:

@@ -1,7 +1,7 @@
 #include "ui/editors/JedTextEditor.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "packages/workspace.h"
+#include "patcher/saving/workspace.h"
 #include "ui/editors/ExprCodeTokeniser.h"
 #include "ui/editors/JSCodeTokeniser.h"
 #include "ui/editors/LuaCodeTokeniser.h"

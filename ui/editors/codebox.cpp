@@ -5,11 +5,12 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/facebox.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/editorlog.h"
 #include "ui/editors/CodeBoxComponent.h"
 #include "ui/editors/jed_record.h"
-#include "view/givetoview.h"
+#include "view/boxcontents/givetoview.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jgraphics.h"
@@ -441,20 +442,15 @@ static void codebox_free(_codebox* x) {
 }
 
 static void* codebox_new(symbol*, long count, atom* atoms) {
-    _dictionary* const d = object_dictionaryarg(count, atoms);
-    auto* const x = d ? (_codebox*)object_alloc(s_class) : nullptr;
+    auto* const x = facebox_new<_codebox>(s_class, count, atoms, [](_codebox* x) {
+        x->views = new codebox_views;
+        x->errors = linklist_new();
+        x->syntax = ps_;
+    });
     if (!x)
         return nullptr;
-    x->views = new codebox_views;
-    x->errors = linklist_new();
-    x->syntax = ps_;
-    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, count,
-                 atoms)) {
-        object_free(x);
-        return nullptr;
-    }
-    x->box.firstin = &x->box.header;
     x->box.canhilite = 1; // the edit menu is for the text while it has the focus
+    _dictionary* const d = object_dictionaryarg(count, atoms);
     const char* code = nullptr;
     if (!dictionary_getstring(d, "code"_sym, &code) && code)
         keep_code(x, code);

@@ -1,5 +1,4 @@
 // The text of an editor window: where it comes from and where it is saved.
-#include "app/quit.h"
 #include "app/settings/preferences.h"
 #include "files/paths/replacetext.h"
 #include "files/types/filetype.h"
@@ -8,6 +7,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/oldbinary.h"
+#include "platform/alerts.h"
 #include "platform/launch.h"
 #include "ui/editors/jed_record.h"
 #include "ui/windows/jwind.h"
@@ -20,6 +20,7 @@
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/preferences.h"
+#include "zub/quit.h"
 #include "zub/sysfile.h"
 #include "zub/sysmem.h"
 #include "zub/translation.h"
@@ -314,13 +315,13 @@ static bool saved_or_discarded(jed* x) {
 
 // Only after seconds does the desktop say that no program opens the file: then the text stays here.
 // One that opens takes the keyboard.
-static void close_once_opened(jed* x, int tries) {
+static void close_once_opened(jed* x, pid_t program, int tries) {
     juce::Timer::callAfterDelay(100, [=, there = juce::Component::SafePointer(x->frame)] {
         if (!there)
             return;
-        const std::optional<int> result = launch_result();
+        const std::optional<int> result = launch_result(program);
         if (!result && tries > 1 && juce::Process::isForegroundProcess()) {
-            close_once_opened(x, tries - 1);
+            close_once_opened(x, program, tries - 1);
         } else if (result.value_or(0)) {
             error("no other program opens \"%s\"", x->filename->name);
             object_attr_setchar(x, "visible"_sym, 1);
@@ -338,7 +339,7 @@ void jed_openexternaleditor(jed* x) {
     else if (*g_zubapp_externaleditor)
         jed_close(x);
     else
-        close_once_opened(x, 150);
+        close_once_opened(x, launch_latest(), 150);
 }
 
 void jed_addfilemessages(zubclass* c) {

@@ -1,10 +1,10 @@
 #include "ui/editors/jsyntax.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "ui/ZubLookAndFeel.h"
 #include "ui/editors/ExprCodeTokeniser.h"
 #include "ui/editors/JSCodeTokeniser.h"
 #include "ui/editors/LuaCodeTokeniser.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/charset.h"
 
 #include <unicode/uchar.h>

@@ -11,6 +11,7 @@
 #include "ui/inspector/recentattributes.h"
 #include "ui/inspector/singleinspector.h"
 #include "ui/tables/jdataview.h"
+#include "ui/tables/tableinbox.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -276,14 +277,6 @@ static void show_columns(jinspector* x) {
                            name != "attrname"_sym || x->attrvisible);
 }
 
-static void jinspector_newpatcherview(jinspector* x, void* view) {
-    jdataview_patchervis(x->table, view, x);
-}
-
-static void jinspector_freepatcherview(jinspector* x, void* view) {
-    jdataview_patcherinvis(x->table, view);
-}
-
 // --- Messages
 
 static void tell_clients(jinspector* x, symbol* message, void* row) {
@@ -479,8 +472,8 @@ static void make_class() {
     add_attributes(c);
     const messagerow messages[] = {
         {"notify", (method)jinspector_notify},
-        {"newpatcherview", (method)jinspector_newpatcherview},
-        {"freepatcherview", (method)jinspector_freepatcherview},
+        {"newpatcherview", (method)show_table<jinspector>},
+        {"freepatcherview", (method)hide_table<jinspector>},
         {"containersizechange", (method)jdataview_containersizechange},
         {"selectview", (method)jinspector_selectview},
         {"selectcategory", (method)jinspector_selectcategory},

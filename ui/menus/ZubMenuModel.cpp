@@ -3,7 +3,7 @@
 #include "app/menustate.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/menus/jmenu.h"
 #include "ui/menus/keytext.h"
 #include "ui/userinterface.h"

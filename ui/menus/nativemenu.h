@@ -6,6 +6,7 @@
 // entry changes nothing and answers 0.
 #pragma once
 
+#include "files/types/filetype.h"
 #include "zub/base.h"
 
 #include <cstdint>
@@ -28,7 +29,7 @@ struct _jm {
     int8_t hidden; // for now
 };
 
-constexpr uint32_t reference_jmenu = 'j' << 24 | 'm' << 16 | 'e' << 8 | 'n';
+constexpr uint32_t reference_jmenu = filetype("jmen");
 
 extern "C" {
 void jm_initclass();

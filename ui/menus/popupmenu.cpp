@@ -4,7 +4,7 @@
 #include "graphics/fonts.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/desktop.h"
 #include "zub/jbox.h"
 #include "zub/patcherview.h"

@@ -9,7 +9,7 @@
 #include "patcher/startupclasses.h"
 #include "ui/following.h"
 #include "ui/toolbars/BasicMenu.h"
-#include "view/givetoview.h"
+#include "view/boxcontents/givetoview.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/jbox.h"

@@ -1,6 +1,6 @@
 // A table's cell with a box to tick.
 #include "kernel/object/symbol_literal.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/tables/DataTableComponent.h"
 
 namespace {

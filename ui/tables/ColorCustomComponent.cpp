@@ -3,7 +3,7 @@
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/tables/DataTableComponent.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"

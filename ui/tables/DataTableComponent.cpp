@@ -1,7 +1,7 @@
 #include "ui/tables/DataTableComponent.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/atomtext.h"
 #include "zub/sysmem.h"
 

@@ -3,7 +3,7 @@
 #include "graphics/context.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 

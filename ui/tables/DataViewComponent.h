@@ -6,9 +6,9 @@
 #pragma once
 
 #include "ui/DragRecipient.h"
-#include "ui/EmptyMessage.h"
 #include "ui/tables/HierarchicalTableListBox.h"
 #include "ui/tables/jdataview.h"
+#include "ui/widgets/EmptyMessage.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
 

@@ -1,7 +1,7 @@
 // What the user does in a table, and what cells ask and change.
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/menus/popupmenu.h"
 #include "ui/tables/DataTableComponent.h"
 #include "ui/tables/DataViewClickScreenComponent.h"

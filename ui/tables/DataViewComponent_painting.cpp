@@ -2,12 +2,12 @@
 #include "graphics/context.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
-#include "ui/EmptyMessage.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/tables/DataTableComponent.h"
 #include "ui/tables/DataViewClickScreenComponent.h"
 #include "ui/tables/DataViewHover.h"
 #include "ui/tables/tabletexts.h"
+#include "ui/widgets/EmptyMessage.h"
 #include "view/patcherview.h"
 
 #include <algorithm>

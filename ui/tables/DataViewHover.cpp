@@ -1,8 +1,8 @@
 #include "ui/tables/DataViewHover.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "ui/ZubLookAndFeel.h"
 #include "ui/bubbles/MyBubbleMessageComponent.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/windows/jclue.h"
 
 constexpr int floating =

@@ -1,6 +1,6 @@
 #include "ui/tables/HierarchicalTableListBox.h"
 
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 
 #include <utility>
 

@@ -1,8 +1,8 @@
 // A cell with a menu: of the client's items, of fonts or of styles.
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
-#include "ui/ZubLookAndFeel.h"
 #include "ui/dialogs/fontpanel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/menus/popupmenu.h"
 #include "ui/tables/DataTableComponent.h"
 #include "zub/atom.h"

@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/facebox.h"
 #include "ui/tables/demonstrations.h"
+#include "ui/tables/tableinbox.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/jdataview.h"
@@ -173,14 +174,6 @@ void nothing(fcb*) {
 
 // --- Life
 
-void newpatcherview(fcb* x, void* view) {
-    jdataview_patchervis(x->table, view, x);
-}
-
-void freepatcherview(fcb* x, void* view) {
-    jdataview_patcherinvis(x->table, view);
-}
-
 void fcb_free(fcb* x) {
     jpatcher_removeboxlistener(jbox_get_patcher(x), x);
     jbox_free(&x->box);
@@ -228,8 +221,8 @@ void fcb_initclass() {
                              {"textcolor", (method)textcolor},
                              {"rowcomponent", (method)rowcomponent},
                              {"selected", (method)selected},
-                             {"newpatcherview", (method)newpatcherview},
-                             {"freepatcherview", (method)freepatcherview},
+                             {"newpatcherview", (method)show_table<fcb>},
+                             {"freepatcherview", (method)hide_table<fcb>},
                              {"notify", (method)jbox_notify},
                              {"addrow", on_mainthread<addrow>, {}},
                              {"addcolumn", on_mainthread<addcolumn>, {}},

@@ -4,6 +4,7 @@
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "ui/tables/demonstrations.h"
+#include "ui/tables/tableinbox.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/jdataview.h"
@@ -249,14 +250,6 @@ void boxmouseleave(jdatatest*, void* box) {
 
 // --- Life
 
-void newpatcherview(jdatatest* x, void* view) {
-    jdataview_patchervis(x->table, view, x);
-}
-
-void freepatcherview(jdatatest* x, void* view) {
-    jdataview_patcherinvis(x->table, view);
-}
-
 void jdatatest_free(jdatatest* x) {
     jpatcher_removeboxlistener(jbox_get_patcher(x), x);
     jbox_free(&x->box);
@@ -300,8 +293,8 @@ extern "C" void jdatatest_initclass() {
         {"boxmouseenter", (method)boxmouseenter},
         {"boxmousemove", (method)boxmousemove},
         {"boxmouseleave", (method)boxmouseleave},
-        {"newpatcherview", (method)newpatcherview},
-        {"freepatcherview", (method)freepatcherview},
+        {"newpatcherview", (method)show_table<jdatatest>},
+        {"freepatcherview", (method)hide_table<jdatatest>},
         {"notify", (method)jbox_notify},
         {"addcolumn", on_mainthread<addcolumn>, {ATYPE_GIMME}},
         {"addrow", on_mainthread<addrow>, {}},

@@ -1,6 +1,8 @@
 #include "ui/tables/tablebox.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/facebox.h"
+#include "ui/tables/tableinbox.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -16,14 +18,6 @@
 #include <utility>
 
 // --- The box
-
-static void newpatcherview(tablebox* x, void* view) {
-    jdataview_patchervis(x->table, view, x);
-}
-
-static void freepatcherview(tablebox* x, void* view) {
-    jdataview_patcherinvis(x->table, view);
-}
 
 static void* getrowobject(tablebox*, void* row) {
     return row;
@@ -66,8 +60,8 @@ zubclass* tablebox_newclass(const char* name, method create,
         class_addrow(c, row);
     class_addmessages(c, messages);
     const messagerow common[] = {
-        {"newpatcherview", (method)newpatcherview},
-        {"freepatcherview", (method)freepatcherview},
+        {"newpatcherview", (method)show_table<tablebox>},
+        {"freepatcherview", (method)hide_table<tablebox>},
         {"containersizechange", (method)jdataview_containersizechange},
         {"getrowobject", (method)getrowobject},
     };
@@ -79,19 +73,12 @@ zubclass* tablebox_newclass(const char* name, method create,
 }
 
 tablebox* tablebox_new(zubclass* c, long count, atom* atoms) {
-    _dictionary* const d = object_dictionaryarg(count, atoms);
-    auto* const x = d ? (tablebox*)object_alloc(c) : nullptr;
+    auto* const x = facebox_new<tablebox>(c, count, atoms);
     if (!x)
         return nullptr;
-    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, count,
-                 atoms)) {
-        object_free(x);
-        return nullptr;
-    }
-    x->box.firstin = &x->box.header;
     x->table = jdataview_new();
     jdataview_setclient(x->table, x);
-    attr_dictionary_process(x, d);
+    attr_dictionary_process(x, object_dictionaryarg(count, atoms));
     jdataview_setheight(x->table, (long)x->rowheight);
     jdataview_setautosizeright(x->table, 1);
     jdataview_setautosizebottom(x->table, 1);

@@ -1,6 +1,6 @@
 #include "ui/toolbars/BasicMenu.h"
 
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "view/frame/PatcherToolbarItemComponent.h"
 #include "zub/popupmenu.h"
 

@@ -1,7 +1,7 @@
 #include "ui/toolbars/ToolbarControlComponent.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "view/frame/PatcherToolbarItemComponent.h"
 #include "zub/object.h"
 #include "zub/registry.h"

@@ -3,7 +3,7 @@
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/geometry.h"

@@ -2,10 +2,10 @@
 // state, and tells it of clicks.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
-#include "ui/MessageBarComponent.h"
-#include "ui/ZubLookAndFeel.h"
 #include "ui/following.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/toolbars/ToolbarControlComponent.h"
+#include "ui/widgets/MessageBarComponent.h"
 #include "view/frame/PatcherToolbarItemComponent.h"
 #include "zub/attr.h"
 #include "zub/class.h"

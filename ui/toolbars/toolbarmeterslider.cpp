@@ -1,8 +1,8 @@
 // How loud a window's patcher is: two meters, and a knob that sets its gain.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
-#include "ui/ZubLookAndFeel.h"
 #include "ui/following.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/toolbars/ToolbarControlComponent.h"
 #include "ui/toolbars/patcheraudio.h"
 #include "view/frame/PatcherToolbarItemComponent.h"

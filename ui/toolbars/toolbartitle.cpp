@@ -1,8 +1,8 @@
 // The title in a toolbar, which follows the patcher in front.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
-#include "ui/ZubLookAndFeel.h"
 #include "ui/following.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/toolbars/ToolbarControlComponent.h"
 #include "view/frame/PatcherToolbarItemComponent.h"
 #include "zub/attr.h"

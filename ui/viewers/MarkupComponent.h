@@ -1,7 +1,7 @@
 // The text of a markup box in one view.
 #pragma once
 
-#include "ui/HypertextComponent.h"
+#include "ui/widgets/HypertextComponent.h"
 
 struct _markup;
 

@@ -3,9 +3,10 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "ui/viewers/DictionaryViewComponent.h"
-#include "view/givetoview.h"
+#include "view/boxcontents/givetoview.h"
 #include "zub/class.h"
 #include "zub/dictobj.h"
 #include "zub/jgraphics.h"
@@ -131,22 +132,14 @@ static void dictionaryview_free(_dict_view* x) {
 }
 
 static void* dictionaryview_new(symbol*, long count, atom* atoms) {
-    _dictionary* const d = object_dictionaryarg(count, atoms);
-    auto* const x = d ? (_dict_view*)object_alloc(s_class) : nullptr;
-    if (!x)
-        return nullptr;
-    x->name = ps_;
-    x->views = new dictionaryview_components;
-    x->refresh = qelem_new(x, (method)rebuild_trees);
-    systhread_mutex_new(&x->lock, SYSTHREAD_MUTEX_NORMAL);
-    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, count,
-                 atoms)) {
-        object_free(x);
-        return nullptr;
-    }
-    x->box.firstin = &x->box.header;
-    attr_dictionary_process(x, d);
-    jbox_ready(&x->box);
+    auto* const x = facebox_new<_dict_view>(s_class, count, atoms, [](_dict_view* x) {
+        x->name = ps_;
+        x->views = new dictionaryview_components;
+        x->refresh = qelem_new(x, (method)rebuild_trees);
+        systhread_mutex_new(&x->lock, SYSTHREAD_MUTEX_NORMAL);
+    });
+    if (x)
+        facebox_ready(x, count, atoms);
     return x;
 }
 

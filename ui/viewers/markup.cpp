@@ -5,10 +5,11 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "ui/viewers/MarkupComponent.h"
 #include "ui/viewers/markup_layout.h"
-#include "view/givetoview.h"
+#include "view/boxcontents/givetoview.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/binbuf.h"
@@ -354,22 +355,15 @@ static void markup_free(_markup* x) {
 }
 
 static void* markup_new(symbol*, long count, atom* atoms) {
-    _dictionary* const d = object_dictionaryarg(count, atoms);
-    auto* const x = d ? (_markup*)object_alloc(s_class) : nullptr;
+    auto* const x = facebox_new<_markup>(s_class, count, atoms, [](_markup* x) {
+        x->shown = new markup_shown;
+        x->elements = new markup_elements;
+        x->listenermessage = ps_;
+    });
     if (!x)
         return nullptr;
-    x->shown = new markup_shown;
-    x->elements = new markup_elements;
-    x->listenermessage = ps_;
-    if (jbox_new(&x->box, boxflag_drawfirstin | boxflag_noborder | boxflag_growboth, count,
-                 atoms)) {
-        object_free(x);
-        return nullptr;
-    }
-    x->box.firstin = &x->box.header;
     x->outlet = outlet_new(x, nullptr);
-    attr_dictionary_process(x, d);
-    jbox_ready(&x->box);
+    facebox_ready(x, count, atoms);
     return x;
 }
 

@@ -1,7 +1,7 @@
 // Turns the text of a markup box into runs with fonts, colours and links.
 #pragma once
 
-#include "ui/HypertextComponent.h"
+#include "ui/widgets/HypertextComponent.h"
 #include "zub/geometry.h"
 
 #include <map>

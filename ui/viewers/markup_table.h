@@ -2,7 +2,7 @@
 // others.
 #pragma once
 
-#include "ui/HypertextComponent.h"
+#include "ui/widgets/HypertextComponent.h"
 
 #include <vector>
 

@@ -8,6 +8,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "ui/editors/jed.h"
 #include "ui/tables/jdataview.h"
+#include "ui/tables/tableinbox.h"
 #include "ui/tables/tabletexts.h"
 #include "ui/viewers/tapwindow.h"
 #include "ui/viewers/wiretap.h"
@@ -335,14 +336,6 @@ static void tapviewer_makedataview(_tapviewer* x) {
         jcolor_linkcolor(x->table, gensym(theme), gensym(attribute));
 }
 
-static void tapviewer_newpatcherview(_tapviewer* x, void* view) {
-    jdataview_patchervis(x->table, view, x);
-}
-
-static void tapviewer_freepatcherview(_tapviewer* x, void* view) {
-    jdataview_patcherinvis(x->table, view);
-}
-
 // --- Life
 
 static void tapviewer_free(_tapviewer* x) {
@@ -407,8 +400,8 @@ void tapviewer_initclass() {
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
     const messagerow messages[] = {
         {"notify", (method)tapviewer_notify},
-        {"newpatcherview", (method)tapviewer_newpatcherview},
-        {"freepatcherview", (method)tapviewer_freepatcherview},
+        {"newpatcherview", (method)show_table<_tapviewer>},
+        {"freepatcherview", (method)hide_table<_tapviewer>},
         {"containersizechange", (method)jdataview_containersizechange},
         {"getcelltext", (method)tapviewer_getcelltext},
         {"getcellvalue", (method)tapviewer_getcellvalue},

@@ -1,6 +1,6 @@
 #include "ui/viewers/wiretap.h"
 
-#include "app/menucommands.h"
+#include "app/tracing.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/messaging/debugger.h"

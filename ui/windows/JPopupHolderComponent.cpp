@@ -2,8 +2,8 @@
 
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
-#include "ui/ZubLookAndFeel.h"
-#include "ui/floating.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
+#include "ui/lookandfeel/floating.h"
 #include "ui/menus/menushadow.h"
 #include "ui/windows/childwindows.h"
 #include "view/patcherview.h"

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "ui/windows/WindowFollower.h"
-#include "view/PatcherComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "zub/geometry.h"
 
 #include <memory>

@@ -3,7 +3,7 @@
 #include "graphics/context.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
-#include "packages/workspace.h"
+#include "patcher/saving/workspace.h"
 #include "ui/DrawableRemapper.h"
 #include "ui/menus/WindowMenuBar.h"
 #include "ui/menus/ZubMenuModel.h"

@@ -2,6 +2,7 @@
 
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/newpatcher.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/attr.h"
@@ -141,10 +142,7 @@ static jclue* new_window() {
     jclue_initclass();
     auto* const x = (jclue*)object_alloc(s_class);
     _dictionary* const d = dictionary_new();
-    atom argument;
-    atom_setobj(&argument, d);
-    auto* const patcher = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
-    object_free(d);
+    _jpatcher* const patcher = newpatcher_fromdictionary(d);
     if (!x || !patcher) {
         object_free(x);
         return nullptr;

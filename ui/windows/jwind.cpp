@@ -3,12 +3,12 @@
 
 #include "app/menustate.h"
 #include "app/settings/preferences.h"
-#include "app/windoworder.h"
 #include "graphics/windowrect.h"
 #include "kernel/object/messagerow.h"
 #include "ui/menus/jmenu.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jwind_record.h"
+#include "ui/windows/windoworder.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

@@ -1,8 +1,8 @@
 // Closing windows without losing what they show.
-#include "app/quit.h"
 #include "packages/project.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
+#include "platform/alerts.h"
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/editors/jed_record.h"
 #include "ui/windows/jwind.h"

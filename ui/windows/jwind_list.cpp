@@ -1,8 +1,8 @@
 // All windows: by index, by native handle, in their order on the desktop, and which one is active.
-#include "app/windoworder.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jwind.h"
 #include "ui/windows/jwind_record.h"
+#include "ui/windows/windoworder.h"
 #include "zub/attr.h"
 #include "zub/typedmess.h"
 
@@ -76,21 +76,6 @@ void* frontmost_window() {
 
 void* backmost_window() {
     return jwind_getprev(frontmost_window()); // which begins anew at the back
-}
-
-void jwind_checkactive(void* window) {
-    void* const zub = "zub"_sym->thing;
-    for (symbol* const name : {"activewindow"_sym, "activenonfloatingwindow"_sym})
-        if (zub && object_attr_getobj(zub, name) == window)
-            object_attr_setobj(zub, name, nullptr);
-}
-
-void* interface_gettopwindow() {
-    return object_attr_getobj("zub"_sym->thing, "activewindow"_sym);
-}
-
-void* interface_gettopnonfloatingwindow() {
-    return object_attr_getobj("zub"_sym->thing, "activenonfloatingwindow"_sym);
 }
 
 void jwind_close_temporaries() {

@@ -1,9 +1,12 @@
 #include "ui/windows/toolwindow.h"
 
+#include "graphics/themecolor.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/newpatcher.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
+#include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -16,16 +19,30 @@ object* toolwindow_newpatcher(const _rect& place, const std::string& title, cons
     dictionary_appendlong(d, "presentation"_sym, 0);
     dictionary_appendlong(d, "noedit"_sym, 1);
     dictionary_appendsym(d, "toolbarid"_sym, gensym(toolbar));
-    atom argument;
-    atom_setobj(&argument, d);
-    auto* const patcher = (object*)object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
-    object_free(d);
+    auto* const patcher = (object*)newpatcher_fromdictionary(d);
     if (!patcher)
         return nullptr;
     object_attr_setsym(patcher, "title"_sym, gensym(title.c_str()));
     object_attr_setchar(patcher, "locked"_sym, 1);
     object_attr_setchar(patcher, "enablehscroll"_sym, 0);
     object_attr_setchar(patcher, "enablevscroll"_sym, 0);
+    return patcher;
+}
+
+_jpatcher* toolwindow_newpanel(const _rect& place, symbol* color) {
+    _dictionary* const d = dictionary_sprintf("@presentation 0 @toolbarvisible 0");
+    dictionary_appendtrect(d, "defrect"_sym, &place);
+    _jpatcher* const patcher = newpatcher_fromdictionary(d);
+    if (!patcher)
+        return nullptr;
+    const _jrgba background = theme_color(color);
+    for (symbol* const name : {"locked_bgcolor"_sym, "editing_bgcolor"_sym})
+        object_attr_setjrgba(patcher, name, &background);
+    object_attr_set_rect(patcher, "defrect"_sym, &place);
+    for (symbol* const name : {"noedit"_sym, "locked"_sym})
+        object_attr_setlong(patcher, name, 1);
+    for (symbol* const name : {"enablehscroll"_sym, "enablevscroll"_sym})
+        object_attr_setlong(patcher, name, 0);
     return patcher;
 }
 

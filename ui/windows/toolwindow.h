@@ -9,9 +9,12 @@
 
 typedef struct _dictionary _dictionary;
 typedef struct _jbox _jbox;
+typedef struct _jpatcher _jpatcher;
 
 // The patcher, locked and without a view. Null when it can't be made.
 object* toolwindow_newpatcher(const _rect& place, const std::string& title, const char* toolbar);
+// The same for a panel that floats over patchers, in a colour of the theme.
+_jpatcher* toolwindow_newpanel(const _rect& place, symbol* color);
 // A view of it, for a page of the sidebar or with a window of its own, whose commands `owner`
 // answers. Null when it can't be made.
 object* toolwindow_newview(void* patcher, void* owner, bool forpage);

@@ -4,7 +4,7 @@
 #include "patcher/functions.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "ui/frameclue.h"
-#include "view/PatcherComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/patcherview.h"
 #include "view/reveal.h"

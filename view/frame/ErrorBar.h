@@ -2,7 +2,7 @@
 // the object that raised it, the round button dismisses it.
 #pragma once
 
-#include "ui/MessageBarComponent.h"
+#include "ui/widgets/MessageBarComponent.h"
 
 struct _patcherview;
 

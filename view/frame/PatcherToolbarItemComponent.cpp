@@ -2,10 +2,10 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "ui/DrawableRemapper.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jclue.h"
-#include "view/PatcherComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/PatcherToolbarComponent.h"
 #include "view/patcherview.h"

@@ -1,7 +1,7 @@
 #include "view/frame/SaveByNameComponent.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "zub/symbol.h"
 #include "zub/translation.h"

@@ -2,8 +2,8 @@
 // says what came of it, and fades. Its owner saves; it hears "cleanup" at the end.
 #pragma once
 
-#include "ui/ClearableTextEditor.h"
-#include "ui/FindComponent.h"
+#include "ui/widgets/ClearableTextEditor.h"
+#include "ui/widgets/FindComponent.h"
 #include "zub/base.h"
 
 class PatcherFrameComponent;

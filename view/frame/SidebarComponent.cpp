@@ -1,8 +1,8 @@
 #include "view/frame/SidebarComponent.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "ui/ZubLookAndFeel.h"
 #include "ui/frameclue.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "view/patcherview.h"
 #include "view/tellboxes.h"
 #include "zub/attr.h"

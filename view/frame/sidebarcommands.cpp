@@ -1,8 +1,8 @@
 // The commands that open and close the sidebar of the window.
 #include "kernel/object/symbol_literal.h"
+#include "view/commands/viewcommands.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/sidebarcontroller.h"
-#include "view/viewcommands.h"
 #include "zub/attr.h"
 #include "zub/menu.h"
 

@@ -1,7 +1,7 @@
 #include "view/frame/sidebarcontroller.h"
 
 #include "browser/reference/refpages.h"
-#include "browser/search/sidebarsearch.h"
+#include "browser/windows/searchsidebar/sidebarsearch.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping.h"

@@ -7,7 +7,7 @@
 // pointer) is closed in its destructor.
 #pragma once
 
-#include "view/PatcherComponent.h"
+#include "view/canvas/PatcherComponent.h"
 
 class Gesture {
 public:

@@ -1,7 +1,7 @@
 #include "view/gestures/MoveSegment.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "view/PatchlineComponent.h"
+#include "view/cords/PatchlineComponent.h"
 #include "zub/jpatchercontroller.h"
 
 #include <cmath>

@@ -6,7 +6,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/beforechange.h"
 #include "ui/windows/jclue.h"
-#include "view/BoxScalingComponent.h"
+#include "view/boxes/BoxScalingComponent.h"
 #include "view/gestures/SizeBoxes.h"
 #include "zub/atom.h"
 #include "zub/jbox.h"

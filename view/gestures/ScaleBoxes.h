@@ -2,7 +2,7 @@
 #pragma once
 
 #include "ui/bubbles/MyBubbleMessageComponent.h"
-#include "view/BoxScalingComponent.h"
+#include "view/boxes/BoxScalingComponent.h"
 #include "view/gestures/Drag.h"
 #include "view/gestures/MovedBoxes.h"
 

@@ -1,7 +1,7 @@
 // Drags an edge or a corner of a selected box. All that are selected change by the same distance.
 #pragma once
 
-#include "view/BoxSizingComponent.h"
+#include "view/boxes/BoxSizingComponent.h"
 #include "view/gestures/Drag.h"
 #include "view/gestures/MovedBoxes.h"
 #include "view/gestures/Snapping.h"

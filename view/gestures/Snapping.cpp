@@ -5,7 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/fields.h"
-#include "view/BoxComponent.h"
+#include "view/boxes/BoxComponent.h"
 #include "view/patcherview.h"
 #include "zub/boxlists.h"
 #include "zub/jbox.h"

@@ -2,7 +2,7 @@
 // line with others, on the grid. Lines show with what it is in line.
 #pragma once
 
-#include "view/PatcherComponent.h"
+#include "view/canvas/PatcherComponent.h"
 
 #include <array>
 #include <functional>

@@ -1,7 +1,7 @@
 // The one step of undo that a gesture leaves: open from its first change until it ends.
 #pragma once
 
-#include "view/PatcherComponent.h"
+#include "view/canvas/PatcherComponent.h"
 
 class UndoStep {
 public:

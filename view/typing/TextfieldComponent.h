@@ -6,7 +6,7 @@
 // box's own "enter". Then box, canvas and view may be gone.
 #pragma once
 
-#include "view/ZoomableComponent.h"
+#include "view/canvas/ZoomableComponent.h"
 
 class AutoCompletionComponent;
 class BoxComponent;

@@ -2,8 +2,8 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "ui/menus/ZubMenuModel.h"
-#include "view/BoxComponent.h"
-#include "view/PatcherComponent.h"
+#include "view/boxes/BoxComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "view/typing/TextfieldComponent.h"
 #include "zub/atom.h"
 #include "zub/class.h"

@@ -1,8 +1,8 @@
 #include "view/typing/editmessages.h"
 
 #include "graphics/readabletext.h"
-#include "view/BoxComponent.h"
-#include "view/PatcherComponent.h"
+#include "view/boxes/BoxComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "view/typing/TextfieldComponent.h"
 #include "view/typing/TextfieldTextEditor.h"

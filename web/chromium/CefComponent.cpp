@@ -1,6 +1,6 @@
 #include "web/chromium/CefComponent.h"
 
-#include "view/PatcherComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "web/chromium/input.h"
 
 #include <cmath>

@@ -6,7 +6,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
-#include "view/givetoview.h"
+#include "view/boxcontents/givetoview.h"
 #include "view/patcherview.h"
 #include "web/addresses.h"
 #include "web/chromium/CefComponent.h"

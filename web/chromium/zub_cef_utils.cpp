@@ -65,7 +65,7 @@ static void write_dictionary(_dictionary* from, Dictionary& to, int depth) {
     dictionary_transaction_lock(from);
     long count = 0;
     symbol** keys = nullptr;
-    dictionary_getkeys(from, &count, &keys);
+    dictionary_getkeys_ordered(from, &count, &keys);
     for (long i = 0; i < count; ++i) {
         atom value{};
         Value written;

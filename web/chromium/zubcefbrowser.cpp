@@ -2,7 +2,7 @@
 // the mouse and the keys, and answers where the page lies and what its pictures are.
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "view/modifiers.h"
+#include "view/canvas/modifiers.h"
 #include "web/chromium/ZubCefClient.h"
 #include "web/chromium/input.h"
 #include "web/chromium/startup.h"

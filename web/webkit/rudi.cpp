@@ -9,7 +9,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
-#include "view/givetoview.h"
+#include "view/boxcontents/givetoview.h"
 #include "web/addresses.h"
 #include "web/pagebox.h"
 #include "web/pagecomponents.h"

@@ -1,9 +1,10 @@
 // The tree of a project with 5,000 files.
 #include "bench/support/yardstick.h"
+#include "bench/ui/support/framework.h"
 #include "packages/projects/records.h"
 #include "packages/windows/ProjectViewComponent.h"
 #include "tests/support/start_kernel.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/object.h"
 
 #include <string>
@@ -19,7 +20,7 @@ std::string name_of(int i) {
 _project* project() {
     static _project* const made = [] {
         start_kernel();
-        [[maybe_unused]] static auto* const juce = new juce::ScopedJuceInitialiser_GUI;
+        start_framework();
         project_init();
         auto* const x = (_project*)object_new(gensym("nobox"), gensym("project"), gensym("large"),
                                               (long)PROJECT_INPATCHER, 3L);

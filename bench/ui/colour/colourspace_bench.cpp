@@ -1,14 +1,10 @@
 // The field in which a colour is picked, painted anew while the hue is dragged, and while only the
 // tone is.
 #include "bench/support/yardstick.h"
+#include "bench/ui/support/framework.h"
 #include "ui/colour/JColourSelector.h"
 
 #include <juce_gui_extra/juce_gui_extra.h>
-
-static void start_framework() {
-    // Never ended: what JUCE keeps in static variables is gone before it would be.
-    [[maybe_unused]] static auto* const juce = new juce::ScopedJuceInitialiser_GUI;
-}
 
 static juce::Colour dragged(int step, bool hue) {
     const float part = (float)(step % 97) / 97;

@@ -1,5 +1,6 @@
 // Large texts in the code editor, and how fast they get their colours.
 #include "bench/support/yardstick.h"
+#include "bench/ui/support/framework.h"
 #include "tests/support/start_kernel.h"
 #include "ui/editors/JSCodeTokeniser.h"
 #include "ui/editors/JedTextEditor.h"
@@ -29,8 +30,7 @@ object* owner() {
         class_register(gensym("nobox"), c);
         auto* const x = (benchowner*)object_alloc(c);
         x->syntax = gensym(".js");
-        // Never ended: what JUCE keeps in static variables is gone before it would be.
-        [[maybe_unused]] static auto* const juce = new juce::ScopedJuceInitialiser_GUI;
+        start_framework();
         return &x->ob;
     }();
     return made;

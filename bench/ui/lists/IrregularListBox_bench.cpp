@@ -1,5 +1,6 @@
 // One more line in a long list, as the console adds them.
 #include "bench/support/yardstick.h"
+#include "bench/ui/support/framework.h"
 #include "ui/lists/IrregularListBox.h"
 
 namespace {
@@ -17,13 +18,8 @@ struct FlatModel : juce::ListBoxModel {
     int rows = 0;
 };
 
-void start() {
-    // Never ended: what JUCE keeps in static variables is gone before it would be.
-    [[maybe_unused]] static auto* const juce = new juce::ScopedJuceInitialiser_GUI;
-}
-
 void add_uneven(benchmark::State& state, int rows) {
-    start();
+    start_framework();
     UnevenModel model;
     juce::IrregularListBox list("", &model);
     list.setVisible(true);
@@ -42,7 +38,7 @@ void add_to_few(benchmark::State& state) {
 }
 
 void add_flat(benchmark::State& state) {
-    start();
+    start_framework();
     FlatModel model;
     juce::ListBox list("", &model);
     list.setVisible(true);

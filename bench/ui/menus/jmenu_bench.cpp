@@ -1,6 +1,7 @@
 // Refreshing all menus before one opens: 2,000 items, whose receiver tells for each whether it is
 // enabled, against as many virtual calls.
 #include "bench/support/yardstick.h"
+#include "bench/ui/support/framework.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/start_kernel.h"
 #include "ui/menus/jmenu.h"
@@ -50,8 +51,7 @@ struct Menus {
     void* owner;
 
     Menus() {
-        // Never ended: what JUCE keeps in static variables is gone before it would be.
-        [[maybe_unused]] static auto* const juce = new juce::ScopedJuceInitialiser_GUI;
+        start_framework();
         start_kernel();
         jmenu_init();
         zubclass* const c =

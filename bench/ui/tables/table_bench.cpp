@@ -1,15 +1,11 @@
 // Tables that ask their client for every cell, against tables that have it all at hand.
 #include "bench/support/yardstick.h"
+#include "bench/ui/support/framework.h"
 #include "kernel/object/symbol_literal.h"
-#include "objects/builtin.h"
-#include "tests/support/start_kernel.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/tables/DataViewComponent.h"
 #include "ui/tables/jdataview.h"
 #include "zub/class.h"
-#include "zub/clock.h"
-#include "zub/eventcontext.h"
-#include "zub/jpatcher.h"
 #include "zub/object.h"
 
 #include <algorithm>
@@ -34,18 +30,11 @@ void getcelltext(benchclient*, symbol*, void* row, char* text, long size) {
 }
 
 void start() {
-    // Never ended: what JUCE keeps in static variables is gone before it would be.
-    [[maybe_unused]] static auto* const juce = new juce::ScopedJuceInitialiser_GUI;
-    static const bool started = [] {
-        start_kernel();
-        eventcontext_startup();
-        scheduler_init();
-        jpatcher_api_init();
-        internals_initclass();
+    start_patchers();
+    [[maybe_unused]] static const bool started = [] {
         juce::LookAndFeel::setDefaultLookAndFeel(new ZubLookAndFeel);
         return true;
     }();
-    (void)started;
 }
 
 _jdataview* new_table(long count, int columnCount) {

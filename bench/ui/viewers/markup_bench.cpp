@@ -1,5 +1,6 @@
 // Laying out rich text.
 #include "bench/support/yardstick.h"
+#include "bench/ui/support/framework.h"
 #include "graphics/fonts.h"
 #include "tests/support/start_kernel.h"
 #include "ui/viewers/markup_layout.h"
@@ -10,7 +11,7 @@ constexpr int paragraphs = 100;
 
 void start() {
     start_kernel();
-    [[maybe_unused]] static auto* const juce = new juce::ScopedJuceInitialiser_GUI; // never ended
+    start_framework();
 }
 
 void lay_out_markup(benchmark::State& state) {

@@ -2,19 +2,16 @@
 // window system does, which is the same for both, isn't counted.
 #include "app/zubobject.h"
 #include "bench/support/yardstick.h"
+#include "bench/ui/support/framework.h"
 #include "files/paths/pathobject.h"
 #include "kernel/object/symbol_literal.h"
-#include "objects/builtin.h"
-#include "tests/support/start_kernel.h"
 #include "ui/menus/interfacefile.h"
 #include "ui/userinterface.h"
-#include "view/PatcherComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
-#include "zub/clock.h"
 #include "zub/dictionary.h"
-#include "zub/eventcontext.h"
 #include "zub/jcolor.h"
 #include "zub/json.h"
 #include "zub/menu.h"
@@ -28,13 +25,7 @@ constexpr int width = 800, height = 600;
 
 static _jpatcher* patcher() {
     static _jpatcher* const x = [] {
-        // Never ended: what JUCE keeps in static variables is gone before it would be.
-        [[maybe_unused]] static auto* const juce = new juce::ScopedJuceInitialiser_GUI;
-        start_kernel();
-        eventcontext_startup();
-        scheduler_init();
-        jpatcher_api_init();
-        internals_initclass();
+        start_patchers();
         m_obj_init();
         jmenu_init();
         const std::string folder = std::filesystem::absolute("resources/interfaces").string();

@@ -2,7 +2,7 @@
 #include "bench/support/yardstick.h"
 #include "bench/view/benchcanvas.h"
 #include "kernel/object/symbol_literal.h"
-#include "view/PatcherComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "web/chromium/ChromiumEngine.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -12,14 +12,14 @@
 #include "zub/outlet.h"
 #include "zub/typedmess.h"
 
+#include <X11/Xlib.h> // last: its macros have common names
+#include <X11/Xutil.h>
+
 #include <atomic>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <thread>
-
-#include <X11/Xlib.h> // last: its macros have common names
-#include <X11/Xutil.h>
 
 using namespace chromium;
 

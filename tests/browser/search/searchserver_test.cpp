@@ -1,6 +1,6 @@
 // The search of the sidebar: its script, asked as the page asks it, and what the page may want.
 #include "browser/search/searchserver.h"
-#include "browser/search/sidebarsearch.h"
+#include "browser/windows/searchsidebar/sidebarsearch.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"

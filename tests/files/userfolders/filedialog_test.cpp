@@ -1,3 +1,4 @@
+#include "files/types/filetype.h"
 #include "files/userfolders/filedialog.h"
 #include "files/userfolders/preferencefolder.h"
 #include "platform/desktop.h"
@@ -53,7 +54,7 @@ private:
     desktop_calls before;
 };
 
-constexpr uint32_t key = 'a' << 24 | 'b' << 16 | ' ' << 8 | ' ';
+constexpr uint32_t key = filetype("ab  ");
 
 } // namespace
 

@@ -1,10 +1,13 @@
 // The bytes of collectives, both ways, and what damaged ones do.
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/collectives/record.h"
 #include "packages/packages.h"
+#include "patcher/snapshots/snapshot.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
+#include "zub/dictionary.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
@@ -28,14 +31,10 @@ protected:
         FolderTest::TearDown();
     }
 
-    static uint32_t type(const char (&code)[5]) {
-        return (uint32_t)code[0] << 24 | (uint32_t)code[1] << 16 | (uint32_t)code[2] << 8 |
-               (uint32_t)code[3];
-    }
     static xpcentry* add(xpcoll* x, const char* name, const std::string& text, long flags = 0) {
         const sysmem_handle data = sysmem_newhandle(0);
         sysmem_ptrandhand(text.data(), data, text.size());
-        xpcentry* const entry = xpcoll_addhandle(x, data, name, type("TEXT"), 0, 0, flags, 7);
+        xpcentry* const entry = xpcoll_addhandle(x, data, name, filetype("TEXT"), 0, 0, flags, 7);
         sysmem_freehandle(data);
         return entry;
     }
@@ -45,7 +44,7 @@ protected:
         return x;
     }
     xpcoll* open(const char* name) const {
-        return xpcoll_open(name, id(), type("zb@c"), 0, 0, nullptr);
+        return xpcoll_open(name, id(), filetype("zb@c"), 0, 0, nullptr);
     }
     static std::string text_of(xpcoll* x, const char* name) {
         sysfile* file = nullptr;
@@ -155,7 +154,7 @@ TEST_F(Container, FindsEntriesByName) {
     EXPECT_EQ(
         xpcoll_filesearch(std::string(3000, 'x').c_str(), 0, &path, &found, nullptr, 0, &spare),
         -1);
-    const uint32_t sounds[] = {type("WAVE")};
+    const uint32_t sounds[] = {filetype("WAVE")};
     EXPECT_EQ(xpcoll_filesearch("verse.txt", 0, &path, &found, sounds, 1, &spare), -1);
     xpcoll_renameentry(x, nullptr, "New"_sym);
     EXPECT_EQ(xpcoll_getnamedentry(x, "new"_sym), xpcoll_getnamedentry(x, nullptr));
@@ -182,6 +181,23 @@ TEST_F(Container, FindsEntriesByName) {
     EXPECT_EQ(xpcoll_fromvolid(volume), x);
     sysfile_close(file);
     EXPECT_EQ(xpcoll_fromvolid(volume), nullptr);
+}
+
+// Those that were in a folder of somebody else's.
+TEST_F(Container, HasTheSnapshotsOfItsPatchers) {
+    _dictionary* const snapshot = dictionary_new();
+    snapshot_append_fileref(snapshot, "take"_sym, "take.zubsnap"_sym, "/somebody/else"_sym, ps_,
+                            -1);
+    EXPECT_FALSE(snapshot_fileexists(snapshot));
+    xpcoll* x = begin("a.zbf");
+    add(x, "take.zubsnap", "{}")->type = TYPE_SNAPSHOT;
+    ASSERT_EQ(xpcoll_endwrite(x), 0);
+    object_free(x);
+    x = open("a.zbf");
+    EXPECT_TRUE(snapshot_fileexists(snapshot));
+    object_free(x);
+    EXPECT_FALSE(snapshot_fileexists(snapshot));
+    object_free(snapshot);
 }
 
 TEST_F(Container, HoldsDataUnderAName) {

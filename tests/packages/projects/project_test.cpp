@@ -1,5 +1,6 @@
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "packages/projects/messages.h"
 #include "tests/packages/projects/projecttest.h"
 #include "tests/support/objects.h"
@@ -33,7 +34,7 @@ TEST_F(Projects, SortFilesByKind) {
     } cases[] = {{"patcher", "patchers"}, {"audiofile", "media"}, {"object", "externals"},
                  {"json", "data"},        {"folder", "other"},    {"lua", "code"}};
     for (const auto& c : cases)
-        EXPECT_STREQ(project_category_forkind(gensym(c.kind))->name->name, c.category) << c.kind;
+        EXPECT_STREQ(project_find_cat(gensym(c.kind))->name->name, c.category) << c.kind;
 }
 
 TEST_F(Projects, BringFilesIntoTheFoldersOfTheirCategories) {
@@ -226,6 +227,33 @@ TEST_F(Projects, UseASearchFolderAgainThatComesBack) {
     fs::rename(folder / "unplugged", folder / "disk");
     project_pathcache_rebuild(x);
     EXPECT_EQ(located(x, "loop.wav"), "disk/loop.wav");
+}
+
+TEST_F(Projects, TakeAllTheirFoldersOutOfTheFileDatabase) {
+    static std::vector<t_pathid> listed;
+    const kernel_upcalls before = g_upcalls;
+    g_upcalls.zubdb_addfolder = [](short folder) -> long {
+        listed.push_back(folder);
+        return 0;
+    };
+    g_upcalls.zubdb_removefolder = [](short folder) -> long {
+        EXPECT_EQ(listed.back(), folder); // inner folders go first
+        std::erase(listed, folder);
+        return 0;
+    };
+    write("song/media/loops/beat.wav", "");
+    _project* const x = open();
+    const auto has = [this](const char* name) {
+        return std::count(listed.begin(), listed.end(), id(name));
+    };
+    EXPECT_EQ(has("song"), 1);
+    EXPECT_EQ(has("song/media/loops"), 1);
+    std::filesystem::remove_all(folder / "song/media/loops");
+    project_pathcache_rebuild(x);
+    EXPECT_EQ(has("song"), 1);
+    project_free_open();
+    EXPECT_TRUE(listed.empty());
+    g_upcalls = before;
 }
 
 TEST_F(Projects, KeepThePlacesOfFilesOnADiskThatIsAway) {

@@ -264,8 +264,9 @@ TEST_F(MapEdits, GoIntoFilesAndBack) {
     new_dial(p, {.name = "b"});
     map("7.ctrl.0.chan.midi", "a", {.max = 9});
     map("8.ctrl.0.chan.midi", "b");
+    path_setdefault(folder.id(), 0);
+    parameter_map_dosavemappings(table(), "show");
     const std::string file = (folder.folder / "show.zubmap").string();
-    parameter_map_dosavemappings(table(), file.c_str());
     const std::string all = maps();
     parameter_map_clear(table());
     map("1.ctrl.0.chan.midi", "b");

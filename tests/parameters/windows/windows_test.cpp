@@ -14,7 +14,7 @@
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
-#include "view/ParameterMappingOverlay.h"
+#include "view/mapping/ParameterMappingOverlay.h"
 #include "zub/class.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/loader.h"

@@ -98,6 +98,33 @@ TEST_F(Encapsulation, GivesPortsNamesOfTheirOwn) {
               "inlet>my-obj-in-1 my-obj-in-1>my-obj-out-1 my-obj-out-1>outlet");
 }
 
+// A plug-in may write over all that its box has written.
+TEST_F(Encapsulation, KeepsCordsOfObjectsThatWriteNoNames) {
+    static zubclass* s_class;
+    s_class = class_new(
+        "nameless", (method) + [] { return object_alloc(s_class); }, nullptr, sizeof(object),
+        nullptr, ATYPE_NOTHING);
+    class_addmethod(
+        s_class, (method) + [](void*, _dictionary* d) { dictionary_deleteentry(d, "id"_sym); },
+        "appendtodictionary", ATYPE_CANT, 0);
+    class_register("box"_sym, s_class);
+    new_box(p, R"({"id": "s", "text": "p", "patching_rect": [10, 10, 50, 22],
+                   "patcher": {"boxes": [
+                     {"box": {"id": "i", "zubclass": "inlet", "patching_rect": [10, 10, 30, 30]}},
+                     {"box": {"id": "n", "zubclass": "newobj", "text": "nameless", "varname": "n",
+                              "patching_rect": [10, 50, 50, 22]}},
+                     {"box": {"id": "m", "zubclass": "newobj", "text": "nameless", "varname": "m",
+                              "patching_rect": [10, 90, 50, 22]}}],
+                    "lines": [{"patchline": {"source": ["i", 0], "destination": ["n", 0]}}]}})",
+            "newobj");
+    jbox_set_varname(add_box("a", 20, 0), "a"_sym);
+    ASSERT_NE(the_subpatcher(), nullptr);
+    jpatchercontroller_connectobjects(x, box("a"), 0, the_subpatcher(), 0, nullptr);
+    ASSERT_EQ(cords(p), "a>newobj");
+    EXPECT_EQ(send("deencapsulate", {atom_of(the_subpatcher())}), 0);
+    EXPECT_EQ(cords(p), "a>n");
+}
+
 namespace {
 struct worker {
     object ob;

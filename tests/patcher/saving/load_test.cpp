@@ -1,6 +1,6 @@
 #include "kernel/object/symbol_literal.h"
-#include "objects/builtin.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/saving/dependencies.h"

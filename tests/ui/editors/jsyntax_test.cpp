@@ -2,10 +2,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
-#include "ui/ZubLookAndFeel.h"
 #include "ui/editors/ExprCodeTokeniser.h"
 #include "ui/editors/JSCodeTokeniser.h"
 #include "ui/editors/LuaCodeTokeniser.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/syntax.h"
 
 #include <random>

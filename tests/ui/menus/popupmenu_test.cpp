@@ -5,7 +5,7 @@
 #include "tests/view/support/view.h"
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/menus/popupmenu.h"
-#include "view/modifiers.h"
+#include "view/canvas/modifiers.h"
 #include "zub/class.h"
 #include "zub/desktop.h"
 #include "zub/object.h"

@@ -3,7 +3,7 @@
 #include "tests/audio/engine.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/toolbars/ToolbarControlComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/PatcherToolbarItemComponent.h"

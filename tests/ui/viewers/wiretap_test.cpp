@@ -1,5 +1,5 @@
 // Watchpoints: what they record, and what becomes of them.
-#include "app/menucommands.h"
+#include "app/tracing.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"

@@ -4,7 +4,7 @@
 #include "tests/view/support/view.h"
 #include "ui/bubbles/MyBubbleMessageComponent.h"
 #include "ui/dialogs/popup.h"
-#include "view/BoxComponent.h"
+#include "view/boxes/BoxComponent.h"
 #include "view/bubbles/PopupComponent.h"
 #include "zub/object.h"
 

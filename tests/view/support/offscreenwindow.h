@@ -7,7 +7,7 @@
 #pragma once
 
 #include "tests/ui/support/OffscreenPeer.h"
-#include "view/PatcherComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "view/patcherview.h"
 
 class OffscreenWindow {

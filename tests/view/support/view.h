@@ -9,7 +9,7 @@
 
 #include "patcher/cords/jpatchline.h"
 #include "tests/support/scheduler.h"
-#include "view/PatcherComponent.h"
+#include "view/canvas/PatcherComponent.h"
 #include "view/patcherview.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"

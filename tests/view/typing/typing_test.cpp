@@ -4,11 +4,11 @@
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
-#include "view/BoxComponent.h"
+#include "view/boxes/BoxComponent.h"
+#include "view/commands/viewcommands.h"
 #include "view/typing/AutoCompletionComponent.h"
 #include "view/typing/TextfieldComponent.h"
 #include "view/typing/TextfieldTextEditor.h"
-#include "view/viewcommands.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -312,25 +312,28 @@ TEST_F(Typing, IntoANewBoxIsTakenBackByEscape) {
     EXPECT_FALSE(jpatchercontroller_canundo(jpatcher_get_controller(patcher)));
 }
 
+// Boxes whose text can be edited while the patcher is.
+static zubclass* new_textclass(const char* name) {
+    zubclass* const c = class_new(
+        name,
+        (method) + [](symbol* name, long count, atom* atoms) -> void* {
+            auto* const x = (_jbox*)object_alloc(class_getifloaded("box"_sym, name));
+            if (jbox_new(x, boxflag_textfield, count, atoms))
+                return nullptr;
+            x->firstin = &x->header;
+            object_attr_setchar(x->textfield, "editwhenunlocked"_sym, 1);
+            jbox_ready(x);
+            return x;
+        },
+        (method)jbox_free, sizeof(_jbox), nullptr, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, boxflag_textfield);
+    class_register("box"_sym, c);
+    return c;
+}
+
 TEST_F(Typing, WordsAreKeptByEscape) {
-    static zubclass* const words = [] {
-        zubclass* const c = class_new(
-            "wordbox",
-            (method) + [](symbol*, long count, atom* atoms) -> void* {
-                auto* const x = (_jbox*)object_alloc(class_getifloaded("box"_sym, "wordbox"_sym));
-                if (jbox_new(x, boxflag_textfield, count, atoms))
-                    return nullptr;
-                x->firstin = &x->header;
-                object_attr_setchar(x->textfield, "editwhenunlocked"_sym, 1);
-                jbox_ready(x);
-                return x;
-            },
-            (method)jbox_free, sizeof(_jbox), nullptr, ATYPE_GIMME, 0);
-        c->flags |= CLASS_FLAG_NEWDICTIONARY;
-        jbox_initclass(c, boxflag_textfield);
-        class_register("box"_sym, c);
-        return c;
-    }();
+    static zubclass* const words = new_textclass("wordbox");
     ASSERT_NE(words, nullptr);
     for (const char* text : {"", "hello"}) {
         SCOPED_TRACE(text);
@@ -351,20 +354,7 @@ TEST_F(Typing, WordsAreKeptByEscape) {
 TEST_F(Typing, GoesOnWhenAllVanishesBetweenTwoLetters) {
     static std::function<void()> s_vanish;
     static zubclass* const typed = [] {
-        zubclass* const c = class_new(
-            "vanishbox",
-            (method) + [](symbol*, long count, atom* atoms) -> void* {
-                auto* const x = (_jbox*)object_alloc(class_getifloaded("box"_sym, "vanishbox"_sym));
-                if (jbox_new(x, boxflag_textfield, count, atoms))
-                    return nullptr;
-                x->firstin = &x->header;
-                object_attr_setchar(x->textfield, "editwhenunlocked"_sym, 1);
-                jbox_ready(x);
-                return x;
-            },
-            (method)jbox_free, sizeof(_jbox), nullptr, ATYPE_GIMME, 0);
-        c->flags |= CLASS_FLAG_NEWDICTIONARY;
-        jbox_initclass(c, boxflag_textfield);
+        zubclass* const c = new_textclass("vanishbox");
         class_addmethod(
             c,
             (method) +
@@ -373,7 +363,6 @@ TEST_F(Typing, GoesOnWhenAllVanishesBetweenTwoLetters) {
                         vanish();
                 },
             "textchanged", ATYPE_CANT, 0);
-        class_register("box"_sym, c);
         return c;
     }();
     ASSERT_NE(typed, nullptr);

@@ -61,6 +61,13 @@ TEST_F(PageValues, ReadAndWriteWhatPagesSend) {
               R"({"a" : 2.500000, "b" : "x", "c" : [true, null, -1]})");
 }
 
+TEST_F(PageValues, KeepTheOrderOfTheirKeys) {
+    const char* const script = R"({"x":1,"a":2,"y":3,"b":4,"k":5})";
+    _dictionary* const d = parse_record(script);
+    EXPECT_EQ(text_of(d), script);
+    object_free(d);
+}
+
 TEST_F(PageValues, BecomeAtomsAndBack) {
     _string* const text = string_new("object");
     const atom string = typed_atom(ATYPE_OBJ, (long)text);

@@ -11,7 +11,7 @@
 #include "tests/ui/support/OffscreenPeer.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
-#include "ui/ZubLookAndFeel.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/tables/DataTableComponent.h"
 #include "ui/tables/DataViewComponent.h"
 #include "ui/tables/jdataview.h"

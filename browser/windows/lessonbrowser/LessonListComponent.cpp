@@ -1,0 +1,157 @@
+#include "browser/windows/lessonbrowser/LessonListComponent.h"
+
+#include "graphics/context.h"
+#include "kernel/object/symbol_literal.h"
+#include "ui/DrawableRemapper.h"
+#include "ui/lookandfeel/ZubLookAndFeel.h"
+#include "zub/systime.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <utility>
+
+namespace {
+constexpr int rowHeight = 100;
+constexpr int coverWidth = 130;
+
+juce::Colour color_of_state(long state) {
+    _jrgba color;
+    lesson_colorforstate(state, &color);
+    return juce_color_from_jrgba(color);
+}
+
+juce::Rectangle<int> play_button(int width) {
+    return {width - 87, 25, 45, 45};
+}
+
+// With lines of much the same length, as long as they don't get more by that.
+void draw(juce::Graphics& g, const juce::AttributedString& text, juce::Rectangle<int> area) {
+    juce::TextLayout full, balanced;
+    full.createLayout(text, (float)area.getWidth());
+    balanced.createLayoutWithBalancedLineLengths(text, (float)area.getWidth());
+    (balanced.getNumLines() > full.getNumLines() ? full : balanced).draw(g, area.toFloat());
+}
+
+juce::String description_of(const lesson& shown) {
+    const juce::String text = juce::String::fromUTF8(shown.description);
+    return shown.minutes
+               ? text + juce::String::formatted(" (" + juce::String(format_tr("%ld minutes")) + ")",
+                                                (long)shown.minutes)
+               : text;
+}
+} // namespace
+
+LessonListComponent::LessonListComponent(const std::vector<lesson*>& shownLessons)
+    : lessons(shownLessons), list({}, this) {
+    list.setRowHeight(rowHeight);
+    list.setColour(juce::ListBox::backgroundColourId, juce::Colours::transparentBlack);
+    list.setWantsKeyboardFocus(false);
+    list.setMouseClickGrabsKeyboardFocus(false);
+    addAndMakeVisible(list);
+    list.addMouseListener(this, true);
+    empty.setText(
+        juce::String::fromUTF8(str_tr("Lessons come with packages, and none is installed.")),
+        juce::String::fromUTF8(str_tr("Guided Tour")),
+        [] { object_method_typed("zub"_sym->thing, "forcestartuptour"_sym, 0, nullptr, nullptr); });
+    addChildComponent(empty);
+}
+
+LessonListComponent::~LessonListComponent() {
+    list.removeMouseListener(this);
+}
+
+void LessonListComponent::resized() {
+    list.setBounds(getLocalBounds());
+    empty.setBounds(getLocalBounds());
+}
+
+void LessonListComponent::updateList() {
+    hoveredRow = -1;
+    isOverButton = false;
+    list.deselectAllRows();
+    list.updateContent();
+    list.repaint();
+    empty.setVisible(lessons.empty());
+}
+
+juce::String LessonListComponent::getNameForRow(int row) {
+    return juce::isPositiveAndBelow(row, getNumRows())
+               ? juce::String::fromUTF8(lessons[(size_t)row]->title->name)
+               : juce::String();
+}
+
+void LessonListComponent::paintListBoxItem(int row, juce::Graphics& g, int width, int height,
+                                           bool) {
+    if (!juce::isPositiveAndBelow(row, getNumRows()))
+        return;
+    lesson& shown = *lessons[(size_t)row];
+    const juce::Colour below = interface_color(row % 2 ? "lessonbrowser_row1_background"_sym
+                                                       : "lessonbrowser_row2_background"_sym);
+    const juce::Colour color = interface_color("patcherbrowser_results_textcolor"_sym);
+    const juce::Font plain = interface_font(13), bold = interface_font(13, "Bold");
+    g.fillAll(below);
+
+    int left = 17;
+    if (shown.isnew) {
+        juce::Drawable* star = nullptr;
+        jsvg_load_drawable("novel.svg", &star);
+        draw_icon(g, star, {9, 8, 25, 25}, juce::Colours::red, below);
+        left = 37;
+    }
+    juce::AttributedString title, description, status;
+    title.append(getNameForRow(row), bold, color);
+    draw(g, title, {left, 10, width - 140 - left, 20});
+    description.append(description_of(shown), plain, color);
+    draw(g, description, {17, 30, width - 157, 40});
+
+    datetime date{};
+    long state = LESSON_TODO;
+    const bool isDated = lesson_status(&shown, &date, &state) != 0;
+    status.append(juce::String::fromUTF8(lesson_statetext(state)), state ? bold : plain,
+                  color_of_state(state));
+    if (isDated) {
+        char text[512];
+        sysdateformat_formatdatetime(&date, 0, 0, text, sizeof text);
+        status.append("  " + juce::String::fromUTF8(text), plain, color);
+    }
+    draw(g, status, {17, 70, width - 157, 20});
+
+    if (shown.cover)
+        g.drawImage(jgraphics_image_from_surface(shown.cover),
+                    juce::Rectangle<int>(width - coverWidth, 0, coverWidth, height).toFloat());
+    if (row != hoveredRow)
+        return;
+    const auto button = play_button(width).toFloat();
+    g.setColour(juce::Colours::white.withAlpha(isOverButton ? 0.9f : 0.64f));
+    g.fillEllipse(button);
+    g.setColour(juce::Colours::darkgrey);
+    g.drawEllipse(button, 5);
+    juce::Path triangle;
+    const auto right = (float)width;
+    triangle.addTriangle(right - 70, 38, right - 53, 48, right - 70, 58);
+    g.fillPath(triangle);
+}
+
+void LessonListComponent::handleMouse(const juce::MouseEvent& event) {
+    const juce::Point<int> point = event.getEventRelativeTo(&list).getPosition();
+    const int row = list.getLocalBounds().contains(point)
+                        ? list.getRowContainingPosition(point.x, point.y)
+                        : -1;
+    const int hovered = juce::isPositiveAndBelow(row, getNumRows()) ? row : -1;
+    const juce::Rectangle<int> place = list.getRowPosition(hovered, true);
+    const bool over =
+        hovered >= 0 && play_button(place.getWidth()).contains(point - place.getPosition());
+    if (hovered == hoveredRow && over == isOverButton)
+        return;
+    list.repaintRow(std::exchange(hoveredRow, hovered));
+    isOverButton = over;
+    list.repaintRow(hovered);
+}
+
+void LessonListComponent::mouseUp(const juce::MouseEvent& event) {
+    handleMouse(event);
+    if (hoveredRow >= 0 && !event.mouseWasDraggedSinceMouseDown())
+        lesson_show(lessons[(size_t)hoveredRow]); // comes last: it refreshes the list
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,67 @@
+#include "browser/windows/lessonbrowser/lessonlist.h"
+
+#include "browser/windows/lessonbrowser/LessonListComponent.h"
+#include "kernel/object/messagerow.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/facebox.h"
+#include "view/boxcontents/givetoview.h"
+#include "zub/class.h"
+
+#include <utility>
+
+static zubclass* s_class;
+
+static void newpatcherview(lessonlist* x, void* view) {
+    auto* const made = give_to_view(view, x, std::make_unique<LessonListComponent>(*x->lessons));
+    if (made)
+        x->components->emplace_back(view, made);
+}
+
+static void freepatcherview(lessonlist* x, void* view) {
+    std::erase_if(*x->components, [view](const auto& each) { return each.first == view; });
+}
+
+static void ignore_view(lessonlist*, void*) {
+}
+
+void lessonlist_show(_jbox* box, std::vector<lesson*> lessons) {
+    auto* const x = (lessonlist*)box;
+    *x->lessons = std::move(lessons);
+    for (const auto& [view, component] : *x->components)
+        component->updateList();
+}
+
+static void* lessonlist_new(symbol*, long count, atom* atoms) {
+    auto* const x = facebox_new<lessonlist>(s_class, count, atoms);
+    if (!x)
+        return nullptr;
+    x->lessons = new std::vector<lesson*>;
+    x->components = new std::vector<std::pair<void*, LessonListComponent*>>;
+    facebox_ready(x, count, atoms);
+    return x;
+}
+
+static void lessonlist_free(lessonlist* x) {
+    jbox_free(&x->box); // the views let their components go
+    delete std::exchange(x->components, nullptr);
+    delete std::exchange(x->lessons, nullptr);
+}
+
+void lessonlist_initclass() {
+    zubclass* const c = s_class =
+        class_new("lessonlist", (method)lessonlist_new, (method)lessonlist_free, sizeof(lessonlist),
+                  nullptr, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, 0);
+    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0 0 100 100");
+    const messagerow messages[] = {
+        {"newpatcherview", (method)newpatcherview},
+        {"freepatcherview", (method)freepatcherview},
+        {"patcherview_vis", (method)ignore_view},
+        {"patcherview_invis", (method)ignore_view},
+    };
+    class_addmessages(c, messages);
+    class_register("box"_sym, c);
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

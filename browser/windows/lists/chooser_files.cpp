@@ -1,0 +1,407 @@
+// Where the items of a chooser come from when they are files: a folder, or the file database.
+#include "browser/search.h"
+#include "browser/windows/lists/ask.h"
+#include "browser/windows/lists/chooser.h"
+#include "files/paths/diskname.h"
+#include "files/types/filetype.h"
+#include "kernel/attributes/attributetable.h"
+#include "kernel/object/symbol_literal.h"
+#include "packages/collections.h"
+#include "patcher/boxes/box_attributes.h"
+#include "zub/atom.h"
+#include "zub/atomtext.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/filekind.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/post.h"
+#include "zub/stringutil.h"
+#include "zub/sysmem.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+constexpr uint32_t type_folder = filetype("fold");
+constexpr size_t most_types = 64;
+
+// The first four characters.
+static uint32_t code_of(const char* text) {
+    uint32_t code = 0;
+    for (int i = 0; i < 4; ++i)
+        code = code << 8 | (uint8_t)(*text ? *text++ : ' ');
+    return code;
+}
+
+static symbol* name_of(uint32_t code) {
+    const char text[5] = {(char)(code >> 24), (char)(code >> 16), (char)(code >> 8), (char)code};
+    return gensym(text);
+}
+
+std::string chooser_pathname(const _chooser* x, const std::string& item) {
+    char pathname[PATH_NAME_SIZE] = "";
+    if (item.size() >= PATH_NAME_SIZE || path_topathname(x->folder, item.c_str(), pathname))
+        return item;
+    return pathname;
+}
+
+// --- Which files
+
+static bool passes_filter(const _chooser* x, const char* name) {
+    const char* const filter = x->filtertext->name;
+    return !*filter || (filter[1] ? strstr(name, filter) != nullptr : *name == *filter);
+}
+
+static bool passes(const _chooser* x, const char* name) {
+    return (*name != '.' || x->showdotfiles) && passes_filter(x, name);
+}
+
+namespace {
+
+// The files of a folder and those below, each behind the names of the folders that lead there.
+class FolderListing {
+public:
+    explicit FolderListing(_chooser* chooser) : x(chooser), types(x->items->types) {}
+
+    void add(t_pathid folder, const std::string& way, long level) {
+        if (x->depth < level)
+            return;
+        // A link may lead back to a folder that is being read.
+        char place[PATH_NAME_SIZE] = "";
+        path_toabsolutesystempath(folder, "", place);
+        const std::string real = disk_realpath(place);
+        if (std::find(around.begin(), around.end(), real) != around.end())
+            return;
+        folderstate* const state = path_openfolder(folder);
+        if (!state) {
+            object_post(x, "no folder");
+            return;
+        }
+        around.push_back(real);
+        uint32_t type = 0;
+        char name[FILE_NAME_SIZE];
+        while (path_foldernextfile(state, &type, name, 0)) {
+            if (passes(x, name) && hasType(folder, name, type))
+                found.push_back(way + name);
+            t_pathid inner = 0;
+            if (type == type_folder && x->depth > 0 && (*name != '.' || x->showdotfiles) &&
+                !path_getpath(folder, name, &inner))
+                add(inner, way + name + "/", level + 1);
+        }
+        path_closefolder(state);
+        around.pop_back();
+    }
+
+    std::vector<std::string> found;
+
+private:
+    bool hasType(t_pathid folder, const char* name, uint32_t type) const {
+        if (types.empty())
+            return true;
+        fileinfo info{};
+        if (!type &&
+            !path_extendedfileinfo(name, folder, &info, types.data(), (short)types.size(), 1))
+            type = info.type;
+        return std::find(types.begin(), types.end(), type) != types.end();
+    }
+
+    _chooser* const x;
+    const std::vector<uint32_t> types;
+    std::vector<std::string> around; // the folders that are being read
+};
+
+} // namespace
+
+static std::string search_text(const _chooser* x) {
+    const bool collected = *x->collection->name;
+    std::string name = (collected ? x->collection : x->filekind)->name;
+    if (name.find(' ') != std::string::npos)
+        name = "\"" + name + "\"";
+    return (collected ? "collection:" : "kind:") + name +
+           (x->factorycontent ? " factory:true" : "");
+}
+
+static std::vector<std::string> search_database(const _chooser* x) {
+    std::vector<std::string> found;
+    _dictionary* const result = dictionary_new();
+    long count = 0;
+    atom* rows = nullptr;
+    if (!unibrowser_search_dosearch(search_text(x).c_str(), result))
+        dictionary_getatoms(result, "sqlresult"_sym, &count, &rows);
+    const std::vector<uint32_t>& types = x->items->types;
+    for (long i = 0; i < count; ++i) {
+        auto* const row =
+            atomisdictionary(rows + i) ? (_dictionary*)atom_getobj(rows + i) : nullptr;
+        const char *name = nullptr, *path = nullptr, *type = nullptr;
+        if (!row || dictionary_getstring(row, "_filename"_sym, &name) ||
+            dictionary_getstring(row, "_path"_sym, &path) ||
+            dictionary_getstring(row, "_type"_sym, &type) || !name || !type)
+            continue;
+        if (passes(x, name) &&
+            (types.empty() || std::find(types.begin(), types.end(), code_of(type)) != types.end()))
+            found.emplace_back(name);
+    }
+    object_free(result);
+    return found;
+}
+
+void chooser_populate(_chooser* x) {
+    if (x->making || !x->autopopulate)
+        return;
+    std::vector<std::string> found;
+    const bool database = *x->collection->name || *x->filekind->name;
+    if (database) {
+        found = search_database(x);
+    } else if (x->folder) {
+        FolderListing listing(x);
+        listing.add(x->folder, "", 0);
+        found = std::move(listing.found);
+    }
+    atom count;
+    atom_setlong(&count, (long)found.size());
+    chooser_settexts(x, std::move(found));
+    if (database || x->folder)
+        outlet_anything(x->dump, "populate"_sym, 1, &count);
+}
+
+// --- Attributes. A folder, a collection and a kind put each other out of force.
+
+static symbol* symbol_of(long count, atom* atoms) {
+    return count > 0 ? atom_getsym(atoms) : ps_;
+}
+
+static long set_prefix(_chooser* x, void*, long count, atom* atoms) {
+    symbol* const wanted = symbol_of(count, atoms);
+    x->prefix = ps_;
+    x->folder = 0;
+    if (wanted == ps_)
+        return KERR_NONE;
+    char name[PATH_NAME_SIZE], pathname[PATH_NAME_SIZE] = "";
+    t_pathid folder = 0;
+    uint32_t type = 0;
+    strncpy_zero(name, wanted->name, sizeof(name));
+    const bool located = strlen(wanted->name) < sizeof(name) &&
+                         !locatefile_extended(name, &folder, &type, &type_folder, 1) &&
+                         !path_topathname(folder, name, pathname);
+    std::string prefix = located ? pathname : wanted->name;
+    if (prefix.size() < PATH_NAME_SIZE && !path_frompathname(prefix.c_str(), &folder, name) &&
+        !*name) {
+        const char separator = path_getseparator(prefix.c_str());
+        if (separator && prefix.back() != separator)
+            prefix += separator;
+        x->folder = folder;
+    }
+    x->prefix = gensym(prefix.c_str());
+    if (x->folder) {
+        object_attr_setsym(x, "collection"_sym, ps_);
+        chooser_populate(x);
+    }
+    return KERR_NONE;
+}
+
+static void clear_prefix(_chooser* x) {
+    if (x->folder)
+        object_attr_setsym(x, "prefix"_sym, ps_);
+}
+
+// The choices of an attribute of the class, with the empty one first.
+static void offer(const _chooser* x, symbol* attribute, std::vector<symbol*> names, long& offered) {
+    if ((long)names.size() == offered)
+        return;
+    offered = (long)names.size();
+    names.insert(names.begin(), ps_);
+    std::vector<atom> atoms(names.size());
+    for (size_t i = 0; i < names.size(); ++i)
+        atom_setsym(&atoms[i], names[i]);
+    class_attr_attr_setvalueof(object_class((void*)x), attribute, "enumvals"_sym,
+                               (long)atoms.size(), atoms.data());
+}
+
+static void offer_collections(const _chooser* x) {
+    static long offered = -1;
+    std::vector<symbol*> names = collection_names(COLLECTIONS_USER | COLLECTIONS_PACKAGES);
+    symbolarray_sort((long)names.size(), names.data());
+    offer(x, "collection"_sym, std::move(names), offered);
+}
+
+static void offer_filekinds(const _chooser* x) {
+    static long offered = -1;
+    long count = 0;
+    symbol** names = nullptr;
+    filekind_getnames(&count, &names);
+    offer(x, "filekind"_sym, std::vector<symbol*>(names, names + count), offered);
+    if (names)
+        sysmem_freeptr(names);
+}
+
+static long get_collection(_chooser* x, void*, long* count, atom** atoms) {
+    if (systhread_ismainthread())
+        offer_collections(x);
+    return give_atoms(1, count, atoms, [x](atom* a) { atom_setsym(a, x->collection); });
+}
+
+static long set_collection(_chooser* x, void*, long count, atom* atoms) {
+    long size = 0;
+    char* text = nullptr;
+    symbol* wanted = ps_;
+    if (count > 0 && !atom_gettext(count, atoms, &size, &text,
+                                   ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_NO_ESCAPE)) {
+        wanted = gensym(text);
+        sysmem_freeptr(text);
+    }
+    if (wanted == x->collection)
+        return KERR_NONE;
+    if (wanted != ps_) {
+        clear_prefix(x);
+        if (std::exchange(x->filekind, ps_) != ps_)
+            object_attr_touch(x, "filekind"_sym);
+    }
+    x->collection = wanted;
+    chooser_populate(x);
+    return KERR_NONE;
+}
+
+static long set_filekind(_chooser* x, void*, long count, atom* atoms) {
+    offer_filekinds(x);
+    x->filekind = symbol_of(count, atoms);
+    if (x->filekind == ps_)
+        return KERR_NONE;
+    if (std::exchange(x->collection, ps_) != ps_)
+        object_attr_touch(x, "collection"_sym);
+    clear_prefix(x);
+    chooser_populate(x);
+    return KERR_NONE;
+}
+
+static long get_types(_chooser* x, void*, long* count, atom** atoms) {
+    const std::vector<uint32_t>& types = x->items->types;
+    return give_list((long)types.size(), count, atoms, [&types](atom* a) {
+        for (const uint32_t type : types)
+            atom_setsym(a++, name_of(type));
+    });
+}
+
+static long set_types(_chooser* x, void*, long count, atom* atoms) {
+    x->items->types.clear();
+    for (long i = 0; i < std::min(count, (long)most_types); ++i)
+        if (atoms[i].type == ATYPE_SYM && atom_getsym(atoms + i) != ps_)
+            x->items->types.push_back(code_of(atom_getsym(atoms + i)->name));
+    chooser_populate(x);
+    return KERR_NONE;
+}
+
+static long set_depth(_chooser* x, void*, long count, atom* atoms) {
+    const long depth = count > 0 ? atom_getlong(atoms) : 0;
+    if (depth >= 0 && std::exchange(x->depth, depth) != depth)
+        chooser_populate(x);
+    return KERR_NONE;
+}
+
+template <auto field> static long set_switch(_chooser* x, void*, long count, atom* atoms) {
+    const int8_t on = count > 0 && atom_getlong(atoms);
+    if (std::exchange(x->*field, on) != on)
+        chooser_populate(x);
+    return KERR_NONE;
+}
+
+static long set_filtertext(_chooser* x, void*, long count, atom* atoms) {
+    symbol* const text = symbol_of(count, atoms);
+    if (std::exchange(x->filtertext, text) != text)
+        chooser_populate(x);
+    return KERR_NONE;
+}
+
+static long set_prefix_mode(_chooser* x, void*, long count, atom* atoms) {
+    const long mode = std::clamp(count > 0 ? atom_getlong(atoms) : 0L, 0L, 2L);
+    if (mode == CHOOSER_PREPEND && x->multiselect) {
+        object_error(x, "cannot use prefix mode 1 with multiple selection");
+        return KERR_NONE;
+    }
+    x->prefix_mode = mode;
+    return KERR_NONE;
+}
+
+void chooser_addfileattributes(zubclass* c) {
+#define FIELD(name) offsetof(_chooser, name)
+    const attributerow rows[] = {
+        {.name = "autopopulate",
+         .type = "char",
+         .offset = FIELD(autopopulate),
+         .set = on_main<set_switch<&_chooser::autopopulate>, _chooser>,
+         .label = " Auto-Populate",
+         .style = "onoff",
+         .standard = "0"},
+        {.name = "prefix_mode",
+         .type = "long",
+         .offset = FIELD(prefix_mode),
+         .set = on_main<set_prefix_mode, _chooser>,
+         .label = "Prefix Mode",
+         .style = "enumindex",
+         .standard = "0",
+         .enumvals = "Concatenate Prepend Ignore"},
+        {.name = "prefix",
+         .type = "symbol",
+         .offset = FIELD(prefix),
+         .set = on_main<set_prefix, _chooser>,
+         .label = "Prefix or Folder",
+         .style = "filefolder",
+         .standard = "\"\""},
+        {.name = "collection",
+         .type = "symbol",
+         .offset = FIELD(collection),
+         .get = get_collection,
+         .set = on_main<set_collection, _chooser>,
+         .label = "Collection Name",
+         .style = "enum",
+         .standard = "\"\""},
+        {.name = "types",
+         .type = "atom",
+         .get = get_types,
+         .set = on_main<set_types, _chooser>,
+         .label = "File Types",
+         .style = "text_large"},
+        {.name = "filekind",
+         .type = "symbol",
+         .offset = FIELD(filekind),
+         .set = on_main<set_filekind, _chooser>,
+         .label = "File Kind",
+         .style = "enum",
+         .standard = "\"\""},
+        {.name = "depth",
+         .type = "long",
+         .offset = FIELD(depth),
+         .set = on_main<set_depth, _chooser>,
+         .label = "Folder Depth",
+         .standard = "0"},
+        {.name = "showdotfiles",
+         .type = "char",
+         .offset = FIELD(showdotfiles),
+         .set = on_main<set_switch<&_chooser::showdotfiles>, _chooser>,
+         .label = "Show Dot Files",
+         .style = "onoff",
+         .standard = "0"},
+        {.name = "factorycontent",
+         .type = "char",
+         .offset = FIELD(factorycontent),
+         .set = on_main<set_switch<&_chooser::factorycontent>, _chooser>,
+         .label = "Include Factory Content",
+         .style = "onoff",
+         .standard = "0"},
+        {.name = "filtertext",
+         .type = "symbol",
+         .offset = FIELD(filtertext),
+         .set = on_main<set_filtertext, _chooser>,
+         .label = "Filter Text",
+         .style = "text_onesymbol",
+         .standard = "\"\""},
+    };
+#undef FIELD
+    for (attributerow row : rows) {
+        row.category = "Files";
+        row.marks = "save";
+        class_addrow(c, row);
+    }
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

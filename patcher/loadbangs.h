@@ -1,0 +1,13 @@
+// Patchers that wait for their loadbang. They are linked through their "getnextloadbang" and
+// "setnextloadbang" messages; the newest is served first. Main thread.
+#pragma once
+
+extern "C" {
+void loadbang_queueobject(void* patcher);
+void loadbang_deleteobject(void* patcher);
+void loadbang_clearqueue();           // not during a pass
+void loadbang_dequeue();              // serves and removes all of them
+void loadbang_patcher(void* patcher); // this one and those nested in it, without the queue
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

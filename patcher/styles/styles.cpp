@@ -1,0 +1,687 @@
+// The colours and fonts that boxes take from their style or their patcher. A box follows as long as
+// it has the same value.
+#include "kernel/attributes/attributetable.h"
+#include "kernel/attributes/attributevalue.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box_attributes.h"
+#include "patcher/defaults/defaults.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
+#include "patcher/styles/namedstyles.h"
+#include "zub/atom.h"
+#include "zub/atomlist.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/fill.h"
+#include "zub/jbox.h"
+#include "zub/jgraphics.h"
+#include "zub/linklist.h"
+#include "zub/obex.h"
+#include "zub/object_attr.h"
+#include "zub/style.h"
+#include "zub/sysmem.h"
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+#include <iterator>
+#include <optional>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+namespace {
+struct Entry {
+    const char* name;
+    const char* key; // in files
+    const char* label;
+    long offset;
+    _jrgba first;
+};
+} // namespace
+
+#define COLOR(index) (long)(offsetof(_jpatcher, stylecolors) + (index) * sizeof(_jrgba))
+
+// A patcher's `localstyle` has a bit for each, in this order.
+static const Entry s_colors[] = {
+    {"bgcolor",
+     "default_bgcolor",
+     "Object Background Color",
+     COLOR(STYLE_BGCOLOR),
+     {0.27, 0.285, 0.31, 1}},
+    {"bgfillcolor",
+     "bgfillcolor",
+     "Object Background Gradient",
+     COLOR(STYLE_BGFILLCOLOR),
+     {0.27, 0.285, 0.31, 1}},
+    {"color", "color", "Object Color", COLOR(STYLE_COLOR), {0.45, 0.74, 0.95, 1}},
+    {"elementcolor",
+     "elementcolor",
+     "Object Element Color",
+     COLOR(STYLE_ELEMENTCOLOR),
+     {0.43, 0.455, 0.49, 1}},
+    {"selectioncolor",
+     "selectioncolor",
+     "Object Selection Color",
+     COLOR(STYLE_SELECTIONCOLOR),
+     {0.7, 0.7, 0.7, 1}},
+    {"accentcolor",
+     "accentcolor",
+     "Object Accent Color",
+     COLOR(STYLE_ACCENTCOLOR),
+     {0.54, 0.57, 0.61, 1}},
+    {"stripecolor",
+     "stripecolor",
+     "Background Stripe Color",
+     COLOR(STYLE_STRIPECOLOR),
+     {0.23, 0.24, 0.26, 1}},
+    {"textcolor", "textcolor", "Comment Text Color", COLOR(STYLE_TEXTCOLOR), {0.9, 0.9, 0.9, 1}},
+    {"textcolor_inverse",
+     "textcolor_inverse",
+     "Object Text Color",
+     COLOR(STYLE_TEXTCOLOR_INVERSE),
+     {1, 1, 1, 1}},
+    {"darkcolor", "darkcolor", nullptr, COLOR(STYLE_DARKCOLOR), {0, 0, 0, 1}},
+    {"lightcolor", "lightcolor", nullptr, COLOR(STYLE_LIGHTCOLOR), {1, 1, 1, 1}},
+    {"patchlinecolor",
+     "patchlinecolor",
+     "Patchline Color",
+     (long)offsetof(_jpatcher, default_plcolor),
+     {0.8, 0.8, 0.8, 0.9}},
+    {"clearcolor", "clearcolor", "Comment Background Color", COLOR(STYLE_CLEARCOLOR), {1, 1, 1, 0}},
+    {"locked_bgcolor",
+     "bgcolor",
+     "Locked Patcher Background Color",
+     (long)offsetof(_jpatcher, lockedbgcolor),
+     {0.165, 0.175, 0.19, 1}},
+    {"editing_bgcolor",
+     "editing_bgcolor",
+     "Unlocked Patcher Background Color",
+     (long)offsetof(_jpatcher, editingbgcolor),
+     {0.2, 0.21, 0.23, 1}},
+};
+
+static long entry_of(const symbol* name) {
+    static const auto names = [] {
+        std::array<const symbol*, std::size(s_colors)> all;
+        for (size_t i = 0; i < all.size(); ++i)
+            all[i] = gensym(s_colors[i].name);
+        return all;
+    }();
+    const auto found = std::find(names.begin(), names.end(), name);
+    return found == names.end() ? -1 : found - names.begin();
+}
+
+static _jrgba* color_at(_jpatcher* x, long entry) {
+    return (_jrgba*)((char*)x + s_colors[entry].offset);
+}
+
+// Attributes that follow the patcher, by the table of their class, which its copies share.
+struct follower {
+    symbol* name;
+    symbol* entry; // the patcher's attribute
+};
+
+static std::unordered_map<const _hashtab*, std::vector<follower>> s_followers;
+
+static const std::vector<follower>& followers_of(void* x) {
+    static const std::vector<follower> none;
+    if (!x)
+        return none;
+    const auto known = s_followers.find(object_class(x)->attributes);
+    return known == s_followers.end() ? none : known->second;
+}
+
+static follower* follower_of(const zubclass* c, symbol* name) {
+    const auto known = s_followers.find(c->attributes);
+    if (known != s_followers.end())
+        for (follower& f : known->second)
+            if (f.name == name)
+                return &f;
+    return nullptr;
+}
+
+// --- What a box has that got no value of its own
+
+static bool s_anystyled; // some box has a style
+
+static symbol* stylename_of(void* box) {
+    symbol* name = ps_;
+    if (s_anystyled)
+        object_obex_lookupsym(box, "stylename"_sym, &name);
+    return name ? name : ps_;
+}
+
+static void store_stylename(void* box, symbol* name) {
+    s_anystyled |= name != ps_;
+    if (s_anystyled)
+        object_obex_storesym(box, "stylename"_sym, name);
+}
+
+// In place of a gradient.
+static void make_color(std::vector<atom>& value) {
+    void* const d = value.size() == 1 ? atom_getobjclass(value.data(), "dictionary"_sym) : nullptr;
+    if (!d)
+        return;
+    _fillspec fill{};
+    fillspec_fromdictionary(&fill, (_dictionary*)d);
+    value.resize(4);
+    jrgba_to_atoms(fill.gradient ? &fill.color1 : &fill.color, value.data());
+}
+
+bool style_checkvalue(symbol* entry, std::vector<atom>& value) {
+    if (entry_of(entry) < 0 || (value.size() == 1 && atomisdictionary(value.data())))
+        return true;
+    if (value.size() < 3 || std::any_of(value.begin(), value.end(), [](const atom& a) {
+            return a.type != ATYPE_LONG && a.type != ATYPE_FLOAT;
+        }))
+        return false;
+    _jrgba color;
+    atoms_to_jrgba((long)value.size(), value.data(), &color);
+    value.resize(4);
+    jrgba_to_atoms(&color, value.data());
+    return true;
+}
+
+namespace {
+class Followed {
+public:
+    Followed(void* box, _jpatcher* x, const follower& f) {
+        symbol* const style = stylename_of(box);
+        if (style != ps_ && style_find(x, style, f.entry, styles)) {
+            if (!object_attr_getfill(box, f.name))
+                make_color(styles);
+            count = (long)styles.size();
+            atoms = styles.data();
+        } else if (const long entry = entry_of(f.entry); entry >= 0) { // thousands of boxes ask
+            jrgba_to_atoms(color_at(x, entry), color);
+            count = 4;
+            atoms = color;
+        } else {
+            patchers.emplace(x, f.entry);
+            count = patchers->count;
+            atoms = patchers->atoms;
+        }
+    }
+    Followed(const Followed&) = delete;
+    Followed& operator=(const Followed&) = delete;
+
+    long count;
+    atom* atoms;
+
+private:
+    atom color[4];
+    std::vector<atom> styles;
+    std::optional<AttributeValue> patchers;
+};
+} // namespace
+
+static void follow(_jbox* box, _jpatcher* x, const follower& f) {
+    const Followed value(box, x, f);
+    if (value.count < 1)
+        return;
+    // In an old file the sizes of boxes are converted; that of the patcher is already.
+    const long version = std::exchange(x->fileversion, 1L);
+    object_attr_setvalueof(box, f.name, value.count, value.atoms);
+    x->fileversion = version;
+}
+
+// Boxes that follow the patcher change with it.
+static void change_color(_jpatcher* x, long entry, const _jrgba& color) {
+    symbol* const name = gensym(s_colors[entry].name);
+    std::vector<std::pair<_jbox*, const follower*>> following;
+    for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next)
+        if (e->thing)
+            for (const follower& f : followers_of(e->thing))
+                if (f.entry == name && object_attr_getinherited(e->thing, f.name))
+                    following.emplace_back((_jbox*)e->thing, &f);
+    *color_at(x, entry) = color;
+    for (const auto& [box, f] : following)
+        follow(box, x, *f);
+    jpatcher_style_attrchanged(x, name);
+}
+
+// One setter for all: the colour is the patcher's own from now on.
+static long set_color(_jpatcher* x, _attr* attribute, long count, atom* atoms) {
+    const long entry = entry_of(attribute->name);
+    if (!x || entry < 0)
+        return KERR_GENERIC;
+    _jrgba color;
+    atoms_to_jrgba(count, atoms, &color);
+    x->localstyle |= 1u << entry;
+    change_color(x, entry, color);
+    return KERR_NONE;
+}
+
+// What a patcher has that got no colour of its own.
+static _jrgba followed_color(_jpatcher* x, long entry) {
+    symbol* const name = gensym(s_colors[entry].name);
+    _jrgba color = *color_at(x, entry);
+    std::vector<atom> value;
+    if ((x->stylename != ps_ && style_find(x, x->stylename, name, value)) ||
+        style_findinobject(x->styleoverride, name, value)) {
+        make_color(value);
+        atoms_to_jrgba((long)value.size(), value.data(), &color);
+    } else {
+        jpatcher_getdefaultcolor(x, name, &color); // the user may have chosen another one
+    }
+    return color;
+}
+
+void jpatcher_followstyle(_jpatcher* x) {
+    for (long entry = 0; entry < (long)std::size(s_colors); ++entry) {
+        if (x->localstyle & 1u << entry)
+            continue;
+        const _jrgba color = followed_color(x, entry);
+        if (!jrgba_compare(&color, color_at(x, entry)))
+            change_color(x, entry, color);
+    }
+}
+
+static long set_patcherstyle(_jpatcher* x, void*, long count, atom* atoms) {
+    symbol* const name = count > 0 ? atom_getsym(atoms) : ps_;
+    x->stylename = name ? name : ps_;
+    jpatcher_followstyle(x);
+    return KERR_NONE;
+}
+
+static void add_color(zubclass* c, const Entry& entry) {
+    class_addrow(c, {.name = entry.name,
+                     .type = "float64",
+                     .flags = entry.label ? 0 : ATTR_FLAG_USER_NOSET,
+                     .offset = entry.offset,
+                     .set = set_color,
+                     .size = 4,
+                     .category = "Color",
+                     .label = entry.label,
+                     .style = "rgba",
+                     .marks = entry.label ? "selfsave" : "invisible"});
+    atom first[4];
+    jrgba_to_atoms(&entry.first, first);
+    class_attr_addattr_atoms(c, entry.name, "defaultname", "float64"_sym, 0, 4, first);
+}
+
+void jpatcher_class_style_init(zubclass* c) {
+    for (const Entry& entry : s_colors) {
+        if (entry.offset == (long)offsetof(_jpatcher, editingbgcolor))
+            class_addrow(c, {.name = "enabletransparentbgwithtitlebar",
+                             .type = "char",
+                             .offset = offsetof(_jpatcher, enabletransparentbgwithtitlebar),
+                             .category = "Color",
+                             .label = "Enable Transparent Patcher With Title Bar",
+                             .style = "onoff",
+                             .marks = "selfsave"});
+        add_color(c, entry);
+    }
+    class_addrow(c, {.name = "textjustification",
+                     .type = "char",
+                     .offset = offsetof(_jpatcher, textjustification),
+                     .category = "Font",
+                     .label = "Text Justification",
+                     .style = "enumindex",
+                     .enumvals = "left center right"});
+    class_addrow(c, {.name = "style",
+                     .type = "symbol",
+                     .offset = offsetof(_jpatcher, stylename),
+                     .set = set_patcherstyle,
+                     .category = "Color",
+                     .label = "Style",
+                     .style = "style",
+                     .marks = "selfsave"});
+}
+
+void jpatcher_initstyle(void* patcher) {
+    auto* x = (_jpatcher*)patcher;
+    x->localstyle = 0;
+    x->textjustification = 0;
+    x->stylename = ps_;
+    for (const Entry& entry : s_colors)
+        jpatcher_getdefaultcolor(x, gensym(entry.name), (_jrgba*)((char*)x + entry.offset));
+}
+
+void jpatcher_style_attrchanged(void* patcher, symbol* name) {
+    auto* x = (_jpatcher*)patcher;
+    if (name == "patchlinecolor"_sym)
+        return jpatcher_updatelines(x);
+    if (name == "locked_bgcolor"_sym) {
+        jpatcher_patchernotify(x, name);
+        object_notify(x, name, &x->lockedbgcolor);
+        return;
+    }
+    jpatcher_patchernotify(x, name == "editing_bgcolor"_sym ? "bgcolor"_sym : "redraw"_sym);
+}
+
+void jpatcher_stylecolors_appendtodictionary(void* patcher, _dictionary* d) {
+    auto* x = (_jpatcher*)patcher;
+    for (size_t i = 0; i < std::size(s_colors); ++i)
+        if (x->localstyle & 1u << i) {
+            atom atoms[4];
+            jrgba_to_atoms(color_at(x, (long)i), atoms);
+            dictionary_appendatoms(d, gensym(s_colors[i].key), 4, atoms);
+        }
+}
+
+void jpatcher_stylecolors_fromdictionary(void* patcher, _dictionary* d) {
+    const auto read = [&](const char* key, const char* name) {
+        long count = 0;
+        atom* atoms = nullptr;
+        if (!dictionary_getatoms(d, gensym(key), &count, &atoms) && count >= 3)
+            object_attr_setvalueof(patcher, gensym(name), count, atoms);
+    };
+    for (const Entry& entry : s_colors)
+        read(entry.key, entry.name);
+    read("locked_bgcolor", "locked_bgcolor");
+}
+
+// What patchers have that got no colours of their own. The class keeps these values, where
+// jpatcher_getdefaultcolor finds them.
+
+static bool get_default(long entry, _jrgba* color) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (class_attr_attr_getvalueof(s_jpatcher_class, gensym(s_colors[entry].name),
+                                   "defaultname"_sym, &count, &atoms))
+        return false;
+    atoms_to_jrgba(count, atoms, color);
+    sysmem_freeptr(atoms);
+    return true;
+}
+
+static void set_default(long entry, const _jrgba& color) {
+    atom atoms[4];
+    jrgba_to_atoms(&color, atoms);
+    symbol* const name = gensym(s_colors[entry].name);
+    class_attr_attr_setvalueof(s_jpatcher_class, name, "defaultname"_sym, 4, atoms);
+    defaults_setstandard(s_jpatcher_class, name, 4, atoms);
+    jpatcher_each([=](_jpatcher* x) {
+        if (x->localstyle & 1u << entry)
+            return;
+        const _jrgba fresh = followed_color(x, entry);
+        if (!jrgba_compare(&fresh, color_at(x, entry)))
+            change_color(x, entry, fresh);
+    });
+}
+
+bool style_getdefaultvalue(symbol* entry, std::vector<atom>& value) {
+    long count = 0;
+    atom* atoms = nullptr;
+    value.clear();
+    if (!s_jpatcher_class ||
+        class_attr_attr_getvalueof(s_jpatcher_class, entry, "defaultname"_sym, &count, &atoms))
+        return false;
+    value.assign(atoms, atoms + count);
+    sysmem_freeptr(atoms);
+    return !value.empty();
+}
+
+void style_setdefaultvalue(symbol* name, long count, atom* atoms) {
+    const long entry = entry_of(name);
+    if (entry < 0 || count < 3)
+        return;
+    _jrgba color;
+    atoms_to_jrgba(count, atoms, &color);
+    set_default(entry, color);
+}
+
+static std::vector<_jrgba> s_startup; // from the first theme that was loaded
+
+void style_resetdefault() {
+    for (size_t i = 0; i < s_startup.size(); ++i)
+        set_default((long)i, s_startup[i]);
+}
+
+void style_defaultcolors_fromdictionary(_dictionary* d) {
+    for (const Entry& entry : s_colors) {
+        long count = 0;
+        atom* atoms = nullptr;
+        if (!dictionary_getatoms(d, gensym(entry.name), &count, &atoms))
+            style_setdefaultvalue(gensym(entry.name), count, atoms);
+    }
+    if (s_startup.empty())
+        for (size_t i = 0; i < std::size(s_colors); ++i) {
+            _jrgba color = s_colors[i].first;
+            get_default((long)i, &color);
+            s_startup.push_back(color);
+        }
+}
+
+void style_defaultcolors_appendtodictionary(_dictionary* d) {
+    for (size_t i = 0; i < std::size(s_colors); ++i) {
+        _jrgba color;
+        if (!get_default((long)i, &color))
+            continue;
+        atom atoms[4];
+        jrgba_to_atoms(&color, atoms);
+        dictionary_appendatoms(d, gensym(s_colors[i].name), 4, atoms);
+    }
+}
+
+// --- Named styles
+
+void style_addentries(zubclass* c, attributemethod get, attributemethod set) {
+    for (const Entry& entry : s_colors)
+        class_addrow(c, {.name = entry.name,
+                         .type = "float64",
+                         .get = get,
+                         .set = set,
+                         .category = "Color",
+                         .label = entry.label,
+                         .style = "rgba",
+                         .marks = "styleattr"});
+    for (const auto& [name, type] : {std::pair("enabletransparentbgwithtitlebar", "char"),
+                                     {"fontname", "symbol"},
+                                     {"fontface", "char"},
+                                     {"fontsize", "float64"},
+                                     {"textjustification", "char"}})
+        class_addrow(c, {.name = name, .type = type, .get = get, .set = set, .marks = "styleattr"});
+}
+
+void style_change(const std::function<void()>& change) {
+    struct following {
+        _jbox* box;
+        const follower* f;
+    };
+    std::vector<following> all;
+    if (s_anystyled)
+        jpatcher_each([&](_jpatcher* x) {
+            for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next)
+                if (e->thing && stylename_of(e->thing) != ps_)
+                    for (const follower& f : followers_of(e->thing))
+                        if (object_attr_getinherited(e->thing, f.name))
+                            all.push_back({(_jbox*)e->thing, &f});
+        });
+    change();
+    jpatcher_each([](_jpatcher* x) {
+        if (x->stylename != ps_ || x->styleoverride)
+            jpatcher_followstyle(x);
+    });
+    for (const auto& [box, f] : all)
+        if (!object_attr_getinherited(box, f->name)) // else it would only be measured anew
+            follow(box, (_jpatcher*)box->patcher, *f);
+}
+
+// The box keeps the look that it had where it comes from, although its style means something else
+// here.
+void style_applydifferences(void* patcher, void* box, symbol*, _dictionary* incoming) {
+    auto* const x = (_jpatcher*)patcher;
+    std::vector<atom> before;
+    for (const follower& f : followers_of(box)) {
+        if (!object_attr_getinherited(box, f.name))
+            continue;
+        if (style_findinrecord(x, incoming, f.entry, before)) {
+            if (!object_attr_getfill(box, f.name))
+                make_color(before);
+        } else {
+            const AttributeValue patchers(x, f.entry);
+            before.assign(patchers.atoms, patchers.atoms + patchers.count);
+        }
+        const Followed now(box, x, f);
+        if (!style_samevalue((long)before.size(), before.data(), now.count, now.atoms))
+            object_attr_setvalueof(box, f.name, (long)before.size(), before.data());
+    }
+}
+
+static long get_boxstyle(void* x, void*, long* count, atom** atoms) {
+    return give_atoms(1, count, atoms, [x](atom* a) { atom_setsym(a, stylename_of(x)); });
+}
+
+static long set_boxstyle(void* x, void*, long count, atom* atoms) {
+    symbol* const name = count > 0 ? atom_getsym(atoms) : ps_;
+    void* patcher = nullptr;
+    object_obex_lookup(x, "#P"_sym, &patcher);
+    std::vector<const follower*> following;
+    for (const follower& f : followers_of(x))
+        if (patcher && object_attr_getinherited(x, f.name))
+            following.push_back(&f);
+    store_stylename(x, name ? name : ps_);
+    for (const follower* const f : following)
+        follow((_jbox*)x, (_jpatcher*)patcher, *f);
+    return KERR_NONE;
+}
+
+// --- Attributes that follow
+
+long attribute_isstyleattr(void* attribute) {
+    return attribute && object_attr_getlong(attribute, "styleattr"_sym);
+}
+
+long class_attr_setstyle(zubclass* c, const char* name) {
+    if (!class_attr_get(c, "style"_sym))
+        class_addrow(c, {.name = "style",
+                         .type = "symbol",
+                         .flags = ATTR_FLAG_NODICT, // object_attr_style_process reads it
+                         .get = get_boxstyle,
+                         .set = set_boxstyle,
+                         .category = "Color",
+                         .label = "Style",
+                         .style = "style",
+                         .marks = "save",
+                         .standard = "\"\""});
+    if (!follower_of(c, gensym(name)))
+        s_followers[c->attributes].push_back({gensym(name), gensym(name)});
+    return class_attr_addattr_parse(c, name, "styleattr", "long"_sym, 0, "1");
+}
+
+long class_attr_stylemap(zubclass* c, const char* name, const char* entry) {
+    class_attr_setstyle(c, name);
+    follower_of(c, gensym(name))->entry = gensym(entry);
+    return KERR_NONE;
+}
+
+long class_addstyleattr(zubclass* c, const char* name, const char* label, const char* entry,
+                        long offset) {
+    class_addrow(c, {.name = name,
+                     .type = "float64",
+                     .offset = offset,
+                     .set = jgraphics_attr_setrgba,
+                     .size = 4,
+                     .category = "Color",
+                     .label = label,
+                     .style = "rgba",
+                     .marks = "paint save"});
+    return class_attr_stylemap(c, name, entry);
+}
+
+void class_attr_style_alias(zubclass* c, const char* name, const char* alias) {
+    class_attr_addattr_parse(c, name, "stylealias", "symbol"_sym, 0, alias);
+}
+
+long object_attr_isstyleattr(void* x, symbol* name) {
+    return attribute_isstyleattr(object_attr_get(x, name));
+}
+
+long object_hasstyle(void* x) {
+    return !followers_of(x).empty();
+}
+
+symbol* object_attr_attrname_forstylemap(void* x, symbol* entry) {
+    for (const follower& f : followers_of(x))
+        if (f.entry == entry)
+            return f.name;
+    return nullptr;
+}
+
+symbol* object_attr_stylemapname(void* x, symbol* name) {
+    for (const follower& f : followers_of(x))
+        if (f.name == name)
+            return f.entry;
+    return nullptr;
+}
+
+// Patchers follow the theme with the colours that they didn't get themselves.
+static void follow_theme(_jpatcher* x, long entry) {
+    x->localstyle &= ~(1u << entry);
+    change_color(x, entry, followed_color(x, entry));
+}
+
+long object_attr_getinherited(void* x, symbol* name) {
+    if (!x)
+        return 0;
+    if (const long entry = jpatcher_is_patcher(x) ? entry_of(name) : -1; entry >= 0)
+        return !(((_jpatcher*)x)->localstyle & 1u << entry);
+    if (is_style(x))
+        return style_entryisinherited(x, name);
+    const follower* const f = follower_of(object_class(x), name);
+    void* patcher = nullptr;
+    object_obex_lookup(x, "#P"_sym, &patcher);
+    if (!f || !patcher)
+        return 0;
+    const AttributeValue own(x, name);
+    const Followed theirs(x, (_jpatcher*)patcher, *f);
+    return own.count > 0 && style_samevalue(own.count, own.atoms, theirs.count, theirs.atoms);
+}
+
+long object_attr_setinherited(void* x, symbol* name, long inherited, long) {
+    if (!x)
+        return KERR_GENERIC;
+    if (const long entry = jpatcher_is_patcher(x) ? entry_of(name) : -1; entry >= 0) {
+        if (inherited)
+            follow_theme((_jpatcher*)x, entry);
+        return KERR_NONE;
+    }
+    if (is_style(x)) {
+        style_setentryinherited(x, name, inherited != 0);
+        return KERR_NONE;
+    }
+    const follower* const f = follower_of(object_class(x), name);
+    void* patcher = nullptr;
+    object_obex_lookup(x, "#P"_sym, &patcher);
+    if (!f || !patcher)
+        return KERR_GENERIC;
+    if (inherited)
+        follow((_jbox*)x, (_jpatcher*)patcher, *f);
+    return KERR_NONE;
+}
+
+void object_style_init(void*) {
+}
+
+// Boxes begin with the font of their patcher: thousands needn't set it again.
+static bool has_patchersfont(_jbox* box, const _jpatcher* x, const follower& f) {
+    if (f.entry != f.name || stylename_of(box) != ps_)
+        return false;
+    const bool same = f.name == "fontname"_sym   ? box->fontname == x->fontname
+                      : f.name == "fontface"_sym ? box->fontface == x->fontface
+                      : f.name == "fontsize"_sym ? box->fontsize == x->fontsize && x->fontsize >= 4
+                                                 : false;
+    return same && jbox_isfont(object_attr_get(box, f.name));
+}
+
+// What the dictionary doesn't say comes from the style, or from the patcher.
+void object_attr_style_process(void* x, _dictionary* d) {
+    symbol* style = ps_;
+    if (d && !dictionary_getsym(d, "style"_sym, &style) && !followers_of(x).empty())
+        store_stylename(x, style);
+    auto* const box = (_jbox*)x;
+    const _rect patching = box->patching_rect, presentation = box->presentation_rect;
+    for (const follower& f : followers_of(x))
+        if ((!d || !dictionary_hasentry(d, f.name)) &&
+            !has_patchersfont(box, (_jpatcher*)box->patcher, f))
+            follow(box, (_jpatcher*)box->patcher, f);
+    // A font of the style is no change: the box has its size for it already.
+    box->patching_rect = patching;
+    box->presentation_rect = presentation;
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

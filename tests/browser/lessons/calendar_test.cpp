@@ -1,0 +1,336 @@
+#include "browser/lessons/calendar.h"
+#include "browser/lessons/calendarevents.h"
+#include "browser/windows/calendar/calendargrid.h"
+#include "browser/windows/calendar/calendarwindow.h"
+#include "browser/windows/saveastemplate/saveastemplatewindow.h"
+#include "files/paths/writingthread.h"
+#include "files/userfolders/preferencefolder.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/defaults/templates.h"
+#include "patcher/startupclasses.h"
+#include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "zub/attr.h"
+#include "zub/nametab.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/path.h"
+#include "zub/popupmenu.h"
+#include "zub/typedmess.h"
+
+#include <chrono>
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class Calendar : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        recent_init();
+        calendar_init();
+        t_pathid folder = 0;
+        ASSERT_EQ(preferences_path(nullptr, 1, &folder), 0);
+        char path[PATH_NAME_SIZE];
+        ASSERT_EQ(path_toabsolutesystempath(folder, "", path), 0);
+        settings = path;
+        clean();
+        restart();
+    }
+    void TearDown() override {
+        clean();
+        restart();
+        ViewTest::TearDown();
+    }
+
+    void clean() const {
+        for (const auto& each : fs::directory_iterator(settings))
+            if (each.path().filename().string().starts_with("zubcalendar"))
+                fs::remove_all(each.path());
+    }
+    static void restart() {
+        if (calendar* const x = calendar_get())
+            object_free(x);
+        calendar_open();
+        ASSERT_NE(calendar_get(), nullptr);
+    }
+    void restart_with(const std::string& json) const {
+        std::ofstream(settings / "zubcalendar.json") << json;
+        restart();
+    }
+    std::string saved(const char* name = "zubcalendar.json") const {
+        std::stringstream text;
+        text << std::ifstream(settings / name).rdbuf();
+        return text.str();
+    }
+
+    std::string pathname(const char* name) const { // of a file that is there
+        if (!fs::exists(folder / name))
+            write(name, "{}");
+        char path[PATH_NAME_SIZE] = "";
+        path_topathname(id(), name, path);
+        return path;
+    }
+    void add(const char* file, const char* kind = "lesson") const {
+        calendar_addevent(pathname(file).c_str(), file, "lesson"_sym, gensym(kind));
+    }
+
+    static datetime daysago(int days) {
+        datetime date;
+        systime_secondstodate(systime_seconds() - (uint64_t)days * 86'400, &date);
+        return date;
+    }
+    static std::string today() {
+        std::string names;
+        for (const auto& each : calendar_getday(daysago(0)))
+            names += each->name + ":" + each->kind->name + " ";
+        return names;
+    }
+    // An entry of the file, for the day's list.
+    std::string entry(const char* file, const char* kind, int64_t time) const {
+        return R"({"timestring": ")" + std::to_string(time) + R"(", "pathname": ")" +
+               pathname(file) + R"(", "name": ")" + file + R"(", "kind": ")" + kind +
+               R"(", "type": "lesson"})";
+    }
+
+    fs::path settings;
+};
+
+TEST_F(Calendar, KeepsOneEventForEachFileOfADay) {
+    EXPECT_EQ(calendar_todayisspecial(), DAYSTATE_NOTHING);
+    add("a.zublesson");
+    add("b.zublesson");
+    add("a.zublesson");
+    EXPECT_EQ(today(), "b.zublesson:lesson a.zublesson:lesson ");
+    EXPECT_EQ(calendar_todayisspecial(), DAYSTATE_ACTIVITY);
+    add("b.zublesson", "completed_lesson");
+    add("b.zublesson"); // looked at again: it stays completed
+    restart();
+    EXPECT_EQ(today(), "a.zublesson:lesson b.zublesson:completed_lesson ");
+    EXPECT_EQ(calendar_todayisspecial(), DAYSTATE_SUCCESS);
+}
+
+TEST_F(Calendar, FindsTheLastEventOfAFile) {
+    restart_with(R"({"2019-04-07": [)" + entry("a.zublesson", "completed_lesson", 0) +
+                 R"(], "2021-01-31": )" + entry("a.zublesson", "lesson", 0) + "}");
+    const struct {
+        long flags;
+        const char *wanted, *kind;
+        int year;
+    } cases[] = {
+        {0, "", "lesson", 2021},
+        {CALENDAR_OLDEST_FIRST, "", "completed_lesson", 2019},
+        {CALENDAR_PREFER_KIND, "completed_lesson", "completed_lesson", 2019},
+        {CALENDAR_PREFER_KIND, "lesson", "lesson", 2021},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.wanted);
+        datetime date{};
+        symbol* kind = gensym(c.wanted);
+        ASSERT_EQ(calendar_search("a.zublesson", "lesson"_sym, c.flags, &date, &kind), 1);
+        EXPECT_STREQ(kind->name, c.kind);
+        EXPECT_EQ(date.year, c.year);
+        EXPECT_EQ(date.hour, 12); // of an event without a time
+    }
+    symbol* kind = ps_;
+    EXPECT_EQ(calendar_search("b.zublesson", "lesson"_sym, 0, nullptr, &kind), 0);
+    EXPECT_EQ(calendar_search("a.zublesson", "project"_sym, 0, nullptr, &kind), 0);
+}
+
+TEST_F(Calendar, KeepsWhatItCannotRead) {
+    for (const char* damaged : {R"({"2019-04-07": [{"timest)", "[1, 2]", ""}) {
+        SCOPED_TRACE(damaged);
+        clean();
+        restart_with(damaged);
+        EXPECT_EQ(saved(), damaged); // until there is something to write
+        add("a.zublesson");
+        EXPECT_EQ(saved("zubcalendar-unreadable.json"), damaged);
+        restart();
+        EXPECT_EQ(today(), "a.zublesson:lesson ");
+    }
+    restart_with("{{");
+    add("b.zublesson");
+    EXPECT_EQ(saved("zubcalendar-unreadable.json"), ""); // the former one
+    EXPECT_EQ(saved("zubcalendar-unreadable-2.json"), "{{");
+}
+
+TEST_F(Calendar, KeepsEventsOnADiskThatIsAway) {
+    restart_with(R"({"2019-04-07": [{"timestring": "5", "pathname": "/nowhere/at/all/a.zublesson",
+        "name": "A", "kind": "lesson", "type": "lesson"}]})");
+    datetime date{.year = 2019, .month = 4, .day = 7};
+    EXPECT_EQ(calendar_getdaystate(&date), DAYSTATE_NOTHING);
+    add("b.zublesson");
+    EXPECT_NE(saved().find("/nowhere/at/all/a.zublesson"), std::string::npos);
+}
+
+TEST_F(Calendar, WritesLaterWhatItCannotWriteNow) {
+    fs::create_directories(settings / "zubcalendar.json/in the way");
+    add("a.zublesson");
+    clean();
+    add("b.zublesson");
+    restart();
+    EXPECT_EQ(today(), "a.zublesson:lesson b.zublesson:lesson ");
+}
+
+// Whoever looks at any moment finds a whole file, and so does the next start.
+TEST_F(Calendar, SurvivesAKillWhileItWrites) {
+    add("a.zublesson");
+    const std::string path = pathname("a.zublesson");
+    for (int round = 0; round < 5; ++round) {
+        const size_t before = calendar_getday(daysago(0)).size();
+        const pid_t writer = fork();
+        if (!writer) {
+            alarm(20);
+            for (int i = 0;; ++i)
+                calendar_addevent(path.c_str(), "A",
+                                  gensym((std::to_string(round) + "-" + std::to_string(i)).c_str()),
+                                  "lesson"_sym);
+        }
+        for (int looks = 0; looks < 200 + 37 * round; ++looks) {
+            const std::string text = saved();
+            EXPECT_TRUE(text.starts_with("{") && text.find_last_of('}') + 3 > text.size());
+        }
+        kill(writer, SIGKILL);
+        waitpid(writer, nullptr, 0);
+        restart();
+        EXPECT_GE(calendar_getday(daysago(0)).size(), before);
+    }
+    EXPECT_FALSE(fs::exists(settings / "zubcalendar-unreadable.json"));
+}
+
+TEST_F(Calendar, GroupsEventsByAge) {
+    const auto day = [this](int days) {
+        const datetime date = daysago(days);
+        const std::string name = std::to_string(days) + ".zublesson";
+        return "\"" + std::string(calendar_getdatekey(&date)->name) + "\": [" +
+               entry(name.c_str(), "lesson", (int64_t)systime_datetoseconds(&date)) + "]";
+    };
+    restart_with("{" + day(0) + ", " + day(7) + ", " + day(20) + ", " + day(30) + "}");
+    EXPECT_EQ(calendar_numitemsinrange(calendar_get(), "7daysago"_sym), 1);
+    EXPECT_EQ(calendar_numitemsinrange(calendar_get(), "last2weeks"_sym), 1);
+    EXPECT_EQ(calendar_numitemsinrange(calendar_get(), "morethan30days"_sym), 0);
+
+    "##calhack##"_sym->thing = (object*)calendar_get();
+    auto* const model = (object*)object_new("nobox"_sym, "calendarstream_datamodel"_sym, nullptr);
+    const auto shown = [model] {
+        std::string lists;
+        for (long i = 0; i < (long)object_method(model, "getnumcategories"_sym); ++i) {
+            auto* const category = (symbol*)object_method(model, "getcategoryreference"_sym, i);
+            const auto items = (long)object_method(model, "getnumitemsforcategory"_sym, category);
+            for (long k = 0; k < items; ++k) {
+                const char* text = "";
+                symbol* kind = nullptr;
+                object_method(model, "getitemincategory"_sym, category, k, &text, &kind);
+                lists += std::string(category->name) + " " + text + "; ";
+            }
+        }
+        return lists;
+    };
+    EXPECT_EQ(shown(), "today 0.zublesson; 7daysago 7.zublesson; last30days 20.zublesson; ");
+    add("0.zublesson"); // which frees the event that the list had
+    EXPECT_EQ(shown(), "today 0.zublesson; 7daysago 7.zublesson; last30days 20.zublesson; ");
+    object_free(model);
+}
+
+// --- The month
+
+TEST(CalendarGrid, ShowsEveryMonthDayByDay) {
+    using namespace std::chrono;
+    int firstcolumns = 0;
+    for (long month = 0; month < 12 * 30; ++month)
+        for (const bool mondayfirst : {false, true}) {
+            const long year = 1999 + month / 12, number = month % 12 + 1;
+            SCOPED_TRACE(std::to_string(year) + "-" + std::to_string(number));
+            long indays = 0;
+            sys_days before{};
+            for (long cell = 0; cell < 42; ++cell) {
+                const griddate date = calendargrid_dateofcell(year, number, mondayfirst, cell);
+                const year_month_day day{std::chrono::year((int)date.year),
+                                         std::chrono::month((unsigned)date.month),
+                                         std::chrono::day((unsigned)date.day)};
+                ASSERT_TRUE(day.ok());
+                ASSERT_TRUE(!cell || sys_days(day) == before + days(1));
+                before = day;
+                ASSERT_EQ(date.inmonth, date.year == year && date.month == number);
+                indays += date.inmonth;
+                ASSERT_EQ(weekday(before).c_encoding(), (unsigned)(cell + mondayfirst) % 7);
+                if (date.inmonth && date.day == 1)
+                    firstcolumns |= 1 << cell;
+            }
+            ASSERT_GE(indays, 28);
+        }
+    EXPECT_EQ(firstcolumns, 0x7f); // months that begin on any weekday
+}
+
+// --- The window
+
+TEST_F(Calendar, OpensOnceForAViewAndClosesWithIt) {
+    if (!runs_on_display())
+        return;
+    add("a.zublesson");
+    _jpatcher* const patcher = new_patcher();
+    _patcherview* const view = show(patcher);
+    EXPECT_EQ(calendarwindow_show(view), 1);
+    EXPECT_TRUE(calendarwindow_isshowing(view));
+    EXPECT_EQ(calendarwindow_show(view), 0);
+    EXPECT_FALSE(calendarwindow_isshowing(view));
+
+    EXPECT_EQ(calendarwindow_show(view), 1);
+    object_attr_setchar(view, "locked"_sym, !object_attr_getchar(view, "locked"_sym));
+    EXPECT_FALSE(calendarwindow_isshowing(view));
+
+    EXPECT_EQ(calendarwindow_show(view), 1);
+    object_free(view);
+    EXPECT_FALSE(calendarwindow_isshowing(view));
+}
+
+TEST_F(Calendar, OffersTheEventsOfADay) {
+    add("a.zublesson", "completed_lesson");
+    auto* const window = (object*)object_new("box"_sym, "calendarwindow"_sym);
+    const auto has_menu = [window](int days) {
+        datetime date = daysago(days);
+        t_jpopupmenu* menu = nullptr;
+        object_method(window, "calendarmenu"_sym, &date, &menu);
+        jpopupmenu_destroy(menu);
+        return menu != nullptr;
+    };
+    EXPECT_FALSE(has_menu(1));
+    EXPECT_TRUE(has_menu(0));
+    add("a.zublesson"); // frees the event behind the open menu
+    object_method(window, "menuresult"_sym, 1L);
+    object_method(window, "menuresult"_sym, 2L); // there is none
+    object_free(window);
+}
+
+TEST_F(Calendar, SavesATemplateByTheButtonOfItsPanel) {
+    const fs::path documents = fs::path(getenv("HOME")) / "Documents";
+    fs::create_directories(documents);
+    _jpatcher* const patcher = new_patcher();
+    _patcherview* const view = show(patcher);
+    int button = 0, elsewhere = 0; // only compared
+    for (void* const clicked : {(void*)&elsewhere, (void*)&button}) {
+        auto* const x = (saveastemplatewindow*)object_new("box"_sym, "saveastemplatewindow"_sym);
+        x->savebutton = (object*)&button;
+        saveastemplatewindow_open(x, (object*)view);
+        object_method(x, "notify"_sym, nullptr, "searchtext"_sym, nullptr, "from the panel"_sym);
+        object_method(x, "clickscreen_mouseup"_sym, clicked); // and closes it
+        writing_finish();
+        symbol* name = "from the panel"_sym;
+        char file[FILE_NAME_SIZE];
+        t_pathid folder = 0;
+        EXPECT_EQ(!templates_find(&name, file, &folder), clicked == &button);
+    }
+    fs::remove_all(documents);
+}
+
+} // namespace
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

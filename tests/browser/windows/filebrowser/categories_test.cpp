@@ -1,0 +1,466 @@
+// What each category of the file browser lists, and for which tabs.
+#include "browser/browsermodel.h"
+#include "browser/windows/filebrowser/categoryowner.h"
+#include "browser/windows/filebrowser/clipview.h"
+#include "browser/windows/filebrowser/owner.h"
+#include "browser/windows/filebrowser/owners.h"
+#include "kernel/attributes/attributetable.h"
+#include "packages/collections.h"
+#include "packages/files.h"
+#include "patcher/startupclasses.h"
+#include "tests/browser/support/fileindex.h"
+#include "tests/support/atoms.h"
+#include "tests/support/folder.h"
+#include "tests/support/listener.h"
+#include "tests/view/support/view.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/dictionary.h"
+#include "zub/hashtab.h"
+#include "zub/jgraphics.h"
+#include "zub/qelem.h"
+#include "zub/registry.h"
+#include "zub/sysmem.h"
+#include "zub/zubstring.h"
+
+#include <filesystem>
+#include <fstream>
+#include <memory>
+
+namespace {
+
+class Categories : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        static bool registered;
+        if (!std::exchange(registered, true)) {
+            collection_initclass();
+            browsermodel_initclass();
+            browsercategories_initclass();
+        }
+        index = std::make_unique<FileIndex>();
+        model = browsermodel_new();
+        listener.attach(model);
+    }
+    void TearDown() override {
+        if (results)
+            object_free(results);
+        object_free(model);
+        index = nullptr;
+        ViewTest::TearDown();
+    }
+
+    // A kind of patcher that no test has used: its owner is new.
+    static symbol* new_variant() { return symbol_unique(); }
+    object* owner(const char* category, symbol* variant) {
+        void* found = nullptr;
+        categoryowner_lookup(gensym(category), variant, &found);
+        object_method(model, "basequery"_sym, gensym(category), variant);
+        return (object*)found;
+    }
+    static std::string tabs(object* owner) {
+        _dictionary* d = nullptr;
+        object_method(owner, "filtertab"_sym, &d);
+        long count = 0;
+        atom* atoms = nullptr;
+        dictionary_getatoms(d, "tabs"_sym, &count, &atoms);
+        std::string all;
+        for (long i = 0; i < count; ++i) {
+            all += (i ? ", " : "") +
+                   std::string(get_text((_dictionary*)atom_getobj(atoms + i), "label"_sym));
+            long parts = 0;
+            atom* names = nullptr;
+            dictionary_getatoms((_dictionary*)atom_getobj(atoms + i), "subcategories"_sym, &parts,
+                                &names);
+            for (long k = 0; k < parts; ++k)
+                all += (k ? "/" : ":") + std::string(atom_getsym(names + k)->name);
+        }
+        object_free(d);
+        return all;
+    }
+    // "name kind, ..." as the panel would list them.
+    std::string find(const char* category, symbol* variant, const char* text = "", long tab = 0,
+                     long subtab = 0) {
+        object* const x = owner(category, variant);
+        _dictionary *const query = dictionary_new(), *extra = nullptr;
+        object_method(x, "ouc_dictionary"_sym, tab, subtab, &extra);
+        dictionary_appendsym(query, "text"_sym, gensym(text));
+        dictionary_appendsym(query, "category"_sym, gensym(category));
+        dictionary_appendsym(query, "classnamespace"_sym, variant);
+        dictionary_appenddictionary(query, "extra"_sym, extra);
+        object_method(model, "query"_sym, query);
+        object_free(query);
+        pass_time(20);
+        for (int i = 0; i < 4; ++i)
+            sched_dequeue();
+        std::string all;
+        for (long i = 0; _dictionary* const each = result(i); ++i)
+            all += (i ? ", " : "") + std::string(get_text(each, "displayname"_sym)) + " " +
+                   get_text(each, "kind"_sym);
+        return all;
+    }
+    _dictionary* result(long index) const {
+        long count = 0;
+        atom* atoms = nullptr;
+        if (results)
+            dictionary_getatoms(results, "results"_sym, &count, &atoms);
+        return index < count ? (_dictionary*)atom_getobj(atoms + index) : nullptr;
+    }
+    static std::string details(object* owner, _dictionary* result) {
+        const char* text = "";
+        char isnew = 0;
+        object_method(owner, "makedetails"_sym, result, &text, &isnew);
+        return text;
+    }
+
+    std::unique_ptr<FileIndex> index;
+    browsermodel* model = nullptr;
+    _dictionary* results = nullptr; // that the model told of last
+    Listener listener{[this](symbol* message, void*, void* data) {
+        if (message != "results"_sym)
+            return;
+        if (results)
+            object_free(results);
+        results = dictionary_clone((_dictionary*)data);
+    }};
+};
+
+} // namespace
+
+TEST_F(Categories, HaveOneOwnerForEachKindOfPatcher) {
+    void *a = nullptr, *b = nullptr, *c = nullptr, *none = model;
+    categoryowner_lookup("browser_objects"_sym, "box"_sym, &a);
+    categoryowner_lookup("browser_objects"_sym, "krev"_sym, &b);
+    categoryowner_lookup("browser_objects"_sym, "box"_sym, &c);
+    categoryowner_lookup("browser_nothing"_sym, "box"_sym, &none);
+    EXPECT_NE(a, nullptr);
+    EXPECT_NE(a, b);
+    EXPECT_EQ(a, c);
+    EXPECT_EQ(none, nullptr);
+}
+
+TEST_F(Categories, SearchNamesByTheirBeginningsAndParts) {
+    const struct {
+        const char* text;
+        long flags;
+        const char* sql;
+    } cases[] = {
+        {"", 0, ""},
+        {"ab", 0, "AND _name LIKE 'ab%'"},
+        {"ab", FILTER_PARTS, "AND ( _name LIKE 'ab%' OR _name LIKE '%.ab%' )"},
+        {"abc", FILTER_PARTS, "AND ( _name LIKE 'abc%' OR _name LIKE '%abc%' )"},
+        {"_", 0, "AND _name LIKE '\\_%' ESCAPE '\\'"},
+        {"it's", 0, "AND ( _name LIKE 'it''s%' OR _name LIKE '%it''s%' )"},
+    };
+    for (const auto& c : cases) {
+        std::string sql = "before";
+        categoryowner_setfiltercondition(sql, "_name", gensym(c.text), c.flags);
+        EXPECT_EQ(sql, c.sql);
+    }
+}
+
+TEST_F(Categories, FindTheDescriptionInAText) {
+    for (const auto& [text, description] :
+         {std::pair("## Great sound ##", "Great sound"), {"a ##abc##", "abc"}, {"## open", ""}}) {
+        _dictionary* const d = dictionary_new();
+        categoryowner_append_description(text, d);
+        EXPECT_STREQ(get_text(d, "description"_sym), description);
+        object_free(d);
+    }
+}
+
+TEST_F(Categories, ListObjectsByPackageAndTag) {
+    const auto add = [&](const char* name, const char* package, const char* tags) {
+        index->add("object", "", {{"_name", name}, {"_package", package}, {"_tags", tags}});
+    };
+    add("mover", "Audio Kit", "Audio Kit  filters, delay");
+    add("vbl.mover", "Audio Kit", "Delay");
+    add("remover", "it's", "delay");
+    add("times", "it's", "Math");
+    add("hidden", "testpackage", "delay");
+    symbol* const variant = new_variant();
+    object* const x = owner("browser_objects", variant);
+    EXPECT_EQ(tabs(x), "All, Audio Kit:All/Delay/Filters, it's:All/Delay/Math");
+    long parts = 0;
+    object_method(x, "submenucount"_sym, 1L, &parts);
+    EXPECT_EQ(parts, 2);
+    const struct {
+        const char* text;
+        long tab, subtab;
+        const char* found;
+    } cases[] = {
+        {"", 0, 0, "hidden object, mover object, remover object, vbl.mover object"},
+        {"m", 0, 0, "mover object, vbl.mover object"},
+        {"mov", 0, 0, "mover object, remover object, vbl.mover object"},
+        {"", 1, 0, "mover object, vbl.mover object"},
+        {"", 1, 2, "mover object"},
+        {"", 2, 1, "remover object"},
+        {"'; DROP TABLE _things; --", 0, 0, ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        EXPECT_EQ(find("browser_objects", variant, c.text, c.tab, c.subtab), c.found);
+    }
+    object_attr_setlong(x, "operators"_sym, 1);
+    EXPECT_EQ(find("browser_objects", variant, "tim"), "times object");
+    index->describe("box", "times", R"({"digest": "Multiplies"})");
+    EXPECT_EQ(details(x, result(0)), "<b>times</b> - Multiplies");
+}
+
+TEST_F(Categories, ListSoundsByLength) {
+    const auto add = [&](const char* file, const char* meta) {
+        index->add("audiofile", file, {{"_name", file}, {"_path", "~/s"}, {"_meta", meta}});
+    };
+    add("short.wav", R"({"duration": 599.0, "channels": 1})");
+    add("first.wav", R"({"duration": 600.0, "channels": 6, "format": "WAVE"})");
+    add("last.wav", R"({"duration": 8499.0, "channels": 2})");
+    add("long.wav", R"({"duration": 8500.0})");
+    add("broken.wav", "{");
+    index->add("audiofile", "unknown.wav", {{"_name", "unknown"}});
+    symbol* const variant = new_variant();
+    EXPECT_EQ(find("browser_audio", variant), "first.wav audiofile, last.wav audiofile");
+    EXPECT_EQ(details(owner("browser_audio", variant), result(0)),
+              "Name: first.wav<br/><br/>Format: WAVE<br/>Length: 0.6 seconds<br/>6 Channels");
+    EXPECT_EQ(find("browser_audio", variant, "la"), "last.wav audiofile");
+}
+
+TEST_F(Categories, ListSnippetsForTheirKindOfPatcher) {
+    const std::string folder = std::filesystem::temp_directory_path();
+    index->add("snippetfile", "pads.zubsnip", {{"_path", folder}, {"_desc", "Soft"}});
+    index->add("snippetfile", "code.zubsnip",
+               {{"_path", folder}, {"_meta", R"({"kind": "fexoaudio"})"}});
+    index->add("snippetfile", "ours.zubsnip", {{"_path", "Vx9:/snippets/basic"}});
+    EXPECT_EQ(find("browser_snippet", new_variant()), "pads snippetfile");
+    EXPECT_STREQ(get_text(get_metadata(result(0)), "description"_sym), "Soft");
+    EXPECT_EQ(find("browser_snippet", "dsp.fexo"_sym), "code snippetfile");
+}
+
+TEST_F(Categories, ListPluginsByType) {
+    const auto add = [&](const char* name, const char* file, const char* path, const char* type) {
+        index->add("audioplugin", file, {{"_name", name}, {"_path", path}, {"_typedesc", type}});
+    };
+    add("Verb", "x", "Vx9_VST3:/", "VST3");
+    add("Wide", "Wide.vst3", "/Plugins", "it's \"new\"");
+    symbol* const variant = new_variant();
+    EXPECT_EQ(tabs(owner("browser_plugin", variant)), "All, VST3, it's \"new\"");
+    EXPECT_EQ(find("browser_plugin", variant), "Verb audioplugin, Wide audioplugin");
+    EXPECT_STREQ(get_text(result(0), "filename"_sym), "Vx9_VST3:/Verb");
+    EXPECT_STREQ(get_text(result(1), "filename"_sym), "/Plugins/Wide.vst3");
+    EXPECT_EQ(find("browser_plugin", variant, "", 2), "Wide audioplugin");
+}
+
+TEST_F(Categories, ListModulesByFolder) {
+    const auto add = [&](const char* package, const char* file, const char* path) {
+        index->add("clipping", file,
+                   {{"_package", package}, {"_path", path}, {"_text", "x ## Hums ## y"}});
+    };
+    add("WIBN", "ozrd.osc.zubpat", "/m/Oscillators");
+    add("WIBN", "readme.zubpat", "/m/Oscillators");
+    add("WIBN", "ozrd.lfo.zubpat", "/m/Control_1");
+    add("jorp", "blur.zubpat", "/m/Filters");
+    symbol* const variant = new_variant();
+    EXPECT_EQ(tabs(owner("browsewibn", variant)), "All, Control_1, Oscillators");
+    EXPECT_EQ(find("browsewibn", variant), "lfo clipping, osc clipping");
+    EXPECT_EQ(find("browsewibn", variant, "", 1), "lfo clipping");
+    EXPECT_EQ(details(owner("browsewibn", variant), result(0)), "Hums");
+    EXPECT_EQ(find("browsejorp", variant), "blur clipping");
+    EXPECT_EQ(details(owner("browsejorp", variant), result(0)), "<b>blur</b> - Hums");
+}
+
+TEST_F(Categories, ListOperatorsByGroup) {
+    symbol* const variant = new_variant();
+    EXPECT_EQ(tabs(owner("browsefexoop_dsp", variant)), "All");
+    _dictionary* const groups =
+        parse(R"({"Trigonometry": {"cos": 1, "acos": 1, "cosh": 1}, "Logic": {"and": 1}})");
+    "dsp.fexo"_sym->thing = groups;
+    EXPECT_EQ(tabs(owner("browsefexoop_dsp", variant)), "All, Trigonometry, Logic");
+    EXPECT_EQ(find("browsefexoop_dsp", variant, "co", 1), "cos object, cosh object");
+    EXPECT_EQ(find("browsefexoop_dsp", variant, "cos", 1), "cos object, acos object, cosh object");
+    EXPECT_EQ(find("browsefexoop_dsp", variant, "", 2), "and object");
+    "dsp.fexo"_sym->thing = nullptr;
+    object_free(groups);
+}
+
+TEST_F(Categories, ListPicturesAndFilmsThatCanBeShown) {
+    const std::string folder = std::filesystem::temp_directory_path();
+    const std::filesystem::path film = folder + "/sea.mov"; // only those that there are
+    std::ofstream(film) << "film";
+    const juce::File moon(folder + "/moon.png");
+    juce::PNGImageFormat().writeImageToStream(juce::Image(juce::Image::RGB, 300, 20, true),
+                                              *moon.createOutputStream());
+    index->add("imagefile", "moon.png", {{"_path", folder}});
+    index->add("vectorimagefile", "leaf.svg", {{"_path", folder}});
+    index->add("imagefile", "mist.tif", {{"_path", folder}});
+    index->add("imagefile", "built-in.png", {{"_path", "Vx9:/media"}});
+    index->add("moviefile", "sea.mov", {{"_path", folder}});
+    index->add("moviefile", "one.mov", {{"_path", folder + "/lessons"}});
+    symbol* const variant = new_variant();
+    EXPECT_EQ(find("browser_images", variant),
+              "built-in imagefile, leaf imagefile, moon imagefile");
+    EXPECT_EQ(details(owner("browser_images", variant), result(2)),
+              "<b>moon.png</b> (300 x 20)<br />" + folder);
+    EXPECT_EQ(find("browser_video", variant), "sea moviefile");
+    std::filesystem::remove(film);
+    moon.deleteFile();
+}
+
+TEST_F(Categories, FollowCollections) {
+    const auto make = [](const char* name, const char* file) {
+        atom a;
+        atom_setobj(&a, string_new(file));
+        collection* const made = collection_new(gensym(name), COLLECTION_FILELIST, 1, &a);
+        collection_write(made, product_subfolder("collections"));
+        object_free(made);
+    };
+    index->add("imagefile", "moon.png", {{"_path", "/tmp"}});
+    index->add("imagefile", "sun.png", {{"_path", "/tmp"}});
+    make("Nights", "moon.png");
+    symbol* const variant = new_variant();
+    object* const images = owner("browser_images", variant);
+    EXPECT_EQ(tabs(images), "All, Nights");
+    EXPECT_EQ(find("browser_images", variant, "", 1), "moon imagefile");
+    EXPECT_EQ(find("browsecollections", variant), "moon.png imagefile");
+    EXPECT_EQ(find("browsecollections", variant, "on"), "");
+    EXPECT_EQ(find("browsecollections", variant, "oon"), "moon.png imagefile");
+
+    make("Days", "sun.png"); // a panel shows the tabs: they stay until it closes
+    EXPECT_EQ(tabs(images), "All, Nights");
+    object_method(images, "close"_sym);
+    EXPECT_EQ(tabs(owner("browser_images", variant)), "All, Days, Nights");
+    collection_deletenamed("Days"_sym);
+    collection_deletenamed("Nights"_sym);
+    path_deletefolder(product_folder(), "collections");
+}
+
+// The library that plays them doesn't come with the program.
+TEST_F(Categories, BearThatNothingPlaysFilms) {
+    _clipview* const clip = clipview_new();
+    ASSERT_NE(clip, nullptr);
+    t_jsurface* surface = nullptr;
+    EXPECT_EQ(clipview_readfile(clip, "sea.mov", false), -1);
+    EXPECT_EQ(clipview_readframe(clip, "sea.mov", &surface), -1);
+    clipview_previewimage(clip, &surface);
+    EXPECT_EQ(surface, nullptr);
+    EXPECT_FALSE(clipview_isplaying(clip));
+    clipview_free(clip);
+}
+
+// --- A player that notes what it was told
+
+namespace {
+
+struct player {
+    object header;
+    void* obex;
+    symbol* out_name;
+    int64_t duration, movie_isplaying, adapt;
+    int64_t movie_dim[2], dim[2];
+};
+struct matrix {
+    object header;
+};
+player* s_player;
+matrix* s_matrix;
+std::string s_told;
+
+void player_anything(player* x, symbol* message, long count, atom* atoms) {
+    s_told += std::string(message->name) + " " + describe(count, atoms) + ", ";
+    if (message == "start"_sym || message == "stop"_sym)
+        x->movie_isplaying = message == "start"_sym;
+}
+long player_setname(player* x, void*, long, atom* atoms) {
+    x->out_name = atom_getsym(atoms);
+    s_matrix = (matrix*)object_register("vurble"_sym, x->out_name, s_matrix);
+    return 0;
+}
+void matrix_picture(matrix*, t_jsurface** surface) {
+    *surface = jgraphics_image_surface_create(SURFACE_ARGB, 4, 4);
+}
+void* player_new(symbol*, long, atom*) {
+    return s_player;
+}
+
+// There for as long as it lives.
+struct Player {
+    Player() {
+        static zubclass* const c = [] {
+            zubclass* const made = class_new("vbl.movie", (method)player_new, nullptr,
+                                             sizeof(player), nullptr, ATYPE_GIMME, 0);
+            class_obexoffset_set(made, offsetof(player, obex));
+#define FIELD(field) .name = #field, .type = "long", .offset = offsetof(player, field)
+            const attributerow rows[] = {{FIELD(duration)},
+                                         {FIELD(movie_isplaying)},
+                                         {FIELD(adapt)},
+                                         {FIELD(movie_dim), .size = 2},
+                                         {FIELD(dim), .size = 2},
+                                         {.name = "out_name",
+                                          .type = "symbol",
+                                          .offset = offsetof(player, out_name),
+                                          .set = player_setname}};
+#undef FIELD
+            for (const attributerow& row : rows)
+                class_addrow(made, row);
+            class_addmethod(made, (method)player_anything, "anything", ATYPE_GIMME, 0);
+            return made;
+        }();
+        static zubclass* const pictures = [] {
+            zubclass* const made =
+                class_new("filmmatrix", nullptr, nullptr, sizeof(matrix), nullptr, 0);
+            class_addmethod(made, (method)matrix_picture, "get_image_surface", ATYPE_CANT, 0);
+            return made;
+        }();
+        before = class_findbyname("box"_sym, "vbl.movie"_sym);
+        class_register("box"_sym, c);
+        s_player = (player*)object_alloc(c);
+        s_player->duration = 1000;
+        s_player->movie_dim[0] = 640;
+        s_player->movie_dim[1] = 360;
+        s_matrix = (matrix*)object_alloc(pictures);
+    }
+    ~Player() {
+        hashtab_chuckkey(class_namespace_fromsym("box"_sym), "vbl.movie"_sym);
+        if (before)
+            class_register("box"_sym, before);
+        object_free(s_matrix);
+    }
+    zubclass* before;
+};
+
+} // namespace
+
+TEST_F(Categories, PlayOneFilmInItsTile) {
+    const Player player;
+    photogrid2_initclass();
+    object* const x = owner("browser_video", new_variant());
+    _jbox* const grid = new_box(new_patcher(), "photogrid", "{}");
+    object_method(x, "results_customize"_sym, grid);
+    const auto play = [&](const char* file, long on) {
+        s_told.clear();
+        object_method(x, "playpreview"_sym, grid, 2L, file, 0L, on);
+        return s_told;
+    };
+    const auto shows = [&](long tile, const char* file) {
+        t_jsurface* surface = nullptr;
+        object_method(x, "supplyimage"_sym, tile, file, 0L, &surface);
+        if (surface)
+            jgraphics_surface_destroy(surface);
+        return surface != nullptr;
+    };
+    EXPECT_EQ(play("sea.mov", 1), "dispose , read ssea.mov, start , ");
+    EXPECT_EQ(s_player->dim[0], 213);
+    EXPECT_EQ(s_player->dim[1], 120);
+    EXPECT_TRUE(shows(2, "sea.mov"));
+    EXPECT_FALSE(shows(2, "sky.mov")); // the search has changed: another film lies there
+    EXPECT_EQ(play("sea.mov", 0), "stop , ");
+    EXPECT_EQ(play("sea.mov", 1), "start , "); // goes on
+    s_player->movie_isplaying = 0;             // at its end
+    EXPECT_EQ(play("sea.mov", 1), "time l0, start , ");
+    s_told.clear();
+    object_method(x, "close"_sym);
+    EXPECT_EQ(s_told, "stop , dispose , ");
+    EXPECT_FALSE(shows(2, "sea.mov"));
+    object_free(x); // nobody else knows this one
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,297 @@
+// The panel in a window, with an index behind it.
+#include "browser/windows/filebrowser/owner.h"
+#include "browser/windows/filebrowser/panelparts.h"
+#include "browser/windows/filebrowser/patcherbrowser.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/startupclasses.h"
+#include "tests/browser/support/fileindex.h"
+#include "tests/externals/support/externals.h"
+#include "tests/support/atoms.h"
+#include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/support/interface.h"
+#include "tests/view/support/view.h"
+#include "view/frame/PatcherFrameComponent.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jdrag.h"
+#include "zub/jpatcher.h"
+#include "zub/linklist.h"
+#include "zub/object_attr.h"
+#include "zub/qelem.h"
+#include "zub/sysmem.h"
+
+#include <memory>
+
+namespace {
+
+class Panels : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        read_interface();
+        load_theme("default.zubtheme");
+        for (const char* name : {"comment", "radiogroup", "rslider", "rondo.line"})
+            load_external(name);
+        index = std::make_unique<FileIndex>();
+        for (const char* name : {"countdown", "delay", "metro", "timer"})
+            index->add("object", "", {{"_name", name}, {"_package", "Zub"}, {"_tags", "Time"}});
+        index->add("object", "", {{"_name", "blur"}, {"_package", "Vurble"}, {"_tags", "Look"}});
+        index->describe("box", "metro", R"({"digest": "Sends bangs"})");
+    }
+    void TearDown() override {
+        index = nullptr;
+        ViewTest::TearDown();
+    }
+
+    _patcherview* open_window() {
+        _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 700, 560]})");
+        object_method(p, "vis"_sym);
+        handle_messages(50);
+        auto* const view = (_patcherview*)jpatcher_get_firstview(p);
+        patcherview_set_locked(view, 0);
+        return view;
+    }
+    // The model waits a little for the next letter.
+    void settle() {
+        for (int i = 0; i < 5; ++i) {
+            pass_time(20);
+            sched_dequeue();
+            handle_messages(10);
+        }
+    }
+    void run(_patcherview* view, const char* command) {
+        atom done;
+        object_method_typed(view, gensym(command), 0, nullptr, &done);
+        settle();
+    }
+    static _patcherbrowser* panel_of(_patcherview* view) {
+        return (_patcherbrowser*)patcherbrowser_visiblefortarget(view);
+    }
+    static std::string names(const _patcherbrowser* x) {
+        std::string all;
+        for (long i = 0; _dictionary* const each = panel_result(x, i); ++i)
+            all += (i ? " " : "") + std::string(get_text(each, "displayname"_sym));
+        return all;
+    }
+    void type(_patcherbrowser* x, const char* text) {
+        object_method(x->search, "set"_sym, gensym(text));
+        settle();
+    }
+    static std::string boxes(_patcherview* view) {
+        std::string all;
+        long count = 0;
+        atom* atoms = nullptr;
+        jpatcher_getboxes(view->patcher, &count, &atoms);
+        for (long i = 0; i < count; ++i)
+            all += object_classname(jbox_get_object((_jbox*)atom_getobj(atoms + i)))->name +
+                   std::string(" ");
+        sysmem_freeptr(atoms);
+        return all;
+    }
+
+    std::unique_ptr<FileIndex> index;
+};
+
+} // namespace
+
+TEST_F(Panels, FillAndFilterWhileOneTypes) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open_window();
+    run(view, "browser_objects");
+    _patcherbrowser* const x = panel_of(view);
+    ASSERT_NE(x, nullptr);
+    EXPECT_EQ(names(x), "blur countdown delay metro timer");
+    type(x, "t");
+    EXPECT_EQ(names(x), "timer");
+    type(x, "met");
+    EXPECT_EQ(names(x), "metro");
+    type(x, "nothing");
+    EXPECT_EQ(names(x), "");
+    type(x, "");
+    EXPECT_EQ(names(x), "blur countdown delay metro timer");
+    run(view, "browser_objects");
+    EXPECT_EQ(panel_of(view), nullptr);
+}
+
+TEST_F(Panels, InsertWhatIsClickedTwiceInOneStep) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open_window();
+    run(view, "browser_objects");
+    ASSERT_NE(panel_of(view), nullptr);
+    index->add("object", "", {{"_name", "toggle"}, {"_tags", "Boxes"}});
+    load_external("toggle");
+    type(panel_of(view), "toggle");
+    ASSERT_EQ(names(panel_of(view)), "toggle");
+    object_method(panel_of(view), "results_itemdblclick"_sym, 0L);
+    settle();
+    EXPECT_EQ(boxes(view), "toggle ");
+    run(view, "undo");
+    EXPECT_EQ(boxes(view), "");
+}
+
+// The panel makes room for the drop, and closes after it.
+TEST_F(Panels, LetGoOfWhatIsDragged) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open_window();
+    run(view, "browser_objects");
+    _patcherbrowser* const x = panel_of(view);
+    ASSERT_NE(x, nullptr);
+    load_external("toggle");
+    index->add("object", "", {{"_name", "toggle"}, {"_tags", "Boxes"}});
+    type(x, "toggle");
+    object* dragged = nullptr;
+    object_method(x, "results_getdrag"_sym, 0L, &dragged);
+    ASSERT_NE(dragged, nullptr);
+    _jdrag* const drag = jdrag_new();
+    jdrag_addsource(drag, dragged, nullptr);
+    object_method(view, "dragactive"_sym, 1L);
+    EXPECT_TRUE(x->shrunk);
+    object_method(view->patcher, "insertdrag"_sym, drag, view);
+    object_method(view, "dragactive"_sym, 0L);
+    EXPECT_EQ(panel_of(view), x);
+    object_method(x, "mouseup"_sym);
+    EXPECT_EQ(panel_of(view), nullptr);
+    EXPECT_STREQ(jdrag_getitemstring(drag, 0, 0, 0), "toggle"); // still there for the patcher
+    EXPECT_EQ(boxes(view), "toggle ");
+    run(view, "undo");
+    EXPECT_EQ(boxes(view), "");
+}
+
+TEST_F(Panels, RememberTheirTab) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open_window();
+    run(view, "browser_objects");
+    _patcherbrowser* x = panel_of(view);
+    ASSERT_NE(x, nullptr);
+    atom second;
+    atom_setlong(&second, 1);
+    object_attr_setvalueof(x->filtertabs, "selected"_sym, 1, &second);
+    settle();
+    EXPECT_EQ(names(x), "blur"); // Vurble
+    run(view, "browser_objects");
+    run(view, "browser_objects");
+    x = panel_of(view);
+    ASSERT_NE(x, nullptr);
+    EXPECT_EQ(names(x), "blur");
+}
+
+// What plays in a grid plays on when somebody chooses the grid again.
+TEST_F(Panels, MakeResultsAnewOnlyForAnotherView) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open_window();
+    run(view, "browser_images");
+    _patcherbrowser* const x = panel_of(view);
+    ASSERT_NE(x, nullptr);
+    const auto choose = [&](panelview which) {
+        object_method(x, "clickscreen_mousedown"_sym, x->choices[which].area);
+        settle();
+        return object_classname(x->results)->name;
+    };
+    save(paint(x->view, 2), "panel.png");
+    for (const viewchoice& each : x->choices) { // an icon and a name
+        juce::Component* icon = nullptr;
+        object_method(x->view, "getcontainedcomponent"_sym, each.icon, &icon);
+        ASSERT_NE(icon, nullptr);
+        const juce::Image drawn = icon->createComponentSnapshot(icon->getLocalBounds());
+        int pixels = 0;
+        for (int i = 0; i < drawn.getWidth() * drawn.getHeight(); ++i)
+            pixels += drawn.getPixelAt(i % drawn.getWidth(), i / drawn.getWidth()).getAlpha() > 0;
+        EXPECT_GT(pixels, 10);
+    }
+    EXPECT_STREQ(choose(VIEW_LIST), "results");
+    EXPECT_STREQ(choose(VIEW_GRID), "photogrid");
+    object_attr_setlong(x->results, "itemsize"_sym, 77);
+    EXPECT_STREQ(choose(VIEW_GRID), "photogrid");
+    EXPECT_EQ(object_attr_getlong(x->results, "itemsize"_sym), 77);
+}
+
+// Where nothing is known yet, files are found beside the patcher: if it has one.
+TEST_F(Panels, ShowTheFolderOfThePatcherWhileTheyAreEmpty) {
+    if (!runs_on_display())
+        return;
+    const TestFolder files;
+    files.write("song.zubpat", "{}");
+    _patcherview* const view = open_window();
+    const auto offers = [&](const char* category) {
+        run(view, category);
+        const _patcherbrowser* const x = panel_of(view);
+        handle_messages(300); // it slides out
+        save(paint(x->view), (std::string(category) + ".png").c_str());
+        const bool button = x->parts->empty->message.createAccessibilityHandler()->getRole() ==
+                            juce::AccessibilityRole::button;
+        run(view, category);
+        return button;
+    };
+    EXPECT_FALSE(offers("browser_images"));
+    jpatcher_filename(view->patcher, "song.zubpat", files.id());
+    EXPECT_TRUE(offers("browser_images"));
+    load_theme("light.zubtheme");
+    EXPECT_TRUE(offers("browser_audio"));
+    EXPECT_FALSE(offers("browser_plugin"));
+}
+
+TEST_F(Panels, CloseWithWhatTheyServe) {
+    if (!runs_on_display())
+        return;
+    _patcherview* view = open_window();
+    run(view, "browser_objects");
+    ASSERT_NE(panel_of(view), nullptr);
+    juce::ComponentPeer* const peer = view->canvas->getPeer();
+    click_window(peer->getNativeHandle(), view->frame->getWidth() - 40,
+                 view->frame->getHeight() - 60);
+    EXPECT_TRUE(wait_until([&] { return !panel_of(view); }));
+
+    run(view, "browser_objects");
+    ASSERT_NE(panel_of(view), nullptr);
+    object_method(view, "wclose"_sym);
+    handle_messages(50);
+    EXPECT_EQ(panel_of(view), nullptr);
+    EXPECT_EQ("__patcherbrowser__"_sym->thing, nullptr);
+
+    view = open_window();
+    run(view, "browser_objects");
+    _patcherbrowser* const x = panel_of(view);
+    ASSERT_NE(x, nullptr);
+    object_method(x, "mouseup"_sym); // nothing was dragged
+    EXPECT_EQ(panel_of(view), x);
+    object_method(x, "shrink"_sym);
+    object_method(x, "shrink"_sym);
+    object_method(x, "mouseup"_sym);
+    EXPECT_EQ(panel_of(view), nullptr);
+}
+
+TEST_F(Panels, AreOfferedOnlyWithAnIndex) {
+    if (!runs_on_display())
+        return;
+    const auto offered = [&] {
+        _patcherview* const view = open_window();
+        return view->frame->getToolbarItemForCommand("browser_objects"_sym) != nullptr;
+    };
+    EXPECT_TRUE(offered());
+    index = nullptr;
+    EXPECT_FALSE(offered());
+}
+
+// It stands among the boxes, and has no owner, view or patcher there.
+TEST_F(Panels, LiveAndDieInABoxThatWasTyped) {
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = newobject_sprintf(p, "@zubclass newobj @text patcherbrowser");
+    ASSERT_NE(box, nullptr);
+    void* const x = jbox_get_object(box);
+    for (const char* message : {"clickscreen_mousedown", "initquery", "sendquery",
+                                "updatefiltertabs", "shrink", "mouseup", "enableclickscreen"})
+        object_method(x, gensym(message), 0L);
+    long count = -1;
+    object_method(x, "results_count"_sym, &count);
+    EXPECT_EQ(count, 0);
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,444 @@
+// Lists of texts and files to choose from.
+#include "browser/windows/lists/chooser.h"
+#include "kernel/object/messagerow.h"
+#include "kernel/object/symbol_literal.h"
+#include "packages/collections.h"
+#include "packages/files.h"
+#include "patcher/saving/patcherfile.h"
+#include "tests/browser/support/fileindex.h"
+#include "tests/support/atoms.h"
+#include "tests/support/folder.h"
+#include "tests/support/objects.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/offscreenwindow.h"
+#include "tests/view/support/view.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/dictobj.h"
+#include "zub/jdrag.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <optional>
+#include <thread>
+
+namespace {
+
+class Chooser : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        patcher = new_patcher();
+    }
+    void TearDown() override {
+        window.reset();
+        ViewTest::TearDown();
+        for (receiver* each : {items, indices, twiceitems, twiceindices, dump})
+            if (each)
+                object_free(each);
+        ::heard();
+    }
+
+    void open(const char* more = "") {
+        box = (_chooser*)new_box(
+            patcher, "chooser",
+            (R"({"patching_rect": [0, 0, 200, 100])" + std::string(more) + "}").c_str());
+        const auto listen = [](outlet* from, const char* name) {
+            receiver* const made = receiver_new(name);
+            outlet_add(from, made);
+            return made;
+        };
+        items = listen(box->item, "item");
+        indices = listen(box->index, "index");
+        twiceitems = listen(box->doubleitem, "item twice");
+        twiceindices = listen(box->doubleindex, "index twice");
+        dump = listen(box->dump, "dump");
+    }
+    void show_window() {
+        view = show(patcher, 240, 140);
+        window.emplace(view);
+        window->move({230, 130});
+        settle();
+    }
+    static void settle() {
+        for (int i = 0; i < 3; ++i) {
+            sched_dequeue();
+            handle_messages(10);
+        }
+    }
+    // What it sends when it gets the message, in one line.
+    std::string answer(const char* message) {
+        ::heard();
+        send_text(box, 0, message);
+        return told();
+    }
+    static std::string told() {
+        std::string text = ::heard();
+        std::replace(text.begin(), text.end(), '\n', ',');
+        return text;
+    }
+    std::string listed() {
+        std::string all, text;
+        for (long i = 0; chooser_gettext(box, i, text); ++i)
+            all += (i ? "|" : "") + text;
+        return all;
+    }
+    static std::string value_of(void* x, symbol* name) {
+        long count = 0;
+        atom* atoms = nullptr;
+        object_attr_getvalueof(x, name, &count, &atoms);
+        const std::string text = describe(count, atoms);
+        sysmem_freeptr(atoms);
+        return text;
+    }
+
+    _jpatcher* patcher = nullptr;
+    _chooser* box = nullptr;
+    _patcherview* view = nullptr;
+    std::optional<OffscreenWindow> window;
+    receiver *items = nullptr, *indices = nullptr, *twiceitems = nullptr, *twiceindices = nullptr,
+             *dump = nullptr;
+};
+
+} // namespace
+
+TEST_F(Chooser, IsFilledAndAskedByMessages) {
+    open();
+    EXPECT_EQ(value_of(box, "items"_sym), "s<empty>");
+    EXPECT_EQ(answer("bang"), "");
+    const struct {
+        const char *message, *list, *sent;
+    } cases[] = {
+        {"append foo bar", "foo bar", ""},
+        {"bang", "foo bar", "item: foo bar,index: int 0"},
+        {"foo", "foo bar", ""},
+        {"foo bar", "foo bar", "item: foo bar,index: int 0"},
+        {"append 0.5 2.", "foo bar|0.5 2.", ""},
+        {"insert 0 A", "A|foo bar|0.5 2.", ""},
+        {"insert 1", "A|foo bar|0.5 2.", ""},
+        {"insert 99 c", "A|foo bar|0.5 2.|c", ""},
+        {"2.7", "A|foo bar|0.5 2.|c", "item: 0.5 2.,index: int 2"},
+        {"next", "A|foo bar|0.5 2.|c", "item: c,index: int 3"},
+        {"next", "A|foo bar|0.5 2.|c", ""},
+        {"setprev", "A|foo bar|0.5 2.|c", ""},
+        {"prev", "A|foo bar|0.5 2.|c", "item: foo bar,index: int 1"},
+        {"set 0", "A|foo bar|0.5 2.|c", ""},
+        {"bang", "A|foo bar|0.5 2.|c", "item: A,index: int 0"},
+        {"4", "A|foo bar|0.5 2.|c", ""},
+        {"-1", "A|foo bar|0.5 2.|c", ""},
+        {"delete 0 1 7", "0.5 2.|c", ""},
+        {"append B", "0.5 2.|c|B", ""},
+        {"sort 1", "0.5 2.|B|c", ""},
+        {"sort 0", "c|B|0.5 2.", ""},
+        {"count", "c|B|0.5 2.", "dump: count 3"},
+        {"clear", "", ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.message);
+        EXPECT_EQ(answer(c.message), c.sent);
+        EXPECT_EQ(listed(), c.list);
+    }
+}
+
+TEST_F(Chooser, KeepsItsItemsInFilesAndDictionaries) {
+    open(R"(, "items": ["a", 1, ",", "b c"])");
+    EXPECT_EQ(listed(), "a 1|b c");
+    EXPECT_EQ(value_of(box, "items"_sym), "sa l1 , sb sc");
+    symbol* name = "chooser items"_sym;
+    _dictionary* const d = dictobj_register(parse(R"({"items": ["x y", 2]})"), &name);
+    atom a;
+    atom_setsym(&a, name);
+    object_method_typed(box, "dictionary"_sym, 1, &a, nullptr);
+    EXPECT_EQ(listed(), "x y|2");
+    object_free(d);
+    object_method_typed(box, "dictionary"_sym, 1, &a, nullptr);
+    EXPECT_EQ(listed(), "x y|2");
+    atom_setsym(&a, "<empty>"_sym);
+    object_attr_setvalueof(box, "items"_sym, 1, &a);
+    EXPECT_EQ(listed(), "");
+
+    // Each comes back as it was, also when the text could be read as something else.
+    const std::vector<std::string> texts = {"Verse, Chorus", "two  blanks", "01.50", "\"so\" 3"};
+    chooser_settexts(box, texts);
+    long count = 0;
+    atom* atoms = nullptr;
+    object_attr_getvalueof(box, "items"_sym, &count, &atoms);
+    chooser_settexts(box, {});
+    object_attr_setvalueof(box, "items"_sym, count, atoms);
+    sysmem_freeptr(atoms);
+    EXPECT_EQ(listed(), "Verse, Chorus|two  blanks|01.50|\"so\" 3");
+}
+
+TEST_F(Chooser, KeepsItsItemsWithoutAFolder) {
+    open(R"(, "items": ["one", ",", "two"], "autopopulate": 1, "prefix": "/not/mounted")");
+    EXPECT_EQ(listed(), "one|two");
+}
+
+TEST_F(Chooser, CanBeTyped) {
+    _jbox* const typed =
+        new_box(patcher, "newobj", R"({"text": "", "patching_rect": [9, 9, 60, 22]})");
+    symbol* const id = typed->id;
+    object_method(typed->textfield, "settext"_sym, "chooser @items one , two");
+    object_method(typed, "enter"_sym);
+    auto* const made = (_chooser*)jpatcher_getboxfromid(patcher, id);
+    ASSERT_NE(made, nullptr);
+    ASSERT_EQ(object_classname(made), "chooser"_sym);
+    EXPECT_EQ(chooser_count(made), 2);
+}
+
+TEST_F(Chooser, SendsWhatIsClicked) {
+    open(R"(, "items": ["one", ",", "two", ",", "three"], "selectedclick": 1)");
+    show_window();
+    const auto row = (float)jdataview_getheight(box->table);
+    window->click({100, row * 1.5f});
+    settle();
+    EXPECT_EQ(told(), "item: two,index: int 1");
+    window->double_click({100, row * 2.5f});
+    settle();
+    EXPECT_EQ(told(), "item: three,index: int 2,item twice: three,index twice: int 2");
+    pass_time(10000);
+    window->click({100, row * 2.5f});
+    settle();
+    EXPECT_EQ(told(), "item: three,index: int 2");
+
+    // A selection stays while the list grows.
+    send_text(box, 0, "append four");
+    settle();
+    EXPECT_EQ(jdataview_has_selection(box->table), 1);
+    EXPECT_EQ(told(), "");
+
+    object_attr_setlong(box, "multiselect"_sym, 1);
+    EXPECT_EQ(answer("1"), "item: selecteditems two,index: selectedindices 1");
+    elsewhere([this] {
+        for (const char* message : {"next", "next", "bang"})
+            send_text(box, 0, message);
+    });
+    EXPECT_EQ(told(), ""); // only the main thread knows what is selected
+    settle();
+    EXPECT_EQ(told(), "item: selecteditems three,index: selectedindices 2,"
+                      "item: selecteditems four,index: selectedindices 3,"
+                      "item: selecteditems four,index: selectedindices 3");
+}
+
+TEST_F(Chooser, MayGoWhileARowIsDragged) {
+    open(R"(, "items": ["drum.wav"])");
+    _jdrag* const drag = jdrag_new();
+    jdrag_addsource(drag, jdataview_getrowobject(box->table, (void*)1), nullptr);
+    EXPECT_STREQ(jdrag_getitemstring(drag, 0, 0, 0), "drum.wav");
+    object_free(box);
+    EXPECT_EQ(jdrag_getobject(drag, 0), nullptr);
+    EXPECT_EQ(jdrag_matchdragrole(drag, "file"_sym, 1), 0);
+}
+
+TEST_F(Chooser, ShowsManyChangesAtOnce) {
+    open();
+    show_window();
+    elsewhere([this] {
+        for (int i = 0; i < 10000; ++i)
+            send_text(box, 0, ("append item " + std::to_string(i)).c_str());
+        send_text(box, 0, "9999");
+    });
+    EXPECT_EQ(told(), "item: item 9999,index: int 9999");
+    EXPECT_EQ(jdataview_getnumrows(box->table), 0);
+    sched_dequeue();
+    EXPECT_EQ(jdataview_getnumrows(box->table), 10000);
+    EXPECT_EQ(jdataview_has_selection(box->table), 1);
+    EXPECT_FALSE(box->updating);
+}
+
+TEST_F(Chooser, TakesMessagesWhileItPaints) {
+    open();
+    show_window();
+    std::thread other([this] {
+        for (int i = 0; i < 300; ++i) {
+            send_text(box, 0, ("append " + std::to_string(i)).c_str());
+            send_text(box, 0, i % 10 ? "next" : "delete 0 1 2");
+            if (i % 50 == 49)
+                send_text(box, 0, "clear");
+        }
+    });
+    for (int i = 0; i < 30; ++i) {
+        sched_dequeue();
+        paint(view);
+    }
+    other.join();
+    settle();
+    EXPECT_EQ(jdataview_getnumrows(box->table), chooser_count(box));
+}
+
+TEST_F(Chooser, ListsFolders) {
+    for (const char* name : {"songs/b.txt", "songs/abba.txt", "songs/.hidden", "songs/a/c.txt",
+                             "songs/a/d/e.txt", "other/x.txt"})
+        write(name, "");
+    std::filesystem::create_directory_symlink(folder / "songs", folder / "songs/a/up");
+    open(R"(, "autopopulate": 1)");
+    const auto set = [this](const char* name, const std::string& value) {
+        ::heard();
+        atom a = symbol_atom(value.c_str());
+        if (!value.empty() && std::isdigit(value[0]))
+            a = long_atom(std::stol(value));
+        object_attr_setvalueof(box, gensym(name), 1, &a);
+        return told();
+    };
+    EXPECT_EQ(set("prefix", "nowhere"), "");
+    EXPECT_EQ(set("prefix", (folder / "songs").string()), "dump: populate 3");
+    EXPECT_EQ(listed(), "a|abba.txt|b.txt");
+    EXPECT_EQ(answer("b.txt"), "item: Root:" + (folder / "songs/b.txt").string() + ",index: int 2");
+    set("prefix_mode", "2");
+    EXPECT_EQ(answer("b.txt"), "item: b.txt,index: int 2");
+    EXPECT_EQ(set("depth", "9"), "dump: populate 7"); // the link leads back
+    EXPECT_EQ(listed(), "a|a/c.txt|a/d|a/d/e.txt|a/up|abba.txt|b.txt");
+    set("depth", "0");
+    set("showdotfiles", "1");
+    EXPECT_EQ(listed(), ".hidden|a|abba.txt|b.txt");
+    set("filtertext", "b"); // begins with it
+    EXPECT_EQ(listed(), "b.txt");
+    set("filtertext", "bb"); // holds it
+    EXPECT_EQ(listed(), "abba.txt");
+    set("filtertext", "");
+    set("types", "fold");
+    EXPECT_EQ(listed(), "a");
+
+    // The database knows nothing here.
+    EXPECT_EQ(set("collection", "my songs"), "dump: populate 0");
+    EXPECT_EQ(value_of(box, "prefix"_sym), "s");
+    set("prefix", (folder / "other").string());
+    EXPECT_EQ(value_of(box, "collection"_sym), "s");
+    object_attr_setlong(box, "multiselect"_sym, 1);
+    set("prefix_mode", "1");
+    EXPECT_EQ(posted(), "cannot use prefix mode 1 with multiple selection");
+}
+
+TEST_F(Chooser, ListsWhatTheFileIndexKnows) {
+    FileIndex index;
+    const auto add = [&index](const char* name, const char* type) {
+        index.add("audiofile", name, {{"_path", "~/sounds"}, {"_type", type}});
+    };
+    add("drum.wav", "WAVE");
+    add("bass.aif", "AIFF");
+    add(".hidden.wav", "WAVE");
+    add("drums.wav", "WAVE");
+    open(R"(, "autopopulate": 1)");
+    object_attr_setsym(box, "filekind"_sym, "audiofile"_sym);
+    EXPECT_EQ(told(), "dump: populate 3");
+    object_attr_setsym(box, "types"_sym, "WAVE"_sym);
+    EXPECT_EQ(listed(), "drum.wav|drums.wav");
+    EXPECT_EQ(value_of(box, "types"_sym), "sWAVE");
+    object_attr_setsym(box, "filtertext"_sym, "ums"_sym);
+    EXPECT_EQ(listed(), "drums.wav");
+    index.asked.clear();
+    object_attr_setlong(box, "factorycontent"_sym, 1);
+    EXPECT_EQ(index.asked.size(), 1u);
+    object_attr_setsym(box, "collection"_sym, "no such"_sym);
+    EXPECT_EQ(value_of(box, "filekind"_sym), "s");
+    EXPECT_EQ(listed(), "");
+
+    object_attr_setsym(box, "filtertext"_sym, ps_);
+    collection_initclass();
+    ASSERT_TRUE(product_subfolder("collections"));
+    _dictionary* const d = parse(R"({"collections": [
+        {"name": "my drums", "type": "filelist", "contents": ["drum.wav", "bass.aif"]}]})");
+    EXPECT_EQ(collection_updatefromdictionary(d), 0);
+    object_free(d);
+    told();
+    object_attr_setsym(box, "collection"_sym, "my drums"_sym);
+    EXPECT_EQ(told(), "dump: populate 1");
+    EXPECT_EQ(listed(), "drum.wav"); // the other one has another type
+    path_deletefolder(product_folder(), "collections");
+}
+
+// --- Players
+
+namespace {
+
+struct film {
+    object header;
+    void* obex;
+};
+std::string s_film;
+long s_playing;
+double s_position;
+
+void film_controller(film* x) {
+    object_method("__controller__"_sym->thing, "link"_sym, x);
+}
+void film_anything(film*, symbol* selector, long count, atom* atoms) {
+    s_film += std::string(selector->name) + " " + describe(count, atoms) + ",";
+    if (selector == "toggleplay"_sym)
+        s_playing = !s_playing;
+}
+void film_state(film*, long* playing, double* position, long*) {
+    *playing = s_playing;
+    *position = s_position;
+}
+void* film_new() {
+    static zubclass* const c = class_findbyname("box"_sym, "vbl.movie"_sym);
+    return object_alloc(c);
+}
+
+} // namespace
+
+TEST_F(Chooser, PlaysThroughWhatIsConnected) {
+    if (!class_findbyname("box"_sym, "vbl.movie"_sym)) {
+        zubclass* const c =
+            class_new("vbl.movie", (method)film_new, nullptr, sizeof(film), nullptr, 0);
+        class_obexoffset_set(c, offsetof(film, obex));
+        class_addmessages(c, {
+                                 {"__controller__", (method)film_controller},
+                                 {"getplaystate", (method)film_state},
+                                 {"anything", (method)film_anything, {ATYPE_GIMME}},
+                             });
+        class_register("box"_sym, c);
+    }
+    s_film.clear();
+    s_playing = 0;
+    s_position = 0;
+    open(R"(, "items": ["one", ",", "two"], "preview": 1)");
+    _jbox* const player =
+        new_box(patcher, "newobj", R"({"text": "vbl.movie", "patching_rect": [0, 110, 90, 20]})");
+    ASSERT_NE(jbox_get_object(player), nullptr);
+    _jpatchline* const cord = connect(&box->box, 4, player, 0);
+    EXPECT_EQ(box->player, (object*)jbox_get_object(player));
+    EXPECT_EQ("__controller__"_sym->thing, nullptr);
+    show_window();
+    paint(view);
+    s_film.clear();
+    const auto row = (float)jdataview_getheight(box->table);
+    const float button = (float)chooser_measuredmargin(box) + row / 2;
+    const auto tell = [] { return std::exchange(s_film, {}); };
+    window->click({button, row / 2});
+    settle();
+    EXPECT_EQ(tell(), "read sone,loop l0,toggleplay ,");
+    s_position = 0.3;
+    pass_time(34);
+    settle();
+    EXPECT_NEAR(box->progress, 0.3, 1e-9);
+    EXPECT_EQ(tell(), "bang ,");
+    paint(view);
+    window->click({button, row / 2}); // pauses
+    settle();
+    EXPECT_EQ(tell(), "toggleplay ,");
+    window->click({button, row / 2}); // and goes on
+    settle();
+    tell();
+    pass_time(250);
+    settle();
+    tell();
+    window->click({button, row * 1.5f}); // another one
+    settle();
+    EXPECT_NE(tell().find("toggleplay ,read stwo,loop l0,toggleplay ,"), std::string::npos);
+    object_free(cord);
+    EXPECT_EQ(box->player, nullptr);
+    EXPECT_FALSE(box->playing);
+    connect(&box->box, 4, player, 0);
+    window.reset(); // boxes fade from a window
+    object_free(view);
+    object_free(player);
+    EXPECT_EQ(box->player, nullptr);
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,238 @@
+// The list and the grid of pictures that a box shows with the help of a "draglist".
+#include "browser/windows/lists/PhotoGridComponent.h"
+#include "browser/windows/lists/PlaylistComponent.h"
+#include "kernel/object/messagerow.h"
+#include "kernel/object/symbol_literal.h"
+#include "tests/support/atoms.h"
+#include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/offscreenwindow.h"
+#include "tests/view/support/view.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/jgraphics.h"
+#include "zub/object.h"
+#include "zub/registry.h"
+#include "zub/typedmess.h"
+
+#include <functional>
+#include <optional>
+
+namespace {
+
+struct playlistbox {
+    _jbox box;
+    object* list;
+    _jrgba bgcolor, elementcolor;
+};
+
+zubclass* s_class;
+std::vector<std::string> s_items; // pictures, or none
+std::string s_told;
+std::function<void()> s_react; // to the next press
+bool s_paintsall, s_wantsdrag;
+
+void note(const std::string& text) {
+    s_told += (s_told.empty() ? "" : ", ") + text;
+}
+std::string told() {
+    return std::exchange(s_told, {});
+}
+
+template <const char* const& word>
+void hear(playlistbox*, long index, const _pt* point, const double* width, long*) {
+    note(word + (" " + std::to_string(index)) + " " + std::to_string((int)point->y) + " " +
+         std::to_string((int)*width));
+    if (const auto react = std::exchange(s_react, nullptr))
+        react();
+}
+constexpr const char *down = "down", *up = "up", *clicked = "clicked", *twice = "twice",
+                     *dragged = "dragged", *photo = "photo";
+
+long numitems(playlistbox*) {
+    return (long)s_items.size();
+}
+symbol* source(playlistbox*, long index) {
+    return gensym(s_items[(size_t)index].c_str());
+}
+void fill(void* view, double width, double height, double green) {
+    t_jgraphics* const g = patcherview_get_jgraphics(view);
+    jgraphics_set_source_rgb(g, 0, green, 0);
+    jgraphics_rectangle_fill_fast(g, 4, 4, width - 8, height - 8);
+}
+void paintitem(playlistbox*, void* view, long, long, double width, double height) {
+    fill(view, width, height, 1);
+}
+void paintphoto(playlistbox*, void* view, long, long, double width, double height) {
+    fill(view, width, height, 0.5);
+}
+long managescontent(playlistbox*) {
+    return s_paintsall;
+}
+void itemselected(playlistbox*, long index) {
+    note("selected " + std::to_string(index));
+}
+long wantsdrag(playlistbox*, long, const _pt*, const double*, long*) {
+    return s_wantsdrag;
+}
+void newview(playlistbox* x, void* view) {
+    object_method(x->list, "newpatcherview"_sym, view);
+}
+void freeview(playlistbox* x, void* view) {
+    object_method(x->list, "freepatcherview"_sym, view);
+}
+void* playlistbox_new(symbol*, long count, atom* atoms) {
+    auto* const x = (playlistbox*)object_alloc(s_class);
+    jbox_new(&x->box, boxflag_drawfirstin | boxflag_growboth, count, atoms);
+    x->box.firstin = &x->box.header;
+    x->list = (object*)object_new("nobox"_sym, "draglist"_sym, x, 1L);
+    jbox_ready(&x->box);
+    return x;
+}
+void playlistbox_free(playlistbox* x) {
+    jbox_free(&x->box);
+    object_free(x->list);
+}
+
+class DragList : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        if (!s_class) {
+            s_class = class_new("playlistbox", (method)playlistbox_new, (method)playlistbox_free,
+                                sizeof(playlistbox), nullptr, ATYPE_GIMME, 0);
+            s_class->flags |= CLASS_FLAG_NEWDICTIONARY;
+            jbox_initclass(s_class, 0);
+            for (const auto& [name, offset] :
+                 {std::pair("bgcolor", offsetof(playlistbox, bgcolor)),
+                  std::pair("elementcolor", offsetof(playlistbox, elementcolor))})
+                class_addattr(s_class, attr_offset_array_new(name, "float64"_sym, 4, 0, nullptr,
+                                                             nullptr, 0, (long)offset));
+            class_addmessages(s_class, {
+                                           {"newpatcherview", (method)newview},
+                                           {"freepatcherview", (method)freeview},
+                                           {"getnumitems", (method)numitems},
+                                           {"getitem_source", (method)source},
+                                           {"paintitem", (method)paintitem},
+                                           {"paintphoto", (method)paintphoto},
+                                           {"photomanagecontent", (method)managescontent},
+                                           {"photomousedown", (method)hear<photo>},
+                                           {"itemmousedown", (method)hear<down>},
+                                           {"itemmouseup", (method)hear<up>},
+                                           {"itemclicked", (method)hear<clicked>},
+                                           {"itemdoubleclicked", (method)hear<twice>},
+                                           {"itemdragged", (method)hear<dragged>},
+                                           {"itemselected", (method)itemselected},
+                                           {"wantsmousedrag", (method)wantsdrag},
+                                       });
+            class_register("box"_sym, s_class);
+        }
+        s_paintsall = s_wantsdrag = false;
+        s_react = nullptr;
+    }
+    void TearDown() override {
+        window.reset();
+        ViewTest::TearDown();
+        told();
+    }
+
+    void open() {
+        patcher = new_patcher();
+        box =
+            (playlistbox*)new_box(patcher, "playlistbox", R"({"patching_rect": [0, 0, 200, 150]})");
+        box->elementcolor = {1, 0, 0, 1};
+        view = show(patcher, 240, 190);
+        window.emplace(view);
+        settle();
+    }
+    void settle() {
+        paint(view);
+        handle_messages();
+        paint(view);
+    }
+    std::string color_at(int x, int y) {
+        paint(view);
+        for (int i = 0; i < 10; ++i)
+            handle_messages(10);
+        return paint(view).getPixelAt(x, y).toDisplayString(false).toStdString();
+    }
+
+    _jpatcher* patcher = nullptr;
+    playlistbox* box = nullptr;
+    _patcherview* view = nullptr;
+    std::optional<OffscreenWindow> window;
+};
+
+} // namespace
+
+TEST_F(DragList, ListsWhatItsOwnerPaints) {
+    s_items = {"a", "b", "c"};
+    open();
+    EXPECT_EQ(color_at(50, 45), "00FF00");
+    EXPECT_EQ(color_at(50, 30), "FF0000"); // between rows
+    window->click({50, 65});
+    EXPECT_EQ(told(), "down 2 5 200, selected 2, clicked 2 5 200, up 2 5 200");
+    window->double_click({50, 35});
+    EXPECT_NE(told().find("twice 1 5 200"), std::string::npos);
+
+    s_wantsdrag = true;
+    window->press({50, 35});
+    told();
+    window->press({50, 45});
+    EXPECT_EQ(told(), "dragged 1 15 200");
+    window->release({50, 45});
+
+    const auto size = (void (*)(void*, double))zgetfn(box->list, "size"_sym);
+    size(box->list, 60);
+    handle_messages();
+    window->click({50, 65});
+    EXPECT_EQ(told().substr(0, 10), "up 1 15 20"); // of the drag
+    size(box->list, 0);                            // as the smallest one
+    paint(view);
+    s_items.clear();
+    object_method(box->list, "refresh"_sym);
+    window->click({50, 5});
+    EXPECT_EQ(told(), "");
+}
+
+TEST_F(DragList, MayBeRegeneratedByAPress) {
+    s_items = {"a", "b", "c"};
+    open();
+    s_react = [this] {
+        s_items.resize(1);
+        object_method(box->list, "refresh"_sym);
+    };
+    window->click({50, 65});
+    EXPECT_EQ(told(), "down 2 5 200");
+    object_method(box->list, "showview"_sym, 1L);
+    color_at(50, 50);
+    s_react = [this] { object_method(box->list, "refresh"_sym); };
+    window->click({50, 65});
+    EXPECT_EQ(told(), "photo 0 65 100");
+    object_free(view);
+    view = nullptr;
+    object_method(box->list, "refresh"_sym); // nobody looks
+    object_method(box->list, "showview"_sym, 0L);
+}
+
+TEST_F(DragList, ShowsPicturesInAGrid) {
+    const juce::File file((folder / "blue.png").string());
+    juce::Image blue(juce::Image::RGB, 20, 20, true);
+    blue.clear(blue.getBounds(), juce::Colours::blue);
+    {
+        juce::FileOutputStream out(file);
+        juce::PNGImageFormat().writeImageToStream(blue, out);
+    }
+    s_items = {file.getFullPathName().toStdString(), "missing.png"};
+    open();
+    object_method(box->list, "showview"_sym, 1L);
+    EXPECT_EQ(color_at(50, 50), "0000FF");
+    EXPECT_EQ(color_at(150, 50), "008000");
+    window->click({50, 50});
+    EXPECT_NE(color_at(50, 2), "0000FF"); // framed
+    s_paintsall = true;
+    object_method(box->list, "refresh"_sym);
+    EXPECT_EQ(color_at(50, 50), "008000");
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

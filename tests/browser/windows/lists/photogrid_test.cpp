@@ -1,0 +1,347 @@
+// Grids of pictures, as a controller fills them.
+#include "browser/windows/lists/PhotoGrid2Component.h"
+#include "browser/windows/lists/photogrid.h"
+#include "files/searchpath/searchpath.h"
+#include "graphics/context.h"
+#include "kernel/object/messagerow.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/fields.h"
+#include "tests/support/atoms.h"
+#include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/offscreenwindow.h"
+#include "tests/view/support/view.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/filekind.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/registry.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <optional>
+
+namespace {
+
+struct shelf {
+    object header;
+    void* obex;
+};
+
+struct entry {
+    std::string folder, filename;
+};
+std::vector<entry> s_entries;
+std::string s_told;
+int s_supplied;
+
+void note(const std::string& text) {
+    s_told += (s_told.empty() ? "" : ", ") + text;
+}
+std::string told() {
+    return std::exchange(s_told, {});
+}
+
+template <const char* const& word> void hear(shelf*, long value) {
+    note(word + (" " + std::to_string(value)));
+}
+constexpr const char *selected = "selected", *twice = "double", *info = "info", *screen = "screen";
+
+void count(shelf*, long* result) {
+    *result = (long)s_entries.size();
+}
+_dictionary* result(shelf*, long row) {
+    static _dictionary* last;
+    if (last)
+        object_free(std::exchange(last, nullptr));
+    if (s_entries[(size_t)row].filename.empty())
+        return nullptr;
+    last = dictionary_new();
+    _dictionary* const metadata = dictionary_new();
+    dictionary_appendsym(metadata, "path"_sym, gensym(s_entries[(size_t)row].folder.c_str()));
+    dictionary_appendsym(last, "filename"_sym, gensym(s_entries[(size_t)row].filename.c_str()));
+    dictionary_appenddictionary(last, "metadata"_sym, (object*)metadata);
+    return last;
+}
+void item(shelf*, long row, long, const char** title, const char**, const char**, char*) {
+    *title = s_entries[(size_t)row].filename.c_str();
+}
+void refreshed(shelf*, symbol*, symbol* message, void*, void*) {
+    if (message == "results_refreshed"_sym)
+        note("refreshed");
+}
+// The supplier's pictures are blue, and there is none of "silent".
+void supply(shelf*, long, const char* name, short, t_jsurface** made) {
+    ++s_supplied;
+    if (std::string(name) == "silent")
+        return;
+    juce::Image blue(juce::Image::RGB, 30, 30, true);
+    blue.clear(blue.getBounds(), juce::Colours::blue);
+    *made = jgraphics_image_surface_create_from_juce_image(blue);
+}
+void playpreview(shelf*, _photogrid2*, long row, const char*, short, long on) {
+    note((on ? "play " : "pause ") + std::to_string(row));
+}
+
+class PhotoGrid : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        static zubclass* const c = [] {
+            zubclass* const made =
+                class_new("testshelf", nullptr, nullptr, sizeof(shelf), nullptr, 0);
+            class_obexoffset_set(made, offsetof(shelf, obex));
+            class_addmessages(made, {
+                                        {"results_count", (method)count},
+                                        {"getnthresult", (method)result},
+                                        {"results_getitem", (method)item},
+                                        {"results_itemselected", (method)hear<selected>},
+                                        {"results_itemdblclick", (method)hear<twice>},
+                                        {"results_displayinfo", (method)hear<info>},
+                                        {"enableclickscreen", (method)hear<screen>},
+                                        {"notify", (method)refreshed},
+                                        {"supplyimage", (method)supply},
+                                        {"playpreview", (method)playpreview},
+                                    });
+            class_register("nobox"_sym, made);
+            return made;
+        }();
+        s_entries.clear();
+        s_supplied = 0;
+        controller = object_alloc(c);
+        "the shelf"_sym->thing = controller;
+    }
+    void TearDown() override {
+        window.reset();
+        ViewTest::TearDown();
+        "the shelf"_sym->thing = nullptr;
+        if (controller)
+            object_free(controller);
+        told();
+    }
+
+    // A picture of one colour, or a broken one.
+    void add(const std::string& name, std::optional<juce::Colour> color, int width = 40,
+             int height = 40) {
+        const auto path = folder / name;
+        std::filesystem::create_directories(path.parent_path());
+        const juce::File file(path.string());
+        file.deleteFile();
+        if (color) {
+            juce::Image picture(juce::Image::RGB, width, height, true);
+            picture.clear(picture.getBounds(), *color);
+            juce::FileOutputStream out(file);
+            juce::PNGImageFormat().writeImageToStream(picture, out);
+        } else {
+            file.replaceWithText("no picture");
+        }
+        s_entries.push_back({path.parent_path().string(), path.filename().string()});
+    }
+
+    void open(int width, int height, const char* more = "") {
+        patcher = new_patcher();
+        box = (_photogrid2*)new_box(
+            patcher, "photogrid",
+            (R"({"controllername": "the shelf", "kind": "imagefile", "patching_rect": [0, 0, )" +
+             std::to_string(width) + ", " + std::to_string(height) + "]" + more + "}")
+                .c_str());
+        object_attach_byptr(controller, box);
+        view = show(patcher, width + 20, height + 20);
+        window.emplace(view);
+        window->move({(float)width + 10, (float)height + 10}); // where the last test left it
+        object_method_typed(box, "refresh"_sym, 0, nullptr, nullptr);
+    }
+    int fill() { // until all results are there
+        int turns = 0;
+        while (s_told.find("refreshed") == std::string::npos && ++turns < 10000)
+            sched_dequeue();
+        return turns;
+    }
+    std::string color_at(int x, int y) {
+        // Pictures come from the background.
+        const auto look = [&] { return paint(view).getPixelAt(x, y); };
+        look();
+        for (int i = 0; i < 20; ++i)
+            handle_messages(10);
+        return look().toDisplayString(false).toStdString();
+    }
+    std::string chosen() {
+        long n = 0;
+        atom* atoms = nullptr;
+        object_attr_getvalueof(box, "selected"_sym, &n, &atoms);
+        const std::string text = describe(n, atoms);
+        sysmem_freeptr(atoms);
+        return text;
+    }
+    void choose(std::vector<atom> rows) {
+        object_attr_setvalueof(box, "selected"_sym, (long)rows.size(), rows.data());
+    }
+
+    void* controller = nullptr;
+    _jpatcher* patcher = nullptr;
+    _photogrid2* box = nullptr;
+    _patcherview* view = nullptr;
+    std::optional<OffscreenWindow> window;
+};
+
+const juce::Colour red(0xffff0000), lime(0xff00ff00);
+
+} // namespace
+
+TEST_F(PhotoGrid, ShowsTwoFilesOfOneName) {
+    add("a/same.png", red);
+    add("b/same.png", lime);
+    open(200, 200);
+    fill();
+    EXPECT_EQ(box->component->getComponent()->content.getNumItems(), 2);
+    EXPECT_EQ(color_at(50, 50), "FF0000");
+    EXPECT_EQ(color_at(150, 50), "00FF00");
+    add("a/same.png", lime); // it has changed
+    std::filesystem::last_write_time(folder / "a/same.png",
+                                     std::filesystem::file_time_type::clock::now() +
+                                         std::chrono::hours(1));
+    s_entries.pop_back();
+    told();
+    object_method_typed(box, "refresh"_sym, 0, nullptr, nullptr);
+    fill();
+    EXPECT_EQ(color_at(50, 50), "00FF00");
+}
+
+TEST_F(PhotoGrid, AddsOneResultInATurn) {
+    add("one.png", red);
+    s_entries.resize(300, s_entries[0]);
+    s_entries[7].filename.clear(); // skipped
+    open(200, 200);
+    EXPECT_EQ(told(), "selected -1");
+    EXPECT_GE(fill(), 300);
+    EXPECT_EQ(box->component->getComponent()->content.getNumItems(), 299);
+    told();
+    object_method_typed(box, "refresh"_sym, 0, nullptr, nullptr);
+    sched_dequeue();
+    object_free(std::exchange(controller, nullptr)); // in the middle of it
+    for (int i = 0; i < 10; ++i)
+        sched_dequeue();
+    EXPECT_LT(box->component->getComponent()->content.getNumItems(), 10);
+}
+
+TEST_F(PhotoGrid, ShowsTheKindOfWhatItCannotRead) {
+    const t_pathid support = path_getsupportpath();
+    path_setsupportpath(id("support"));
+    for (const char* kind : {"file", "imagefile"}) {
+        add("support/interfaces/fileicons/" + std::string(kind) + "_icon.png", lime);
+        s_entries.pop_back();
+    }
+    filekind_ui_shutdown(); // which would remember other folders
+    add("broken.png", {});
+    open(200, 200);
+    fill();
+    EXPECT_EQ(color_at(10, 10), "00FF00");
+    told();
+    window->press({50, 50});
+    window->press({80, 80}); // it can't be dragged
+    EXPECT_EQ(told(), "info 0, selected 0");
+    window->release({80, 80});
+    filekind_ui_shutdown();
+    path_setsupportpath(support);
+}
+
+TEST_F(PhotoGrid, SelectsLikeAList) {
+    for (int i = 0; i < 6; ++i)
+        add(std::to_string(i) + ".png", red);
+    open(300, 300); // 3 columns of 100
+    fill();
+    told();
+    window->click({150, 50});
+    EXPECT_EQ(told(), "info 1, selected 1, screen 1");
+    EXPECT_EQ(chosen(), "l1");
+    choose({long_atom(2), long_atom(5), long_atom(9)});
+    EXPECT_EQ(chosen(), "l2 l5");
+
+    auto& content = box->component->getComponent()->content;
+    const auto click = [&](int index, int keys) {
+        content.handleMouse(index, 1, juce::ModifierKeys(keys), true);
+        return chosen();
+    };
+    constexpr int command = juce::ModifierKeys::commandModifier,
+                  shift = juce::ModifierKeys::shiftModifier;
+    EXPECT_EQ(click(4, shift), "l2 l3 l4 l5"); // from the first one
+    EXPECT_EQ(click(3, command), "l2 l4 l5");
+    EXPECT_EQ(click(4, command), "l2 l5"); // the last one selected
+    EXPECT_EQ(click(0, shift), "l0 l1 l2 l5");
+    EXPECT_EQ(click(5, 0), "l0 l1 l2 l5"); // perhaps a drag begins
+    EXPECT_EQ(click(3, 0), "l3");
+    juce::Point<int> offset;
+    choose({long_atom(1), long_atom(5)});
+    const juce::Image dragged = content.getDragImageForSelectedItems(5, offset);
+    EXPECT_EQ(dragged.getBounds().toString(), "0 0 200 200");
+    EXPECT_EQ(offset.toString(), "100, 100");
+    window->double_click({150, 50});
+    EXPECT_EQ(chosen(), "l1 l5");
+}
+
+TEST_F(PhotoGrid, PlaysWhatItsSupplierShows) {
+    add("film", red);
+    add("silent", red);
+    open(200, 200, R"(, "playpreview": 1)");
+    object_attr_setobj(box, "imagesupplier"_sym, controller);
+    fill();
+    EXPECT_EQ(color_at(30, 80), "0000FF");
+    told();
+    window->click({50, 30});
+    EXPECT_EQ(told(), "info 0, play 0, screen 1");
+    window->click({50, 30});
+    EXPECT_EQ(told(), "pause 0, screen 1");
+    const int before = s_supplied;
+    paint(view); // a picture of now
+    EXPECT_EQ(s_supplied, before + 1);
+}
+
+TEST_F(PhotoGrid, TakesPicturesThatAreDropped) {
+    add("one.png", red);
+    add("two.png", lime);
+    patcher = new_patcher();
+    box = (_photogrid2*)new_box(patcher, "photogrid",
+                                R"({"kind": "imagefile", "patching_rect": [0, 0, 200, 200]})");
+    view = show(patcher, 220, 220);
+    object_attr_setchar(view, "locked"_sym, 0);
+    juce::StringArray files;
+    for (const entry& each : s_entries)
+        files.add(each.folder + "/" + each.filename);
+    PatcherComponent& canvas = *view->canvas;
+    canvas.fileDragEnter(files, 60, 60);
+    canvas.fileDragMove(files, 60, 60);
+    canvas.filesDropped(files, 60, 60);
+    EXPECT_EQ(jpatcher_boxlist(patcher)->count, 1);
+    EXPECT_EQ(color_at(50, 50), "FF0000");
+    EXPECT_EQ(color_at(150, 50), "00FF00");
+}
+
+TEST(Thumbnails, KeepOrCropProportions) {
+    juce::Image tall(juce::Image::RGB, 200, 800, true);
+    tall.clear({0, 300, 200, 200}, juce::Colours::red);
+    const juce::Colour ground = juce::Colours::blue;
+    const auto look = [&](ThumbnailLook::Fitting fitting, int x, int y) {
+        return make_thumbnail(tall, {118, 118, fitting, ground})
+            .getPixelAt(x, y)
+            .toDisplayString(false)
+            .toStdString();
+    };
+    EXPECT_EQ(look(ThumbnailLook::CROPPED, 5, 5), "FF0000");
+    EXPECT_EQ(look(ThumbnailLook::CROPPED, 112, 112), "FF0000");
+    EXPECT_EQ(look(ThumbnailLook::CROPPED_AT_START, 5, 112), "000000");
+    EXPECT_EQ(look(ThumbnailLook::FITTED, 27, 59), "FF0000");
+    EXPECT_EQ(look(ThumbnailLook::FITTED, 31, 59), "0000FF");
+    EXPECT_EQ(look(ThumbnailLook::STRETCHED, 112, 59), "FF0000");
+    const juce::Image small = make_thumbnail(tall.getClippedImage({0, 300, 50, 60}),
+                                             {118, 118, ThumbnailLook::FITTED, ground});
+    EXPECT_EQ(small.getPixelAt(49, 59), juce::Colours::red);
+    EXPECT_EQ(small.getPixelAt(51, 61), ground);
+    EXPECT_TRUE(
+        make_thumbnail(juce::Image(juce::Image::RGB, 1000, 1, true), {1, 1, ThumbnailLook::FITTED})
+            .isValid());
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

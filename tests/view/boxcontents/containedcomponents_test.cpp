@@ -1,0 +1,157 @@
+// Lists, editors and other components that lie in boxes.
+#include "kernel/object/symbol_literal.h"
+#include "tests/view/support/offscreenwindow.h"
+#include "tests/view/support/view.h"
+#include "view/boxes/BoxComponent.h"
+#include "zub/jpatcher.h"
+#include "zub/object.h"
+#include "zub/patcherview.h"
+#include "zub/typedmess.h"
+
+#include <cmath>
+#include <functional>
+
+namespace {
+
+// A list or an editor, as far as a box is concerned.
+class Part : public juce::Component {
+public:
+    void paint(juce::Graphics& g) override { g.fillAll(juce::Colours::red); }
+    void mouseDown(const juce::MouseEvent&) override {
+        ++presses;
+        if (const auto doNow = then)
+            doNow();
+    }
+
+    std::function<void()> then;
+    int presses = 0;
+};
+
+using Shown = juce::Component::SafePointer<Part>;
+
+class ContainedComponents : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        p = new_patcher();
+        box = new_box(p, "viewbox", R"({"id": "one", "patching_rect": [50, 40, 101, 61]})");
+        view = show(p, 400, 300);
+    }
+
+    Shown contain(_jbox* where, symbol* how = "setcontainedcomponent"_sym) {
+        auto* const part = new Part;
+        part->setVisible(true);
+        object_method(view, how, where, (juce::Component*)part);
+        return part;
+    }
+    juce::Component* contained(_jbox* where) {
+        juce::Component* found = view->canvas;
+        object_method(view, "getcontainedcomponent"_sym, where, &found);
+        return found;
+    }
+
+    _jpatcher* p = nullptr;
+    _jbox* box = nullptr;
+    _patcherview* view = nullptr;
+};
+
+} // namespace
+
+TEST_F(ContainedComponents, FillTheirBoxesAtEveryZoom) {
+    EXPECT_EQ(contained(box), nullptr);
+    Shown part = contain(box);
+    EXPECT_EQ(contained(box), part);
+    for (const bool scaled : {true, false}) {
+        if (!scaled)
+            part = contain(box, "setcontainedcomponentnotransform"_sym);
+        for (const double zoom : {1.0, 0.75, 1.25, 2.0}) {
+            SCOPED_TRACE(zoom);
+            patcherview_set_zoomfactor(view, zoom);
+            patcherview_set_locked(view, 1);
+            const juce::Image image = paint(view);
+            const juce::Point<int> zero = view->canvas->getScreenPosition();
+            const juce::Point<int> from = view->canvas->canvasToScreen(50, 40) - zero;
+            const juce::Point<int> to = view->canvas->canvasToScreen(151, 101) - zero;
+            const juce::Colour red = juce::Colours::red;
+            const int edge = (int)std::ceil(zoom); // which the box draws over it
+            EXPECT_EQ(image.getPixelAt(from.x + edge, from.y + edge), red);
+            EXPECT_EQ(image.getPixelAt(to.x - 1 - edge, to.y - 1 - edge), red);
+            EXPECT_NE(image.getPixelAt(from.x - 1, from.y + 20), red);
+            EXPECT_NE(image.getPixelAt(to.x, to.y - 20), red);
+            EXPECT_NE(image.getPixelAt(to.x - 20, to.y), red);
+            EXPECT_NEAR(part->getWidth(), scaled ? 101 : 101 * zoom, 1);
+        }
+    }
+    // Ports lie over them.
+    patcherview_set_zoomfactor(view, 1);
+    patcherview_set_locked(view, 0);
+    _rect port;
+    jbox_ioplacement(box, view, 0, &port, nullptr, 0);
+    const juce::Image image = paint(view);
+    EXPECT_NE(image.getPixelAt(50 + (int)(port.x + port.width / 2), 41), juce::Colours::red);
+    EXPECT_EQ(image.getPixelAt(100, 70), juce::Colours::red);
+}
+
+TEST_F(ContainedComponents, TakeTheMouseWhereTheBoxIsPlayed) {
+    const Shown part = contain(box);
+    _jbox* const above =
+        new_box(p, "viewbox", R"({"id": "two", "patching_rect": [120, 30, 60, 40]})");
+    jbox_bringtofront(above);
+    patcherview_set_locked(view, 1);
+    OffscreenWindow window(view);
+    heard();
+    window.click({70, 60});
+    EXPECT_EQ(part->presses, 1);
+    EXPECT_EQ(view->canvas->getFocusBox(), box);
+    EXPECT_NE(heard().find("one mouseenter"), std::string::npos);
+    window.click({130, 50}); // on the box above
+    EXPECT_EQ(part->presses, 1);
+    EXPECT_NE(heard().find("two mousedown 10 20"), std::string::npos);
+    jbox_set_ignoreclick(box, 1);
+    window.click({70, 60});
+    EXPECT_EQ(part->presses, 1);
+    jbox_set_ignoreclick(box, 0);
+    patcherview_set_locked(view, 0);
+    window.click({70, 60});
+    EXPECT_EQ(part->presses, 1);
+    EXPECT_TRUE(patcherview_isboxselected(view, box));
+}
+
+TEST_F(ContainedComponents, GoWithTheirBoxOrBeforeIt) {
+    Shown part = contain(box);
+    delete part.getComponent(); // by its maker
+    EXPECT_EQ(contained(box), nullptr);
+    view->canvas->boxComponentFromBox(box)->setSize(90, 50);
+    paint(view);
+
+    part = contain(box);
+    const Shown next = contain(box); // in place of the other
+    EXPECT_EQ(part, nullptr);
+    object_free(box);
+    EXPECT_EQ(next, nullptr);
+
+    const std::unique_ptr<Part> kept(contain(box).getComponent()); // there is no such box any more
+    ASSERT_NE(kept, nullptr);
+    EXPECT_EQ(kept->getParentComponent(), nullptr);
+
+    box = new_box(p, "viewbox", R"({"id": "one", "patching_rect": [50, 40, 100, 60]})");
+    part = contain(box);
+    object_free(view);
+    EXPECT_EQ(part, nullptr);
+}
+
+TEST_F(ContainedComponents, SurviveWhatTheirClicksFree) {
+    for (const bool whole : {false, true}) {
+        box = new_box(p, "viewbox", R"({"id": "one", "patching_rect": [200, 40, 100, 60]})");
+        patcherview_set_locked(view, 1);
+        const Shown part = contain(box);
+        part->then = [&] { object_free(whole ? (void*)p : box); };
+        OffscreenWindow window(view);
+        window.click({220, 60});
+        EXPECT_EQ(part, nullptr);
+        if (!whole)
+            window.click({220, 60});
+    }
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,367 @@
+// Patchers that are shown in boxes.
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/jboxview.h"
+#include "patcher/editing/undomanager.h"
+#include "patcher/patcher.h"
+#include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/offscreenwindow.h"
+#include "tests/view/support/view.h"
+#include "view/boxes/BoxComponent.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/dictionary.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/patcherview.h"
+#include "zub/qelem.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <chrono>
+#include <thread>
+#include <utility>
+
+namespace {
+
+// A red box, and an inlet and an outlet.
+const char* const small_patcher = R"({"patcher": {"boxes": [
+    {"box": {"zubclass": "viewbox", "id": "in-1", "patching_rect": [20, 10, 40, 30],
+             "color": [1.0, 0.0, 0.0, 1.0]}},
+    {"box": {"zubclass": "inlet", "id": "in-2", "patching_rect": [100, 100, 30, 30]}},
+    {"box": {"zubclass": "outlet", "id": "in-3", "patching_rect": [100, 150, 30, 30]}}
+], "lines": []}})";
+
+class PatchersInBoxes : public ViewTest, public TestFolder {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        static const bool started = (path_init(), true);
+        (void)started;
+        write("small.zubpat", small_patcher);
+        p = new_patcher();
+        jpatcher_filename(p, "around.zubpat", id());
+        view = show(p, 400, 300);
+        patcherview_set_locked(view, 1);
+    }
+
+    // 150 by 100 at (50, 40).
+    _jbox* add(const std::string& more, _jpatcher* to = nullptr) {
+        const std::string json =
+            R"({"id": "outer", "patching_rect": [50, 40, 150, 100])" + more + "}";
+        atom argument, made;
+        _dictionary* const d = parse(json.c_str());
+        atom_setobj(&argument, d);
+        dictionary_appendsym(d, "zubclass"_sym, "bpatcher"_sym);
+        jpatcher_newobject(to ? to : p, "newobject"_sym, 1, &argument, &made);
+        object_free(d);
+        return (_jbox*)atom_getobj(&made);
+    }
+    static _jpatcher* inside(_jbox* box) {
+        void* const held = jbox_get_object(box);
+        return jpatcher_is_patcher(held) ? (_jpatcher*)held : nullptr;
+    }
+    static _jbox* in(_jbox* box, const char* id) {
+        return inside(box) ? jpatcher_getboxfromid(inside(box), gensym(id)) : nullptr;
+    }
+    bool is_red(int x, int y) {
+        const juce::Colour seen = paint(view).getPixelAt(x, y); // lighter below the mouse
+        return seen.getRed() > 220 && seen.getGreen() < 40 && seen.getBlue() < 40;
+    }
+    // What the system tells of a file comes when it gets to it.
+    template <class Condition> bool wait_until(Condition condition) {
+        for (int i = 0; i < 500 && !condition(); ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            pass_time(1100);
+            sched_dequeue();
+        }
+        return condition();
+    }
+
+    _jpatcher* p = nullptr;
+    _patcherview* view = nullptr;
+};
+
+} // namespace
+
+TEST_F(PatchersInBoxes, ShowScrollAndPlay) {
+    _jbox* const box = add(R"(, "name": "small.zubpat")");
+    ASSERT_NE(inside(box), nullptr);
+    EXPECT_EQ(jbox_numinlets(box), 1);
+    EXPECT_EQ(jbox_numoutlets(box), 1);
+    save(paint(view, 2), "inbox.png");
+    EXPECT_TRUE(is_red(50 + 40, 40 + 25));
+    EXPECT_FALSE(is_red(50 + 10, 40 + 25));
+
+    OffscreenWindow window(view);
+    heard();
+    window.click({90, 65});
+    EXPECT_NE(heard().find("in-1 mousedown 20 15"), std::string::npos);
+
+    const double offset[] = {-15, 20};
+    object_attr_setdouble_array(box, "offset"_sym, 2, offset);
+    EXPECT_TRUE(is_red(50 + 25, 40 + 45));
+    EXPECT_FALSE(is_red(50 + 50, 40 + 45));
+    window.click({75, 85});
+    EXPECT_NE(heard().find("in-1 mousedown 20 15"), std::string::npos);
+
+    patcherview_set_zoomfactor(view, 2);
+    view->canvas->scrollTo(0, 0, false);
+    EXPECT_TRUE(is_red(2 * (50 + 25), 2 * (40 + 45)));
+    EXPECT_FALSE(is_red(2 * (50 + 50), 2 * (40 + 45)));
+    patcherview_set_zoomfactor(view, 1);
+    view->canvas->scrollTo(0, 0, false);
+
+    // While the patcher around is edited, the box is one of many.
+    patcherview_set_locked(view, 0);
+    heard();
+    window.click({75, 85});
+    EXPECT_EQ(heard().find("mousedown"), std::string::npos);
+    EXPECT_TRUE(patcherview_isboxselected(view, box));
+    patcherview_set_locked(view, 1);
+
+    object_attr_setlong(box, "viewvisibility"_sym, 0);
+    EXPECT_FALSE(is_red(50 + 25, 40 + 45));
+    object_attr_setlong(box, "viewvisibility"_sym, 1);
+    EXPECT_TRUE(is_red(50 + 25, 40 + 45));
+    EXPECT_EQ(linklist_getsize(inside(box)->views), 1);
+}
+
+TEST_F(PatchersInBoxes, OpenWithADoubleClickWhereNothingLies) {
+    if (!runs_on_display())
+        return;
+    _jbox* const box = add(R"(, "name": "small.zubpat")");
+    OffscreenWindow window(view);
+    heard();
+    window.double_click({90, 65}); // on a box in it
+    EXPECT_NE(heard().find("in-1 mousedown"), std::string::npos);
+    EXPECT_EQ(linklist_getsize(inside(box)->views), 1);
+    window.double_click({180, 120});
+    EXPECT_EQ(linklist_getsize(inside(box)->views), 2);
+}
+
+TEST_F(PatchersInBoxes, DragAndLetClicksPassAsTheirBoxSays) {
+    _jbox* const behind =
+        new_box(p, "viewbox", R"({"id": "behind", "patching_rect": [40, 30, 200, 200]})");
+    _jbox* const box = add(R"(, "name": "small.zubpat")");
+    jbox_bringtofront(box);
+    OffscreenWindow window(view);
+    heard();
+    window.click({180, 120}); // nothing there in the patcher
+    EXPECT_EQ(heard().find("mousedown"), std::string::npos);
+    object_attr_setlong(box, "clickthrough"_sym, 1);
+    window.click({180, 120});
+    EXPECT_NE(heard().find("behind mousedown"), std::string::npos);
+    window.click({90, 65});
+    EXPECT_NE(heard().find("in-1 mousedown"), std::string::npos);
+
+    object_attr_setlong(box, "lockeddragscroll"_sym, 1);
+    typedef void (*mousemethod)(void*, void*, _pt, long);
+    const auto send = [&](symbol* what, _pt at) {
+        ((mousemethod)zgetfn(box, what))(box, view, at, 3);
+    };
+    send("mousedown"_sym, {10, 10});
+    send("mousedrag"_sym, {25, 30});
+    send("mouseup"_sym, {25, 30});
+    send("mousedrag"_sym, {60, 60});
+    EXPECT_TRUE(is_red(50 + 40 + 15, 40 + 25 + 20));
+    EXPECT_FALSE(is_red(50 + 25, 40 + 25));
+
+    // With the keys for it, also where clicks pass.
+    struct Keys : juce::ComponentPeer {
+        using ComponentPeer::getNativeRealtimeModifiers;
+    };
+    const auto before = std::exchange(Keys::getNativeRealtimeModifiers, [] {
+        return juce::ModifierKeys(juce::ModifierKeys::ctrlModifier |
+                                  juce::ModifierKeys::shiftModifier);
+    });
+    int32_t kind = HIT_NOTHING;
+    _jbox* hit = nullptr;
+    jpatcher_hittest(p, view, &kind, &hit, nullptr, 180, 120);
+    EXPECT_EQ(hit, box);
+    Keys::getNativeRealtimeModifiers = [] { return juce::ModifierKeys(); };
+    jpatcher_hittest(p, view, &kind, &hit, nullptr, 180, 120);
+    EXPECT_EQ(hit, behind);
+    Keys::getNativeRealtimeModifiers = before;
+}
+
+TEST_F(PatchersInBoxes, AreSavedWithTheirBoxOnlyWhenEmbedded) {
+    _jbox* box = add(R"(, "name": "small.zubpat", "args": [7])");
+    _dictionary* d = dictionary_new();
+    jbox_appendtodictionary(box, d);
+    EXPECT_FALSE(dictionary_hasentry(d, "patcher"_sym));
+    object_free(d);
+
+    object_attr_setlong(box, "embed"_sym, 1);
+    EXPECT_EQ(inside(box)->path, 0);
+    jbox_set_varname(in(box, "in-1"), "changed"_sym);
+    d = dictionary_new();
+    jbox_appendtodictionary(box, d);
+    ASSERT_TRUE(dictionary_hasentry(d, "patcher"_sym));
+    object_free(box);
+    write("small.zubpat", "{}"); // isn't read any more
+    atom argument, made;
+    atom_setobj(&argument, d);
+    jpatcher_newobject(p, "newobject"_sym, 1, &argument, &made);
+    object_free(d);
+    box = (_jbox*)atom_getobj(&made);
+    EXPECT_EQ("#BP"_sym->thing, nullptr); // only old files go on with messages to it
+    EXPECT_NE(jpatcher_getnamedbox(inside(box), "changed"_sym), nullptr);
+    EXPECT_TRUE(is_red(50 + 40, 40 + 25));
+    EXPECT_EQ(inside(box)->path, 0);
+
+    // Back to the file, and, by undo, to what was embedded.
+    write("small.zubpat", small_patcher);
+    atom self, off;
+    atom_setobj(&self, box);
+    atom_setlong(&off, 0);
+    jpatchercontroller_setattr(p->controller, 1, &self, "embed"_sym, -1, 1, &off);
+    EXPECT_EQ(jpatcher_getnamedbox(inside(box), "changed"_sym), nullptr);
+    ASSERT_NE(in(box, "in-1"), nullptr) << posted();
+    jpatchercontroller_undo(p->controller);
+    EXPECT_NE(jpatcher_getnamedbox(inside(box), "changed"_sym), nullptr);
+    EXPECT_TRUE(object_attr_getlong(box, "embed"_sym));
+    jpatchercontroller_redo(p->controller);
+    EXPECT_EQ(jpatcher_getnamedbox(inside(box), "changed"_sym), nullptr);
+    EXPECT_NE(in(box, "in-1"), nullptr);
+}
+
+TEST_F(PatchersInBoxes, OfferTheirPatcherInTheMenuOfTheBox) {
+    const auto offered = [this](_jbox* box) {
+        long count = 0;
+        symbol** names = nullptr;
+        object_method(view, "objectspecific_enumerate"_sym, nullptr, box, &count, &names);
+        std::string all;
+        for (long i = 0; i < count; ++i)
+            all += std::string(names[i]->name) + "\n";
+        if (names)
+            sysmem_freeptr(names);
+        return all;
+    };
+    const auto object = [this](const char* json) {
+        atom argument, made;
+        _dictionary* const d = parse(json);
+        atom_setobj(&argument, d);
+        jpatcher_newobject(p, "newobject"_sym, 1, &argument, &made);
+        object_free(d);
+        return (_jbox*)atom_getobj(&made);
+    };
+    _jbox* const box = add(R"(, "name": "small.zubpat")");
+    EXPECT_EQ(offered(box), "Open Original small.zubpat\nNew View of small.zubpat\n");
+    object_attr_setlong(box, "embed"_sym, 1);
+    EXPECT_EQ(offered(box),
+              "New Patcher With Contents of Embedded Patcher\nNew View of Embedded Patcher\n");
+    EXPECT_EQ(offered(object(R"({"zubclass": "newobj", "text": "small"})")),
+              "Open Original \"small\"\n");
+    _jbox* const made = object(R"({"zubclass": "newobj", "text": "p inner", "patcher": {}})");
+    EXPECT_EQ(offered(made), "");
+    ((_jpatcher*)jbox_get_object(made))->abstraction = 1; // as all within an abstraction are
+    EXPECT_EQ(offered(made), "");
+    EXPECT_EQ(offered(add("")), "");
+
+    // The menu bar's commands are for the selected one.
+    patcherview_set_locked(view, 0);
+    const auto opens = [this](_jbox* selected) {
+        atom a;
+        atom_setobj(&a, selected);
+        object_attr_setvalueof(view, "selectedboxes"_sym, 1, &a);
+        return object_commandenabled(view, "openoriginal"_sym) &&
+               object_commandenabled(view, "allowmod"_sym);
+    };
+    EXPECT_FALSE(opens(made));
+    EXPECT_TRUE(opens(add(R"(, "name": "small.zubpat")")));
+    EXPECT_TRUE(opens(object(R"({"zubclass": "newobj", "text": "small"})")));
+}
+
+TEST_F(PatchersInBoxes, KeepTheirCordsThroughABrokenFile) {
+    _jbox* const box = add(R"(, "name": "small.zubpat")");
+    _jbox* const other =
+        new_box(p, "viewbox", R"({"id": "other", "patching_rect": [50, 200, 50, 20]})");
+    connect(box, 0, other, 0);
+    connect(other, 0, box, 0);
+    write("small.zubpat", R"({"patcher": )");
+    object_method(inside(box), "filechanged"_sym);
+    EXPECT_EQ(inside(box), nullptr);
+    EXPECT_EQ(linklist_getsize(p->lines), 2);
+    write("small.zubpat", small_patcher);
+    object_attr_touch(box, "name"_sym);
+    ASSERT_NE(inside(box), nullptr) << posted();
+    EXPECT_EQ(linklist_getsize(p->lines), 2);
+    EXPECT_EQ(jbox_numinlets(box), 1);
+    EXPECT_NE(posted().find("error loading patcher"), std::string::npos);
+}
+
+TEST_F(PatchersInBoxes, FollowTheirFileButNotTheirOwnSave) {
+    _jbox* const first = add(R"(, "name": "small.zubpat", "id": "a")");
+    _jbox* const second = add(R"(, "name": "small.zubpat", "id": "b")");
+    const symbol *one = inside(first)->patcherid, *two = inside(second)->patcherid;
+
+    // One of them is edited in place and saved: the other follows, at once.
+    object_method(inside(first), "allowmod"_sym);
+    jbox_set_varname(in(first, "in-1"), "edited"_sym);
+    jpatcher_set_dirty(inside(first), 1);
+    EXPECT_TRUE(object_attr_getdisabled(first, "name"_sym));
+    EXPECT_FALSE(object_attr_getdisabled(second, "name"_sym));
+    EXPECT_EQ(jpatcher_saveto(inside(first), nullptr, "small.zubpat", id(), 0), 0);
+    EXPECT_FALSE(object_attr_getdisabled(first, "name"_sym));
+    EXPECT_EQ(inside(first)->patcherid, one);
+    EXPECT_NE(inside(second)->patcherid, two);
+    EXPECT_NE(jpatcher_getnamedbox(inside(second), "edited"_sym), nullptr);
+    two = inside(second)->patcherid;
+    wait_until([n = 0]() mutable { return ++n > 40; });
+    EXPECT_EQ(inside(first)->patcherid, one);
+    EXPECT_EQ(inside(second)->patcherid, two);
+
+    // Another program writes it.
+    write("small.zubpat", small_patcher);
+    std::filesystem::last_write_time(folder / "small.zubpat",
+                                     std::filesystem::file_time_type::clock::now() -
+                                         std::chrono::hours(2));
+    EXPECT_TRUE(wait_until(
+        [&] { return inside(first)->patcherid != one && inside(second)->patcherid != two; }));
+    EXPECT_TRUE(is_red(50 + 40, 40 + 25));
+}
+
+TEST_F(PatchersInBoxes, AreNotFoundInThemselves) {
+    write("loop.zubpat", R"({"patcher": {"boxes": [{"box": {"zubclass": "bpatcher", "id": "again",
+        "name": "loop.zubpat", "patching_rect": [10, 10, 100, 60]}}], "lines": []}})");
+    _jbox* const box = add(R"(, "name": "loop.zubpat")");
+    ASSERT_NE(in(box, "again"), nullptr);
+    EXPECT_EQ(inside(in(box, "again")), nullptr);
+    EXPECT_NE(posted().find("attempting to load itself"), std::string::npos);
+    paint(view);
+}
+
+TEST_F(PatchersInBoxes, GoInAnyOrder) {
+    for (const char* what : {"box", "patcher inside", "view", "patcher", "box inside"}) {
+        SCOPED_TRACE(what);
+        _jpatcher* const around = new_patcher();
+        jpatcher_filename(around, "other.zubpat", id());
+        _patcherview* const shown = show(around);
+        patcherview_set_locked(shown, 1);
+        _jbox* const box = add(R"(, "name": "small.zubpat")", around);
+        const symbol* const id = inside(box)->patcherid;
+        if (!strcmp(what, "box")) {
+            object_free(box);
+            EXPECT_EQ(jpatcher_frompatcherid((symbol*)id), nullptr);
+        } else if (!strcmp(what, "patcher inside")) {
+            object_method(box, "setpatcher"_sym, nullptr);
+            paint(shown);
+        } else if (!strcmp(what, "view")) {
+            object_free(shown);
+            EXPECT_EQ(linklist_getsize(inside(box)->views), 0);
+        } else if (!strcmp(what, "patcher")) {
+            object_free(around);
+        } else {
+            jbox_set_hintstring(in(box, "in-1"), "die");
+            OffscreenWindow window(shown);
+            window.click({90, 65});
+            EXPECT_EQ(in(box, "in-1"), nullptr);
+            window.click({90, 65});
+        }
+    }
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,97 @@
+// The menu that a right click opens on a box.
+#include "kernel/object/symbol_literal.h"
+#include "patcher/names/description.h"
+#include "tests/ui/support/display.h"
+#include "tests/ui/support/menukeys.h"
+#include "tests/view/support/view.h"
+#include "ui/menus/interfacefile.h"
+#include "view/boxes/BoxComponent.h"
+#include "view/boxes/InspectorButtonComponent.h"
+#include "view/boxes/PostCircularMenu.h"
+#include "zub/dictionary.h"
+#include "zub/menu.h"
+#include "zub/object.h"
+#include "zub/typedmess.h"
+
+using BoxMenus = ViewTest;
+
+TEST_F(BoxMenus, OpenForEachKindOfBoxAndLeaveItsClassAsItWas) {
+    if (!runs_on_display())
+        return;
+    jmenu_init();
+    _dictionary* const menus = parse(R"({
+        "commands": [{"message": "selectall", "label": "Select All", "target": "view"}],
+        "menus": [{"id": "modifymenu", "label": "Modify", "commands": ["selectall"]}]})");
+    jmenu_interface_fromdictionary(menus);
+    object_free(menus);
+
+    _jpatcher* const p = new_patcher();
+    _jbox* const boxes[] = {
+        new_box(p, "newobj", R"({"text": "p inner", "patcher": {"boxes": []}})"),
+        new_box(p, "bpatcher", R"({"patcher": {"boxes": []}})"),
+        new_box(p, "viewbox", "{}"),
+    };
+    _patcherview* const view = show(p);
+    for (_jbox* const box : boxes) {
+        ASSERT_TRUE(box);
+        type({juce::KeyPress::escapeKey});
+        PostCircularMenu::show(*view->canvas->boxComponentFromBox(box), *view->canvas);
+    }
+    auto* const inner = (_jpatcher*)jbox_get_object(boxes[0]);
+    EXPECT_EQ(object_classname(inner), "jpatcher"_sym);
+    EXPECT_EQ(zgetfn(inner, "getmenuclassname"_sym), (method)jpatcher_getmenuclassname);
+}
+
+TEST_F(BoxMenus, DoWhatIsChosen) {
+    if (!runs_on_display())
+        return;
+    jmenu_init();
+    _dictionary* const menus = parse(R"({
+        "commands": [{"message": "clr", "label": "Delete", "target": "owner"}],
+        "menus": [{"id": "modifymenu", "label": "Modify", "commands": ["clr"]}]})");
+    jmenu_interface_fromdictionary(menus);
+    object_free(menus);
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = new_box(p, "viewbox", "{}");
+    _patcherview* const view = show(p);
+    patcherview_set_locked(view, 0);
+    type({juce::KeyPress::downKey, juce::KeyPress::returnKey});
+    PostCircularMenu::show(*view->canvas->boxComponentFromBox(box), *view->canvas);
+    EXPECT_EQ(jpatcher_get_firstobject(p), nullptr);
+}
+
+static bool has_button(const juce::Component& in) {
+    for (const juce::Component* const child : in.getChildren())
+        if (dynamic_cast<const InspectorButtonComponent*>(child) || has_button(*child))
+            return true;
+    return false;
+}
+
+TEST_F(BoxMenus, OfferTheirButtonOnlyWhileTheMouseIsInTheCanvas) {
+    _jpatcher* const p = new_patcher();
+    new_box(p, "viewbox", R"({"patching_rect": [50, 50, 60, 22]})");
+    _patcherview* const view = show(p);
+    patcherview_set_locked(view, 0);
+    move(view, 80, 61);
+    EXPECT_TRUE(has_button(*view->canvas));
+    juce::Component& content = view->canvas->getContentComponent();
+    const juce::Time now = juce::Time::getCurrentTime();
+    content.mouseExit({juce::Desktop::getInstance().getMainMouseSource(),
+                       {-9, 60},
+                       {},
+                       0,
+                       0,
+                       0,
+                       0,
+                       0,
+                       &content,
+                       &content,
+                       now,
+                       {-9, 60},
+                       now,
+                       0,
+                       false});
+    EXPECT_FALSE(has_button(*view->canvas));
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,241 @@
+// Patch cords on the canvas: where they run, and how they are hit and painted.
+#include "kernel/object/symbol_literal.h"
+#include "patcher/cords/cordanimation.h"
+#include "tests/view/support/view.h"
+#include "view/cords/PatchlineComponent.h"
+#include "view/gestures/loosecord.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/jgraphics.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/qelem.h"
+
+#include <cmath>
+
+// Two boxes, and a cord between them.
+class PatchlineView : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        patcher = new_patcher();
+        line = connect(box("a", 20, 20), 0, box("b", 120, 150), 0);
+        view = show(patcher);
+        patcherview_set_locked(view, 0);
+    }
+
+    _jbox* box(const char* id, int x, int y) {
+        const std::string json = "{\"id\": \"" + std::string(id) + "\", \"patching_rect\": [" +
+                                 std::to_string(x) + ", " + std::to_string(y) + ", 50, 20]}";
+        return new_box(patcher, "viewbox", json.c_str());
+    }
+
+    static void set_points(_jpatchline* cord, std::initializer_list<double> points) {
+        std::vector<atom> atoms;
+        for (double value : points)
+            atom_setfloat(&atoms.emplace_back(), value);
+        object_attr_setvalueof(cord, "midpoints"_sym, (long)atoms.size(), atoms.data());
+    }
+
+    PatchlineComponent* component(_jpatchline* cord) {
+        return view->canvas->lineComponentFromLine(cord);
+    }
+
+    // How many pixels it changes within its bounds and outside.
+    std::pair<int, int> painted(_jpatchline* cord) {
+        PatchlineComponent& shown = *component(cord);
+        view->canvas->getHideWhenDraggingLayer().setVisible(false); // its handles
+        const juce::Image with = paint(view);
+        shown.setVisible(false);
+        const juce::Image without = paint(view);
+        shown.setVisible(true);
+        const juce::Rectangle<int> bounds =
+            view->canvas->getLocalArea(shown.getParentComponent(), shown.getBounds());
+        int inside = 0, outside = 0;
+        for (int column = 0; column < with.getWidth(); ++column)
+            for (int row = 0; row < with.getHeight(); ++row)
+                if (with.getPixelAt(column, row) != without.getPixelAt(column, row))
+                    ++(bounds.contains(column, row) ? inside : outside);
+        return {inside, outside};
+    }
+
+    void select(_jpatchline* cord) {
+        atom a;
+        atom_setobj(&a, cord);
+        view->canvas->setSelectedLines(cord ? 1 : 0, &a);
+    }
+
+    _jpatcher* patcher;
+    _jpatchline* line;
+    _patcherview* view;
+};
+
+TEST_F(PatchlineView, MeetsItsPortsAtEveryZoomAlsoLeftOfTheOrigin) {
+    _jbox* const from = box("from", -33, -17);
+    _jbox* const to = box("to", -141, 57);
+    _jpatchline* const cord = connect(from, 1, to, 0);
+    long count = 0;
+    const long* percents = nullptr;
+    patcherview_get_zoomtable(view, &count, &percents);
+    for (long i = 0; i < count; ++i) {
+        SCOPED_TRACE(percents[i]);
+        patcherview_set_zoomfactor(view, (double)percents[i] / 100);
+        const double zoom = view->zoomfactor;
+        ZoomController& places = view->canvas->getZoomController();
+        for (_jbox* end : {from, to}) {
+            _rect port;
+            jbox_ioplacement(end, view, end == from, &port, nullptr, end == from);
+            const _rect& rect = end->patching_rect;
+            const double centre = places.canvasToWorld(rect.x, rect.y).x - ZoomController::origin +
+                                  (port.x + port.width / 2) * zoom;
+            double x, y;
+            jgraphics_path_getpointalongpath(jpatchline_getpath(cord), end == from ? 0 : 1e6, &x,
+                                             &y);
+            EXPECT_NEAR(x * zoom, centre, 0.51);
+        }
+    }
+}
+
+TEST_F(PatchlineView, IsFoundUnderTheMouse) {
+    set_points(line, {30, 80, 130, 80});
+    _jpatchline* const newer = connect(box("c", 80, 20), 0, box("d", 80, 150), 0); // crosses it
+    paint(view);
+    for (const double zoom : {0.25, 1.0, 4.0}) {
+        SCOPED_TRACE(zoom);
+        patcherview_set_zoomfactor(view, zoom);
+        move(view, 60, 80);
+        EXPECT_EQ(view->canvas->getMouseNearLine(), component(line));
+        move(view, 60, 86);
+        EXPECT_EQ(view->canvas->getMouseNearLine(), nullptr);
+    }
+    patcherview_set_zoomfactor(view, 1);
+    double x, y;
+    jpatchline_getstartpoint(newer, &x, &y);
+    move(view, x, 80);
+    EXPECT_EQ(view->canvas->getMouseNearLine(), component(newer));
+    select(line); // which brings it to the front
+    move(view, x, 80);
+    EXPECT_EQ(view->canvas->getMouseNearLine(), component(line));
+    patcherview_set_locked(view, 1);
+    move(view, 60, 80);
+    EXPECT_EQ(view->canvas->getMouseNearLine(), nullptr);
+}
+
+TEST_F(PatchlineView, IsCaughtByARectangleThatHoldsOrCrossesIt) {
+    set_points(line, {30, 80, 130, 80});
+    PatchlineComponent* const cord = component(line);
+    const juce::Point<int> origin(ZoomController::origin, ZoomController::origin);
+    const struct {
+        juce::Rectangle<int> area;
+        bool hit;
+        int segment;
+    } cases[] = {
+        {{0, 0, 300, 300}, true, -7}, // which segment is not said
+        {{50, 70, 20, 20}, true, 1},     {{100, 100, 100, 20}, true, 2},
+        {{60, 100, 40, 40}, false, -1}, // within its bounds
+        {{300, 300, 40, 40}, false, -7},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.area.toString());
+        int segment = -7;
+        EXPECT_EQ(cord->intersects(c.area + origin, &segment), c.hit);
+        EXPECT_EQ(segment, c.segment);
+    }
+}
+
+TEST_F(PatchlineView, KnowsItsLongestSegment) {
+    const auto longest = [this] {
+        double x1, y1, x2, y2;
+        component(line)->getLongestSegmentCanvasRelative(x1, y1, x2, y2);
+        return std::vector<double>{x1, y1, x2, y2};
+    };
+    set_points(line, {60, 50, 60, 250, 260, 250, 260, 240});
+    EXPECT_EQ(longest(), (std::vector<double>{60, 50, 60, 250})); // the first of equal ones
+    set_points(line, {60, 50, 60, 250, 270, 250, 270, 240});
+    EXPECT_EQ(longest(), (std::vector<double>{60, 250, 270, 250}));
+}
+
+// What a cord leaves outside its bounds would stay on the screen when it changes.
+TEST_F(PatchlineView, PaintsWithinItsBounds) {
+    object_free(line);
+    line = connect(box("c", 200, 41), 0, box("d", 200, 141), 0);
+    for (const double zoom : {0.25, 0.5, 1.0, 1.25, 2.0}) {
+        patcherview_set_zoomfactor(view, zoom);
+        for (int x = 200; x < 204; ++x) {
+            for (const char* state : {"plain", "selected", "near"}) {
+                SCOPED_TRACE(std::to_string(zoom) + " " + std::to_string(x) + " " + state);
+                for (const char* id : {"c", "d"}) {
+                    _jbox* const end = jpatcher_getboxfromid(patcher, gensym(id));
+                    const _rect place{(double)x, end->patching_rect.y, 50, 20};
+                    jbox_set_patching_rect(end, &place);
+                }
+                select(*state == 's' ? line : nullptr);
+                component(line)->setMouseIsOver(*state == 'n');
+                const auto [inside, outside] = painted(line);
+                EXPECT_GT(inside, 0);
+                EXPECT_EQ(outside, 0);
+            }
+        }
+    }
+}
+
+TEST_F(PatchlineView, PaintsWithinItsBoundsWhileItIsPulledAndSwings) {
+    _jbox *const upper = box("upper", 60, 80), *const lower = box("lower", 80, 140);
+    for (const bool connects : {true, false}) {
+        SCOPED_TRACE(connects);
+        _jpatchline* const cord = new_loose_cord(lower, 0, true, {110, 110}, nullptr);
+        view->canvas->showCord(cord);
+        EXPECT_EQ(painted(cord).second, 0);
+        _rect port;
+        jbox_ioplacement(upper, view, 0, &port, nullptr, false);
+        move_loose_end(cord, {60 + port.x + port.width / 2, 80 + port.y + port.height / 2});
+        EXPECT_EQ(painted(cord).second, 0);
+        constexpr double time = 10'000; // milliseconds
+        if (connects)
+            jpatchline_completeconnection_animated(cord, upper, 0, time);
+        else
+            jpatchline_free_animated(cord, time);
+        for (int frame = 0; frame < 8; ++frame) {
+            SCOPED_TRACE(frame);
+            EXPECT_EQ(painted(cord).second, 0);
+            pass_time(time / 10);
+            sched_dequeue();
+        }
+        EXPECT_TRUE(cord->animation);
+        pass_time(time);
+        sched_dequeue();
+    }
+}
+
+TEST_F(PatchlineView, HasHandlesAtItsEndsWhileItIsSelected) {
+    juce::Component& layer = view->canvas->getHideWhenDraggingLayer();
+    const auto meets_ends = [&] {
+        ASSERT_EQ(layer.getNumChildComponents(), 2);
+        for (const int end : {0, 1}) {
+            double x, y;
+            (end ? jpatchline_getendpoint : jpatchline_getstartpoint)(line, &x, &y);
+            const juce::Point<int> place = view->canvas->getZoomController().canvasToWorld(x, y);
+            // The port stays free.
+            EXPECT_NEAR(
+                layer.getChildComponent(end)->getBounds().getCentre().getDistanceFrom(place),
+                14 * view->zoomfactor, 2);
+        }
+    };
+    select(line);
+    meets_ends();
+    patcherview_set_zoomfactor(view, 3);
+    const _rect moved{80, 30, 50, 20};
+    jbox_set_patching_rect(line->box1, &moved);
+    meets_ends();
+
+    _jpatchline* const other = connect(line->box2, 0, line->box1, 0);
+    auto* const handle = (PatchlineHandleComponent*)layer.getChildComponent(1);
+    component(other)->movePatchlineHandleComponentToThisLine(handle);
+    EXPECT_EQ(handle->getLineComponent(), component(other));
+    select(nullptr);
+    EXPECT_EQ(layer.getNumChildComponents(), 1);
+    object_free(other);
+    EXPECT_EQ(layer.getNumChildComponents(), 0);
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,787 @@
+// What the hands do on an unlocked canvas: each gesture is tried with its undo step.
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "patcher/cords/probes.h"
+#include "patcher/patcher.h"
+#include "tests/support/objects.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/view.h"
+#include "view/boxes/BoxComponent.h"
+#include "view/boxes/BoxScalingComponent.h"
+#include "view/cords/PatchlineComponent.h"
+#include "zub/atom.h"
+#include "zub/boxlists.h"
+#include "zub/eventcontext.h"
+#include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
+#include "zub/keys.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/typedmess.h"
+
+#include <cmath>
+#include <functional>
+#include <random>
+#include <set>
+#include <utility>
+
+namespace {
+
+constexpr int shift = juce::ModifierKeys::leftButtonModifier | juce::ModifierKeys::shiftModifier;
+constexpr int ctrl = juce::ModifierKeys::leftButtonModifier | juce::ModifierKeys::ctrlModifier;
+
+class Gestures : public ViewTest {
+protected:
+    void SetUp() override {
+        ViewTest::SetUp();
+        // The keys of the names, in place of a language.
+        before = std::exchange(g_upcalls.localize_lookupstring,
+                               [](symbol*, symbol* key, const char** text) -> long {
+                                   *text = key->name;
+                                   return 0;
+                               });
+    }
+    void TearDown() override {
+        g_upcalls.localize_lookupstring = before;
+        ViewTest::TearDown();
+    }
+
+    void start(double zoom = 1, bool presentation = false, bool subpatcher = false) {
+        p = new_patcher();
+        if (subpatcher) {
+            _jbox* const box =
+                new_box(p, "newobj", R"({"text": "p inner", "patcher": {"boxes": []}})");
+            p = (_jpatcher*)jbox_get_object(box);
+        }
+        a = add("a", 100, 100);
+        b = add("b", 200, 200);
+        c = add("c", 331, 93);
+        view = show(p, 800, 600);
+        patcherview_set_zoomfactor(view, zoom);
+        patcherview_set_presentation(view, presentation);
+        patcherview_set_locked(view, 0);
+        view->gridsnap = view->objectsnap = 0;
+        heard();
+    }
+
+    _jbox* add(const std::string& id, int x, int y, const char* more = "") {
+        const std::string place = std::to_string(x) + ", " + std::to_string(y) + ", 50, 20]";
+        return new_box(p, "viewbox",
+                       (R"({"id": ")" + id + R"(", "patching_rect": [)" + place +
+                        R"(, "presentation": 1, "presentation_rect": [)" + place + more + "}")
+                           .c_str());
+    }
+
+    void drag_from(double x, double y, double tox, double toy,
+                   int flags = juce::ModifierKeys::leftButtonModifier) {
+        move(view, x, y);
+        press(view, x, y, flags);
+        drag(view, (x + tox) / 2, (y + toy) / 2);
+        drag(view, tox, toy);
+    }
+    void drag_all_the_way(double x, double y, double tox, double toy,
+                          int flags = juce::ModifierKeys::leftButtonModifier) {
+        drag_from(x, y, tox, toy, flags);
+        release(view, tox, toy);
+    }
+    void click(double x, double y, int flags = juce::ModifierKeys::leftButtonModifier) {
+        move(view, x, y);
+        press(view, x, y, flags);
+        release(view, x, y);
+    }
+    bool type(const juce::KeyPress& key) {
+        return view->canvas->keyPressedFromContentComponent(key);
+    }
+
+    std::string selected() const {
+        std::string ids;
+        for (const _jbox* box : view->canvas->getSelection())
+            ids += box->id->name;
+        return ids;
+    }
+    std::string place_of(const char* id) const {
+        _rect r{};
+        _jbox* const box = jpatcher_getboxfromid(p, gensym(id));
+        if (!box || jbox_get_rect_for_view(box, view, &r))
+            return "gone";
+        char text[100];
+        snprintf(text, sizeof text, "%g %g %g %g", r.x, r.y, r.width, r.height);
+        return text;
+    }
+    void* controller() const { return jpatcher_get_controller(p); }
+    std::string undo_name() const { return jpatchercontroller_topundoname(controller()); }
+    long cords() const { // but not those that retreat
+        long count = 0;
+        for (const linklistelem* e = p->lines->head; e; e = e->next)
+            count += ((const _jpatchline*)e->thing)->box1 && ((const _jpatchline*)e->thing)->box2;
+        return count;
+    }
+    long boxes() const { return linklist_getsize(p->boxes); }
+    _pt port(_jbox* box, long index, bool outlet) const {
+        _rect r{};
+        jbox_ioplacement(box, nullptr, index, &r, nullptr, outlet);
+        return {box->patching_rect.x + r.x + r.width / 2,
+                box->patching_rect.y + r.y + r.height / 2};
+    }
+    // At a time when only a click on a port can be meant for it.
+    void pull(_pt from, _pt to) { drag_all_the_way(from.x, from.y, to.x, to.y); }
+
+    decltype(g_upcalls.localize_lookupstring) before = nullptr;
+    _jpatcher* p = nullptr;
+    _patcherview* view = nullptr;
+    _jbox *a = nullptr, *b = nullptr, *c = nullptr;
+};
+
+} // namespace
+
+TEST_F(Gestures, SelectWithClicksAndAFrame) {
+    start();
+    click(110, 110);
+    EXPECT_EQ(selected(), "a");
+    click(210, 210, shift);
+    EXPECT_EQ(selected(), "ab");
+    click(110, 110); // a member: alone after the release
+    EXPECT_EQ(selected(), "a");
+    click(210, 210, shift);
+    click(110, 110, shift);
+    EXPECT_EQ(selected(), "b");
+    click(20, 20);
+    EXPECT_EQ(selected(), "");
+
+    drag_from(60, 60, 205, 205);
+    EXPECT_EQ(selected(), "ab");
+    drag(view, 160, 140);
+    EXPECT_EQ(selected(), "a"); // while it is drawn
+    type(juce::KeyPress(juce::KeyPress::escapeKey));
+    EXPECT_EQ(selected(), "");
+    release(view, 160, 140);
+    click(110, 110);
+    drag_all_the_way(60, 60, 205, 205, shift); // the other way round
+    EXPECT_EQ(selected(), "b");
+    EXPECT_EQ(undo_name(), "");
+}
+
+TEST_F(Gestures, MoveWhatIsSelectedAtEveryZoomInBothLayouts) {
+    for (const double zoom : {0.25, 0.5, 1.0, 1.5, 4.0})
+        for (const bool presentation : {false, true}) {
+            SCOPED_TRACE(std::to_string(zoom) + (presentation ? " presented" : ""));
+            start(zoom, presentation);
+            click(120, 110);
+            click(220, 210, shift);
+            press(view, 120, 112);
+            drag(view, 120 + 2 / zoom, 112); // not yet a drag
+            EXPECT_EQ(place_of("a"), "100 100 50 20");
+            drag(view, 180, 140);
+            drag(view, 160, 132);
+            release(view, 160, 132);
+            EXPECT_EQ(place_of("a"), "140 120 50 20");
+            EXPECT_EQ(place_of("b"), "240 220 50 20");
+            EXPECT_EQ(place_of("c"), "331 93 50 20");
+            EXPECT_EQ(selected(), "ab");
+            EXPECT_EQ(undo_name(), "saveboxrects");
+            jpatchercontroller_undo(controller());
+            EXPECT_EQ(place_of("a"), "100 100 50 20");
+            EXPECT_EQ(place_of("b"), "200 200 50 20");
+            EXPECT_EQ(undo_name(), "");
+            jpatchercontroller_redo(controller());
+            EXPECT_EQ(place_of("b"), "240 220 50 20");
+        }
+}
+
+TEST_F(Gestures, EndWhereTheButtonIsReleased) {
+    for (const bool presentation : {false, true})
+        for (const bool moved : {false, true}) {
+            SCOPED_TRACE(std::to_string(presentation) + std::to_string(moved));
+            start(1, presentation);
+            press(view, 120, 110);
+            if (moved)
+                drag(view, 150, 120);
+            release(view, 180, 140);
+            EXPECT_EQ(place_of("a"), "160 130 50 20");
+            jpatchercontroller_undo(controller());
+            EXPECT_EQ(place_of("a"), "100 100 50 20");
+        }
+}
+
+// At each zoom, in both layouts, also in a subpatcher and in a second view of the same patcher.
+TEST_F(Gestures, WorkWhereverBoxesAreShown) {
+    enum place { alone, inside, again };
+    for (const double zoom : {0.25, 0.75, 1.0, 2.0})
+        for (const bool presentation : {false, true})
+            for (const place where : {alone, inside, again}) {
+                SCOPED_TRACE(std::to_string(zoom) + (presentation ? " presented " : " ") +
+                             std::to_string(where));
+                start(zoom, presentation, where == inside);
+                _patcherview* const other = where == again ? view : nullptr;
+                if (other) {
+                    view = show(p, 500, 400);
+                    patcherview_set_zoomfactor(view, zoom);
+                    patcherview_set_presentation(view, presentation);
+                    patcherview_set_locked(view, 0);
+                    view->gridsnap = view->objectsnap = 0;
+                }
+                const auto undone = [&](const char* name) {
+                    EXPECT_TRUE(undo_name() == name || undo_name() == "Duplicate") << undo_name();
+                    jpatchercontroller_undo(controller());
+                    EXPECT_EQ(place_of("a"), "100 100 50 20");
+                    EXPECT_EQ(place_of("b"), "200 200 50 20");
+                    EXPECT_EQ(boxes(), 3);
+                    EXPECT_EQ(cords(), 0);
+                    EXPECT_EQ(undo_name(), "");
+                };
+
+                drag_all_the_way(60, 60, 205, 205);
+                EXPECT_EQ(selected(), "ab");
+                if (other) {
+                    EXPECT_TRUE(other->canvas->getSelection().empty()); // each view has its own
+                }
+                type(juce::KeyPress(juce::KeyPress::rightKey));
+                EXPECT_EQ(place_of("b"), "201 200 50 20");
+                undone("saveboxrects");
+
+                click(120, 110);
+                drag_all_the_way(120, 110, 160, 310, ctrl);
+                EXPECT_EQ(boxes(), 4);
+                undone("dup");
+
+                click(120, 110);
+                juce::MessageManager::getInstance()->runDispatchLoopUntil(1); // its handles appear
+                drag_all_the_way(100, 120, 80, 150);                          // bottom left
+                _rect sized{};
+                jbox_get_rect_for_view(jpatcher_getboxfromid(p, "a"_sym), view, &sized);
+                EXPECT_NEAR(sized.x, 80, 1 / zoom); // a pixel
+                EXPECT_EQ(sized.x + sized.width, 150);
+                undone("Size Object");
+
+                if (!presentation) {
+                    pull(port(a, 1, true), port(b, 0, false));
+                    EXPECT_EQ(cords(), 1);
+                    undone("connect");
+                }
+
+                click(220, 210);
+                type(juce::KeyPress(juce::KeyPress::deleteKey));
+                EXPECT_EQ(place_of("b"), "gone");
+                jpatchercontroller_undo(controller());
+                EXPECT_EQ(place_of("b"), "200 200 50 20");
+            }
+}
+
+TEST_F(Gestures, TakeEverythingBackOnEscape) {
+    start();
+    _jpatchline* const line = connect(a, 0, b, 0);
+    jpatchline_insertsegment(line, 0, 130, 150);
+    jpatchline_insertsegment(line, 1, 210, 150);
+    const struct {
+        const char* name;
+        std::function<void()> begin;
+    } gestures[] = {
+        {"move", [&] { drag_from(120, 110, 300, 300); }},
+        {"copy", [&] { drag_from(120, 110, 300, 300, ctrl); }},
+        {"marquee", [&] { drag_from(60, 60, 205, 205); }},
+        {"cord",
+         [&] {
+             drag_from(port(a, 1, true).x, port(a, 1, true).y, port(c, 0, false).x,
+                       port(c, 0, false).y);
+         }},
+        {"segment", [&] { drag_from(160, 150, 160, 190); }},
+    };
+    for (const auto& each : gestures) {
+        SCOPED_TRACE(each.name);
+        each.begin();
+        atom done;
+        object_method_typed(view, "clr"_sym, 0, nullptr, &done); // commands wait
+        type(juce::KeyPress(juce::KeyPress::escapeKey));
+        release(view, 300, 300);
+        EXPECT_EQ(place_of("a"), "100 100 50 20");
+        EXPECT_EQ(boxes(), 3);
+        EXPECT_EQ(cords(), 1);
+        EXPECT_EQ(line->trail->points[0].y, 150);
+        EXPECT_EQ(undo_name(), "");
+        EXPECT_FALSE(view->canvas->isMovingBoxes());
+    }
+}
+
+TEST_F(Gestures, CopyWithCtrlAndLeaveTheOriginals) {
+    start();
+    connect(a, 0, b, 0);
+    click(120, 110);
+    click(220, 210, shift);
+    drag_all_the_way(120, 110, 160, 310, ctrl);
+    EXPECT_EQ(boxes(), 5);
+    EXPECT_EQ(cords(), 2);
+    EXPECT_EQ(place_of("a"), "100 100 50 20");
+    const std::vector<_jbox*> copies = view->canvas->getSelection();
+    ASSERT_EQ(copies.size(), 2u);
+    double lowest = 1000;
+    for (const _jbox* copy : copies)
+        lowest = std::min(lowest, copy->patching_rect.y);
+    EXPECT_EQ(lowest, 300);
+    EXPECT_TRUE(undo_name() == "dup" || undo_name() == "Duplicate"); // with an interface file
+    jpatchercontroller_undo(controller());
+    EXPECT_EQ(boxes(), 3);
+    EXPECT_EQ(cords(), 1);
+    EXPECT_EQ(undo_name(), "");
+}
+
+TEST_F(Gestures, SnapToOthersAndToTheGrid) {
+    start();
+    view->objectsnap = 1;
+    click(120, 110);
+    drag_from(120, 110, 120 + 103, 110 + 197 - 100); // nearly in line with b
+    EXPECT_EQ(place_of("a"), "200 200 50 20");
+    drag(view, 120 + 107, 207); // holds a little longer
+    EXPECT_EQ(place_of("a").substr(0, 4), "200 ");
+    drag(view, 120 + 112, 207);
+    EXPECT_EQ(place_of("a").substr(0, 4), "212 ");
+    release(view, 232, 207);
+
+    view->objectsnap = 0;
+    view->gridsnap = 1;
+    p->gridsize[0] = p->gridsize[1] = 15;
+    const _rect before = a->patching_rect;
+    drag_all_the_way(before.x + 20, before.y + 10, before.x + 60, before.y + 50);
+    EXPECT_EQ(std::fmod(a->patching_rect.x, 15), 0);
+    EXPECT_EQ(std::fmod(a->patching_rect.y, 15), 0);
+}
+
+TEST_F(Gestures, KeepToOneAxisWithShift) {
+    start();
+    press(view, 120, 110);
+    drag(view, 190, 130);
+    press(view, 120, 110, shift); // whose release was lost
+    drag(view, 190, 130);
+    release(view, 190, 130);
+    EXPECT_EQ(place_of("a"), "170 100 50 20");
+}
+
+TEST_F(Gestures, ConnectTheNearestPortThatFits) {
+    start();
+    const _pt from = port(a, 1, true), to = port(b, 0, false);
+    pull(from, {to.x + 15, to.y - 10}); // close enough
+    ASSERT_EQ(cords(), 1);
+    const auto* line = (const _jpatchline*)p->lines->head->thing;
+    EXPECT_EQ(line->box1, a);
+    EXPECT_EQ(line->outletnum, 1);
+    EXPECT_EQ(line->box2, b);
+    EXPECT_EQ(undo_name(), "connect");
+    jpatchercontroller_undo(controller());
+    EXPECT_EQ(cords(), 0);
+    EXPECT_EQ(undo_name(), "");
+
+    pull(port(c, 0, false), port(a, 0, true)); // from an inlet
+    ASSERT_EQ(cords(), 1);
+    line = (const _jpatchline*)p->lines->head->thing;
+    EXPECT_EQ(line->box1, a);
+    EXPECT_EQ(line->box2, c);
+
+    pull(port(a, 0, true), {500, 400}); // on nothing
+    for (const linklistelem* e = p->lines->head; e; e = e->next)
+        if (auto* const loose = (_jpatchline*)e->thing; !loose->box2) // it has the whole way back
+            EXPECT_GT(view->canvas->lineComponentFromLine(loose)->getHeight(), 250);
+    pull(port(a, 0, true), port(a, 0, false)); // on itself
+    pull(port(a, 0, true), port(c, 0, false)); // once more
+    EXPECT_EQ(cords(), 1);
+}
+
+TEST_F(Gestures, GiveACordAnotherEnd) {
+    start();
+    _jpatchline* line = connect(a, 0, b, 0);
+    const _jrgba red{1, 0, 0, 1};
+    jpatchline_setcolor(line, &red);
+    jpatchline_addwiretap(line, 7, 1);
+    atom cord;
+    atom_setobj(&cord, line);
+    view->canvas->setSelectedLines(1, &cord);
+    const auto handle = [&] {
+        for (double y = 200; y > 130; --y)
+            for (double x = 100; x < 220; ++x)
+                if (view->canvas->lineComponentFromLine(line)->getHandleAt({x, y}) == 1)
+                    return _pt{x, y};
+        return _pt{};
+    };
+    _pt end = handle();
+    drag_from(end.x, end.y, port(c, 0, false).x, port(c, 0, false).y);
+    EXPECT_NE(jpatcher_getpatchline(p, a, 0, b, 0), nullptr); // sounds until the release
+    release(view, port(c, 0, false).x, port(c, 0, false).y);
+    EXPECT_EQ(cords(), 1);
+    line = jpatcher_getpatchline(p, a, 0, c, 0);
+    ASSERT_NE(line, nullptr);
+    EXPECT_EQ(line->patchlinecolor.red, 1);
+    EXPECT_NE(line->wiretap, nullptr);
+    EXPECT_EQ(line->wiretap_id, 7);
+    EXPECT_EQ(view->canvas->lineselectcount(), 1);
+    jpatchercontroller_undo(controller());
+    EXPECT_EQ(cords(), 1);
+    EXPECT_EQ(jpatcher_getpatchline(p, a, 0, b, 0)->wiretap_id, 7);
+    jpatchercontroller_redo(controller());
+    line = jpatcher_getpatchline(p, a, 0, c, 0);
+    ASSERT_NE(line, nullptr);
+    EXPECT_EQ(line->patchlinecolor.red, 1);
+    EXPECT_EQ(line->wiretap_id, 7);
+    jpatchercontroller_undo(controller());
+
+    // On its own port nothing happened; on nothing it is gone.
+    line = jpatcher_getpatchline(p, a, 0, b, 0);
+    ASSERT_NE(line, nullptr);
+    atom_setobj(&cord, line);
+    view->canvas->setSelectedLines(1, &cord);
+    end = handle();
+    drag_from(end.x, end.y, 400, 400);
+    drag(view, port(b, 0, false).x, port(b, 0, false).y);
+    release(view, port(b, 0, false).x, port(b, 0, false).y);
+    EXPECT_EQ(jpatcher_getpatchline(p, a, 0, b, 0), line);
+    EXPECT_EQ(undo_name(), "");
+    drag_all_the_way(end.x, end.y, 400, 400);
+    EXPECT_EQ(cords(), 0);
+    EXPECT_EQ(undo_name(), "removeline");
+}
+
+// Each end of each cord, also to another port of the same box.
+TEST_F(Gestures, BringACordToEveryOtherPort) {
+    start_objects();
+    p = new_patcher();
+    const auto swap = [&](int x, int y) {
+        const std::string place = std::to_string(x) + ", " + std::to_string(y);
+        return new_box(p, "newobj",
+                       (R"({"text": "swap", "patching_rect": [)" + place + ", 100, 22]}").c_str());
+    };
+    const std::vector<_jbox*> above = {swap(50, 50), swap(250, 50)},
+                              below = {swap(50, 250), swap(250, 250)};
+    view = show(p, 800, 600);
+    patcherview_set_locked(view, 0);
+    for (int from = 0; from < 4; ++from)
+        for (int to = 0; to < 4; ++to)
+            for (int moved = 0; moved < 8; ++moved) { // the second four: its beginning
+                SCOPED_TRACE(testing::Message() << from << " " << to << " " << moved);
+                const bool end = moved < 4;
+                const int other = moved % 4, newfrom = end ? from : other, newto = end ? other : to;
+                const auto joined = [&](int outlet, int inlet) {
+                    return jpatcher_getpatchline(p, above[(size_t)outlet / 2], outlet % 2,
+                                                 below[(size_t)inlet / 2], inlet % 2);
+                };
+                atom cord;
+                atom_setobj(&cord, connect(above[(size_t)from / 2], from % 2, below[(size_t)to / 2],
+                                           to % 2));
+                view->canvas->setSelectedLines(1, &cord);
+                PatchlineComponent* const shown =
+                    view->canvas->lineComponentFromLine((_jpatchline*)atom_getobj(&cord));
+                const _pt port_before = end ? port(below[(size_t)to / 2], to % 2, false)
+                                            : port(above[(size_t)from / 2], from % 2, true),
+                          target = end ? port(below[(size_t)other / 2], other % 2, false)
+                                       : port(above[(size_t)other / 2], other % 2, true);
+                _pt sum{};
+                int count = 0;
+                for (double y = -30; y <= 30; ++y)
+                    for (double x = -30; x <= 30; ++x)
+                        if (const _pt place{port_before.x + x, port_before.y + y};
+                            shown->getHandleAt(place) == end) {
+                            sum = {sum.x + place.x, sum.y + place.y};
+                            ++count;
+                        }
+                pull({sum.x / count, sum.y / count}, target); // by the middle of its handle
+                ASSERT_EQ(cords(), 1);
+                EXPECT_NE(joined(newfrom, newto), nullptr);
+                if (newfrom != from || newto != to) {
+                    jpatchercontroller_undo(controller());
+                    ASSERT_EQ(cords(), 1);
+                    EXPECT_NE(joined(from, to), nullptr);
+                }
+                object_free(joined(from, to)); // those that retreat stay a while
+            }
+}
+
+// Clicks at random, on boxes, cords and nothing, with and without Shift, against what they mean.
+TEST_F(Gestures, SelectAndDeleteJustWhatWasClicked) {
+    std::mt19937 random(1);
+    for (int round = 0; round < 40; ++round) {
+        SCOPED_TRACE(round);
+        start();
+        const std::vector<_jbox*> boxes = {a, b, c, add("d", 100, 400)};
+        const std::vector<_jpatchline*> lines = {connect(a, 0, b, 0), connect(a, 1, boxes[3], 0),
+                                                 connect(c, 0, b, 0)};
+        const std::string names = "abcd123"; // boxes and cords
+        std::set<char> meant;
+        const auto chosen = [&] {
+            std::set<char> all;
+            for (const char name : selected())
+                all.insert(name);
+            for (size_t i = 0; i < lines.size(); ++i)
+                if (view->canvas->lineComponentFromLine(lines[i])->isSelected())
+                    all.insert(names[4 + i]);
+            return all;
+        };
+        std::string clicks;
+        for (int i = 0; i < 8; ++i) {
+            const size_t which = random() % 8; // the last one: nothing
+            const bool more = random() % 2;
+            _pt place{600, 20};
+            if (which < 4) {
+                const _rect& r = boxes[which]->patching_rect;
+                place = {r.x + r.width / 2, r.y + r.height / 2};
+            } else if (which < 7) {
+                _pt begin, end;
+                jpatchline_getstartpoint(lines[which - 4], &begin.x, &begin.y);
+                jpatchline_getendpoint(lines[which - 4], &end.x, &end.y);
+                place = {(begin.x + end.x) / 2, (begin.y + end.y) / 2};
+            }
+            click(place.x, place.y, more ? shift : juce::ModifierKeys::leftButtonModifier);
+            clicks += std::string(more ? " +" : " ") + (which < 7 ? names[which] : '-');
+            if (!more)
+                meant.clear();
+            if (which < 7 && !meant.insert(names[which]).second)
+                meant.erase(names[which]);
+            ASSERT_EQ(chosen(), meant) << clicks;
+        }
+        type(juce::KeyPress(juce::KeyPress::deleteKey));
+        for (size_t i = 0; i < boxes.size(); ++i)
+            EXPECT_EQ(linklist_objptr2index(p->boxes, boxes[i]) < 0, meant.contains(names[i]));
+        if (!meant.empty())
+            jpatchercontroller_undo(controller());
+        EXPECT_EQ(this->boxes(), 4);
+        EXPECT_EQ(cords(), 3);
+    }
+}
+
+TEST_F(Gestures, SizeABoxAndLeaveTheOtherEdge) {
+    start();
+    click(120, 110);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(1); // its handles appear
+    drag_all_the_way(100, 120, 80, 150);                          // bottom left
+    EXPECT_EQ(place_of("a"), "80 100 70 50");
+    EXPECT_EQ(undo_name(), "Size Object");
+    jpatchercontroller_undo(controller());
+    EXPECT_EQ(place_of("a"), "100 100 50 20");
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
+    drag_all_the_way(100, 120, 300, 120); // no further than the class allows
+    EXPECT_EQ(a->patching_rect.x + a->patching_rect.width, 150);
+    EXPECT_GE(a->patching_rect.width, 10);
+}
+
+TEST_F(Gestures, NudgeAndDeleteWithKeys) {
+    start();
+    click(120, 110);
+    for (int i = 0; i < 3; ++i)
+        type(juce::KeyPress(juce::KeyPress::rightKey));
+    EXPECT_EQ(place_of("a"), "103 100 50 20");
+    EXPECT_EQ(undo_name(), "saveboxrects");
+    jpatchercontroller_undo(controller());
+    EXPECT_EQ(place_of("a"), "100 100 50 20"); // one step for the run
+
+    type(juce::KeyPress(juce::KeyPress::tabKey));
+    EXPECT_EQ(selected(), "b");
+    type(juce::KeyPress(juce::KeyPress::rightKey, juce::ModifierKeys::ctrlModifier, 0));
+    EXPECT_EQ(selected(), "c");
+
+    connect(a, 0, c, 0);
+    type(juce::KeyPress(juce::KeyPress::deleteKey));
+    EXPECT_EQ(place_of("c"), "gone");
+    EXPECT_EQ(cords(), 0);
+    EXPECT_EQ(selected(), "");
+    jpatchercontroller_undo(controller());
+    EXPECT_EQ(cords(), 1);
+}
+
+TEST_F(Gestures, UseKeysThatBoxesHear) {
+    start();
+    click(120, 110);
+    const auto before = std::exchange(g_key_keyout, ((object*)a)->outlets);
+    type(juce::KeyPress(juce::KeyPress::rightKey));
+    g_key_keyout = before;
+    EXPECT_EQ(place_of("a"), "101 100 50 20");
+}
+
+TEST_F(Gestures, PutABoxIntoACord) {
+    start();
+    jpatchline_addwiretap(connect(a, 0, b, 0), 3, 1);
+    press(view, 350, 103);
+    drag(view, 300, 300);
+    const _pt from = port(a, 0, true), to = port(b, 0, false);
+    const double x = (from.x + to.x) / 2 - 25 + 19, y = (from.y + to.y) / 2 - 10 + 10;
+    drag(view, x, y);
+    juce::Thread::sleep(210);
+    drag(view, x, y);
+    release(view, x, y);
+    EXPECT_EQ(cords(), 2);
+    ASSERT_NE(jpatcher_getpatchline(p, a, 0, c, 0), nullptr);
+    EXPECT_EQ(jpatcher_getpatchline(p, a, 0, c, 0)->wiretap_id, 3);
+    EXPECT_NE(jpatcher_getpatchline(p, c, 0, b, 0), nullptr);
+    jpatchercontroller_undo(controller());
+    EXPECT_NE(jpatcher_getpatchline(p, a, 0, b, 0), nullptr);
+    EXPECT_EQ(cords(), 1);
+    EXPECT_EQ(place_of("c"), "331 93 50 20");
+    EXPECT_EQ(undo_name(), "");
+}
+
+// What parameters collect during a gesture belongs to one of them, whatever other canvases do.
+TEST_F(Gestures, HaveOneUserGestureOnAllCanvases) {
+    start();
+    press(view, 120, 110);
+    static int ended;
+    ended = 0;
+    usergesture_add_rondo_undo_subscriber([](void*) { ++ended; }, nullptr);
+    _patcherview* const other = show(p, 400, 300);
+    patcherview_set_locked(other, 0);
+    press(other, 220, 210);
+    release(other, 220, 210);
+    EXPECT_EQ(ended, 0);
+    release(view, 120, 110);
+    EXPECT_EQ(ended, 1);
+    EXPECT_FALSE(usergesture_isopen(USERGESTURE_MOUSE));
+}
+
+TEST_F(Gestures, SelectTheSameAgainAfterLocking) {
+    start();
+    click(120, 110);
+    patcherview_set_locked(view, 1);
+    EXPECT_EQ(selected(), "");
+    patcherview_set_locked(view, 0);
+    EXPECT_EQ(selected(), "a");
+    // The next click is the first one on it, and not the second, which edits its text.
+    _jbox* const text = new_box(p, "newobj", R"({"text": "active", "id": "d",
+        "patching_rect": [20, 300, 80, 20]})");
+    click(40, 310);
+    patcherview_set_locked(view, 1);
+    patcherview_set_locked(view, 0);
+    ASSERT_EQ(selected(), "d");
+    click(40, 310);
+    EXPECT_EQ(view->canvas->getCurrentEditBox(), nullptr);
+    click(40, 310);
+    EXPECT_EQ(view->canvas->getCurrentEditBox(), view->canvas->boxComponentFromBox(text));
+}
+
+TEST_F(Gestures, ScaleBoxesOrTheRoomBetweenThem) {
+    for (const bool spacing : {false, true}) {
+        SCOPED_TRACE(spacing);
+        start();
+        click(120, 110);
+        click(220, 210, shift);
+        _jpatchline* const line = connect(a, 0, b, 0);
+        jpatchline_insertsegment(line, 0, 150, 160);
+        view->canvas->handle_scale_menu(spacing ? BoxScalingComponent::SCALE_SPACING
+                                                : BoxScalingComponent::SCALE_BOXES);
+        ASSERT_NE(view->canvas->getScaling(), nullptr);
+        const _rect frame = view->canvas->getScaling()->getFrame();
+        const _pt corner{frame.x + frame.width, frame.y + frame.height};
+        drag_from(corner.x, corner.y, corner.x + frame.width, corner.y + frame.height);
+        const juce::Component* layer = view->canvas->getScaling()->getParentComponent();
+        EXPECT_TRUE(layer && layer->isVisible()); // the grabbed handle is seen
+        EXPECT_EQ(a->patching_rect.width, spacing ? 50 : 100);
+        EXPECT_NEAR(b->patching_rect.x - a->patching_rect.x, 200, 1e-6);
+        EXPECT_NEAR(line->trail->points[0].x - a->patching_rect.x, 100, 1e-6);
+        type(juce::KeyPress(juce::KeyPress::escapeKey));
+        EXPECT_EQ(place_of("b"), "200 200 50 20");
+        EXPECT_EQ(line->trail->points[0].x, 150);
+        release(view, 0, 0);
+        drag_all_the_way(corner.x, corner.y, corner.x + frame.width, corner.y + frame.height);
+        EXPECT_EQ(undo_name(), "Scale");
+        jpatchercontroller_undo(controller());
+        EXPECT_EQ(place_of("a"), "100 100 50 20");
+        EXPECT_EQ(place_of("b"), "200 200 50 20");
+        EXPECT_EQ(line->trail->points[0].x, 150);
+        type(juce::KeyPress(juce::KeyPress::escapeKey));
+        EXPECT_EQ(view->canvas->getScaling(), nullptr);
+        EXPECT_EQ(selected(), "ab");
+    }
+}
+
+TEST_F(Gestures, OpenSpaceByMovingWhatLiesBeyondAPoint) {
+    start();
+    click(180, 80);
+    view->canvas->handle_scale_menu(BoxScalingComponent::OPEN_SPACE);
+    EXPECT_EQ(selected(), "cb");
+    drag_all_the_way(185, 85, 225, 105);
+    EXPECT_EQ(place_of("a"), "100 100 50 20");
+    EXPECT_EQ(place_of("b"), "240 220 50 20");
+    EXPECT_EQ(place_of("c"), "371 113 50 20");
+}
+
+TEST_F(Gestures, SelectTheGroupFirstAndThenTheBox) {
+    start();
+    atom members[2], done;
+    atom_setobj(members, a);
+    atom_setobj(members + 1, b);
+    view->canvas->setSelectedBoxes(2, members);
+    object_method_typed(view, "boxgroup_create"_sym, 0, nullptr, &done);
+    click(20, 20);
+    click(120, 110);
+    EXPECT_EQ(selected(), "ab");
+    drag_all_the_way(120, 110, 130, 130);
+    EXPECT_EQ(place_of("b"), "210 220 50 20");
+    click(130, 130);
+    EXPECT_EQ(selected(), "a");
+    drag_all_the_way(130, 130, 140, 130);
+    EXPECT_EQ(place_of("b"), "210 220 50 20");
+    EXPECT_EQ(place_of("a"), "120 120 50 20");
+}
+
+TEST_F(Gestures, InsertWhatObjectsAskFor) {
+    start();
+    atom atoms[3];
+    atom_setsym(atoms, "viewbox"_sym);
+    atom_setsym(atoms + 1, "@varname"_sym);
+    atom_setsym(atoms + 2, "made"_sym);
+    const method insert = zgetfn(view, "insertobj"_sym);
+    ((void (*)(void*, long, atom*, double, double))insert)(view, 3, atoms, 40, 50);
+    const _jbox* const made = jpatcher_getnamedbox(p, "made"_sym);
+    ASSERT_NE(made, nullptr);
+    EXPECT_EQ(made->patching_rect.x, 40);
+    EXPECT_EQ(made->patching_rect.y, 50);
+    EXPECT_EQ(undo_name(), "insertobject");
+}
+
+// Else the box under a resting mouse would go further with each event.
+TEST_F(Gestures, LeaveWhatIsSeenWhereItIsWhenTheCanvasGrows) {
+    for (const bool presentation : {false, true}) {
+        start(1, presentation);
+        const _rect before = view->canvas->getVisibleCanvasRect();
+        press(view, 120, 110);
+        drag(view, -30, -40);
+        EXPECT_EQ(place_of("a"), "-50 -50 50 20");
+        const _rect after = view->canvas->getVisibleCanvasRect();
+        EXPECT_EQ(after.x, before.x);
+        EXPECT_EQ(after.y, before.y);
+        release(view, -30, -40);
+    }
+}
+
+// The program's own windows make their boxes out of sight.
+TEST_F(Gestures, ShowTheBeginningOfALockedCanvasWhoseBoxesFindTheirPlace) {
+    p = new_patcher();
+    _jbox* const boxes[] = {add("near", -100, -100), add("far", -100, -100)};
+    view = show(p);
+    patcherview_set_locked(view, 1);
+    const _rect places[] = {{0, 0, 50, 20}, {900, 900, 50, 20}};
+    for (size_t i = 0; i < 2; ++i)
+        jbox_set_patching_rect(boxes[i], &places[i]);
+    EXPECT_EQ(view->canvas->getVisibleCanvasRect().x, 0);
+    EXPECT_EQ(view->canvas->getVisibleCanvasRect().y, 0);
+}
+
+TEST_F(Gestures, KeepTheBoxBelowTheMouseWhileTheCanvasScrolls) {
+    start();
+    add("d", 2000, 1500);
+    const auto seen = [this] { return view->canvas->getVisibleCanvasRect(); };
+    const double before = seen().x;
+    press(view, 120, 110);
+    EXPECT_TRUE(wait_until([&] { // it scrolls after a moment at the edge
+        drag(view, seen().x + seen().width - 5, 200);
+        return seen().x > before;
+    }));
+    EXPECT_NEAR(a->patching_rect.x, seen().x + seen().width - 5 - 20, 1);
+}
+
+TEST_F(Gestures, LeaveWhatIsSeenWhereItIsWhenBoxesGo) {
+    start();
+    _jbox* const far = add("d", 2000, 1500);
+    view->canvas->scrollTo(1400, 1100, false);
+    const _rect before = view->canvas->getVisibleCanvasRect();
+    object_free(far);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
+    const _rect after = view->canvas->getVisibleCanvasRect();
+    EXPECT_EQ(after.x, before.x);
+    EXPECT_EQ(after.y, before.y);
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,120 @@
+#include "kernel/object/symbol_literal.h"
+#include "patcher/functions.h"
+#include "tests/ui/support/display.h"
+#include "tests/view/support/offscreenwindow.h"
+#include "tests/view/support/view.h"
+#include "view/magnifier/PatcherMagnifierComponent.h"
+#include "view/magnifier/magnifier.h"
+#include "zub/attr.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/typedmess.h"
+
+namespace {
+
+class Lens : public ViewTest {
+protected:
+    // Over a canvas of 400 by 300 at the screen's corner.
+    void open(const char* record = R"({"toolbarid": "patcher"})") {
+        patcher = new_patcher(record);
+        new_box(patcher, "viewbox", R"({"id": "obj-1", "patching_rect": [50, 40, 40, 20]})");
+        view = show(patcher);
+        window = std::make_unique<OffscreenWindow>(view);
+        magnifier_toggle();
+        for (int i = juce::Desktop::getInstance().getNumComponents(); --i >= 0 && !lens;)
+            lens = dynamic_cast<PatcherMagnifierComponent*>(
+                juce::Desktop::getInstance().getComponent(i));
+        lens->setMode(PatcherMagnifierComponent::UNDER_MAGNIFIER);
+        lens->setTopLeftPosition(0, 0);
+        lens->updateWithScreenPosition({70, 50});
+        heard();
+    }
+
+    void press(juce::Point<float> at, int buttons) {
+        lens->getPeer()->handleMouseEvent(juce::MouseInputSource::InputSourceType::mouse, at,
+                                          juce::ModifierKeys(buttons), 0, 0, now += 1000);
+    }
+    void click(juce::Point<float> at) {
+        press(at, 0);
+        press(at, juce::ModifierKeys::leftButtonModifier);
+        press(at, 0);
+        handle_messages();
+    }
+    long views() const { return linklist_getsize(jpatcher_viewlist(patcher)); }
+
+    _jpatcher* patcher = nullptr;
+    _patcherview* view = nullptr;
+    std::unique_ptr<OffscreenWindow> window;
+    PatcherMagnifierComponent* lens = nullptr;
+    juce::int64 now = juce::Time::currentTimeMillis();
+};
+
+} // namespace
+
+TEST_F(Lens, ShowsTheCanvasAtTwiceItsSize) {
+    if (!runs_on_display())
+        return;
+    open();
+    EXPECT_EQ(views(), 2);
+    const juce::Image seen = lens->createComponentSnapshot(lens->getLocalBounds());
+    const juce::Colour box = seen.getPixelAt(100, 100);
+    for (const juce::Point<int> inside : {juce::Point(64, 84), {136, 84}, {64, 116}, {136, 116}})
+        EXPECT_EQ(seen.getPixelAt(inside.x, inside.y), box) << inside.toString();
+    for (const juce::Point<int> outside : {juce::Point(56, 100), {144, 100}, {100, 76}, {100, 124}})
+        EXPECT_NE(seen.getPixelAt(outside.x, outside.y), box) << outside.toString();
+    EXPECT_EQ(seen.getPixelAt(2, 2).getAlpha(), 0); // outside the circle
+}
+
+TEST_F(Lens, HandsClicksToWhatItShows) {
+    if (!runs_on_display())
+        return;
+    open();
+    object_attr_setchar(view, "locked"_sym, 0); // in both
+    const auto selected = [](_patcherview* in) { return in->canvas->getSelection().size(); };
+    click({100, 100});
+    EXPECT_EQ(selected(view), 1u);
+    click({100, 40});
+    EXPECT_EQ(selected(view), 0u);
+
+    object_attr_setchar(view, "locked"_sym, 1);
+    heard();
+    click({110, 104});
+    EXPECT_NE(heard().find("obj-1 mousedown 25 12 "), std::string::npos);
+    click({10, 10}); // outside the circle
+    EXPECT_EQ(heard().find("mousedown"), std::string::npos);
+}
+
+TEST_F(Lens, NeverMagnifiesItself) {
+    if (!runs_on_display())
+        return;
+    open();
+    for (const juce::Point<int> place : {juce::Point(100, 100), {50, 100}, {199, 199}}) {
+        lens->updateWithScreenPosition(place); // where it lies
+        EXPECT_EQ(views(), 2);
+    }
+    lens->setTopLeftPosition(30, 40);
+    magnifier_toggle();
+    EXPECT_EQ(views(), 1);
+    magnifier_toggle();
+    EXPECT_EQ(lens->getScreenPosition(), juce::Point(30, 40)); // where it was
+}
+
+TEST_F(Lens, EndsWithWhatItShows) {
+    if (!runs_on_display())
+        return;
+    open();
+    window.reset();
+    object_attr_setchar(view, "visible"_sym, 1);
+    object_attr_setchar(view, "visible"_sym, 0);
+    EXPECT_EQ(views(), 1);
+
+    const _jpatcher* const other = new_patcher(R"({"toolbarid": "patcher"})");
+    window = std::make_unique<OffscreenWindow>(show((_jpatcher*)other));
+    lens->updateWithScreenPosition({70, 50});
+    EXPECT_EQ(linklist_getsize(jpatcher_viewlist(other)), 2);
+    window.reset();
+    object_free((void*)other); // with both views
+    lens->createComponentSnapshot(lens->getLocalBounds());
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

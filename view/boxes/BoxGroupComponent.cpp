@@ -1,0 +1,107 @@
+// The outline of a group of boxes in one view. The group owns it, and the canvas ends it first.
+#include "view/boxes/BoxGroupComponent.h"
+
+#include "graphics/context.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "view/boxes/BoxScalingComponent.h"
+#include "view/canvas/PatcherComponent.h"
+#include "view/patcherview.h"
+#include "zub/atom.h"
+#include "zub/typedmess.h"
+
+class BoxGroupComponent : public BoxScalingComponent {
+public:
+    BoxGroupComponent(PatcherComponent& patcherComponent, _jboxgroup* shownGroup,
+                      const std::vector<_jbox*>& members)
+        : BoxScalingComponent(patcherComponent, SCALE_SPACING, members, {}, false),
+          group(shownGroup) {
+        setWantsRectangles(false);
+        setAllowMoveSizingMode(false);
+        canvas.addGroupOutline(this);
+        canvas.updateSelectedBoxesForView();
+    }
+    ~BoxGroupComponent() override {
+        canvas.removeGroupOutline(this);
+        object_method(group, "componentnotify"_sym, "free"_sym, this);
+        canvas.updateSelectedBoxesForView();
+    }
+
+    _patcherview* getPatcherView() const { return canvas.getView(); }
+
+    void show() {
+        if (selected)
+            return;
+        canvas.getPatchingToolsLayer().addAndMakeVisible(this);
+        juce::Desktop::getInstance().getAnimator().cancelAnimation(this, false);
+        setAlpha(1);
+        updateComponentBounds();
+    }
+
+    void fade() {
+        juce::Desktop::getInstance().getAnimator().fadeOut(this, PatcherComponent::s_boxfadetime);
+        if (juce::Component* const parent = getParentComponent())
+            parent->removeChildComponent(this);
+    }
+
+    void select(bool isSelected) {
+        selected = isSelected;
+        setWantsRectangles(selected && !canvas.getGroupIndividualSelection());
+        if (!getParentComponent())
+            return;
+        (selected ? canvas.getHideWhenDraggingLayer() : canvas.getPatchingToolsLayer())
+            .addAndMakeVisible(this);
+        updateComponentBounds();
+        repaint();
+    }
+
+    using BoxScalingComponent::paint;
+    void paint(juce::Graphics& g, const juce::AffineTransform& transform) override {
+        setColour(juce_color_from_jrgba(canvas.getPatcher()->editingbgcolor)
+                      .contrasting(0.75f)
+                      .withAlpha(selected ? 0.75f : 0.25f));
+        BoxScalingComponent::paint(g, transform);
+    }
+
+private:
+    _jboxgroup* const group;
+    bool selected = false;
+};
+
+static std::vector<_jbox*> boxes_of(long count, const atom* atoms) {
+    std::vector<_jbox*> boxes;
+    for (long i = 0; i < count; ++i)
+        boxes.push_back((_jbox*)atom_getobj(atoms + i));
+    return boxes;
+}
+
+void* boxgroupcomponent_new(void* view, _jboxgroup* group, long count, const atom* boxes) {
+    PatcherComponent* const canvas = view ? ((_patcherview*)view)->canvas : nullptr;
+    return canvas ? new BoxGroupComponent(*canvas, group, boxes_of(count, boxes)) : nullptr;
+}
+
+void boxgroupcomponent_free(void* component) {
+    delete (BoxGroupComponent*)component;
+}
+
+void boxgroupcomponent_setboxes(void* component, long count, const atom* boxes) {
+    ((BoxGroupComponent*)component)->updateBoxes(boxes_of(count, boxes));
+}
+
+void boxgroupcomponent_setselected(void* component, long selected) {
+    ((BoxGroupComponent*)component)->select(selected != 0);
+}
+
+void boxgroupcomponent_show(void* component) {
+    ((BoxGroupComponent*)component)->show();
+}
+
+void boxgroupcomponent_fade(void* component) {
+    ((BoxGroupComponent*)component)->fade();
+}
+
+void* boxgroupcomponent_getpatcherview(void* component) {
+    return ((BoxGroupComponent*)component)->getPatcherView();
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

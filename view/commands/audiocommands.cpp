@@ -1,0 +1,38 @@
+// The sound of the window's patcher, which the audio engine's object for it switches.
+#include "kernel/object/symbol_literal.h"
+#include "view/commands/viewcommands.h"
+#include "view/patcherview.h"
+#include "zub/atom.h"
+#include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/menu.h"
+
+static void switch_power(_patcherview* x, symbol* name, long count, atom* atoms, atom* result) {
+    if (void* const mixer = patcherview_getmixerpatcherowner(x)) {
+        atom on;
+        atom_setlong(&on, count ? atom_getlong(atoms) : !object_attr_getlong(mixer, "started"_sym));
+        object_handlecommand(mixer, name, 1, &on, result);
+    }
+    if (result)
+        atom_setlong(result, 1);
+}
+
+static void mute(_patcherview* x, symbol* name, long count, atom* atoms, atom* result) {
+    if (void* const mixer = patcherview_getmixerpatcherowner(x))
+        object_handlecommand(mixer, name, count, atoms, result);
+    if (result)
+        atom_setlong(result, 1);
+}
+
+template <symbol_text state> static long has_sound(_patcherview* x, symbol* name) {
+    void* const mixer = patcherview_getmixerpatcherowner(x);
+    jmenu_command_setstate(name, mixer && object_attr_getlong(mixer, operator""_sym<state>()));
+    return mixer != nullptr;
+}
+
+void patcherview_addaudiocommands(zubclass* c) {
+    class_addcommand(c, (method)switch_power, (method)has_sound<"started">, nullptr, "audiopower");
+    class_addcommand(c, (method)mute, (method)has_sound<"muted">, nullptr, "audiomute");
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
