@@ -1,3 +1,4 @@
+#include "files/loading/waitingrecords.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/hub.h"
@@ -34,7 +35,8 @@ static _dictionary* dictionary_at(_dictionary* d, symbol* key) {
 }
 
 static std::set<std::string> box_ids(_dictionary* d) {
-    std::set<std::string> ids;
+    const std::vector<std::string> waiting = WaitingRecords::ids(d);
+    std::set<std::string> ids(waiting.begin(), waiting.end());
     long count = 0;
     atom* atoms = nullptr;
     if (!dictionary_getatoms(d, "boxes"_sym, &count, &atoms))

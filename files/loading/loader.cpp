@@ -227,7 +227,7 @@ void* jpatcher_load_frombuffer_namespace(const char* name, short path, const cha
     // A file that the outermost load reads isn't read again: it would contain itself.
     const bool again = name && s_parsed && (s_parsed->bulk || g_loader_depth > 1);
     WaitingRecords waiting;
-    const std::string rest = again ? "" : waiting.take({text, (size_t)length});
+    const std::string rest = again ? "" : waiting.take({text, (size_t)length}, "patcher");
     const dictionary_owner d(rest.empty()
                                  ? parse_patcherfile(name, text, length)
                                  : parse_patcherfile(name, rest.data(), (long)rest.size()));

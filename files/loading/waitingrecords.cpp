@@ -7,8 +7,8 @@
 #include "zub/json.h"
 #include "zub/object.h"
 
-// Smaller ones are read in less time than it takes to look where their records are.
-constexpr size_t large = 1 << 19;
+// What smaller ones hold stays in the processor's caches, and is read faster as a whole.
+constexpr size_t large = 1 << 20;
 
 static WaitingRecords* s_innermost;
 
@@ -20,10 +20,10 @@ WaitingRecords::~WaitingRecords() {
     s_innermost = outer;
 }
 
-std::string WaitingRecords::take(std::string_view text) {
+std::string WaitingRecords::take(std::string_view text, std::string_view outerkey) {
     std::string rest;
     if (text.size() >= large)
-        rest = json_takelists(text, "patcher", {"boxes", "lines"}, lists);
+        rest = json_takelists(text, outerkey, {"boxes", "lines"}, lists);
     if (rest.empty())
         lists.clear();
     return rest;
@@ -41,11 +41,25 @@ static _atomarray* read_piece(std::string_view piece) {
     return (_atomarray*)atom_getobjclass(&result, "atomarray"_sym);
 }
 
-void WaitingRecords::each(const _dictionary* patcher, std::string_view key,
-                          const std::function<void(_dictionary*)>& use) {
+const WaitingRecords* WaitingRecords::of(const _dictionary* patcher) {
     const WaitingRecords* x = s_innermost;
     while (x && x->owner != patcher)
         x = x->outer;
+    return x;
+}
+
+std::vector<std::string> WaitingRecords::ids(const _dictionary* patcher) {
+    std::vector<std::string> all;
+    if (const WaitingRecords* const x = of(patcher))
+        for (const jsonlist& list : x->lists)
+            if (list.key == "boxes")
+                all.insert(all.end(), list.ids.begin(), list.ids.end());
+    return all;
+}
+
+void WaitingRecords::each(const _dictionary* patcher, std::string_view key,
+                          const std::function<void(_dictionary*)>& use) {
+    const WaitingRecords* const x = of(patcher);
     if (!x)
         return;
     for (const jsonlist& list : x->lists)

@@ -1,5 +1,5 @@
-// The boxes and cords of a large patcher file, which stay text until the patcher makes them. Main
-// thread.
+// The boxes and cords of a large patcher file, or of the clipboard, which stay text until the
+// patcher makes them. Main thread.
 #pragma once
 
 #include "kernel/codecs/jsonlists.h"
@@ -14,16 +14,22 @@ public:
     ~WaitingRecords();
     WaitingRecords(const WaitingRecords&) = delete;
 
-    // Takes them out of the text, and returns what is left. Or nothing: then it is to be read as a
-    // whole, as most files are. The text has to stay.
-    std::string take(std::string_view text);
+    // Takes them out of the text, where they stand in the object under the key `outer`, or in the
+    // outermost one. Returns what is left. Or nothing: then it is to be read as a whole, as most
+    // files are. The text has to stay.
+    std::string take(std::string_view text, std::string_view outer);
     void belongTo(const _dictionary* patcher) { owner = patcher; }
 
     // Calls use(record) for those under a key of this dictionary. Each goes soon after.
     static void each(const _dictionary* patcher, std::string_view key,
                      const std::function<void(_dictionary*)>& use);
 
+    // The ids of the boxes that are to come, in their order.
+    static std::vector<std::string> ids(const _dictionary* patcher);
+
 private:
+    static const WaitingRecords* of(const _dictionary* patcher); // or null
+
     WaitingRecords* const outer; // of the file that asked for this one
     const _dictionary* owner = nullptr;
     std::vector<jsonlist> lists;

@@ -230,6 +230,13 @@ constexpr std::array<bool, 256> digits = [] {
     return all;
 }();
 
+constexpr std::array<bool, 256> blanks = [] {
+    std::array<bool, 256> all{};
+    for (char c : {' ', '\t', '\n', '\r'})
+        all[c] = true;
+    return all;
+}();
+
 bool is_number(int state) {
     return state >= number_minus && state <= number_exponent;
 }
@@ -962,7 +969,8 @@ class ListTaker {
 public:
     ListTaker(std::string_view whole, std::string_view outerkey,
               std::initializer_list<std::string_view> wanted, std::vector<jsonlist>& found)
-        : text(whole), outer(outerkey), keys(wanted), lists(found) {}
+        : text(whole), outer(outerkey), keys(wanted), lists(found),
+          place(outerkey.empty() ? "{[" : "{{["), in_outer(outerkey.empty()) {}
 
     std::string take() {
         const auto* const from = (const unsigned char*)text.data();
@@ -987,6 +995,8 @@ public:
             now = next;
             if (now == in_string)
                 c = skip(c, end, plain_in_string);
+            else if (type <= white)
+                c = skip(c, end, blanks);
             else if (now == number_integer || now == number_fraction || now == number_exponent)
                 c = skip(c, end, digits);
         }
@@ -1011,29 +1021,29 @@ private:
     int act(int action) {
         switch (action) {
         case act_open_brace:
-            if (open.size() == 1)
+            if (open.size() == 1 && !outer.empty())
                 in_outer = is_inside('{') && key == outer;
             return enter('{') ? object_start : syntax_error;
         case act_open_bracket:
-            if (!enter('[') || (open == "{{[" && in_outer && is_wanted() && !begin_list()))
+            if (!enter('[') || (open == place && in_outer && is_wanted() && !begin_list()))
                 return syntax_error;
             return array_start;
         case act_close_empty:
         case act_close_brace:
             return leave('{');
         case act_close_bracket:
-            if (in_list && open.size() == 3)
+            if (in_list && open.size() == place.size())
                 end_list();
             return leave('[');
         case act_colon:
             return value_expected;
         case act_comma:
-            if (in_list && open.size() == 3 && at - piece >= piece_size)
+            if (in_list && open.size() == place.size() && at - piece >= piece_size)
                 end_piece();
             return open.empty() ? syntax_error : is_inside('[') ? value_expected : key_expected;
         case act_quote:
             if (!in_key)
-                return after_value;
+                return !is_id() || add_id() ? after_value : syntax_error;
             key = text.substr(token, at - token);
             in_key = false;
             return after_key;
@@ -1053,6 +1063,15 @@ private:
     }
 
     bool is_wanted() const { return std::find(keys.begin(), keys.end(), key) != keys.end(); }
+
+    bool is_id() const {
+        return in_list && open.size() == place.size() + 2 && is_inside('{') && key == "id";
+    }
+    // Not as it is written, when there are escapes in it.
+    bool add_id() {
+        lists.back().ids.push_back(text.substr(token, at - token));
+        return lists.back().ids.back().find('\\') == std::string_view::npos;
+    }
 
     // False when there is one already: of two, the last one counts.
     bool begin_list() {
@@ -1082,7 +1101,8 @@ private:
     std::string open; // the brackets around this place
     std::string_view key;
     size_t at = 0, copied = 0, token = 0, piece = 0;
-    bool in_key = false, in_outer = false, in_list = false;
+    const std::string_view place; // the brackets around the elements of a list
+    bool in_outer, in_key = false, in_list = false;
 };
 
 } // namespace

@@ -69,7 +69,6 @@ _midiportinfo* sysmidi_nametoport(symbol* name, long isinput) {
 }
 
 _midiportinfo* sysmidi_nametoport_flags(symbol* name, long isinput, long partial) {
-    main_thread_only();
     if (!partial)
         return sysmidi_nametoport(name, isinput);
     return find_port(isinput, [=](const _midiportinfo* port) {

@@ -34,8 +34,8 @@ long sysmidi_has_outgoing_mapping(); // an output port takes feedback of mapping
 // Which port that is. Any thread: output objects look for the port of a new channel.
 _midiportinfo* sysmidi_abbrevtoport(long abbrev, long isinput);
 _midiportinfo* sysmidi_offsettoport(long offset, long isinput);
-
 _midiportinfo* sysmidi_nametoport_flags(symbol* name, long isinput, long partial);
+
 long sysmidi_idtooffset(int64_t id, long isinput);
 
 // These leave out ports that are about to be deleted.

@@ -1,5 +1,6 @@
 #include "patcher/editing/clipboard.h"
 
+#include "files/loading/waitingrecords.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
@@ -31,6 +32,7 @@
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace {
 struct clipboard {
@@ -159,12 +161,8 @@ long clipboard_objectcount(void*) {
 
 // Dictionaries.
 
-long clipboard_todictionary(void*, _dictionary** d) {
-    main_thread_only();
-    if (!d)
-        return KERR_GENERIC;
-    *d = nullptr;
-    Text text;
+// What waits is taken out of the text, and needs it.
+static long read_dictionary(Text& text, WaitingRecords* waiting, _dictionary** d) {
     if (text.failed)
         return text.failed;
     if (compression_istextcompressedjson(*text.handle, text.length)) {
@@ -173,14 +171,16 @@ long clipboard_todictionary(void*, _dictionary** d) {
                 compression_decompressjson(packed.c_str(), (long)packed.size(), text.handle))
             return failed;
     }
+    const std::string rest = waiting ? waiting->take(*text.handle, "") : "";
+    const char* const json = rest.empty() ? *text.handle : rest.c_str();
     jsonreader* const reader = jsonreader_new();
     if (!reader)
         return KERR_OUT_OF_MEMORY;
     atom parsed{};
-    long result = jsonreader_parse(reader, *text.handle, &parsed);
+    long result = jsonreader_parse(reader, json, &parsed);
     if (result) {
         char message[256];
-        jsonreader_errorstring(reader, *text.handle, message);
+        jsonreader_errorstring(reader, json, message);
         error("clipboard JSON conversion");
         error("%s", message);
     } else if (atomisdictionary(&parsed)) {
@@ -192,6 +192,30 @@ long clipboard_todictionary(void*, _dictionary** d) {
     }
     object_free(reader);
     return result;
+}
+
+long clipboard_todictionary(void*, _dictionary** d) {
+    main_thread_only();
+    if (!d)
+        return KERR_GENERIC;
+    *d = nullptr;
+    Text text;
+    return read_dictionary(text, nullptr, d);
+}
+
+long clipboard_usedictionary(const std::function<void(_dictionary*)>& use) {
+    Text text;
+    WaitingRecords waiting;
+    _dictionary* d = nullptr;
+    if (const long failed = read_dictionary(text, &waiting, &d))
+        return failed;
+    waiting.belongTo(d);
+    void*& disposable = "##disposable##"_sym->thing; // as nobody else has it
+    void* const before = std::exchange(disposable, (void*)d);
+    use(d);
+    disposable = before;
+    object_free(d);
+    return KERR_NONE;
 }
 
 long clipboard_fromdictionary_compress(void*, _dictionary* d, long compress) {

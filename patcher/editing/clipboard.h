@@ -8,6 +8,8 @@
 
 #include "zub/sysmem.h"
 
+#include <functional>
+
 struct _dictionary;
 struct _jpatcher;
 struct binbuf;
@@ -49,5 +51,9 @@ long clipboard_clear(void* x); // has no effect
 void clipboard_newfrom(void* x);         // opens what it holds in a new window
 void clipboard_copiedfrom(_jpatcher* x); // in whose folder those boxes find their files, too
 }
+
+// For pasting it once: many boxes come out of the text one after the other. The dictionary goes
+// when the function returns.
+long clipboard_usedictionary(const std::function<void(_dictionary*)>& use);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

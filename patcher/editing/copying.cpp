@@ -171,14 +171,8 @@ static long paste_clipboard(jpatchercontroller* x, long bits) {
     const long types = jclipboard_datatypes();
     long result = KERR_GENERIC;
     if (types & CLIPBOARD_DICTIONARY) {
-        _dictionary* d = nullptr;
-        if (!(result = clipboard_todictionary(nullptr, &d))) {
-            void*& disposable = "##disposable##"_sym->thing; // as nobody else has it
-            void* const before = std::exchange(disposable, (void*)d);
-            jpatchercontroller_pastefromdictionary(x, d, bits);
-            disposable = before;
-            object_free(d);
-        }
+        result = clipboard_usedictionary(
+            [=](_dictionary* d) { jpatchercontroller_pastefromdictionary(x, d, bits); });
     } else if (types & CLIPBOARD_BINBUF) {
         binbuf* const messages = binbuf_new();
         short flag = 0;

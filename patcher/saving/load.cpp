@@ -268,13 +268,18 @@ static void each_dictionary(_dictionary* d, symbol* key, Use use, bool goes = fa
 
 // Names for the boxes whose own are taken, before anything refers to them.
 static void choose_ids(_jpatcher* x, _dictionary* d) {
-    each_dictionary(d, "boxes"_sym, [=](_dictionary* record) {
+    const auto choose = [x](symbol* id) {
+        if (id != ps_ && jpatcher_getnamechange(x, id) == id && jpatcher_getboxfromid(x, id))
+            jpatcher_appendnamechange(x, id, jpatcher_newobjid(x));
+    };
+    for (const std::string& id : WaitingRecords::ids(d))
+        choose(gensym(id.c_str()));
+    each_dictionary(d, "boxes"_sym, [&](_dictionary* record) {
         void* inner = nullptr;
         symbol* id = nullptr;
         if (!dictionary_getdictionary(record, "box"_sym, &inner) &&
-            !dictionary_getsym((_dictionary*)inner, "id"_sym, &id) && id != ps_ &&
-            jpatcher_getnamechange(x, id) == id && jpatcher_getboxfromid(x, id))
-            jpatcher_appendnamechange(x, id, jpatcher_newobjid(x));
+            !dictionary_getsym((_dictionary*)inner, "id"_sym, &id))
+            choose(id);
     });
 }
 

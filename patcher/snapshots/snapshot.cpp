@@ -104,6 +104,13 @@ long snapshot_getfilenameandvol(_dictionary* d, char* name, t_pathid* path) {
     const long result = path_frompathname(snapshot_joined(folder, filename).c_str(), path, name);
     if (!result && *name) // else it names a folder
         return KERR_NONE;
+    // A collective has brought it along.
+    const uint32_t wanted = TYPE_SNAPSHOT;
+    uint32_t type = 0;
+    strncpy_zero(name, filename->name, FILE_NAME_SIZE);
+    if (!locatefile_extended(name, path, &type, &wanted, 1) && *path > 0)
+        return KERR_NONE;
+    *path = 0;
     *name = 0;
     return result ? result : (long)KERR_GENERIC;
 }

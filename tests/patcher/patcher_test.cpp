@@ -18,6 +18,7 @@
 #include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/typedmess.h"
+#include "zub/window.h"
 
 using Patcher = PatcherTest;
 
@@ -143,7 +144,7 @@ TEST_F(Patcher, NewFromTheMenuIsShownUnlocked) {
     ASSERT_TRUE(p);
     void* view = jpatcher_get_firstview(p);
     EXPECT_EQ(object_attr_getlong(view, "locked"_sym), 0);
-    EXPECT_EQ(p->name, "Untitled"_sym);
+    EXPECT_EQ(std::string(p->name->name).rfind(jwind_getuntitledprefix(), 0), 0u);
     EXPECT_EQ(jpatcher_getdirty(p), 0);
     object_free(view);
     object_free(p);

@@ -190,8 +190,9 @@ protected:
         std::vector<atom> atoms;
     };
 
-    // Of what clocks may set: neither what is in a patcher nor which of its boxes are parameters.
-    static std::vector<Value> values(void* x) {
+    // Others than now, of what clocks may set: neither what is in a patcher nor which of its boxes
+    // are parameters.
+    static std::vector<Value> other_values(void* x) {
         std::vector<Value> all;
         for (symbol* const name : attributes(x)) {
             long count = 0;
@@ -201,6 +202,14 @@ protected:
                 all.push_back({name, {atoms, atoms + count}});
             sysmem_freeptr(atoms);
         }
+        for (Value& each : all)
+            for (atom& a : each.atoms)
+                if (a.type == ATYPE_LONG)
+                    atom_setlong(&a, !atom_getlong(&a));
+                else if (a.type == ATYPE_FLOAT)
+                    atom_setfloat(&a, atom_getfloat(&a) + 0.5);
+                else if (a.type == ATYPE_SYM)
+                    atom_setsym(&a, "foo"_sym);
         return all;
     }
 
@@ -251,7 +260,7 @@ TEST_F(EveryAttribute, IsSetByTheSchedulersThreadAsAllMessagesAre) {
     _jpatcher* const p = new_patcher();
     show(p);
     each_box(p, [=](_jbox* box, void* x) {
-        elsewhere([=, values = values(x)] {
+        elsewhere([=, values = other_values(x)] {
             critical_region* const clocks = scheduler_get_timer_critical(nullptr);
             critical_enter(clocks);
             for (const Value& each : values)

@@ -201,14 +201,10 @@ bool SnapshotListBoxModel::paintSectionRowItem(void* section, int row, juce::Gra
                                : nullptr)
         look->paintRowItem(g, width, height, selected, row % 2, getSectionItemFont(section, row),
                            icon, &second, text, detail, false);
-    const int insertion = (int)box->insertionindex;
-    if (insertion < 0)
-        return true;
-    g.setColour(juce::Colours::steelblue);
-    if (insertion == row && insertion != box->draggedrow)
+    if (box->insertionindex == row && row != box->draggedrow) {
+        g.setColour(juce::Colours::steelblue);
         g.fillRect(0, 0, width, 2);
-    else if (isNewRow(row) && insertion == getNumRowsForSection(section))
-        g.fillRect(0, height - 2, width, 2);
+    }
     return true;
 }
 

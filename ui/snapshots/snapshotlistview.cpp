@@ -46,7 +46,7 @@ public:
     void mouseDrag(const juce::MouseEvent& e) override {
         if (box->draggedrow < 0)
             return;
-        box->insertionindex = list.getInsertionRow(e.getEventRelativeTo(&list).getPosition());
+        box->insertionindex = getTarget(e);
         list.repaint();
     }
 
@@ -55,8 +55,7 @@ public:
         box->insertionindex = -1;
         if (from < 0 || !box->refobject)
             return;
-        const int last = model.getNumRowsForSection(nullptr) - 1; // "New..." stays there
-        long to = std::min(list.getInsertionRow(e.getEventRelativeTo(&list).getPosition()), last);
+        long to = getTarget(e);
         to -= to > from; // without the dragged one
         if (to == from) {
             list.repaint();
@@ -72,6 +71,11 @@ public:
     }
 
 private:
+    int getTarget(const juce::MouseEvent& e) {
+        const int last = model.getNumRowsForSection(nullptr) - 1; // "New..." stays there
+        return std::min(list.getInsertionRow(e.getEventRelativeTo(&list).getPosition()), last);
+    }
+
     snapshotlistview* const box;
     SnapshotListBoxModel model;
     SnapshotListBox list;

@@ -425,7 +425,7 @@ TEST_F(Json, SkipsSections) {
 
 TEST_F(Json, TakesLongListsOutOfAText) {
     const std::string element =
-        R"({"a": [1, -20.5e33, "]},\\\"\u1234\"5"], "boxes": [{}], "b": {"lines": null}})";
+        R"({"box": {"id": "verse", "x": {"id": 1}}, "a": [1, -20.5e33, "]},\\\"\u1234\"5"], "boxes": [{}], "b": {"lines": null}})";
     std::string boxes = element;
     for (int i = 0; i < 1000; ++i)
         boxes += " ,\n" + element;
@@ -438,6 +438,7 @@ TEST_F(Json, TakesLongListsOutOfAText) {
     EXPECT_EQ(json_takelists(text, "patcher", {"boxes", "lines"}, lists), document("", " \n"));
     ASSERT_EQ(lists.size(), 2);
     EXPECT_GT(lists[0].pieces.size(), 3);
+    EXPECT_EQ(lists[0].ids, std::vector<std::string_view>(1001, "verse"));
     std::string joined;
     for (const std::string_view piece : lists[0].pieces) {
         EXPECT_NE(reread("[" + std::string(piece) + "]"), "nothing");
@@ -454,6 +455,9 @@ TEST_F(Json, TakesLongListsOutOfAText) {
     }
     for (const size_t length : {text.size() - 3, text.size() / 2, size_t(1), size_t(0)})
         EXPECT_EQ(json_takelists(text.substr(0, length), "patcher", {"boxes"}, lists = {}), "");
+    EXPECT_EQ(
+        json_takelists(R"({"boxes": [1], "patcher": {"boxes": [2]}})", "", {"boxes"}, lists = {}),
+        R"({"boxes": [], "patcher": {"boxes": [2]}})");
     // Of two the last one counts, which only reading all of it does.
     EXPECT_EQ(json_takelists(R"({"patcher": {"boxes": [1], "boxes": [2]}})", "patcher", {"boxes"},
                              lists = {}),

@@ -4,8 +4,10 @@
 #include "kernel/upcalls.h"
 #include "packages/collectives/record.h"
 #include "packages/packages.h"
+#include "patcher/snapshots/snapshot.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
+#include "zub/dictionary.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
@@ -179,6 +181,23 @@ TEST_F(Container, FindsEntriesByName) {
     EXPECT_EQ(xpcoll_fromvolid(volume), x);
     sysfile_close(file);
     EXPECT_EQ(xpcoll_fromvolid(volume), nullptr);
+}
+
+// Those that were in a folder of somebody else's.
+TEST_F(Container, HasTheSnapshotsOfItsPatchers) {
+    _dictionary* const snapshot = dictionary_new();
+    snapshot_append_fileref(snapshot, "take"_sym, "take.zubsnap"_sym, "/somebody/else"_sym, ps_,
+                            -1);
+    EXPECT_FALSE(snapshot_fileexists(snapshot));
+    xpcoll* x = begin("a.zbf");
+    add(x, "take.zubsnap", "{}")->type = TYPE_SNAPSHOT;
+    ASSERT_EQ(xpcoll_endwrite(x), 0);
+    object_free(x);
+    x = open("a.zbf");
+    EXPECT_TRUE(snapshot_fileexists(snapshot));
+    object_free(x);
+    EXPECT_FALSE(snapshot_fileexists(snapshot));
+    object_free(snapshot);
 }
 
 TEST_F(Container, HoldsDataUnderAName) {

@@ -248,7 +248,7 @@ TEST_F(Projects, TakeAllTheirFoldersOutOfTheFileDatabase) {
     };
     EXPECT_EQ(has("song"), 1);
     EXPECT_EQ(has("song/media/loops"), 1);
-    std::filesystem::remove_all(folder + "/song/media/loops");
+    std::filesystem::remove_all(folder / "song/media/loops");
     project_pathcache_rebuild(x);
     EXPECT_EQ(has("song"), 1);
     project_free_open();

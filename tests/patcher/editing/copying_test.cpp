@@ -186,6 +186,30 @@ TEST_F(Copying, TakesBoxesFromAnyText) {
     }
 }
 
+TEST_F(Copying, MakesTheSameOfLargeTexts) {
+    std::string small;
+    for (const size_t hint : {10, 4000}) {
+        std::string boxes, lines;
+        for (int i = 1; i <= 300; ++i) {
+            const std::string comma = i > 1 ? ", " : "", id = "obj-" + std::to_string(i * 2);
+            boxes += comma + R"({"box": {"zubclass": "testbox", "id": ")" + id + R"(", "hint": ")" +
+                     std::string(hint, 'x') + "\"}}";
+            lines += comma + R"({"patchline": {"source": ["obj-2", 0], "destination": [")" + id +
+                     R"(", 0]}})";
+        }
+        const std::string text = "{\"boxes\": [" + boxes + "], \"lines\": [" + lines + "]}";
+        clipboard_setdata(nullptr, (long)text.size(), CLIPBOARD_TEXT, text.data());
+        _jpatcher* const other = new_patcher();
+        for (int times = 0; times < 2; ++times) // the second ones get other names
+            EXPECT_EQ(jpatchercontroller_paste(other->controller), 0);
+        EXPECT_EQ(linklist_getsize(other->boxes), 600);
+        EXPECT_EQ(linklist_getsize(other->lines), 600);
+        const std::string now = boxes_of(other) + cords_of(other);
+        EXPECT_EQ(now, small.empty() ? now : small);
+        small = now;
+    }
+}
+
 TEST_F(Copying, ReadsTheClipboardOnceAfterEachChange) {
     static long reads;
     static decltype(g_desktop.getclipboardtext) read;
