@@ -123,10 +123,11 @@ static void metro_takeprogress(metro* x, _dictionary* d) {
     if (!dictionary_getatoms(d, gensym("interval"), &count, &interval))
         object_attr_setvalueof(x, gensym("interval"), count, interval);
     dictionary_getdeflong(d, gensym("running"), &running, 0);
-    if (running) {
-        x->running = true;
+    x->running = running != 0;
+    if (running)
         time_schedule(x->interval, NULL);
-    }
+    else
+        time_stop(x->interval); // what opens with it may have started it
 }
 
 static void metro_assist(metro* x, void* box, long kind, long index, char* text) {

@@ -380,13 +380,6 @@ struct Owner {
 };
 } // namespace
 
-static void take_progress(object* held, _dictionary* d) {
-    const method take = held && GoingOn::isOn() ? zgetfn(held, "takeprogress"_sym) : nullptr;
-    void* record = nullptr;
-    if (take && !dictionary_getdictionary(d, "progress"_sym, &record))
-        take(held, record);
-}
-
 static void* jnewobj_new(symbol*, long argc, atom* argv) {
     _dictionary* const d = object_dictionaryarg(argc, argv);
     auto* x = d ? (_jnewobj*)object_alloc(s_jnewobj_class) : nullptr;
@@ -441,7 +434,8 @@ static void* jnewobj_new(symbol*, long argc, atom* argv) {
     if (held && jpatcher_is_patcher(held) && jnewobj_containspatcher(x))
         atombuf_eval(x->box.text, 0, nullptr, held);
     jbox_ready(&x->box);
-    take_progress(x->box.firstin, d);
+    if (GoingOn::isOn())
+        take_progress(x->box.firstin, d, "progress"_sym);
     return x;
 }
 
@@ -512,7 +506,12 @@ static void append_messages(object* held, _dictionary* d, symbol* selector) {
 
 static void jnewobj_jsave(_jnewobj* x, _dictionary* d) {
     object* const held = x->box.firstin;
-    if (!held || (jpatcher_is_patcher(held) && !jnewobj_containspatcher(x)))
+    if (!held)
+        return;
+    const bool works = jpatcher_is_patcher(held) || zgetfn(held, "appendprogress"_sym);
+    if (works && GoingOn::isOn() && !jnewobj_containspatcher(x)) // whose boxes are saved
+        save_progress(held, d, "progress"_sym);
+    if (jpatcher_is_patcher(held) && !jnewobj_containspatcher(x))
         return; // a file of its own holds an abstraction
     append_messages(held, d, "save"_sym);
     append_messages(held, d, "save2"_sym);
@@ -521,11 +520,6 @@ static void jnewobj_jsave(_jnewobj* x, _dictionary* d) {
     jbox_appendobjectattributes(held, d, "save"_sym, 0, "saved_object_attributes"_sym);
     jbox_appendobjectattributes(held, d, "frozen"_sym, 1, "frozen_object_attributes"_sym);
     jbox_appendattrattributes(held, d, "save"_sym, 0, "saved_attribute_attributes"_sym);
-    const method progress = GoingOn::isOn() ? zgetfn(held, "appendprogress"_sym) : nullptr;
-    if (_dictionary* const record = progress ? dictionary_new() : nullptr) {
-        progress(held, record);
-        dictionary_appenddictionary(d, "progress"_sym, record);
-    }
 }
 
 // Looks, and messages that the object answers.

@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/goingon.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/cords/jpatchline.h"
@@ -418,6 +419,8 @@ long jbpatcher_attrsetpatcherdictionary(_jbpatcher* x, void*, long count, atom* 
 void jbpatcher_jsave(_jbpatcher* x, _dictionary* d) {
     if (x->embed && x->patcher)
         object_method(x->patcher, "appendtodictionary"_sym, d);
+    else if (x->patcher && GoingOn::isOn())
+        save_progress((object*)x->patcher, d, "progress"_sym);
 }
 
 // --- Attributes
@@ -728,6 +731,8 @@ void* jbpatcher_new(symbol*, long argc, atom* argv) {
             jbpatcher_fromdictionary(x, nullptr);
     }
     jbox_ready(&x->box);
+    if (GoingOn::isOn())
+        take_progress((object*)x->patcher, d, "progress"_sym);
     if (x->embed)
         x->fromfile = 0;
     // The messages of an old file follow, with "pop" at the end.

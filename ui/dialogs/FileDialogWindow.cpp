@@ -11,7 +11,8 @@ class FileDialogWindow::Browser : public juce::FileBrowserComponent,
                                   private juce::FocusChangeListener {
 public:
     Browser(int browserFlags, const juce::File& start, const juce::FileFilter* fileFilter)
-        : FileBrowserComponent(browserFlags, start, fileFilter, nullptr) {
+        : FileBrowserComponent(browserFlags, start, fileFilter, nullptr),
+          savesFile(isSaveMode() && !(browserFlags & canSelectDirectories)) {
         for (juce::Component* const child : getChildren())
             if (auto* const label = dynamic_cast<juce::Label*>(child)) {
                 label->attachToComponent(nullptr, false);
@@ -73,6 +74,12 @@ public:
                 editor->setReadOnly(getNumSelectedFiles() > 1);
     }
 
+    // What is saved gets a suffix: "song" may be a new file beside a folder of that name.
+    bool namesNewFile() const {
+        const juce::File named = getSelectedFile(0);
+        return savesFile && named.isDirectory() && named.getParentDirectory() == getRoot();
+    }
+
     juce::TextButton newFolder;
     std::function<void()> onFile;
 
@@ -87,13 +94,16 @@ private:
     // A typed path leads into a folder that is there; everything else is the answer.
     void enter(juce::TextEditor& name) {
         const juce::File typed = getSelectedFile(0);
-        if (!name.isEmpty() && typed.isDirectory()) {
+        const bool file = namesNewFile() && !name.getText().endsWithChar('/');
+        if (!name.isEmpty() && typed.isDirectory() && !file) {
             name.clear();
             setRoot(typed);
         } else if (onFile) {
             onFile();
         }
     }
+
+    const bool savesFile;
 };
 
 FileDialogWindow::FileDialogWindow(const juce::String& title, int flags, const juce::File& start,
@@ -125,6 +135,8 @@ FileDialogWindow::~FileDialogWindow() {
 juce::Array<juce::File> FileDialogWindow::run() {
     if (!runModalLoop())
         return {};
+    if (browser->namesNewFile())
+        return {browser->getSelectedFile(0)};
     if (const juce::File only = typed(); only != juce::File())
         return {only};
     juce::Array<juce::File> chosen;
@@ -148,7 +160,7 @@ juce::File FileDialogWindow::typed() const {
 }
 
 bool FileDialogWindow::hasAnswer() const {
-    return browser->currentFileIsValid() || typed() != juce::File();
+    return browser->currentFileIsValid() || browser->namesNewFile() || typed() != juce::File();
 }
 
 void FileDialogWindow::selectionChanged() {

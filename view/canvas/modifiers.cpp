@@ -18,9 +18,14 @@ long zub_modifiers_from_juce_modifier_keys(const juce::ModifierKeys& keys, long)
            (juce::isCapsLockOn() ? MODIFIER_CAPSLOCK : 0);
 }
 
+// The framework knows only keys that were pressed in its own windows: none while another program
+// drags something here.
 long jkeyboard_getcurrentmodifiers() {
+    const long held = g_desktop.heldmodifiers();
     return zub_modifiers_from_juce_modifier_keys(juce::ModifierKeys::getCurrentModifiersRealtime(),
-                                                 0);
+                                                 0) |
+           (held & HELD_SHIFT ? MODIFIER_SHIFT : 0) | (held & HELD_CTRL ? MODIFIER_COMMAND : 0) |
+           (held & HELD_ALT ? MODIFIER_OPTION : 0);
 }
 
 namespace {

@@ -1,12 +1,21 @@
 // Packing boxes into a subpatcher and unpacking it.
+#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/fields.h"
 #include "tests/patcher/support/edits.h"
+#include "tests/patcher/support/shippedboxes.h"
+#include "tests/support/folder.h"
+#include "tests/support/objects.h"
 #include "zub/class.h"
+#include "zub/format.h"
 #include "zub/jbox.h"
 #include "zub/jpatchline.h"
+#include "zub/legacy.h"
+#include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
 
 #include <algorithm>
 
@@ -138,20 +147,74 @@ worker* find_worker(const _jpatcher* patcher) {
         void* const held = jbox_get_object((_jbox*)e->thing);
         if (object_classname(held) == "worker"_sym)
             return (worker*)held;
-        if (worker* const inner =
-                jpatcher_is_patcher(held) ? find_worker((_jpatcher*)held) : nullptr)
+        long index = 0;
+        auto* const shown = (_jpatcher*)object_subpatcher(held, &index, nullptr);
+        if (worker* const inner = shown ? find_worker(shown) : nullptr)
             return inner;
     }
     return nullptr;
 }
 } // namespace
 
-TEST_F(Encapsulation, LetsObjectsGoOnWithTheirWork) {
+static void make_workers() {
+    if (s_worker)
+        return;
     s_worker =
         class_new("worker", (method)worker_new, nullptr, sizeof(worker), nullptr, ATYPE_NOTHING);
     class_addmethod(s_worker, (method)worker_append, "appendprogress", ATYPE_CANT, 0);
     class_addmethod(s_worker, (method)worker_take, "takeprogress", ATYPE_CANT, 0);
     class_register("box"_sym, s_worker);
+}
+
+// A file holds neither what its objects do nor what its switches show now.
+TEST_F(Encapsulation, LetsPatchersFromFilesGoOn) {
+    start_objects();
+    load_shippedboxes();
+    make_workers();
+    const TestFolder files;
+    files.write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "toggle", "id": "t"}},
+        {"box": {"zubclass": "newobj", "id": "w", "text": "worker"}}]}})");
+    if (!path_getcache())
+        path_buildcache();
+    path_build(&s_pathlist_search, files.id(), 1);
+    const auto state = [&] {
+        const worker* const found = find_worker(p);
+        void* patcher = nullptr;
+        if (found)
+            object_obex_lookup((void*)found, "#P"_sym, &patcher);
+        void* const toggle = patcher ? jpatcher_getboxfromid(patcher, "t"_sym) : nullptr;
+        long count = 0;
+        atom* value = nullptr;
+        if (!toggle || object_getvalueof(toggle, &count, &value))
+            return std::string("none");
+        const std::string text =
+            std::to_string(found->progress) + " " + std::to_string(atom_getlong(value));
+        sysmem_freeptr(value);
+        return text;
+    };
+    for (const char* kind : {"newobj", "bpatcher"}) {
+        SCOPED_TRACE(kind);
+        new_box(p, R"({"id": "v", "text": "verse", "name": "verse.zubpat",
+                           "patching_rect": [10, 10, 50, 22]})",
+                kind);
+        ASSERT_EQ(state(), "0 0");
+        find_worker(p)->progress = 7;
+        void* patcher = nullptr;
+        object_obex_lookup(find_worker(p), "#P"_sym, &patcher);
+        object_method_long(jpatcher_getboxfromid(patcher, "t"_sym), "int"_sym, 1, nullptr);
+        ASSERT_EQ(state(), "7 1");
+        EXPECT_EQ(send("encapsulate", boxes("v")), 0);
+        EXPECT_EQ(state(), "7 1");
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(state(), "7 1");
+        object_free(box("v"));
+    }
+    path_remove(&s_pathlist_search, files.id(), 1);
+}
+
+TEST_F(Encapsulation, LetsObjectsGoOnWithTheirWork) {
+    make_workers();
     new_box(p, R"({"id": "w", "text": "worker", "patching_rect": [10, 10, 50, 22]})", "newobj");
     const auto progress = [&] {
         const worker* const found = find_worker(p);

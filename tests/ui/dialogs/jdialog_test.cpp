@@ -1,10 +1,12 @@
 // Dialogs on a virtual display, where keys answer.
 #include "files/userfolders/filedialog.h"
+#include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/dialogs/filedialogs.h"
 #include "ui/dialogs/jdialog.h"
+#include "zub/fileformat.h"
 #include "zub/sysmem.h"
 
 #include <string>
@@ -19,7 +21,7 @@ static void answer(const char* text, const char* button) {
         std::function<void(juce::Component*)> visit = [&](juce::Component* parent) {
             for (juce::Component* const c : parent->getChildren()) {
                 if (auto* const editor = dynamic_cast<juce::TextEditor*>(c))
-                    editor->setText(editor->getText() + text, false);
+                    editor->setText(editor->getText() + text);
                 else if (auto* const toggle = dynamic_cast<juce::ToggleButton*>(c))
                     toggle->setToggleState(!toggle->getToggleState(), juce::dontSendNotification);
                 else
@@ -108,9 +110,9 @@ TEST_F(FileDialogs, BeginWhereTheLastOneEnded) {
     char name[FILE_NAME_SIZE] = "";
     t_pathid path = 0;
     answer("", "Save");
-    EXPECT_EQ(filedialog_save(name, &path, nullptr, nullptr, 0, id("tunes"), "mine", nullptr,
-                              nullptr, 0),
-              0);
+    EXPECT_EQ(
+        filedialog_save(name, &path, nullptr, nullptr, 0, id("tunes"), "mine", nullptr, nullptr, 0),
+        0);
     EXPECT_STREQ(name, "mine");
     std::string root;
     juce::MessageManager::callAsync([&] {
@@ -123,6 +125,15 @@ TEST_F(FileDialogs, BeginWhereTheLastOneEnded) {
     });
     EXPECT_NE(filedialog_open(name, &path, nullptr, nullptr, 0, 0, nullptr, nullptr), 0);
     EXPECT_EQ(root, folder / "tunes");
+
+    write("tunes/song/kick.wav", "");
+    const uint32_t patcher = 0x4a534f4e; // "JSON"
+    fileformat_add(".zubpat"_sym, "JSON"_sym, 0, ps_, "patcher"_sym);
+    answer("song", "Save");
+    EXPECT_EQ(
+        filedialog_save(name, &path, nullptr, &patcher, 1, id("tunes"), "", nullptr, nullptr, 1),
+        0);
+    EXPECT_STREQ(name, "song.zubpat"); // beside the folder
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -293,6 +293,21 @@ TEST_F(PatchersInBoxes, KeepTheirCordsThroughABrokenFile) {
     EXPECT_NE(posted().find("error loading patcher"), std::string::npos);
 }
 
+// In overdrive, a clock's message comes on another thread, where no patcher can be made.
+TEST_F(PatchersInBoxes, AreReplacedByClocksToo) {
+    _jbox* const box = add("");
+    ASSERT_EQ(inside(box), nullptr);
+    atom file;
+    atom_setsym(&file, "small.zubpat"_sym);
+    for (const char* message : {"replace", "name"}) {
+        SCOPED_TRACE(message);
+        elsewhere([&] { object_method_typed(box, gensym(message), 1, &file, nullptr); });
+        sched_dequeue();
+        EXPECT_NE(in(box, "in-1"), nullptr);
+        object_method(box, "setpatcher"_sym, nullptr);
+    }
+}
+
 TEST_F(PatchersInBoxes, FollowTheirFileButNotTheirOwnSave) {
     _jbox* const first = add(R"(, "name": "small.zubpat", "id": "a")");
     _jbox* const second = add(R"(, "name": "small.zubpat", "id": "b")");

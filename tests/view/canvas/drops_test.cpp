@@ -6,6 +6,7 @@
 #include "patcher/editing/controller.h"
 #include "patcher/fields.h"
 #include "patcher/patcher.h"
+#include "platform/desktop.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
@@ -184,10 +185,10 @@ TEST_F(CanvasDrops, ArriveAfterOneThatNobodyTook) {
     auto* const view = (_patcherview*)jpatcher_get_firstview(p);
     juce::ComponentPeer* const peer = view->canvas->getPeer();
     ASSERT_NE(peer, nullptr);
+    juce::ComponentPeer::DragInfo drag;
+    drag.files.add((folder / "a.txt").string());
+    drag.position = peer->getComponent().getLocalPoint(view->canvas, juce::Point<int>(60, 60));
     const auto drop = [&] {
-        juce::ComponentPeer::DragInfo drag;
-        drag.files.add((folder / "a.txt").string());
-        drag.position = peer->getComponent().getLocalPoint(view->canvas, juce::Point<int>(60, 60));
         peer->handleDragMove(drag);
         peer->handleDragDrop(drag);
         handle_messages(30);
@@ -196,7 +197,11 @@ TEST_F(CanvasDrops, ArriveAfterOneThatNobodyTook) {
     drop();
     EXPECT_EQ(linklist_getsize(p->boxes), 0);
     EXPECT_TRUE(said().startsWith("This patcher is locked.")) << said();
-    patcherview_set_locked(view, 0);
+    // As it says. The keyboard belongs to the other program.
+    const auto nothing = std::exchange(g_desktop.heldmodifiers, [] { return (long)HELD_ALT; });
+    peer->handleDragMove(drag);
+    g_desktop.heldmodifiers = nothing;
+    EXPECT_FALSE(patcherview_get_locked(view));
     drop();
     EXPECT_TRUE(wait_until([&] { return linklist_getsize(p->boxes) == 1; }));
 }

@@ -1,0 +1,90 @@
+#include "patcher/boxes/goingon.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/fields.h"
+#include "patcher/patcher.h"
+#include "patcher/walkedpatcher.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/jbox.h"
+#include "zub/jpatcher.h"
+#include "zub/legacy.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+
+// What a box shows, if it can be told so without sending it on.
+static void append_value(object* x, _dictionary* d) {
+    const method get = zgetfn(x, "getvalueof"_sym);
+    long count = 0;
+    atom* atoms = nullptr;
+    if (!class_is_ui(object_class(x)) || !get || !zgetfn(x, "set"_sym) || get(x, &count, &atoms))
+        return;
+    if (std::none_of(atoms, atoms + count, [](const atom& a) { return a.type == ATYPE_OBJ; }))
+        dictionary_appendatoms(d, "value"_sym, count, atoms);
+    sysmem_freeptr(atoms);
+}
+
+// The patcher that an object shows or is, or null.
+static _jpatcher* patcher_in(object* x) {
+    long index = 0;
+    return (_jpatcher*)object_subpatcher(x, &index, nullptr);
+}
+
+static void append_progress(object* x, _dictionary* d) {
+    if (const method append = zgetfn(x, "appendprogress"_sym)) {
+        append(x, d);
+        return;
+    }
+    _jpatcher* const patcher = patcher_in(x);
+    if (!patcher)
+        return append_value(x, d);
+    for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next) {
+        auto* const box = (_jbox*)e->thing;
+        if (object* const held = box ? (object*)jbox_get_object(box) : nullptr)
+            save_progress(held, d, jbox_get_id(box));
+    }
+}
+
+void save_progress(object* x, _dictionary* d, symbol* name) {
+    _dictionary* const record = dictionary_new();
+    if (!record)
+        return;
+    append_progress(x, record);
+    if (dictionary_getentrycount(record))
+        dictionary_appenddictionary(d, name, record);
+    else
+        object_free(record);
+}
+
+void take_progress(object* x, _dictionary* d, symbol* name) {
+    void* found = nullptr;
+    if (!x || dictionary_getdictionary(d, name, &found))
+        return;
+    auto* const record = (_dictionary*)found;
+    if (const method take = zgetfn(x, "takeprogress"_sym)) {
+        take(x, record);
+        return;
+    }
+    _jpatcher* const patcher = patcher_in(x);
+    long count = 0;
+    if (!patcher) {
+        atom* atoms = nullptr;
+        if (!dictionary_getatoms(record, "value"_sym, &count, &atoms))
+            object_method_typed(x, "set"_sym, count, atoms, nullptr);
+        return;
+    }
+    const WalkedPatcher walked(patcher);
+    symbol** ids = nullptr;
+    dictionary_getkeys_ordered(record, &count, &ids);
+    for (long i = 0; i < count && walked.there(); ++i)
+        if (_jbox* const box = jpatcher_getboxfromid(patcher, ids[i]))
+            take_progress((object*)jbox_get_object(box), record, ids[i]);
+    if (ids)
+        dictionary_freekeys(record, count, ids);
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
