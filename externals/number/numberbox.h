@@ -181,6 +181,8 @@ static void numberbox_paint(numberbox* x, void* view) {
 // --- Dragging
 
 static void numberbox_mousedown(numberbox* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     x->dragging = true;
     jbox_redraw(&x->box);
     atom value = numberbox_get(x);
@@ -188,6 +190,8 @@ static void numberbox_mousedown(numberbox* x, void* view, _pt point, long modifi
 }
 
 static void numberbox_mousedrag(numberbox* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     int64_t before = x->value;
     if (x->edit.typed[0])
         jbox_redraw(&x->box);

@@ -63,6 +63,8 @@ static double slider_margin(_rect r) {
 }
 
 static void slider_mousedrag(slider* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     _rect r;
     if (jbox_get_rect_for_view(x, view, &r))
         return;
@@ -76,11 +78,15 @@ static void slider_mousedrag(slider* x, void* view, _pt point, long modifiers) {
 }
 
 static void slider_mousedown(slider* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     object_notify(x, gensym("slider_mousedown"), NULL);
     slider_mousedrag(x, view, point, modifiers);
 }
 
 static void slider_mouseup(slider* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     object_notify(x, gensym("slider_mouseup"), NULL);
 }
 

@@ -43,6 +43,8 @@ static void toggle_set(toggle* x, symbol* selector, long argc, atom* argv) {
 }
 
 static void toggle_mousedown(toggle* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     toggle_bang(x);
 }
 

@@ -248,6 +248,8 @@ TEST_F(Boxes, FollowTheMouse) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.x);
+        press(view, c.x, c.y, juce::ModifierKeys::rightButtonModifier);
+        EXPECT_EQ(sent(), ""); // it is for menus
         press(view, c.x, c.y);
         if (c.to_x != c.x || c.to_y != c.y)
             drag(view, c.to_x, c.to_y);

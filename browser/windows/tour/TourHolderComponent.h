@@ -9,7 +9,9 @@
 class PatcherComponent;
 class PatcherFrameComponent;
 
-class TourHolderComponent : public juce::Component, private juce::ComponentListener {
+class TourHolderComponent : public juce::Component,
+                            private juce::ComponentListener,
+                            private juce::KeyListener {
 public:
     explicit TourHolderComponent(_patcherview* shownView);
     ~TourHolderComponent() override;
@@ -30,6 +32,8 @@ private:
     juce::Rectangle<int> getHole(const tourmask& mask) const;
     void componentMovedOrResized(juce::Component&, bool, bool) override { refit(); }
     void componentChildrenChanged(juce::Component&) override;
+    using juce::Component::keyPressed;
+    bool keyPressed(const juce::KeyPress& key, juce::Component*) override;
 
     _patcherview* const view;
     _tourguide* const guide; // or null

@@ -99,6 +99,7 @@ TEST_F(Tour, ComesWithTheFirstStartAlone) {
     }
     Program next({}, {home});
     EXPECT_TRUE(next.shows("Untitled1")) << next.log;
+    EXPECT_FALSE(next.close("Zub Console")); // that nobody has opened
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
