@@ -183,6 +183,12 @@ TEST_F(Boxes, KeepTheirStateInFiles) {
         object_free(d);
     }
     EXPECT_EQ(sent(), ""); // loading sends nothing
+    // But once all boxes are there, what is on plays.
+    for (const bool on : {false, true}) {
+        _jbox* const box = new_box("toggle", on ? R"({"value": 1})" : "{}");
+        object_method(box, "loadbang"_sym);
+        EXPECT_EQ(sent(), on ? "int 1" : "");
+    }
 }
 
 // Colours that a box only follows are not the document's: it looks right in every theme.

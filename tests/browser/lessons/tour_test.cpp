@@ -61,7 +61,9 @@ TEST_F(Tour, ExposesWhatItsStopsName) {
                  "patching_rect": [200, 40, 20, 20]}},
         {"box": {"id": "next", "zubclass": "tourbutton", "identifier": "next", "unlockedclick": 1,
                  "patching_rect": [100, 100, 50, 20]}}]}})");
-    write("two.zubpat", R"({"patcher": {"fileversion": 1, "rect": [0, 0, 300, 200]}})");
+    write("two.zubpat", R"({"patcher": {"fileversion": 1, "rect": [0, 0, 300, 200], "boxes": [
+        {"box": {"id": "end", "zubclass": "tourbutton", "identifier": "end",
+                 "patching_rect": [100, 100, 50, 20]}}]}})");
     zub_showtour(nullptr, "two.zubtour"_sym);
     handle_messages(50);
     ASSERT_NE(stop(), nullptr);
@@ -85,6 +87,12 @@ TEST_F(Tour, ExposesWhatItsStopsName) {
     EXPECT_TRUE(stop()->locked);
     EXPECT_FALSE(can("undo"));
     EXPECT_FALSE(can("lock"));
+
+    stop()->canvas->grabKeyboardFocus();
+    stop()->canvas->getPeer()->handleKeyPress(juce::KeyPress(juce::KeyPress::escapeKey));
+    sched_dequeue();
+    handle_messages(50);
+    EXPECT_EQ(stop(), nullptr);
 }
 
 TEST_F(Tour, ComesWithTheFirstStartAlone) {
