@@ -12,6 +12,7 @@
 #include "browser/reference/refpages.h"
 #include "browser/windows/documentation/unibrowser.h"
 #include "files/loading/startupfiles.h"
+#include "files/loading/xmlfile.h"
 #include "files/paths/fileref.h"
 #include "files/searchpath/pathmirror.h"
 #include "files/searchpath/searchpath.h"
@@ -241,6 +242,7 @@ void zub_early_startup() {
         STEP(sketch_image_init()),
         STEP(object_refpage_init()),
         STEP(xmltree_init()),
+        STEP(xmlfile_init()),
         STEP(parameter_init()),
         STEP(dictobj_initclass()),
         STEP(project_init()),

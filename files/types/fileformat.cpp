@@ -1,7 +1,6 @@
 // Types of files, their suffixes, and names with and without them.
 #include "zub/fileformat.h"
 
-#include "files/loading/xmlfile.h"
 #include "files/paths/diskname.h"
 #include "files/paths/fileref.h"
 #include "files/types/filesniffers.h"
@@ -188,7 +187,6 @@ void fileformat_init() {
             filekind_seticonfileforname(gensym("object"), gensym("object_icon.png"));
     }
     filesniffers_init();
-    xmlfile_init();
 }
 
 void fileformat_shutdown() {

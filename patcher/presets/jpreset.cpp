@@ -267,6 +267,8 @@ static void jpreset_mouseup(jpreset* x, void*, _pt, long) {
     const ObjectWatch there(x);
     if (std::exchange(d.storing, false)) {
         store(x, slot);
+        if (there.x && is_stored(x, slot))
+            d.current = slot; // all is as it says
         if (there.x)
             jbox_contentschanged(&x->box);
         if (there.x)
@@ -402,7 +404,8 @@ static void add_attributes(zubclass* c) {
     } colors[] = {
         {"bgcolor", "Background Color", "bgcolor", offsetof(jpreset, bgcolor), ".94 .94 .94 1."},
         {"textcolor", "Text Color", "textcolor", offsetof(jpreset, textcolor), ".5 .5 .5 1."},
-        {"stored1", "Stored Color", "accentcolor", offsetof(jpreset, stored1), ".412 .412 .412 1."},
+        {"stored1", "Stored Color", "patchlinecolor", offsetof(jpreset, stored1),
+         ".412 .412 .412 1."},
         {"active1", "Active Color", "color", offsetof(jpreset, active1), ".79 .83 1. 1."},
         {"emptycolor", "Empty Color", "elementcolor", offsetof(jpreset, emptycolor),
          ".83 .83 .83 1."},

@@ -117,14 +117,13 @@ void ZubMenuModel::collectCommands(const _jm* menu) {
 }
 
 void ZubMenuModel::insertMenu(_jm* menu) {
-    if (std::string_view(menu->title->name) == "<apple>") {
-        applicationMenu = menu;
-    } else if (menus.size() < most_menus) {
-        menus.push_back(menu);
-    } else {
+    const bool shown = std::string_view(menu->title->name) != "<apple>";
+    if (shown && menus.size() >= most_menus) {
         cpost("no room for the menu %s\n", menu->title->name);
         return;
     }
+    if (shown)
+        menus.push_back(menu);
     collectCommands(menu);
     menuItemsChanged();
 }

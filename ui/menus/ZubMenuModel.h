@@ -26,7 +26,6 @@ public:
     void forgetCommand(int id);
     void registerCommands();
     juce::ApplicationCommandManager& getCommandManager() { return manager; }
-    _jm* getApplicationMenu() const { return applicationMenu; }
     void addCommandItem(juce::PopupMenu& menu, _jm* entry);
 
     void handleAsyncUpdate() override;
@@ -50,7 +49,6 @@ private:
 
     juce::Array<int> commandIds;
     std::vector<_jm*> menus;
-    _jm* applicationMenu = nullptr;
     _jm* itemBeingAdded = nullptr;
     std::unordered_map<int, juce::KeyPress> keyPresses;
     juce::ApplicationCommandManager manager;

@@ -8,6 +8,7 @@
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -92,10 +93,12 @@ void LessonListComponent::paintListBoxItem(int row, juce::Graphics& g, int width
     g.fillAll(below);
 
     int left = 17;
-    if (shown.isnew) {
+    const bool others = std::any_of(lessons.begin(), lessons.end(),
+                                    [](const lesson* each) { return !each->isnew; });
+    if (shown.isnew && others) { // a mark on all of them would say nothing
         juce::Drawable* star = nullptr;
         jsvg_load_drawable("novel.svg", &star);
-        draw_icon(g, star, {9, 8, 25, 25}, juce::Colours::red, below);
+        draw_icon(g, star, {9, 8, 25, 25}, interface_color("lesson_play"_sym), below);
         left = 37;
     }
     juce::AttributedString title, description, status;

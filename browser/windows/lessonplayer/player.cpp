@@ -479,7 +479,10 @@ void lessonwindow_makeobjects(lessonwindow* x) {
     }
     x->previous = new_button(x, "backarrow.svg", "Previous Step");
     x->next = new_button(x, "fwdarrow.svg", "Next Step");
-    x->content = new_box(x->patcher, "jweb", {-100, -100, 10, 10});
+    // Without a background of its own, which is white until the page is there.
+    constexpr long transparent = 2;
+    x->content =
+        new_box(x->patcher, "jweb", {-100, -100, 10, 10}, {{"rendermode", transparent}});
     lessonwindow_loadurl(x, x->lesson->htmlintro);
 }
 

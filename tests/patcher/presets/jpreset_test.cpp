@@ -136,6 +136,17 @@ TEST_F(Preset, StoresAndBringsBack) {
     EXPECT_EQ(states(), "----");
 }
 
+TEST_F(Preset, MarksTheSlotThatWasStoredByHand) {
+    typedef void (*mousemethod)(void*, void*, _pt, long);
+    add("a");
+    for (const double column : {0, 2}) {
+        const _pt place{8 + column * 12, 8};
+        ((mousemethod)zgetfn(x, "mousedown"_sym))(x, nullptr, place, MODIFIER_SHIFT);
+        ((mousemethod)zgetfn(x, "mouseup"_sym))(x, nullptr, place, 0);
+    }
+    EXPECT_EQ(states(), "s-c-");
+}
+
 TEST_F(Preset, AsksWhomItsCordsSay) {
     keeper *a = add("a"), *b = add("b");
     connect(&x->box, 2, &b->box, 0); // left out

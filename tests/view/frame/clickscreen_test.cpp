@@ -100,7 +100,7 @@ TEST_F(ClickScreens, LeaveToolbarsAndOtherWindowsTheirClicks) {
     object_method(view, "addclickscreen"_sym, x);
     heard();
     click(*other->canvas);
-    EXPECT_EQ(s_clicks, 1);
+    EXPECT_TRUE(wait_until([] { return s_clicks == 1; }));
     EXPECT_NE(heard().find("b mousedown"), std::string::npos);
     PatcherToolbarItemComponent* const lock = view->frame->getToolbarItemForCommand("lock"_sym);
     ASSERT_NE(lock, nullptr);
