@@ -10,8 +10,8 @@ class PatcherComponent;
 class PatcherFrameComponent;
 
 class TourHolderComponent : public juce::Component,
-                            private juce::ComponentListener,
-                            private juce::KeyListener {
+                            public juce::KeyListener, // of the frame
+                            private juce::ComponentListener {
 public:
     explicit TourHolderComponent(_patcherview* shownView);
     ~TourHolderComponent() override;
@@ -25,6 +25,8 @@ public:
     // A click in a hole is for the toolbar below.
     bool hitTest(int x, int y) override;
     void mouseDown(const juce::MouseEvent& event) override;
+    using juce::Component::keyPressed;
+    bool keyPressed(const juce::KeyPress& key, juce::Component* from) override;
 
 private:
     void refit();
@@ -32,8 +34,6 @@ private:
     juce::Rectangle<int> getHole(const tourmask& mask) const;
     void componentMovedOrResized(juce::Component&, bool, bool) override { refit(); }
     void componentChildrenChanged(juce::Component&) override;
-    using juce::Component::keyPressed;
-    bool keyPressed(const juce::KeyPress& key, juce::Component*) override;
 
     _patcherview* const view;
     _tourguide* const guide; // or null

@@ -88,8 +88,10 @@ TEST_F(Tour, ExposesWhatItsStopsName) {
     EXPECT_FALSE(can("undo"));
     EXPECT_FALSE(can("lock"));
 
-    stop()->canvas->grabKeyboardFocus();
-    stop()->canvas->getPeer()->handleKeyPress(juce::KeyPress(juce::KeyPress::escapeKey));
+    auto* const keys = dynamic_cast<juce::KeyListener*>(stop()->canvas->getParentComponent());
+    ASSERT_NE(keys, nullptr);
+    EXPECT_FALSE(keys->keyPressed(juce::KeyPress('x'), nullptr));
+    EXPECT_TRUE(keys->keyPressed(juce::KeyPress(juce::KeyPress::escapeKey), nullptr));
     sched_dequeue();
     handle_messages(50);
     EXPECT_EQ(stop(), nullptr);
