@@ -69,6 +69,12 @@ static void numberbox_send(numberbox* x, const atom* value) {
     numberbox_bang(x);
 }
 
+// Documents open as they were saved: what is seen is what is played.
+static void numberbox_loadbang(numberbox* x) {
+    if (numberbox_get(x).value.as_long)
+        numberbox_bang(x);
+}
+
 static void numberbox_int(numberbox* x, long value) {
     atom a;
     atom_setlong(&a, value);
@@ -290,6 +296,7 @@ static void numberbox_initclass(const char* name, bool decimals) {
     numberbox_addlimit(c, "maximum", "Maximum", offsetof(numberbox, maximum));
 
     class_addmethod(c, (method)numberbox_bang, "bang", 0);
+    class_addmethod(c, (method)numberbox_loadbang, "loadbang", 0);
     class_addmethod(c, (method)numberbox_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)numberbox_float, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)numberbox_list, "list", ATYPE_GIMME, 0);

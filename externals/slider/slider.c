@@ -41,6 +41,12 @@ static void slider_bang(slider* x) {
     outlet_int(x->out, slider_within(x, x->value));
 }
 
+// Documents open as they were saved: what is seen is what is played.
+static void slider_loadbang(slider* x) {
+    if (x->value)
+        slider_bang(x);
+}
+
 static void slider_int(slider* x, long value) {
     slider_change(x, value);
     slider_bang(x);
@@ -226,6 +232,7 @@ void ext_main(void* bundle) {
     class_addstyleattr(c, "knobcolor", "Knob Color", "color", offsetof(slider, knobcolor));
 
     class_addmethod(c, (method)slider_bang, "bang", 0);
+    class_addmethod(c, (method)slider_loadbang, "loadbang", 0);
     class_addmethod(c, (method)slider_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)slider_float, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)slider_set, "set", ATYPE_GIMME, 0);

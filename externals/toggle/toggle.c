@@ -38,7 +38,7 @@ static void toggle_bang(toggle* x) {
     toggle_int(x, !x->on);
 }
 
-// A document that was saved while it was on goes on: what is seen is what is played.
+// Documents open as they were saved: what is seen is what is played.
 static void toggle_loadbang(toggle* x) {
     if (x->on)
         outlet_int(x->out, 1);

@@ -183,11 +183,14 @@ TEST_F(Boxes, KeepTheirStateInFiles) {
         object_free(d);
     }
     EXPECT_EQ(sent(), ""); // loading sends nothing
-    // But once all boxes are there, what is on plays.
-    for (const bool on : {false, true}) {
-        _jbox* const box = new_box("toggle", on ? R"({"value": 1})" : "{}");
-        object_method(box, "loadbang"_sym);
-        EXPECT_EQ(sent(), on ? "int 1" : "");
+    // But once all boxes are there, they play what they show.
+    const std::pair<const char*, const char*> shown[] = {
+        {"toggle", "int 1"}, {"slider", "int 1"}, {"number", "int 1"}, {"flonum", "float 1"}};
+    for (const auto& [name, message] : shown) {
+        object_method(new_box(name, "{}"), "loadbang"_sym);
+        EXPECT_EQ(sent(), "");
+        object_method(new_box(name, R"({"value": 1})"), "loadbang"_sym);
+        EXPECT_EQ(sent(), message);
     }
 }
 
