@@ -69,9 +69,8 @@ static void numberbox_send(numberbox* x, const atom* value) {
     numberbox_bang(x);
 }
 
-// Documents open as they were saved: what is seen is what is played.
 static void numberbox_loadbang(numberbox* x) {
-    if (numberbox_get(x).value.as_long)
+    if (numberbox_get(x).value.as_long && box_isfree(x))
         numberbox_bang(x);
 }
 

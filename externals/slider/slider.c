@@ -41,9 +41,8 @@ static void slider_bang(slider* x) {
     outlet_int(x->out, slider_within(x, x->value));
 }
 
-// Documents open as they were saved: what is seen is what is played.
 static void slider_loadbang(slider* x) {
-    if (x->value)
+    if (x->value && box_isfree(x))
         slider_bang(x);
 }
 
