@@ -53,6 +53,7 @@ std::span<const command> ignored_commands() {
         IGNORED("showstylemap", ATYPE_LONG),
         IGNORED("sortpatcherdictonsave", ATYPE_LONG),
         IGNORED("userprefcfminstall", ATYPE_LONG),
+        IGNORED("enablefontfallback", ATYPE_LONG),
         IGNORED("db.enable", ATYPE_LONG),
         IGNORED("setdefaultscrollbarwidth", ATYPE_LONG),
         IGNORED("stop", ATYPE_DEFLONG),

@@ -165,6 +165,11 @@ static void zub_triggerrepaintsfrommainthread(void*, long on) {
     jgraphics_settriggerrepaintsfrommainthread(on);
 }
 
+// Windows paint all that has changed at once, so it changes nothing.
+static void zub_set_maxdeferredpaintrects(void*, long count) {
+    post("deferred paint rectangles: %ld", count);
+}
+
 // --- Small tests
 
 static void zub_goto(void*, long month, long day, long year) {
@@ -217,6 +222,7 @@ std::span<const command> scheduler_commands() {
         {"debugrepaints", (method)zub_debugrepaints, {ATYPE_LONG}},
         {"coalescerepaintrectangles", (method)zub_coalescerepaintrectangles, {ATYPE_LONG}},
         {"triggerrepaintsfrommainthread", (method)zub_triggerrepaintsfrommainthread, {ATYPE_LONG}},
+        {"setmaxdeferredpaintrects", (method)zub_set_maxdeferredpaintrects, {ATYPE_LONG}},
         {"loadbangsuspend", (method)zub_loadbangsuspend, {ATYPE_GIMMEBACK}},
         {"loadbangresume", (method)zub_loadbangresume, {ATYPE_GIMMEBACK}},
     };

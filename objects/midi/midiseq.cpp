@@ -93,6 +93,8 @@ static void midiseq_start(midiseq* x, long speed) {
     x->ticks = 0;
     if (x->syncmode == 0)
         clock_fdelay(x->clock, first.time * x->timefactor);
+    else
+        clock_unset(x->clock); // of an earlier playback: ticks come first
 }
 
 static void midiseq_bang(midiseq* x) {

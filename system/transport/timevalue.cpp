@@ -164,6 +164,11 @@ long time_store(timevalue* t, long argc, const atom* argv) {
             t->flags |= TIME_HASRECORD;
         if (unit == "samples"_sym)
             t->samples = itm_mstosamps(x, ms);
+        if (kindchanged) {
+            t->next = 0; // it counted in the other unit
+            if (t->pending)
+                time_now(t, nullptr);
+        }
     }
     reschedule(t);
     if (kindchanged)

@@ -178,13 +178,15 @@ TEST_F(Zub, IgnoresRetiredMessagesAndReportsUnknownOnes) {
     for (const char* message :
          {"zub a 1 2.5", "db.search", "db.search x", "v2", "stop", "stop 1", "newobj_border 1 2",
           "setzubwindowsize 1 2 3 4", "setencrypt a", "db.reset", "userdb.purge", "exportobjects",
-          "exportobjects a", "fontinfomake", "vbl.nothing"})
+          "exportobjects a", "fontinfomake", "enablefontfallback 0", "vbl.nothing"})
         send(message);
     EXPECT_EQ(posted(), "doesn't understand \"vbl.nothing\"");
     typedmess("vbl"_sym->thing, "start"_sym, 0, nullptr);
     EXPECT_EQ(posted(), "") << "the video library is missing";
     send("debugrepaints 1");
     EXPECT_EQ(posted(), "debugrepaints message is no longer supported!");
+    send("setmaxdeferredpaintrects 5");
+    EXPECT_EQ(posted(), "deferred paint rectangles: 5");
     send("goto 1 1 1904");
     EXPECT_EQ(posted(), "0");
 }

@@ -132,8 +132,11 @@ TEST_F(Sequences, GoOnByTicks) {
         }
         return std::count(all.begin(), all.end(), ':');
     };
+    net.send("x", "start"); // nothing of it is left to play
     net.send("x", "start -1");
-    heard();
+    for (int i = 0; i < 5; ++i)
+        pass_time(1);
+    EXPECT_EQ(heard(), "");
     EXPECT_EQ(tick(), 0); // the first one only counts
     EXPECT_EQ(tick(), 4); // 20.8 ms of the sequence
     EXPECT_EQ(tick(), 3); // the last event, and its bang

@@ -268,6 +268,26 @@ TEST_F(Times, CallAtMostOncePerPeriod) {
     }
 }
 
+// What waits for a transport that stands, or for a time far ahead in the other unit, comes at once.
+TEST_F(Times, KeepNobodyWaitingInAnotherUnit) {
+    owner* const o = make_owner();
+    timevalue* const t = time_new(o, nullptr, (method)call, TIME_CLOCKS | TIME_LIMITED);
+    const std::vector<atom> notes = read("8n"), milliseconds = read("100");
+    time_setvalue(t, nullptr, 1, notes.data());
+    itm_seek(x, itm_getticks(x), 1e9);
+    for (int i = 0; i < 2; ++i)
+        time_schedule_limit(t, nullptr);
+    EXPECT_EQ(o->calls, 1);
+    time_setvalue(t, nullptr, 1, milliseconds.data());
+    pass_time(10);
+    EXPECT_EQ(o->calls, 2);
+    pass_time(200);
+    time_schedule_limit(t, nullptr);
+    EXPECT_EQ(o->calls, 3);
+    object_free(t);
+    object_free(o);
+}
+
 TEST_F(Times, AreAttributes) {
     owner* const o = make_owner();
     timevalue* const t = time_new(o, "interval"_sym, (method)call, TIME_CLOCKS | TIME_POSITIVE);
