@@ -1,6 +1,6 @@
 #include "browser/lessons/tour.h"
 #include "kernel/object/symbol_literal.h"
-#include "kernel/object/watch.h"
+#include "patcher/functions.h"
 #include "tests/app/support/program.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
@@ -91,12 +91,12 @@ TEST_F(Tour, ExposesWhatItsStopsName) {
 
     auto* const keys = dynamic_cast<juce::KeyListener*>(stop()->canvas->getParentComponent());
     ASSERT_NE(keys, nullptr);
-    const ObjectWatch tour(stop()->patcher);
+    symbol* const shown = jpatcher_patcherid(stop()->patcher);
     EXPECT_FALSE(keys->keyPressed(juce::KeyPress('x'), nullptr));
     EXPECT_TRUE(keys->keyPressed(juce::KeyPress(juce::KeyPress::escapeKey), nullptr));
     sched_dequeue();
     handle_messages(50);
-    EXPECT_EQ(tour.x, nullptr);
+    EXPECT_EQ(jpatcher_frompatcherid(shown), nullptr);
 }
 
 TEST_F(Tour, ComesWithTheFirstStartAlone) {
