@@ -526,7 +526,6 @@ static void* jpatchline_new(symbol*, long argc, atom* argv) {
     jpatchline_setbox(line, line->box2, end.box);
     line->outletnum = start.index;
     line->inletnum = end.index;
-    edits_keepnewcord(line);
     if (start.box)
         line->outlet = jbox_getoutlet(start.box, start.index);
     if (end.box)

@@ -416,17 +416,25 @@ PatchlineComponent* PatcherComponent::lineComponentAt(juce::Point<int> position)
 
 // -1: none, above all others. What comes together lies together, so the search begins where the
 // last one ended.
-static int place_in(const juce::Component& layer, const juce::Component* component) {
-    static int s_last;
+static int place_in(const juce::Component& layer, const juce::Component* component, int& last) {
     if (!component)
         return -1;
     const juce::Array<juce::Component*>& all = layer.getChildren();
-    int up = std::min(s_last, all.size()), down = up - 1;
+    int up = std::min(last, all.size()), down = up - 1;
     for (; up < all.size() || down >= 0; ++up, --down)
         for (const int place : {up, down})
             if (all[place] == component)
-                return s_last = place;
+                return last = place;
     return -1;
+}
+
+static int s_lastbox, s_lastcord;
+
+// Before it is freed, when its layer would look for it from the bottom. What has the keyboard stays
+// until then, as it must not hear that it loses it.
+static void take_out(juce::Component& layer, juce::Component& component, int& last) {
+    if (!component.hasKeyboardFocus(true))
+        layer.removeChildComponent(place_in(layer, &component, last));
 }
 
 // That of the next box above it which has one, or null.
@@ -508,6 +516,8 @@ void PatcherComponent::removeBox(_jbox* box) {
         juce::Desktop::getInstance().getAnimator().fadeOut(component, s_boxfadetime);
     triggerAsyncUpdate();
     const auto gone = boxes.extract(box);
+    if (gone && !component->getContainedComponent())
+        take_out(boxLayer, *component, s_lastbox);
 }
 
 void PatcherComponent::remakeBox(_jbox* box) {
@@ -528,7 +538,7 @@ void PatcherComponent::remakeBox(_jbox* box) {
     { const auto gone = boxes.extract(box); }
     if (!alive)
         return;
-    addBox(box, place_in(boxLayer, component_above(*this, box)));
+    addBox(box, place_in(boxLayer, component_above(*this, box), s_lastbox));
     if (selected)
         boxSelection.addToSelection(boxComponentFromBox(box));
     if (alive && boxComponentFromBox(box))
@@ -593,6 +603,7 @@ void PatcherComponent::removeLine(_jpatchline* line) {
     lineSelection.deselect(component);
     if (!alive)
         return;
+    take_out(lineLayer, *component, s_lastcord);
     lines.erase(line);
     repaintEnds(line);
 }
@@ -622,7 +633,7 @@ void PatcherComponent::patchernotify(symbol* what) {
 
 void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
     if (what == "newobject"_sym) {
-        addBox(box, place_in(boxLayer, component_above(*this, box)));
+        addBox(box, place_in(boxLayer, component_above(*this, box), s_lastbox));
         makeRoomFor(*boxComponentFromBox(box));
         return;
     }
