@@ -94,8 +94,10 @@ TEST_F(Tour, ExposesWhatItsStopsName) {
     symbol* const shown = jpatcher_patcherid(stop()->patcher);
     EXPECT_FALSE(keys->keyPressed(juce::KeyPress('x'), nullptr));
     EXPECT_TRUE(keys->keyPressed(juce::KeyPress(juce::KeyPress::escapeKey), nullptr));
-    sched_dequeue();
-    handle_messages(50);
+    for (int i = 0; i < 3; ++i) { // the button, then the window, then what it held
+        sched_dequeue();
+        handle_messages(50);
+    }
     EXPECT_EQ(jpatcher_frompatcherid(shown), nullptr);
 }
 
@@ -111,7 +113,11 @@ TEST_F(Tour, ComesWithTheFirstStartAlone) {
     }
     Program next({}, {home});
     EXPECT_TRUE(next.shows("Untitled1")) << next.log;
-    EXPECT_FALSE(next.close("Zub Console")); // that nobody has opened
+    // Nobody has opened the console.
+    for (const auto& each : std::filesystem::recursive_directory_iterator(folder))
+        if (each.path().filename() == "zubpreferences.zubpref")
+            EXPECT_NE(read(std::filesystem::relative(each, folder)).find("\"zubatstartup\" : 0"),
+                      std::string::npos);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
