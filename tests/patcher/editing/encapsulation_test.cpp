@@ -84,6 +84,47 @@ TEST_F(Encapsulation, KeepsAllCordsAndComesBack) {
     EXPECT_EQ(cords(p), "a>d a>newobj newobj>d");
 }
 
+// A clock that drives all gates needs one inlet, and so do the buttons of one gate.
+TEST_F(Encapsulation, SharesPorts) {
+    for (const auto& [id, place] : {std::pair("clock", 0.0),
+                                    {"b1", 40.0},
+                                    {"b2", 80.0},
+                                    {"g1", 0.0},
+                                    {"g2", 40.0},
+                                    {"g3", 80.0}})
+        jbox_set_varname(add_box(id, 20, place), gensym(id));
+    for (const char* const gate : {"g1", "g2", "g3"})
+        connect("clock", gate);
+    connect("b1", "g3");
+    connect("b2", "g3");
+    const std::string before = cords(p);
+
+    EXPECT_EQ(send("encapsulate", boxes("g1 g2 g3")), 0);
+    _jbox* const packed = the_subpatcher();
+    ASSERT_NE(packed, nullptr);
+    EXPECT_EQ(jbox_numinlets(packed), 2);
+    EXPECT_EQ(cords(p), "b1>newobj b2>newobj clock>newobj");
+    EXPECT_EQ(cords((_jpatcher*)jbox_get_object(packed)), "inlet>g1 inlet>g2 inlet>g3 inlet>g3");
+
+    EXPECT_EQ(send("deencapsulate", {atom_of(packed)}), 0);
+    EXPECT_EQ(cords(p), before);
+}
+
+TEST_F(Encapsulation, HasRoomForAllPorts) {
+    std::string packed;
+    for (int i = 0; i < 20; ++i) {
+        const std::string from = "from" + std::to_string(i), to = "to" + std::to_string(i);
+        add_box(from.c_str(), 20, i * 30.);
+        add_box(to.c_str(), 60, i * 30.);
+        connect(from.c_str(), to.c_str());
+        packed += (i ? " " : "") + to;
+    }
+    EXPECT_EQ(send("encapsulate", boxes(packed.c_str())), 0);
+    ASSERT_NE(the_subpatcher(), nullptr);
+    EXPECT_EQ(jbox_numinlets(the_subpatcher()), 20);
+    EXPECT_GE(the_subpatcher()->patching_rect.width, jbox_iowidth(the_subpatcher()));
+}
+
 // A box that was a port of an earlier subpatcher has the name that the next one would give.
 TEST_F(Encapsulation, GivesPortsNamesOfTheirOwn) {
     for (const auto& [id, place] :
