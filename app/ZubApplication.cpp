@@ -133,6 +133,8 @@ void ZubApplication::initialise(const juce::String&) {
     // The tour comes alone, and documents in front of the console.
     if (!filesOfCommandLine(arguments).isEmpty() || !preferences_getlong("startuptour"))
         zubwindow_mayshow();
+    else
+        preferences_setchar("zubatstartup", 0); // from now on it is there for those who open it
     const long damaged = loader_damagedfiles(), tools = jwind_getcount();
     rescue_begin();
     processCommandLine(arguments);

@@ -3,6 +3,7 @@
 
 #include "app/startup.h"
 #include "browser/lessons.h"
+#include "browser/search.h"
 #include "packages/projects/records.h"
 #include "patcher/boxes/jboxview.h"
 #include "ui/dialogs/jdialog.h"
@@ -50,6 +51,7 @@ void fill_windowcalls() {
         .project_add_existingfile = project_add_existingfile,
         .project_duplicate = project_duplicate,
         .lessonbrowser_harvestlessons = lessonbrowser_harvestlessons,
+        .unibrowser_search_dosearch = unibrowser_search_dosearch,
     };
 }
 

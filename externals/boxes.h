@@ -17,6 +17,17 @@ static inline void* box_create(zubclass* c, long flags, long argc, atom* argv) {
     return x;
 }
 
+// For mouse messages: a right click is for menus and plays nothing, or it would change what sounds.
+static inline int box_isrightclick(long modifiers) {
+    return modifiers & MODIFIER_CONTEXTCLICK;
+}
+
+// For "loadbang": a control that no other box sets plays what it shows as soon as its document is
+// open. Else what leads to it says when.
+static inline int box_isfree(void* x) {
+    return !jbox_io_isconnected(x, 0, 0);
+}
+
 // Begins to paint: fills the box and gets its size. Null: there is nothing to paint on.
 static inline t_jgraphics* box_fill(void* x, void* view, const _jrgba* color, _rect* r) {
     t_jgraphics* g = patcherview_get_jgraphics(view);

@@ -21,14 +21,6 @@ void* vtable_new(symbol* name, long count, atom* atoms);
 
 void* tabfromhandle(char** numbers, long count); // the table that holds them: none does
 
-// Patchers that wait for their loadbang. They are linked through their "getnextloadbang" and
-// "setnextloadbang" messages; the newest is served first.
-void loadbang_queueobject(void* patcher);
-void loadbang_deleteobject(void* patcher);
-void loadbang_clearqueue();           // not during a pass
-void loadbang_dequeue();              // serves and removes all of them
-void loadbang_patcher(void* patcher); // this one and those nested in it, without the queue
-
 // Reports a file that was not opened as a document. 1 when an object took the report, else 0.
 long opened_load(const char* name, short path, uint32_t type);
 

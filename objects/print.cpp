@@ -22,7 +22,7 @@ struct print {
     object ob;
     atom name;
     int8_t popup;
-    void* bubble; // while popup is on
+    void* bubble; // from when popup was first on: other threads may be showing something in it
     int8_t time;
     int8_t deltatime;
     double last; // when it posted, in milliseconds
@@ -47,11 +47,9 @@ static void* print_new(symbol*, long argc, atom* argv) {
 
 static long print_setpopup(print* x, void*, long argc, atom* argv) {
     const bool on = argc && long_of(*argv);
-    x->popup = on;
     if (on && !x->bubble)
         x->bubble = popup_new();
-    else if (!on && x->bubble)
-        popup_free(std::exchange(x->bubble, nullptr));
+    x->popup = on;
     return KERR_NONE;
 }
 

@@ -1,10 +1,10 @@
 #include "packages/collections.h"
 
-#include "browser/search.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "packages/packages.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/atomtext.h"
@@ -366,7 +366,7 @@ void collection_maketestdictionary(collection* x, _dictionary** names) {
         atom* rows = nullptr;
         _dictionary* const result = dictionary_new();
         if (!atom_gettext(contents->ac, contents->av, &size, &text, 2) && text &&
-            !unibrowser_search_dosearch(text, result))
+            !g_windows.unibrowser_search_dosearch(text, result))
             dictionary_getatoms(result, "sqlresult"_sym, &count, &rows);
         for (long i = 0; i < count; ++i) {
             const char* name = nullptr;

@@ -288,7 +288,6 @@ long object_parameter_hasfixedrange(void* x) {
 }
 
 symbol* object_parameter_watchedattr(void* x) {
-    main_thread_only();
     const rangerecord* const r = range_of(x);
     return r ? r->watch : nullptr;
 }

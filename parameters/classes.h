@@ -11,7 +11,7 @@ long object_parameter_minmax_set(void* x, void* attribute, long count, atom* ato
 long object_parameter_hasminmax_get(void* x, void* attribute, long* count, atom** atoms);
 long object_parameter_hasminmax_set(void* x, void* attribute, long count, atom* atoms);
 long object_parameter_hasrange(void* x);       // it has one now: 1 or 0
-symbol* object_parameter_watchedattr(void* x); // changes when the range does; or null
+symbol* object_parameter_watchedattr(void* x); // any thread; changes when the range does; or null
 // The values of an object that lists them, in new atoms; -1 when it doesn't.
 long object_parameter_ownenum(void* x, long* count, atom** atoms);
 

@@ -9,11 +9,13 @@
 #include "kernel/upcalls.h"
 #include "parameters/hub.h"
 #include "parameters/parameters.h"
+#include "patcher/boxes/box_attributes.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/format.h"
 #include "zub/jbox.h"
 #include "zub/post.h"
+#include "zub/systhread.h"
 #include "zub/typedmess.h"
 
 #include <cstring>
@@ -202,7 +204,7 @@ static long object_parameter_scriptname_set(attr_param* x, void*, long count, at
     } else if (!box->varname || box->varname == ps_) {
         jbox_set_varname(box, name_for_box(x->owner, box));
     }
-    if (p->linknames)
+    if (p->linknames && box->varname && box->varname != ps_) // else it would ask for one again
         object_attr_setlong(x, param_sym(parameter_linknames), 1);
     return KERR_NONE;
 }
@@ -386,6 +388,8 @@ static long object_parameter_dummy_attr_get(void* x, _attr* dummy, long* count, 
 }
 
 static long object_parameter_dummy_attr_set(void* x, _attr* dummy, long count, atom* atoms) {
+    if (!systhread_ismainthread())
+        return jbox_setattributelater(x, dummy, count, atoms);
     void* const valueof = object_attr_get(x, param_sym(valueof));
     if (!valueof)
         return KERR_GENERIC;

@@ -1,6 +1,6 @@
 // What patchers and packages ask of views, menus and windows, which stand above them. The neutral
 // defaults are right where there are none; start-up puts the real functions in
-// (`app/patcherclasses.cpp`).
+// (`app/windowcalls.cpp`).
 //
 // Call an entry without checking it: none is ever null. What leads back to patchers goes through
 // here, or neither could be understood or tested without the other. Main thread.
@@ -15,6 +15,7 @@ struct t_jmenu;
 struct t_jsurface;
 typedef struct _jbox _jbox;
 struct _jboxgroup;
+struct _dictionary;
 typedef struct _jpatchline _jpatchline;
 struct _project;
 
@@ -69,7 +70,7 @@ struct window_calls {
     long (*jdialog_showtext)(const char* message, const char* text, long flags,
                              const char** typed) = neutral();
 
-    // A project's window, and the lessons that come with packages.
+    // A project's window, and what packages ask of the browser.
 
     void (*project_vis)(_project* x) = neutral(); // makes it when there is none
     void (*project_unvis)(_project* x) = neutral();
@@ -77,7 +78,8 @@ struct window_calls {
     void (*project_show_searchpaths)(_project* x) = neutral();
     void (*project_add_existingfile)(_project* x) = neutral();
     void (*project_duplicate)(_project* x) = neutral(); // asks for a name
-    void (*lessonbrowser_harvestlessons)() = neutral(); // looks for all of them again
+    void (*lessonbrowser_harvestlessons)() = neutral(); // looks for all lessons again
+    long (*unibrowser_search_dosearch)(const char* text, _dictionary* result); // by default -1
 };
 
 extern window_calls g_windows;

@@ -463,8 +463,8 @@ template <long DeviceSettings::*place> long get_number(void*, void*, long* count
     return give_atoms(count, atoms, {to_atom(engine().getSettings().*place)});
 }
 
-template <long DeviceSettings::*place> void set_number(const atom& value) {
-    const long wanted = std::clamp<long>(atom_getlong(&value), 0, 1'000'000);
+template <long DeviceSettings::*place, long most> void set_number(const atom& value) {
+    const long wanted = std::clamp<long>(atom_getlong(&value), 0, most);
     if (std::exchange(engine().getSettings().*place, wanted) != wanted)
         engine().settingsChanged();
 }
@@ -514,10 +514,10 @@ const struct {
      (method)set_on_main<set_name<&DeviceSettings::output>>, (method)get_outputs},
     {"samplerate", "audiosamplerate", "long", "Sampling Rate (0: Automatic)", nullptr,
      (method)get_number<&DeviceSettings::rate>,
-     (method)set_on_main<set_number<&DeviceSettings::rate>>, nullptr},
+     (method)set_on_main<set_number<&DeviceSettings::rate, 1'000'000>>, nullptr},
     {"vectorsize", "audiovectorsize", "long", "Samples in a Block (0: Automatic)", nullptr,
      (method)get_number<&DeviceSettings::frames>,
-     (method)set_on_main<set_number<&DeviceSettings::frames>>, nullptr},
+     (method)set_on_main<set_number<&DeviceSettings::frames, 8192>>, nullptr},
     {"audioclock", "audioclock", "long", "Clocks Follow the Audio Device", "onoff",
      (method)dsp_getclock, (method)set_on_main<set_clock>, nullptr},
 };

@@ -35,6 +35,8 @@ static void button_tick(button* x) {
 }
 
 static void button_mousedown(button* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     button_bang(x);
 }
 

@@ -135,6 +135,8 @@ static void message_anything(message* x, symbol* selector, long argc, atom* argv
 // --- The mouse, and looks
 
 static void message_mousedown(message* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     x->pressed = true;
     jbox_redraw(&x->box);
     message_send(x, 0, NULL);

@@ -69,6 +69,11 @@ static void numberbox_send(numberbox* x, const atom* value) {
     numberbox_bang(x);
 }
 
+static void numberbox_loadbang(numberbox* x) {
+    if (numberbox_get(x).value.as_long && box_isfree(x))
+        numberbox_bang(x);
+}
+
 static void numberbox_int(numberbox* x, long value) {
     atom a;
     atom_setlong(&a, value);
@@ -181,6 +186,8 @@ static void numberbox_paint(numberbox* x, void* view) {
 // --- Dragging
 
 static void numberbox_mousedown(numberbox* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     x->dragging = true;
     jbox_redraw(&x->box);
     atom value = numberbox_get(x);
@@ -188,6 +195,8 @@ static void numberbox_mousedown(numberbox* x, void* view, _pt point, long modifi
 }
 
 static void numberbox_mousedrag(numberbox* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     int64_t before = x->value;
     if (x->edit.typed[0])
         jbox_redraw(&x->box);
@@ -286,6 +295,7 @@ static void numberbox_initclass(const char* name, bool decimals) {
     numberbox_addlimit(c, "maximum", "Maximum", offsetof(numberbox, maximum));
 
     class_addmethod(c, (method)numberbox_bang, "bang", 0);
+    class_addmethod(c, (method)numberbox_loadbang, "loadbang", 0);
     class_addmethod(c, (method)numberbox_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)numberbox_float, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)numberbox_list, "list", ATYPE_GIMME, 0);

@@ -90,6 +90,8 @@ static _rect item_rect(radiogroup* x, _rect r, long item) {
 }
 
 static void radiogroup_mousedown(radiogroup* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     _rect r;
     if (jbox_get_rect_for_view(x, view, &r))
         return;

@@ -15,6 +15,8 @@ static void roundbutton_bang(roundbutton* x) {
 }
 
 static void roundbutton_mousedown(roundbutton* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     eventcontext_watch(x);
     object_notify(x, common_sym(modified), NULL);
     if (eventcontext_unwatch())

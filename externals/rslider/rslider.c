@@ -112,6 +112,8 @@ static long value_at(rslider* x, track t, _rect r, _pt point) {
 }
 
 static void rslider_mousedrag(rslider* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     _rect r;
     if (jbox_get_rect_for_view(x, view, &r))
         return;
@@ -134,6 +136,8 @@ static void rslider_mousedrag(rslider* x, void* view, _pt point, long modifiers)
 }
 
 static void rslider_mousedown(rslider* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     _rect r;
     if (jbox_get_rect_for_view(x, view, &r))
         return;

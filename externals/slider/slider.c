@@ -41,6 +41,11 @@ static void slider_bang(slider* x) {
     outlet_int(x->out, slider_within(x, x->value));
 }
 
+static void slider_loadbang(slider* x) {
+    if (x->value && box_isfree(x))
+        slider_bang(x);
+}
+
 static void slider_int(slider* x, long value) {
     slider_change(x, value);
     slider_bang(x);
@@ -63,6 +68,8 @@ static double slider_margin(_rect r) {
 }
 
 static void slider_mousedrag(slider* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     _rect r;
     if (jbox_get_rect_for_view(x, view, &r))
         return;
@@ -76,11 +83,15 @@ static void slider_mousedrag(slider* x, void* view, _pt point, long modifiers) {
 }
 
 static void slider_mousedown(slider* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     object_notify(x, gensym("slider_mousedown"), NULL);
     slider_mousedrag(x, view, point, modifiers);
 }
 
 static void slider_mouseup(slider* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     object_notify(x, gensym("slider_mouseup"), NULL);
 }
 
@@ -220,6 +231,7 @@ void ext_main(void* bundle) {
     class_addstyleattr(c, "knobcolor", "Knob Color", "color", offsetof(slider, knobcolor));
 
     class_addmethod(c, (method)slider_bang, "bang", 0);
+    class_addmethod(c, (method)slider_loadbang, "loadbang", 0);
     class_addmethod(c, (method)slider_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)slider_float, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)slider_set, "set", ATYPE_GIMME, 0);

@@ -157,6 +157,8 @@ static void tab_setdragcallback(tab* x, dragcallback function, object* receiver)
 }
 
 static void tab_mousedown(tab* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     _rect r;
     long count = tab_getcount(x);
     if (!count || jbox_get_rect_for_view(x, view, &r))

@@ -47,18 +47,24 @@ static void textbutton_mouseleave(textbutton* x, void* view, _pt point, long mod
 }
 
 static void textbutton_mousedown(textbutton* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     x->pressed = true;
     jbox_redraw(&x->box);
     object_notify(x, gensym("mousedown"), NULL);
 }
 
 static void textbutton_mousedrag(textbutton* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     x->pressed = textbutton_isinside(x, view, point);
     jbox_redraw(&x->box);
 }
 
 // The receivers may free the button: sending comes last.
 static void textbutton_mouseup(textbutton* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     x->pressed = false;
     jbox_redraw(&x->box);
     if (textbutton_isinside(x, view, point))

@@ -38,11 +38,19 @@ static void toggle_bang(toggle* x) {
     toggle_int(x, !x->on);
 }
 
+// Documents open as they were saved: what is seen is what is played.
+static void toggle_loadbang(toggle* x) {
+    if (x->on)
+        outlet_int(x->out, 1);
+}
+
 static void toggle_set(toggle* x, symbol* selector, long argc, atom* argv) {
     toggle_change(x, argc > 0 && atom_getfloat(argv) != 0);
 }
 
 static void toggle_mousedown(toggle* x, void* view, _pt point, long modifiers) {
+    if (box_isrightclick(modifiers))
+        return;
     toggle_bang(x);
 }
 
@@ -117,6 +125,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)toggle_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)toggle_float, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)toggle_set, "set", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)toggle_loadbang, "loadbang", 0);
     class_addmethod(c, (method)toggle_mousedown, "mousedown", ATYPE_CANT, 0);
     class_addmethod(c, (method)toggle_paint, "paint", ATYPE_CANT, 0);
     class_addmethod(c, (method)toggle_assist, "assist", ATYPE_CANT, 0);

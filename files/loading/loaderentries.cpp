@@ -1,6 +1,7 @@
 // The ways in which a file becomes a document or an object.
 #include "files/loading/openers.h"
 #include "files/loading/opening.h"
+#include "files/loading/translated.h"
 #include "files/paths/diskname.h"
 #include "files/types/filesuffixes.h"
 #include "files/types/filetype.h"
@@ -20,6 +21,7 @@
 #include "zub/nametab.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/quit.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -67,6 +69,12 @@ static void* shown(void* x) {
 
 // ---- Documents
 
+static void warn_unopened(const char* name, bool damaged) {
+    const char* const text = damaged ? "%s is damaged and can't be opened. The console says why."
+                                     : "%s can't be opened: it holds no patcher.";
+    ouchstring("%s", translated(text, name).c_str());
+}
+
 void* menuload() {
     const typelist wanted(OPENED_TYPES);
     char name[PATH_NAME_SIZE] = "";
@@ -96,7 +104,11 @@ void* menuload_doload(const char* name, short path, uint32_t dialogtype, uint32_
     } else {
         documentarguments arguments;
         long flags;
-        return fileload_extended(name, path, type, 10, arguments.atoms, &flags);
+        const long damaged = loader_damagedfiles();
+        void* const document = fileload_extended(name, path, type, 10, arguments.atoms, &flags);
+        if (!document)
+            warn_unopened(name, loader_damagedfiles() != damaged);
+        return document;
     }
     return nullptr;
 }

@@ -51,8 +51,7 @@ void attr_args_process(void* x, short count, atom* atoms) {
         if (object_attr_usercanset(x, name))
             object_method(x, name, n, values);
         else
-            error("%s: \"%s\" is not a valid attribute argument", object_classname(x)->name,
-                  name->name);
+            object_error(x, "\"%s\" is not a valid attribute argument", name->name);
     });
 }
 

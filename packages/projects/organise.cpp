@@ -285,10 +285,12 @@ long project_addfolder(_project* x, short folder) {
 
 bool project_write_newpatcher(const char* name, t_pathid folder) {
     void* patcher = templates_loaddefault("box"_sym);
-    if (!patcher)
+    if (!patcher) {
         patcher = object_new("nobox"_sym, "jpatcher"_sym);
-    if (!patcher)
-        return false;
+        if (!patcher)
+            return false;
+        object_attr_setchar(patcher, "gridonopen"_sym, 1); // as every new one
+    }
     const long failed = jpatcher_saveto(patcher, nullptr, name, folder, 0);
     object_free(patcher);
     return !failed;

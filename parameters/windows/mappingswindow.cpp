@@ -357,11 +357,13 @@ static void addsomerows(parameter_map_window* x, const std::vector<row>* maps) {
 }
 
 static void refill(parameter_map_window* x) {
-    if (x->table)
+    if (x->table) {
         jdataview_setemptytext(
             x->table->table, str_tr(x->filter == "key"_sym
                                         ? "Switch on Map Keys, click a control and press a key."
                                         : "Switch on Map MIDI, click a control and move a knob."));
+        jdataview_repaintforview(x->table->table, x->view);
+    }
     if (x->maps)
         parameter_map_updatewindow(x->maps, x);
 }

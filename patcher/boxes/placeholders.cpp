@@ -255,6 +255,13 @@ static void juibogus_helpname(juibogus* x, char* name) {
     copy_text(name, x->realclass ? x->realclass->name : "", 256);
 }
 
+// Above the menu of the box stands what is missing.
+static symbol* bogus_getmenuclassname(void* x) {
+    char name[256] = "";
+    object_method(x, "helpname"_sym, name);
+    return gensym(name);
+}
+
 static void juibogus_paint(juibogus* x, void* view) {
     t_jgraphics* const g = g_windows.patcherview_get_jgraphics(view);
     _rect rect;
@@ -318,6 +325,7 @@ void jbogus_initclass() {
     c->noinlet = 1;
     ignore_messages(c);
     class_addmethod(c, (method)jbogus_helpname, "helpname", ATYPE_CANT, 0);
+    class_addmethod(c, (method)bogus_getmenuclassname, "getmenuclassname", ATYPE_CANT, 0);
     class_register("box"_sym, c);
     s_jbogus_class = c;
 
@@ -336,6 +344,7 @@ void jbogus_initclass() {
     class_addmethod(c, (method)juibogus_paint, "paint", ATYPE_CANT, 0);
     class_addmethod(c, (method)juibogus_postname, "postname", ATYPE_CANT, 0);
     class_addmethod(c, (method)juibogus_helpname, "helpname", ATYPE_CANT, 0);
+    class_addmethod(c, (method)bogus_getmenuclassname, "getmenuclassname", ATYPE_CANT, 0);
     class_register("box"_sym, c);
     s_juibogus_class = c;
 }

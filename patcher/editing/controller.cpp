@@ -15,6 +15,7 @@
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/patcherview.h"
 #include "zub/sysmem.h"
 
 #include <cstddef>
@@ -99,7 +100,7 @@ bool is_replaying(const jpatchercontroller* x) {
 }
 
 void select_touched(jpatchercontroller* x, void* object) {
-    if (!x->view || undomanager_inside_loadfromlogfile(x->undo))
+    if (!x->view || patcherview_get_locked(x->view) || undomanager_inside_loadfromlogfile(x->undo))
         return;
     atom selected;
     atom_setobj(&selected, object);

@@ -16,7 +16,7 @@
 //
 // In this order they lead to the same patcher again, whatever was cut, packed or undone in between.
 //
-// Main thread. A text is made once, a few seconds after the edit, and written on another thread.
+// Main thread. A text is made once, soon after the edit, and written on another thread.
 #pragma once
 
 #include "zub/jpatcher.h"

@@ -28,11 +28,13 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <tuple>
 #include <utility>
 #include <vector>
 
 constexpr double room = 60; // around the boxes in their new patcher
 constexpr double port_size = 30, port_step = 36;
+constexpr double port_room = 11; // on the new box, so that the mouse can aim at each
 constexpr long bits = NEWOBJECTS_TOFRONT | NEWOBJECTS_SELECT;
 
 namespace {
@@ -45,6 +47,22 @@ struct End {
     _jbox* box;
     long port;
     auto operator<=>(const End&) const = default;
+};
+
+// A cord between a box that is packed and one that stays.
+struct Crossing {
+    _jpatchline* line;
+    bool in;
+    End from, to;
+    End shared; // by all that go through the same port of the new box
+};
+
+// Of the new box.
+struct Port {
+    End shared;
+    using Place = std::tuple<double, double, long>;
+    std::pair<Place, Place> place; // of the leftmost cord: its end inside, then the other
+    std::set<End> ends;            // inside
 };
 } // namespace
 
@@ -173,24 +191,6 @@ static double port_x(const End& end, bool outlet) {
     return end.box->patching_rect.x + port.x;
 }
 
-// From left to right, as the ports of the new box will be.
-static std::vector<End> sorted(const std::set<End>& ends, bool outlets) {
-    std::vector<std::pair<double, End>> places;
-    for (const End& end : ends)
-        places.emplace_back(port_x(end, outlets), end);
-    std::stable_sort(places.begin(), places.end(), [](const auto& a, const auto& b) {
-        if (a.first != b.first)
-            return a.first < b.first;
-        return a.second.box == b.second.box
-                   ? a.second.port < b.second.port
-                   : a.second.box->patching_rect.y < b.second.box->patching_rect.y;
-    });
-    std::vector<End> result;
-    for (const auto& [place, end] : places)
-        result.push_back(end);
-    return result;
-}
-
 // --- Packing
 
 static std::set<symbol*> used_ids(_dictionary* d) {
@@ -208,14 +208,52 @@ static std::set<symbol*> used_ids(_dictionary* d) {
     return used;
 }
 
-static void add_ports(_dictionary* d, const std::vector<End>& ends, bool outlets, double dx,
+// An outlet that leads to many of the boxes needs one inlet only, as do many outlets that lead to one
+// inlet. All that comes from an outlet goes either way, so that it arrives in the same order.
+static void share_ports(std::vector<Crossing>& crossings) {
+    std::map<End, int> sources;
+    std::map<End, double> inlets; // that an outlet would need, those that it shares in parts
+    for (const Crossing& each : crossings)
+        ++sources[each.to];
+    for (const Crossing& each : crossings)
+        inlets[each.from] += 1. / sources[each.to];
+    for (Crossing& each : crossings)
+        each.shared = each.in && inlets[each.from] <= 1 ? each.to : each.from;
+}
+
+// From left to right.
+static std::vector<Port> ports_for(const std::vector<Crossing>& crossings, bool outlets) {
+    const auto place_of = [](const End& end, bool outlet) {
+        return Port::Place(port_x(end, outlet), end.box->patching_rect.y, end.port);
+    };
+    std::map<End, Port> found;
+    for (const Crossing& each : crossings) {
+        if (each.in == outlets)
+            continue;
+        const End& inside = outlets ? each.from : each.to;
+        const End& outside = outlets ? each.to : each.from;
+        const std::pair place(place_of(inside, outlets), place_of(outside, !outlets));
+        Port& port = found.try_emplace(each.shared, Port{each.shared, place, {}}).first->second;
+        port.place = std::min(port.place, place);
+        port.ends.insert(inside);
+    }
+    std::vector<Port> ports;
+    for (auto& [shared, port] : found)
+        ports.push_back(std::move(port));
+    std::sort(ports.begin(), ports.end(),
+              [](const Port& a, const Port& b) { return a.place < b.place; });
+    return ports;
+}
+
+static void add_ports(_dictionary* d, const std::vector<Port>& ports, bool outlets, double dx,
                       double y) {
     std::vector<Record> boxes, lines;
     const std::set<symbol*> used = used_ids(d); // packed boxes may be such ports themselves
     int number = 0;
     double least = 10;
-    for (size_t i = 0; i < ends.size(); ++i) {
-        const double x = std::max(std::round(port_x(ends[i], outlets) + dx - port_size / 2), least);
+    for (const Port& port : ports) {
+        const double place = std::get<0>(port.place.first);
+        const double x = std::max(std::round(place + dx - port_size / 2), least);
         least = x + port_step;
         symbol* id;
         do
@@ -227,18 +265,21 @@ static void add_ports(_dictionary* d, const std::vector<End>& ends, bool outlets
         dictionary_appendsym(box.get(), "zubclass"_sym, outlets ? "outlet"_sym : "inlet"_sym);
         dictionary_appendtrect(box.get(), "patching_rect"_sym, &rect);
         boxes.push_back(wrapped("box"_sym, std::move(box)));
-        Record line(dictionary_new());
-        const End& end = ends[i];
-        set_end(line.get(), outlets ? "source"_sym : "destination"_sym, end.box->id, end.port);
-        set_end(line.get(), outlets ? "destination"_sym : "source"_sym, id, 0);
-        lines.push_back(wrapped("patchline"_sym, std::move(line)));
+        for (const End& end : port.ends) {
+            Record line(dictionary_new());
+            set_end(line.get(), outlets ? "source"_sym : "destination"_sym, end.box->id, end.port);
+            set_end(line.get(), outlets ? "destination"_sym : "source"_sym, id, 0);
+            lines.push_back(wrapped("patchline"_sym, std::move(line)));
+        }
     }
     append_records(d, "boxes"_sym, std::move(boxes));
     append_records(d, "lines"_sym, std::move(lines));
 }
 
-static long index_of(const std::vector<End>& ends, const End& end) {
-    return std::find(ends.begin(), ends.end(), end) - ends.begin();
+static long index_of(const std::vector<Port>& ports, const End& shared) {
+    return std::find_if(ports.begin(), ports.end(),
+                        [&](const Port& port) { return port.shared == shared; }) -
+           ports.begin();
 }
 
 static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
@@ -264,19 +305,16 @@ static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom
         return KERR_GENERIC;
     Record patcher(content);
 
-    std::set<End> entries, exits;
-    std::vector<_jpatchline*> crossing;
+    std::vector<Crossing> crossings;
     for (_jpatchline* const line : lines_of(x->patcher)) {
         const bool from = packed.contains(line->box1), to = packed.contains(line->box2);
-        if (from == to)
-            continue;
-        crossing.push_back(line);
-        if (to)
-            entries.insert({line->box2, line->inletnum});
-        else
-            exits.insert({line->box1, line->outletnum});
+        if (from != to)
+            crossings.push_back(
+                {line, to, {line->box1, line->outletnum}, {line->box2, line->inletnum}, {}});
     }
-    const std::vector<End> inlets = sorted(entries, false), outlets = sorted(exits, true);
+    share_ports(crossings);
+    const std::vector<Port> inlets = ports_for(crossings, false);
+    const std::vector<Port> outlets = ports_for(crossings, true);
     const double dx = room - around.x, dy = room + port_size - around.y;
     move_records(content, dx, dy);
     add_ports(content, inlets, false, dx, 20);
@@ -287,7 +325,8 @@ static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom
 
     symbol* const id = jpatcher_newobjid(x->patcher);
     Record box(dictionary_new());
-    const _rect place{around.x, around.y, 50, 22};
+    const auto ports = (double)std::max(inlets.size(), outlets.size());
+    const _rect place{around.x, around.y, std::max(50., ports * port_room), 22};
     dictionary_appendsym(box.get(), "id"_sym, id);
     dictionary_appendsym(box.get(), "zubclass"_sym, "newobj"_sym);
     dictionary_appendsym(box.get(), "text"_sym, "p"_sym);
@@ -295,15 +334,18 @@ static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom
     dictionary_appenddictionary(box.get(), "patcher"_sym, patcher.release());
 
     std::vector<Record> cords, made;
-    for (_jpatchline* const line : crossing) {
-        Record record = record_of(x, line);
+    std::set<std::pair<End, End>> connected;
+    for (const Crossing& each : crossings) {
+        if (!connected.emplace(each.in ? each.from : each.to, each.shared).second)
+            continue;
+        Record record = record_of(x, each.line);
         _dictionary* const d = record ? inside(record.get(), "patchline"_sym) : nullptr;
         if (!d)
             continue;
-        if (packed.contains(line->box2))
-            set_end(d, "destination"_sym, id, index_of(inlets, {line->box2, line->inletnum}));
+        if (each.in)
+            set_end(d, "destination"_sym, id, index_of(inlets, each.shared));
         else
-            set_end(d, "source"_sym, id, index_of(outlets, {line->box1, line->outletnum}));
+            set_end(d, "source"_sym, id, index_of(outlets, each.shared));
         cords.push_back(std::move(record));
     }
     made.push_back(wrapped("box"_sym, std::move(box)));

@@ -241,6 +241,8 @@ static void jpreset_mousedown(jpreset* x, void* view, _pt point, long modifiers)
     d.storing = false;
     d.pressed = 0;
     d.modifiers = modifiers;
+    if (modifiers & MODIFIER_CONTEXTCLICK)
+        return;
     if (modifiers & MODIFIER_SHIFT && modifiers & MODIFIER_OPTION) {
         clear(x, slot);
         jbox_contentschanged(&x->box);

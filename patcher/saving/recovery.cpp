@@ -50,7 +50,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr double delay = 3000; // ms between a change and its record
+constexpr double delay = 500; // ms between a change and its record
 
 // The files of one program: "session-PROCESS.lock", which it holds locked as long as it lives,
 // "session-PROCESS.list" and, once somebody tries to bring it back, "session-PROCESS.tried".

@@ -185,13 +185,15 @@ function fit(text, word) {
     return 1;
 }
 
-// Every word has to be somewhere. `places` holds texts and what they are worth.
+// Every word has to be somewhere, or its third person: "multiply" finds what multiplies. `places`
+// holds texts and what they are worth.
 function rate(words, places) {
     let sum = 0;
     for (const word of words) {
+        const other = word.replace(/y$/, "ies");
         let best = 0;
         for (const [text, worth] of places)
-            best = Math.max(best, fit(text, word) * worth);
+            best = Math.max(best, fit(text, word) * worth, fit(text, other) * worth);
         if (!best)
             return 0;
         sum += best;

@@ -180,7 +180,9 @@ TEST_F(EngineDevices, PlayAgainWhenTheOnlyCardComesBack) {
 // The main thread would wait for the end of such a block.
 TEST_F(EngineDevices, PlayNoEndlessBlocksToNobody) {
     object_attr_setsym(dsp(), "driver"_sym, "None"_sym);
-    object_attr_setlong(dsp(), "vectorsize"_sym, 1'000'000);
+    object_attr_setlong(dsp(), "samplerate"_sym, 8000);
+    object_attr_setlong(dsp(), "vectorsize"_sym, 9'999'999'999);
+    EXPECT_EQ(object_attr_getlong(dsp(), "vectorsize"_sym), 8192);
     make("osc: cycle~ 441\n"
          "out: dac~ 1\n"
          "osc 0 -> out 0");
@@ -192,7 +194,8 @@ TEST_F(EngineDevices, PlayNoEndlessBlocksToNobody) {
         return ++looks > 500;
     });
     EXPECT_EQ(told.find("stopped"), std::string::npos) << told;
-    object_attr_setlong(dsp(), "vectorsize"_sym, 0);
+    for (const char* const each : {"samplerate", "vectorsize"})
+        object_attr_setlong(dsp(), gensym(each), 0);
 }
 
 // Whoever performs can still save, at least.

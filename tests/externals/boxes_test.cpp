@@ -183,6 +183,15 @@ TEST_F(Boxes, KeepTheirStateInFiles) {
         object_free(d);
     }
     EXPECT_EQ(sent(), ""); // loading sends nothing
+    // But once all boxes are there, they play what they show.
+    const std::pair<const char*, const char*> shown[] = {
+        {"toggle", "int 1"}, {"slider", "int 1"}, {"number", "int 1"}, {"flonum", "float 1"}};
+    for (const auto& [name, message] : shown) {
+        object_method(new_box(name, "{}"), "loadbang"_sym);
+        EXPECT_EQ(sent(), "");
+        object_method(new_box(name, R"({"value": 1})"), "loadbang"_sym);
+        EXPECT_EQ(sent(), message);
+    }
 }
 
 // Colours that a box only follows are not the document's: it looks right in every theme.
@@ -248,6 +257,8 @@ TEST_F(Boxes, FollowTheMouse) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.x);
+        press(view, c.x, c.y, juce::ModifierKeys::rightButtonModifier);
+        EXPECT_EQ(sent(), ""); // it is for menus
         press(view, c.x, c.y);
         if (c.to_x != c.x || c.to_y != c.y)
             drag(view, c.to_x, c.to_y);

@@ -9,6 +9,8 @@
 #include "zub/json.h"
 #include "zub/loader.h"
 
+#include <thread>
+
 using Registration = DialTest;
 
 TEST_F(Registration, MakesNamesUnique) {
@@ -71,6 +73,13 @@ TEST_F(Registration, FollowsTheScriptingName) {
     set(x, 9);
     object_attr_setsym(x, "_parameter_longname"_sym, "deeper"_sym);
     EXPECT_EQ(x->value, 9) << "a new name brings no other value";
+}
+
+TEST_F(Registration, LinksTheNamesFromAnyThread) {
+    dial* const x = new_dial(new_patcher());
+    std::thread([=] { object_attr_setlong(x, "_parameter_linknames"_sym, 1); }).join();
+    run_queue();
+    EXPECT_EQ(name(x), jbox_get_varname(x)->name);
 }
 
 // As a file is loaded: parameters register when all boxes are there.

@@ -352,7 +352,8 @@ void FontPanelComponent::sliderValueChanged(juce::Slider*) {
 }
 
 void FontPanelComponent::labelTextChanged(juce::Label*) {
-    const float size = sizeField.getText().getFloatValue();
+    constexpr float largest = 9999; // that fonts have
+    const float size = std::min(sizeField.getText().getFloatValue(), largest);
     if (size > 0)
         handleFontChange(currentFamily, currentStyle, size, true);
     else

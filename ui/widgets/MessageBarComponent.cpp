@@ -102,6 +102,7 @@ void MessageBarComponent::setDontShowAgain(symbol* preference, const juce::Strin
     checkBox->setFont(font);
     checkBox->setColourName("inspector_disabled_text"_sym);
     checkBox->addListener(this);
+    checkBox->setWantsKeyboardFocus(false); // the keys are for the patcher below
     addAndMakeVisible(*checkBox);
     resized();
 }
@@ -111,6 +112,7 @@ void MessageBarComponent::addHyperLink(const juce::String& text, const juce::Str
     link->setTooltip({});
     link->setColour(juce::HyperlinkButton::textColourId, juce::Colours::black);
     link->addListener(this);
+    link->setWantsKeyboardFocus(false);
     addAndMakeVisible(*link);
     resized();
 }

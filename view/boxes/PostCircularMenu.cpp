@@ -217,7 +217,8 @@ static bool is_list(const _jcommand* command) {
     return *command->enummessage->name != 0;
 }
 
-void PostCircularMenu::show(BoxComponent& component, PatcherComponent& canvas) {
+void PostCircularMenu::show(BoxComponent& component, PatcherComponent& canvas,
+                            const juce::Point<int>* mouse) {
     const juce::Component::SafePointer<BoxComponent> alive(&component);
     canvas.endEdit();
     if (!alive)
@@ -255,7 +256,9 @@ void PostCircularMenu::show(BoxComponent& component, PatcherComponent& canvas) {
         },
         &menu);
     run(menu, component, canvas, [&] {
-        const int id = jpopupmenu_popup_centered(menu.getPopup(), place, 0);
+        const int id =
+            mouse ? jpopupmenu_popup(menu.getPopup(), {(double)mouse->x, (double)mouse->y}, 0)
+                  : jpopupmenu_popup_centered(menu.getPopup(), place, 0);
         jpopupmenu_setitemcallback(nullptr, nullptr);
         return id;
     });

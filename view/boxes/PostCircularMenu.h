@@ -12,7 +12,9 @@ class PatcherComponent;
 
 class PostCircularMenu {
 public:
-    static void show(BoxComponent& box, PatcherComponent& canvas); // and selects the box
+    // And selects the box. Without a point on the screen it opens around the box's left edge.
+    static void show(BoxComponent& box, PatcherComponent& canvas,
+                     const juce::Point<int>* mouse = nullptr);
     static void showInletMenu(BoxComponent& box, void* view, long inlet);
 
     static bool isPointOverButton(BoxComponent& box, const juce::MouseEvent& event);

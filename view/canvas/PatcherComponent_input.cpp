@@ -314,7 +314,8 @@ void PatcherComponent::press(const juce::MouseEvent& event, const Target& target
     lastHits[1] = std::exchange(lastHits[0], target.getObject());
     ++pressesSinceGesture;
     const juce::Point<double> place = positionOf(event);
-    lastPress = {place.x, place.y};
+    lastPress = mousePlace = {place.x, place.y};
+    mouseMovedSinceKey = true; // a click says where as well
     pressed = nullptr;
     const bool menu = event.mods.isPopupMenu();
     if (event.mods.isMiddleButtonDown() ||

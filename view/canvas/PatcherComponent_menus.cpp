@@ -20,8 +20,10 @@ void PatcherComponent::showContextMenu(const juce::MouseEvent& event, const Targ
         : target.box  ? boxCount > 1 ? "multiboxcontextmenu" : "modifymenu"
         : target.cord ? cordCount > 1 ? "multilinecontextmenu" : "linecontextmenu"
                       : std::string("patchercontextmenu_") + view->patcher->classnamespace->name;
+    const juce::Point<int> screen = event.getScreenPosition();
     if (name == "modifymenu") {
-        showCircleMenuFor(boxComponentFromBox(target.box));
+        if (BoxComponent* const component = boxComponentFromBox(target.box))
+            PostCircularMenu::show(*component, *this, &screen);
         return;
     }
     t_jmenu* const menu = jmenu_lookup(gensym(name.c_str()));
@@ -29,7 +31,6 @@ void PatcherComponent::showContextMenu(const juce::MouseEvent& event, const Targ
         return;
     const Busy busy(view); // the menu handles events until it is closed
     const juce::Point<double> place = positionOf(event);
-    const juce::Point<int> screen = event.getScreenPosition();
     menuPlace = _pt{place.x, place.y};
     jmenu_popup(menu, view->holder, screen.x, screen.y, nullptr);
     if (busy.there())

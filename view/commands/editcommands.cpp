@@ -506,8 +506,8 @@ void patcherview_insertsnippet(_patcherview* x, const char* pathname, symbol* co
     if (!x->canvas || !can_edit(x))
         return;
     const _rect seen = x->canvas->getVisibleCanvasRect();
-    const _pt place =
-        free_corner(x, {std::round(seen.x + seen.width / 4), std::round(seen.y + seen.height / 4)});
+    const _pt place = x->canvas->getMenuPlace().value_or(free_corner(
+        x, {std::round(seen.x + seen.width / 4), std::round(seen.y + seen.height / 4)}));
     edit_in(x, [&](void* controller) {
         jpatchercontroller_begintransaction_command(controller, command);
         jpatchercontroller_pastefileat(controller, pathname, nullptr, place.x, place.y);

@@ -31,6 +31,7 @@
 #include <cstddef>
 #include <cstdio>
 #include <cstring>
+#include <string>
 #include <utility>
 
 namespace {
@@ -547,9 +548,29 @@ long never(lessonwindow*, symbol*) {
     return 0;
 }
 
+// What sets how loud the patcher of a view plays, to be freed; null without a sound engine.
+void* gain_of(void* view) {
+    void* const mixer = view ? patcherview_getmixerpatcherowner(view) : nullptr;
+    const symbol* const name = mixer ? object_attr_getsym(mixer, "uniquename"_sym) : nullptr;
+    return name ? object_new("nobox"_sym, "mixer_gaincontrol"_sym,
+                             gensym((std::string(name->name) + ".OutputGain").c_str()))
+                : nullptr;
+}
+
+// Never louder than what the learner has set for the lesson.
 void show_answer(lessonwindow* x) {
-    if (x->lesson)
-        lesson_loadpatcher(x->lesson, x->lesson->endpatcher, true);
+    void* const own = gain_of(x->workview);
+    void* const answer =
+        x->lesson ? lesson_loadpatcher(x->lesson, x->lesson->endpatcher, true) : nullptr;
+    void* const gain =
+        jpatcher_is_patcher(answer) ? gain_of(jpatcher_get_firstview(answer)) : nullptr;
+    if (own && gain)
+        object_attr_setfloat(gain, "gain"_sym,
+                             std::min(object_attr_getfloat(gain, "gain"_sym),
+                                      object_attr_getfloat(own, "gain"_sym)));
+    for (void* const each : {own, gain})
+        if (each)
+            object_free(each);
 }
 
 long has_answer(lessonwindow* x, symbol*) {

@@ -33,6 +33,8 @@ TourHolderComponent::~TourHolderComponent() {
          {(juce::Component*)frame.getComponent(), sidebar.getComponent()})
         if (each)
             each->removeComponentListener(this);
+    if (frame)
+        frame->removeKeyListener(this);
     if (canvas) // the view owns it
         removeChildComponent(canvas);
 }
@@ -45,6 +47,7 @@ void TourHolderComponent::setOwnerView(_patcherview* owner) {
     frame = owner->frame;
     frame->addChildComponent(this);
     frame->addComponentListener(this);
+    frame->addKeyListener(this);
     componentChildrenChanged(*frame);
     refit();
 }
@@ -159,6 +162,27 @@ void TourHolderComponent::mouseDown(const juce::MouseEvent& event) {
             object_notify(each, "tourmask_mousedown"_sym, each->command);
             return;
         }
+}
+
+// --- Keys
+
+static bool press_button(_jpatcher* patcher, const symbol* identifier) {
+    for (_jbox* box = jpatcher_get_firstobject(patcher); box; box = jbox_get_nextobject(box))
+        if (object_classname(box) == "tourbutton"_sym &&
+            object_attr_getsym(box, "identifier"_sym) == identifier) {
+            object_notify(box, "tour_mouseup"_sym, (void*)identifier);
+            return true;
+        }
+    return false;
+}
+
+// What neither the stop nor a command has a use for: Return goes on, Escape leaves.
+bool TourHolderComponent::keyPressed(const juce::KeyPress& key, juce::Component*) {
+    if (!canvas)
+        return false;
+    if (key == juce::KeyPress::returnKey)
+        return press_button(view->patcher, "next"_sym) || press_button(view->patcher, "end"_sym);
+    return key == juce::KeyPress::escapeKey && press_button(view->patcher, "end"_sym);
 }
 
 // --- The object that holds the view

@@ -9,7 +9,9 @@
 class PatcherComponent;
 class PatcherFrameComponent;
 
-class TourHolderComponent : public juce::Component, private juce::ComponentListener {
+class TourHolderComponent : public juce::Component,
+                            public juce::KeyListener, // of the frame
+                            private juce::ComponentListener {
 public:
     explicit TourHolderComponent(_patcherview* shownView);
     ~TourHolderComponent() override;
@@ -23,6 +25,8 @@ public:
     // A click in a hole is for the toolbar below.
     bool hitTest(int x, int y) override;
     void mouseDown(const juce::MouseEvent& event) override;
+    using juce::Component::keyPressed;
+    bool keyPressed(const juce::KeyPress& key, juce::Component* from) override;
 
 private:
     void refit();

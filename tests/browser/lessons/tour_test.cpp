@@ -1,5 +1,6 @@
 #include "browser/lessons/tour.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/functions.h"
 #include "tests/app/support/program.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
@@ -61,7 +62,9 @@ TEST_F(Tour, ExposesWhatItsStopsName) {
                  "patching_rect": [200, 40, 20, 20]}},
         {"box": {"id": "next", "zubclass": "tourbutton", "identifier": "next", "unlockedclick": 1,
                  "patching_rect": [100, 100, 50, 20]}}]}})");
-    write("two.zubpat", R"({"patcher": {"fileversion": 1, "rect": [0, 0, 300, 200]}})");
+    write("two.zubpat", R"({"patcher": {"fileversion": 1, "rect": [0, 0, 300, 200], "boxes": [
+        {"box": {"id": "end", "zubclass": "tourbutton", "identifier": "end",
+                 "patching_rect": [100, 100, 50, 20]}}]}})");
     zub_showtour(nullptr, "two.zubtour"_sym);
     handle_messages(50);
     ASSERT_NE(stop(), nullptr);
@@ -85,6 +88,17 @@ TEST_F(Tour, ExposesWhatItsStopsName) {
     EXPECT_TRUE(stop()->locked);
     EXPECT_FALSE(can("undo"));
     EXPECT_FALSE(can("lock"));
+
+    auto* const keys = dynamic_cast<juce::KeyListener*>(stop()->canvas->getParentComponent());
+    ASSERT_NE(keys, nullptr);
+    symbol* const shown = jpatcher_patcherid(stop()->patcher);
+    EXPECT_FALSE(keys->keyPressed(juce::KeyPress('x'), nullptr));
+    EXPECT_TRUE(keys->keyPressed(juce::KeyPress(juce::KeyPress::escapeKey), nullptr));
+    for (int i = 0; i < 3; ++i) { // the button, then the window, then what it held
+        sched_dequeue();
+        handle_messages(50);
+    }
+    EXPECT_EQ(jpatcher_frompatcherid(shown), nullptr);
 }
 
 TEST_F(Tour, ComesWithTheFirstStartAlone) {
@@ -99,6 +113,11 @@ TEST_F(Tour, ComesWithTheFirstStartAlone) {
     }
     Program next({}, {home});
     EXPECT_TRUE(next.shows("Untitled1")) << next.log;
+    // Nobody has opened the console.
+    for (const auto& each : std::filesystem::recursive_directory_iterator(folder))
+        if (each.path().filename() == "zubpreferences.zubpref")
+            EXPECT_NE(read(std::filesystem::relative(each, folder)).find("\"zubatstartup\" : 0"),
+                      std::string::npos);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

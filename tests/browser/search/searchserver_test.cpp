@@ -128,6 +128,7 @@ TEST_F(SidebarSearch, FindsObjectsAndFilesByTheirWords) {
         "metro": {"category": ["Time"], "digest": "Bangs again and again"},
         "cycle~": {"category": ["Audio"], "digest": "A sine tone"},
         "tone": {"category": ["Audio"], "digest": "Something else"},
+        "*": {"category": ["Math"], "digest": "Multiplies"},
         "secret": {"category": ["Unlisted"], "digest": "A tone"},
         "nil": null, "odd": {"category": "Time", "digest": 5}})");
     write("work/My \"Best\" Songs/Night.zubpat", patcher("strikes the hour"));
@@ -147,6 +148,7 @@ TEST_F(SidebarSearch, FindsObjectsAndFilesByTheirWords) {
     } cases[] = {
         {"tone", "Objects: tone, cycle~"}, // the name counts more than what it does
         {"SINE  to", "Objects: cycle~"},
+        {"multiply", "Objects: *"},
         {"hour", "Patchers: hour, Lent, Night"},
         {"strikes night", "Patchers: Night"},
         {"broken", "Patchers: broken"},

@@ -1,5 +1,6 @@
 #include "files/searchpath/searchpath.h"
 #include "kernel/upcalls.h"
+#include "platform/desktop.h"
 #include "tests/files/support/patchers.h"
 #include "tests/support/atoms.h"
 #include "zub/attr.h"
@@ -124,6 +125,31 @@ TEST_F(Loader, SaysWhyAFileCannotBeRead) {
     void* empty = jpatcher_load_frombuffer(nullptr, 0, nullptr, 0, 0, nullptr);
     EXPECT_EQ(happened(), "+empty");
     drop(empty);
+}
+
+TEST_F(Loader, WarnsWhoOpensAFileThatCannotBeRead) {
+    static std::string warning;
+    const auto before = std::exchange(
+        g_desktop.advise, [](void*, const char* message, const char*, const char*, const char*,
+                             const char*, long, long, long) {
+            warning = message;
+            return 1L;
+        });
+    write("a/cut.zubpat", R"({"patcher": {"boxes": [{"bo)");
+    write("a/photo.png", "no patcher");
+    write_patcher("a/song.zubpat");
+    const std::pair<const char*, const char*> cases[] = {
+        {"cut.zubpat", "cut.zubpat is damaged and can't be opened. The console says why."},
+        {"photo.png", "photo.png can't be opened: it holds no patcher."},
+        {"song.zubpat", ""},
+    };
+    for (const auto& [name, text] : cases) {
+        warning.clear();
+        drop(menuload_doload(name, id("a"), 0, 0));
+        EXPECT_EQ(warning, text);
+    }
+    g_desktop.advise = before;
+    posted();
 }
 
 TEST_F(Loader, HandsOtherFilesToWhoeverKnowsThem) {

@@ -62,8 +62,8 @@ TEST_F(AttributeArguments, AreAppliedAsFarAsTheyAreValid) {
     EXPECT_EQ(x->label, gensym("@")); // alone it is a value
     EXPECT_EQ(value("numbers"), "l4 l5 l0 l0");
     EXPECT_EQ(value("list"), "");
-    EXPECT_EQ(posted(), "test_thing: \"wrong\" is not a valid attribute argument\n"
-                        "test_thing: \"secret\" is not a valid attribute argument");
+    EXPECT_EQ(posted(), "\"wrong\" is not a valid attribute argument\n"
+                        "\"secret\" is not a valid attribute argument");
 }
 
 TEST_F(AttributeArguments, EndWhenAListenerFreesTheObject) {

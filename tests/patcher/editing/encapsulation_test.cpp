@@ -84,6 +84,47 @@ TEST_F(Encapsulation, KeepsAllCordsAndComesBack) {
     EXPECT_EQ(cords(p), "a>d a>newobj newobj>d");
 }
 
+// A clock that drives all gates needs one inlet, and so do the buttons of one gate.
+TEST_F(Encapsulation, SharesPorts) {
+    for (const auto& [id, place] : {std::pair("clock", 0.0),
+                                    {"b1", 40.0},
+                                    {"b2", 80.0},
+                                    {"g1", 0.0},
+                                    {"g2", 40.0},
+                                    {"g3", 80.0}})
+        jbox_set_varname(add_box(id, 20, place), gensym(id));
+    for (const char* const gate : {"g1", "g2", "g3"})
+        connect("clock", gate);
+    connect("b1", "g3");
+    connect("b2", "g3");
+    const std::string before = cords(p);
+
+    EXPECT_EQ(send("encapsulate", boxes("g1 g2 g3")), 0);
+    _jbox* const packed = the_subpatcher();
+    ASSERT_NE(packed, nullptr);
+    EXPECT_EQ(jbox_numinlets(packed), 2);
+    EXPECT_EQ(cords(p), "b1>newobj b2>newobj clock>newobj");
+    EXPECT_EQ(cords((_jpatcher*)jbox_get_object(packed)), "inlet>g1 inlet>g2 inlet>g3 inlet>g3");
+
+    EXPECT_EQ(send("deencapsulate", {atom_of(packed)}), 0);
+    EXPECT_EQ(cords(p), before);
+}
+
+TEST_F(Encapsulation, HasRoomForAllPorts) {
+    std::string packed;
+    for (int i = 0; i < 20; ++i) {
+        const std::string from = "from" + std::to_string(i), to = "to" + std::to_string(i);
+        add_box(from.c_str(), 20, i * 30.);
+        add_box(to.c_str(), 60, i * 30.);
+        connect(from.c_str(), to.c_str());
+        packed += (i ? " " : "") + to;
+    }
+    EXPECT_EQ(send("encapsulate", boxes(packed.c_str())), 0);
+    ASSERT_NE(the_subpatcher(), nullptr);
+    EXPECT_EQ(jbox_numinlets(the_subpatcher()), 20);
+    EXPECT_GE(the_subpatcher()->patching_rect.width, jbox_iowidth(the_subpatcher()));
+}
+
 // A box that was a port of an earlier subpatcher has the name that the next one would give.
 TEST_F(Encapsulation, GivesPortsNamesOfTheirOwn) {
     for (const auto& [id, place] :
@@ -135,6 +176,9 @@ zubclass* s_worker;
 void* worker_new() {
     return object_alloc(s_worker);
 }
+void worker_int(worker* x, long value) {
+    x->progress = value;
+}
 void worker_append(worker* x, _dictionary* d) {
     dictionary_appendlong(d, "done"_sym, x->progress);
 }
@@ -161,6 +205,7 @@ static void make_workers() {
         return;
     s_worker =
         class_new("worker", (method)worker_new, nullptr, sizeof(worker), nullptr, ATYPE_NOTHING);
+    class_addmethod(s_worker, (method)worker_int, "int", ATYPE_LONG, 0);
     class_addmethod(s_worker, (method)worker_append, "appendprogress", ATYPE_CANT, 0);
     class_addmethod(s_worker, (method)worker_take, "takeprogress", ATYPE_CANT, 0);
     class_register("box"_sym, s_worker);
@@ -211,6 +256,23 @@ TEST_F(Encapsulation, LetsPatchersFromFilesGoOn) {
         object_free(box("v"));
     }
     path_remove(&s_pathlist_search, files.id(), 1);
+}
+
+// Or a switch would start its clock again, out of time.
+TEST_F(Encapsulation, SendsNothingFromControls) {
+    start_objects();
+    load_shippedboxes();
+    make_workers();
+    new_box(p, R"({"id": "t", "value": 1, "patching_rect": [10, 10, 24, 24]})", "toggle");
+    new_box(p, R"({"id": "w", "text": "worker", "patching_rect": [10, 50, 50, 22]})", "newobj");
+    connect("t", "w");
+    find_worker(p)->progress = 7;
+    EXPECT_EQ(send("encapsulate", boxes("t w")), 0);
+    EXPECT_EQ(find_worker(p)->progress, 7);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(find_worker(p)->progress, 7);
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(find_worker(p)->progress, 7);
 }
 
 TEST_F(Encapsulation, LetsObjectsGoOnWithTheirWork) {

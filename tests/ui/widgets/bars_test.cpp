@@ -131,6 +131,8 @@ TEST_F(Bars, MessagesAreClosedAndTickedOff) {
     bar->addListener(&heard);
     EXPECT_FALSE(bar->setMessage("metro", "is too fast", "why", "https://example.com", key, ""));
     ASSERT_EQ(bar->getNumChildComponents(), 2); // the box to tick and the link
+    for (const juce::Component* const each : bar->getChildren())
+        EXPECT_FALSE(each->getWantsKeyboardFocus()); // it would take the patcher's keys
     juce::Component* const check = bar->getChildComponent(0);
     EXPECT_TRUE(check->isVisible());
     ((juce::Button*)check)->setToggleState(true, juce::sendNotificationSync);

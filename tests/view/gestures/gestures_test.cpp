@@ -189,6 +189,19 @@ TEST_F(Gestures, MoveWhatIsSelectedAtEveryZoomInBothLayouts) {
         }
 }
 
+TEST_F(Gestures, LeaveUndoToSelectWhatItTouchesWhenUnlocked) {
+    for (const bool locked : {false, true}) {
+        start();
+        drag_all_the_way(120, 110, 160, 130);
+        patcherview_set_locked(view, locked);
+        jpatchercontroller_setpatcherview(controller(), view);
+        jpatchercontroller_undo(controller());
+        jpatchercontroller_setpatcherview(controller(), nullptr);
+        EXPECT_EQ(place_of("a"), "100 100 50 20");
+        EXPECT_EQ(selected(), locked ? "" : "a");
+    }
+}
+
 TEST_F(Gestures, EndWhereTheButtonIsReleased) {
     for (const bool presentation : {false, true})
         for (const bool moved : {false, true}) {
