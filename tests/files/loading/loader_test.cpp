@@ -136,7 +136,7 @@ TEST_F(Loader, WarnsWhoOpensAFileThatCannotBeRead) {
             return 1L;
         });
     write("a/cut.zubpat", R"({"patcher": {"boxes": [{"bo)");
-    write("a/photo.png", "no patcher");
+    write("a/photo.png", "\1\2\3");
     write("a/notes.txt", "just a text");
     write("a/list.json", "[1, 2]");
     write_patcher("a/song.zubpat");
