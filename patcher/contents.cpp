@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/goingon.h"
 #include "patcher/boxsets/boxrow.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
@@ -608,9 +609,15 @@ static long loadbang_phase(_jbox* box) {
     return name == "loadbang"_sym || name == "loadmess"_sym || name == "patcherargs"_sym ? 2 : 1;
 }
 
+// A control that an edit makes anew has played what it shows before: a clock that it started would
+// lose its beat.
+static bool goes_on(_jbox* box) {
+    return GoingOn::isOn() && jbox_get_object(box) == box;
+}
+
 static void loadbang_boxes(_jpatcher* x, long phase) {
     each_box(x, [=](_jbox* box, auto) -> long {
-        if (loadbang_phase(box) == phase)
+        if (loadbang_phase(box) == phase && !goes_on(box))
             send(box, "loadbang"_sym);
         return 0;
     });

@@ -176,6 +176,9 @@ zubclass* s_worker;
 void* worker_new() {
     return object_alloc(s_worker);
 }
+void worker_int(worker* x, long value) {
+    x->progress = value;
+}
 void worker_append(worker* x, _dictionary* d) {
     dictionary_appendlong(d, "done"_sym, x->progress);
 }
@@ -202,6 +205,7 @@ static void make_workers() {
         return;
     s_worker =
         class_new("worker", (method)worker_new, nullptr, sizeof(worker), nullptr, ATYPE_NOTHING);
+    class_addmethod(s_worker, (method)worker_int, "int", ATYPE_LONG, 0);
     class_addmethod(s_worker, (method)worker_append, "appendprogress", ATYPE_CANT, 0);
     class_addmethod(s_worker, (method)worker_take, "takeprogress", ATYPE_CANT, 0);
     class_register("box"_sym, s_worker);
@@ -252,6 +256,23 @@ TEST_F(Encapsulation, LetsPatchersFromFilesGoOn) {
         object_free(box("v"));
     }
     path_remove(&s_pathlist_search, files.id(), 1);
+}
+
+// Or a switch would start its clock again, out of time.
+TEST_F(Encapsulation, SendsNothingFromControls) {
+    start_objects();
+    load_shippedboxes();
+    make_workers();
+    new_box(p, R"({"id": "t", "value": 1, "patching_rect": [10, 10, 24, 24]})", "toggle");
+    new_box(p, R"({"id": "w", "text": "worker", "patching_rect": [10, 50, 50, 22]})", "newobj");
+    connect("t", "w");
+    find_worker(p)->progress = 7;
+    EXPECT_EQ(send("encapsulate", boxes("t w")), 0);
+    EXPECT_EQ(find_worker(p)->progress, 7);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(find_worker(p)->progress, 7);
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(find_worker(p)->progress, 7);
 }
 
 TEST_F(Encapsulation, LetsObjectsGoOnWithTheirWork) {
