@@ -31,8 +31,8 @@ struct inspectorcontroller {
 
 using inspectedobjects = std::vector<void*>;
 
-// In the preferences.
 extern int8_t g_inspector_showpatcher; // in new sidebars, while nothing is selected
+// In the preferences.
 extern _rect g_inspector_rect;         // of the window
 extern long g_inspector_lasttab;       // or -1
 void inspector_definepreferences();

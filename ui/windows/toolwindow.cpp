@@ -38,7 +38,6 @@ _jpatcher* toolwindow_newpanel(const _rect& place, symbol* color) {
     const _jrgba background = theme_color(color);
     for (symbol* const name : {"locked_bgcolor"_sym, "editing_bgcolor"_sym})
         object_attr_setjrgba(patcher, name, &background);
-    object_attr_set_rect(patcher, "defrect"_sym, &place);
     for (symbol* const name : {"noedit"_sym, "locked"_sym})
         object_attr_setlong(patcher, name, 1);
     for (symbol* const name : {"enablehscroll"_sym, "enablevscroll"_sym})
