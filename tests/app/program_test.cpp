@@ -302,10 +302,18 @@ TEST_F(ProgramTest, OpensAgainWhatWasOpenWhenItQuit) {
                 {"box": {"zubclass": "newobj", "id": "obj-2", "text": "print )"
             << name << R"("}}],
                 "lines": [{"patchline": {"source": ["obj-1", 0], "destination": ["obj-2", 0]}}]}})";
+    const fs::path program = fs::read_symlink("/proc/self/exe").parent_path() / "program";
+    files.insert(files.begin(), program / "Zub 8.app/Contents/Resources/resources/packages/Zub/"
+                                          "lessons/tune/tune-start.zubpat");
     Program first(files);
     const std::string home = "HOME=" + first.folder.string();
+    const fs::path settings = first.folder / ".config/Velloc/Zub 8/Settings";
+    ASSERT_TRUE(first.shows("tune-start")) << first.log;
     ASSERT_TRUE(first.play("gone", "mousemove 200 150 click 1 sleep 0.2 key ctrl+q"));
     EXPECT_EQ(first.end(0), 0);
+    const std::string kept = contents_of(settings / "Recovered Edits/open.json");
+    EXPECT_NE(kept.find("chorus.zubpat"), std::string::npos) << kept;
+    EXPECT_EQ(kept.find("tune-start"), std::string::npos) << kept;
     fs::remove(files.back());
     {
         Program again({}, {home});
@@ -319,7 +327,7 @@ TEST_F(ProgramTest, OpensAgainWhatWasOpenWhenItQuit) {
         EXPECT_EQ(other.end(SIGTERM), 0);
         EXPECT_EQ(other.patcherLog(), "chord: 60 64 67\n");
     }
-    std::ofstream(first.folder / ".config/Velloc/Zub 8/Settings/zubpreferences.zubpref")
+    std::ofstream(settings / "zubpreferences.zubpref")
         << R"({"preferences": {"zubatstartup": 0, "startuptour": 0, "restorewindows": 0}})";
     Program unwanted({}, {home});
     EXPECT_TRUE(unwanted.shows("Untitled1")) << unwanted.log;
