@@ -241,6 +241,13 @@ static _dictionary* line_dictionary(_jpatchline* line) {
     return outer;
 }
 
+// Ten thousand cords are more than the caches hold: those that come soon are fetched meanwhile.
+static void fetch(const atom& line) {
+    constexpr size_t cacheline = 64;
+    for (size_t at = 0; line.type == ATYPE_OBJ && at < sizeof(_jpatchline); at += cacheline)
+        __builtin_prefetch((const char*)line.value.as_obj + at);
+}
+
 long jpatcher_linestodictionaries(void* patcher, long count, const atom* lines,
                                   atom** dictionaries) {
     if (!lines || !dictionaries || count <= 0)
@@ -248,7 +255,10 @@ long jpatcher_linestodictionaries(void* patcher, long count, const atom* lines,
     auto* made = (atom*)sysmem_newptrclear((uint64_t)count * sizeof(atom));
     if (!made)
         return KERR_GENERIC;
+    constexpr long ahead = 4;
     for (long i = 0; i < count; ++i) {
+        if (i + ahead < count)
+            fetch(lines[i + ahead]);
         void* x = lines[i].type == ATYPE_OBJ ? lines[i].value.as_obj : nullptr;
         if (auto* line = (_jpatchline*)(x ? jpatcher_objectformoniker(patcher, x) : nullptr))
             if (_dictionary* d = line_dictionary(line))
