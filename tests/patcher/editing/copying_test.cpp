@@ -69,6 +69,22 @@ TEST_F(Copying, KeepsTheStackInFrontOfAllOthers) {
     EXPECT_EQ(places(p), "10,40 30,120 25,55 45,135 20,80 0,0 35,95 15,15");
 }
 
+// Its boxes are read one after the other.
+TEST_F(Copying, PastesALongTextAsAShortOne) {
+    make({"a", "b", "c"});
+    connect(box("a"), 0, box("b"), 1);
+    connect(box("b"), 0, box("c"), 0);
+    for (const char* id : {"a", "b", "c"})
+        jbox_set_annotation(box(id), std::string(400000, *id).c_str());
+    EXPECT_EQ(copy({"a", "b", "c"}), 0);
+    for (int i = 1; i <= 2; ++i) {
+        expect_one_step([&] { EXPECT_EQ(jpatchercontroller_paste(x), 0); });
+        EXPECT_EQ(linklist_getsize(p->boxes), 3 + 3 * i);
+        EXPECT_EQ(linklist_getsize(p->lines), 2 + 2 * i);
+    }
+    EXPECT_EQ(places(p), "20,80 10,40 0,0 35,95 25,55 15,15 50,110 40,70 30,30");
+}
+
 TEST_F(Copying, BringsBackInPlaceWhatWasCut) {
     make({"a", "b"});
     expect_one_step([&] { EXPECT_EQ(call(jpatchercontroller_cutboxes, {"b"}), 0); });
