@@ -1,4 +1,5 @@
 // send: sends to all receivers of a name, without a cord.
+#include "kernel/object/patcheraround.h"
 #include "objects/object_class.h"
 #include "objects/sendreceive.h"
 #include "zub/binbuf.h"
@@ -19,8 +20,7 @@ static void* send_new(symbol* name) {
     auto* x = (send_object*)object_alloc(s_send_class);
     if (!x)
         return nullptr;
-    void* patcher = nullptr;
-    object_obex_lookup(x, common_sym(hash_P), &patcher);
+    void* const patcher = patcher_around(x);
     if (patcher)
         object_obex_lookup(patcher, "##plugdevice##"_sym, &x->device);
     x->sched = scheduler_fromobject(x);

@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
 #include "kernel/object/object_attr.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
 #include "parameters/classes.h"
@@ -328,8 +329,7 @@ long object_parameter_enable_set(void* x, void*, long count, atom* atoms) {
         return KERR_NONE;
     p->enabled = on;
     if (!on) {
-        void* inside = nullptr;
-        object_obex_lookup(x, common_sym(hash_P), &inside);
+        void* const inside = patcher_around(x);
         if (p->hub)
             parameter_map_parametergoes(p->hub->data->owner, p, inside);
         object_attr_setlong(p, param_sym(parameter_bogus), BOGUS_OFF);
@@ -727,8 +727,7 @@ static _jpatcher* patcher_of(void* x) {
         return ((param_hub*)x)->data->owner;
     if (object_classname_compare(x, param_sym(param_object)))
         x = ((param_object*)x)->owner;
-    void* patcher = nullptr;
-    object_obex_lookup(x, common_sym(hash_P), &patcher);
+    void* const patcher = patcher_around(x);
     return (_jpatcher*)patcher;
 }
 

@@ -5,6 +5,7 @@
 #include "kernel/object/class.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/obex.h"
+#include "kernel/object/patcheraround.h"
 #include "parameters/mapping.h"
 #include "parameters/mapping/banks.h"
 #include "parameters/parameters.h"
@@ -209,8 +210,7 @@ static bool is_automatable(const param_object* p) {
 }
 
 static bool param_hub_toplevel_filter(const hubdata& d, void* x) {
-    void* patcher = nullptr;
-    object_obex_lookup(x, common_sym(hash_P), &patcher);
+    void* const patcher = patcher_around(x);
     return patcher == d.owner;
 }
 

@@ -4,6 +4,7 @@
 #include "kernel/attributes/registry.h"
 #include "kernel/object/class.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
 #include "parameters/classes.h"
@@ -169,8 +170,7 @@ param_object* param_object_new(void* owner) {
     object_register("nobox"_sym, symbol_unique(), p);
     object_obex_autostimulate_set(p, 1);
     object_attach_byptr(owner, p);
-    void* patcher = nullptr;
-    object_obex_lookup(owner, common_sym(hash_P), &patcher);
+    void* patcher = patcher_around(owner);
     if (patcher && !object_attach_byptr_register(p, patcher, "nobox"_sym))
         p->patcher = (_jpatcher*)patcher;
     return p;

@@ -3,6 +3,7 @@
 #include "kernel/attributes/registry.h"
 #include "kernel/object/obex.h"
 #include "kernel/object/object_attr.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/upcalls.h"
 #include "parameters/classes.h"
 #include "parameters/hub.h"
@@ -32,10 +33,7 @@ symbol* param_object_patcher_to_hashtab_name(void* patcher) {
 }
 
 static _jpatcher* patcher_of(const param_object* p) {
-    void* patcher = nullptr;
-    if (p->owner)
-        object_obex_lookup(p->owner, common_sym(hash_P), &patcher);
-    return (_jpatcher*)patcher;
+    return p->owner ? (_jpatcher*)patcher_around(p->owner) : nullptr;
 }
 
 _jpatcher* param_object_toplevelpatcher(param_object* p) {
@@ -468,8 +466,7 @@ void param_object_bogusify(param_object* p, void* owner) {
     }
     object_detach_byptr(p, std::exchange(p->patcher, nullptr));
     const SchedulerRegion region(p->hub->data->owner);
-    void* inside = nullptr;
-    object_obex_lookup(owner, common_sym(hash_P), &inside);
+    void* const inside = patcher_around(owner);
     auto* const patcher = (_jpatcher*)inside;
     long state =
         param_object_bogusify_testtransactions(patcher, {"replace", "Prototype", "Encapsulate"});

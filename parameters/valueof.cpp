@@ -6,6 +6,7 @@
 #include "kernel/object/class.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/object_attr.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/upcalls.h"
 #include "parameters/hub.h"
 #include "parameters/parameters.h"
@@ -74,8 +75,7 @@ static std::string id_of(void* box) {
 static symbol* path_to(void* owner, bool report) {
     constexpr size_t longest = 2047;
     std::string path = id_of(object_parameter_getbox(owner));
-    void* patcher = nullptr;
-    object_obex_lookup(owner, common_sym(hash_P), &patcher);
+    void* patcher = patcher_around(owner);
     while (patcher) {
         void* holder = nullptr;
         void* const box = box_around((_jpatcher*)patcher, &holder);

@@ -1,3 +1,4 @@
+#include "kernel/object/patcheraround.h"
 #include "zub/patcherdomain.h"
 
 #include "kernel/checks.h"
@@ -6,7 +7,6 @@
 #include "zub/class.h"
 #include "zub/inlet.h"
 #include "zub/jpatchline.h"
-#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
 #include "zub/post.h"
@@ -23,15 +23,9 @@
 
 static std::map<std::pair<void*, symbol*>, multigraph*> s_graphs; // by patcher and domain
 
-static void* patcher_of(void* x) {
-    void* patcher = nullptr;
-    object_obex_lookup(x, "#P"_sym, &patcher);
-    return patcher;
-}
-
 multigraph* patcherdomain_graph(void* x, symbol* domain) {
     main_thread_only();
-    const auto found = s_graphs.find({patcher_of(x), domain});
+    const auto found = s_graphs.find({patcher_around(x), domain});
     return found == s_graphs.end() ? nullptr : found->second;
 }
 
@@ -48,7 +42,7 @@ static multigraph* make_graph(void* patcher, symbol* domain) {
 multinode* patcherdomain_node_new(void* x, symbol* domain, long inputs, long outputs,
                                   multigraph** graph) {
     *graph = nullptr;
-    void* const patcher = patcher_of(x);
+    void* const patcher = patcher_around(x);
     multinode* const node = patcher ? multinode_new(inputs, outputs, x, KFLAG_REF) : nullptr;
     if (!node)
         return nullptr;
@@ -68,7 +62,7 @@ long patcherdomain_node_free(void* x, symbol* domain, multinode* node) {
         return 0;
     multigraph* const graph = patcherdomain_graph(x, domain);
     if (graph && !multigraph_remove(graph, node)) {
-        s_graphs.erase({patcher_of(x), domain});
+        s_graphs.erase({patcher_around(x), domain});
         object_free(graph);
     }
     object_free(node);

@@ -1,7 +1,7 @@
 // The guide of a tour: reads its file, shows its stops in a window, and knows what can be reached
 // there.
 #include "browser/lessons/tour.h"
-#include "browser/windows/boxes.h"
+#include "browser/windows/newbox.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "patcher/cords/jpatchline.h"

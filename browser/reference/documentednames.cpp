@@ -1,12 +1,12 @@
 // Under which names objects are documented, and which of their messages.
 #include "browser/reference/refpages.h"
 #include "browser/search/sources.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/hashtab.h"
 #include "zub/nametab.h"
-#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/refpage.h"
@@ -61,8 +61,7 @@ symbol* object_refpage_objname2objname(symbol* name) {
 }
 
 void object_getrefpagefilename(void* x, char* name) {
-    void* patcher = nullptr;
-    object_obex_lookup(x, "#P"_sym, &patcher);
+    void* const patcher = patcher_around(x);
     symbol* const space = patcher ? object_attr_getsym(patcher, "classnamespace"_sym) : nullptr;
     object_getrefpagefilename_ext(x, space ? space : "box"_sym, name);
 }

@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/values.h"
 #include "kernel/containers/atomlist.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/watch.h"
 #include "kernel/text/format.h"
 #include "kernel/upcalls.h"
@@ -334,8 +335,7 @@ long object_attr_setenumenabled(void* x, symbol* name, long count, atom* atoms) 
 // Arguments of the patcher
 
 long object_replaceargs(void* x, long count, atom* atoms, char marker, long flag) {
-    void* patcher = nullptr;
-    object_obex_lookup(x, common_sym(hash_P), &patcher);
+    void* const patcher = patcher_around(x);
     if (!patcher)
         return KERR_GENERIC;
     long argc = 0;

@@ -2,6 +2,7 @@
 // nothing more until its outermost send has returned. Then the outlets of the whole patcher are
 // disabled until the user has dismissed the message about it.
 #include "kernel/messaging/sends.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/upcalls.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -111,8 +112,7 @@ void outlet_thread_destroy() {
 void* object_top_patcher(void* x) {
     if (!x)
         return nullptr;
-    void* patcher = nullptr;
-    object_obex_lookup(x, common_sym(hash_P), &patcher);
+    void* patcher = patcher_around(x);
     if (!patcher && object_classname_compare(x, gensym("jpatcher")))
         patcher = x;
     return patcher ? g_upcalls.jpatcher_get_toppatcher(patcher) : nullptr;

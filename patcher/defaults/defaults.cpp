@@ -8,6 +8,7 @@
 #include "kernel/checks.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/defaults/folders.h"
@@ -293,8 +294,7 @@ static void* definition_for(void* x, symbol* name) {
     void* own = nullptr;
     object_obex_lookup(x, "defaults"_sym, &own);
     if (!own) {
-        void* patcher = nullptr;
-        object_obex_lookup(x, common_sym(hash_P), &patcher);
+        void* const patcher = patcher_around(x);
         if (patcher)
             object_obex_lookup(patcher, "defaults"_sym, &own);
     }

@@ -1,6 +1,7 @@
 #include "patcher/presets/presetslots.h"
 
 #include "kernel/object/header.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "parameters/hub.h"
@@ -55,8 +56,7 @@ static symbol* id_of(void* object) {
 presettarget* PresetSlots::targetOf(void* object) {
     if (const auto known = objects.find(object); known != objects.end())
         return known->second;
-    void* around = nullptr;
-    object_obex_lookup(object, common_sym(hash_P), &around);
+    void* const around = patcher_around(object);
     symbol* const id = around == patcher ? id_of(object) : nullptr; // others have the same ids
     presettarget* target = id ? targetNamed(id) : nullptr;
     if (!target || target->object) {

@@ -2,6 +2,7 @@
 
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/snapshots/borrowedsnapshot.h"
 #include "zub/atom.h"
@@ -277,8 +278,7 @@ void snapshotlist_devalidateparent(_snapshotlist* x) {
     main_thread_only();
     if (!x->nested || x->data->restoring || !object_parameter_is_parameter(x->client))
         return;
-    void* patcher = nullptr;
-    object_obex_lookup(x->client, common_sym(hash_P), &patcher);
+    void* const patcher = patcher_around(x->client);
     if (patcher && patcher != x->client)
         object_method(jpatcher_get_hubholder(patcher), "devalidatesnapshot"_sym);
 }

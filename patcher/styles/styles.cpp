@@ -2,6 +2,7 @@
 // it has the same value.
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box_attributes.h"
 #include "patcher/defaults/defaults.h"
@@ -528,8 +529,7 @@ static long get_boxstyle(void* x, void*, long* count, atom** atoms) {
 
 static long set_boxstyle(void* x, void*, long count, atom* atoms) {
     symbol* const name = count > 0 ? atom_getsym(atoms) : ps_;
-    void* patcher = nullptr;
-    object_obex_lookup(x, "#P"_sym, &patcher);
+    void* const patcher = patcher_around(x);
     std::vector<const follower*> following;
     for (const follower& f : followers_of(x))
         if (patcher && object_attr_getinherited(x, f.name))
@@ -623,8 +623,7 @@ long object_attr_getinherited(void* x, symbol* name) {
     if (is_style(x))
         return style_entryisinherited(x, name);
     const follower* const f = follower_of(object_class(x), name);
-    void* patcher = nullptr;
-    object_obex_lookup(x, "#P"_sym, &patcher);
+    void* const patcher = patcher_around(x);
     if (!f || !patcher)
         return 0;
     const AttributeValue own(x, name);
@@ -645,8 +644,7 @@ long object_attr_setinherited(void* x, symbol* name, long inherited, long) {
         return KERR_NONE;
     }
     const follower* const f = follower_of(object_class(x), name);
-    void* patcher = nullptr;
-    object_obex_lookup(x, "#P"_sym, &patcher);
+    void* const patcher = patcher_around(x);
     if (!f || !patcher)
         return KERR_GENERIC;
     if (inherited)

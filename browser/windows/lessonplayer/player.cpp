@@ -1,6 +1,6 @@
 #include "browser/windows/lessonplayer/player.h"
 
-#include "browser/windows/boxes.h"
+#include "browser/windows/newbox.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "patcher/startupclasses.h"

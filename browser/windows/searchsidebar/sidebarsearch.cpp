@@ -3,6 +3,7 @@
 #include "app/help.h"
 #include "browser/search/searchserver.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "patcher/saving/patcherfile.h"
@@ -250,8 +251,7 @@ void sidebarsearch_free(sidebarsearch* x) {
 // --- What the page wants. In a patcher of a user there is no sidebar, and nothing is in front.
 
 _patcherview* view_of(object* handler) {
-    void* patcher = nullptr;
-    object_obex_lookup(handler, "#P"_sym, &patcher);
+    void* const patcher = patcher_around(handler);
     return patcher ? (_patcherview*)jpatcher_get_firstview(patcher) : nullptr;
 }
 
