@@ -195,7 +195,7 @@ static void numberbox_mousedown(numberbox* x, void* view, _pt point, long modifi
 }
 
 static void numberbox_mousedrag(numberbox* x, void* view, _pt point, long modifiers) {
-    if (box_isrightclick(modifiers))
+    if (!x->dragging)
         return;
     int64_t before = x->value;
     if (x->edit.typed[0])

@@ -13,6 +13,7 @@ typedef struct slider {
     _jbox box;
     outlet* out;
     atomic_long value;
+    bool held;      // by the mouse
     long size;      // how many values there are
     long min;       // the first of them
     long thickness; // of the track, in percent of the box
@@ -68,10 +69,8 @@ static double slider_margin(_rect r) {
 }
 
 static void slider_mousedrag(slider* x, void* view, _pt point, long modifiers) {
-    if (box_isrightclick(modifiers))
-        return;
     _rect r;
-    if (jbox_get_rect_for_view(x, view, &r))
+    if (!x->held || jbox_get_rect_for_view(x, view, &r))
         return;
     bool flat = r.width > r.height;
     double margin = slider_margin(r), length = (flat ? r.width : r.height) - 2 * margin;
@@ -85,13 +84,16 @@ static void slider_mousedrag(slider* x, void* view, _pt point, long modifiers) {
 static void slider_mousedown(slider* x, void* view, _pt point, long modifiers) {
     if (box_isrightclick(modifiers))
         return;
+    x->held = true;
     object_notify(x, gensym("slider_mousedown"), NULL);
     slider_mousedrag(x, view, point, modifiers);
 }
 
+// The right button may go up last, when it was pressed meanwhile.
 static void slider_mouseup(slider* x, void* view, _pt point, long modifiers) {
-    if (box_isrightclick(modifiers))
+    if (!x->held)
         return;
+    x->held = false;
     object_notify(x, gensym("slider_mouseup"), NULL);
 }
 

@@ -61,9 +61,10 @@ static void textbutton_mousedrag(textbutton* x, void* view, _pt point, long modi
     jbox_redraw(&x->box);
 }
 
-// The receivers may free the button: sending comes last.
+// The right button may go up last, when it was pressed meanwhile. Receivers may free the box:
+// sending comes last.
 static void textbutton_mouseup(textbutton* x, void* view, _pt point, long modifiers) {
-    if (box_isrightclick(modifiers))
+    if (!x->pressed)
         return;
     x->pressed = false;
     jbox_redraw(&x->box);

@@ -28,6 +28,7 @@
 
 #include <cstring>
 #include <string>
+#include <string_view>
 #include <strings.h>
 #include <utility>
 #include <vector>
@@ -69,6 +70,13 @@ static void* shown(void* x) {
 
 // ---- Documents
 
+// Those that hold no patcher open in an editor.
+static bool is_text(const char* name, short path, uint32_t type) {
+    if (!type)
+        path_getzubfiletype(name, path, &type);
+    return type == filetype("TEXT") || std::string_view(name).ends_with(".json");
+}
+
 static void warn_unopened(const char* name, bool damaged) {
     const char* const text = damaged ? "%s is damaged and can't be opened. The console says why."
                                      : "%s can't be opened: it holds no patcher.";
@@ -104,10 +112,11 @@ void* menuload_doload(const char* name, short path, uint32_t dialogtype, uint32_
     } else {
         documentarguments arguments;
         long flags;
-        const long damaged = loader_damagedfiles();
+        const long before = loader_damagedfiles();
         void* const document = fileload_extended(name, path, type, 10, arguments.atoms, &flags);
-        if (!document)
-            warn_unopened(name, loader_damagedfiles() != damaged);
+        const bool damaged = loader_damagedfiles() != before;
+        if (!document && (damaged || !is_text(name, path, type)))
+            warn_unopened(name, damaged);
         return document;
     }
     return nullptr;

@@ -92,7 +92,6 @@ static void midicommon_anything(midicommon* x, symbol* name, long, atom*) {
 }
 
 _midiportinfo* midicommon_askport(midicommon* x) {
-    main_thread_only();
     constexpr long own_ports = 2;
     if (!x->port &&
         !(x->isinput && object_attr_getlong(x->context, "plugcontext"_sym) == own_ports))

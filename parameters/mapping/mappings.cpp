@@ -16,8 +16,7 @@
 #include "zub/stringutil.h"
 #include "zub/typedmess.h"
 
-#include <cstring>
-#include <string>
+#include <string_view>
 
 // --- Files
 
@@ -33,13 +32,13 @@ template <class Ask> static bool chosen(_parameter_map* x, Ask ask) {
 // A name alone is that of a file in the folder at work.
 static bool find_place(const char* name, t_pathid* folder, char* filename) {
     if (path_namehasseparators(name, nullptr)) {
-        if (path_frompotentialpathname(name, folder, filename))
+        if (path_frompotentialpathname(name, folder, filename) || !*filename) // a folder's
             return false;
     } else {
         *folder = path_getdefault();
         strncpy_zero(filename, name, PATH_NAME_SIZE);
     }
-    if (!strchr(filename, '.')) // "read" finds it without
+    if (!std::string_view(filename).ends_with(".zubmap")) // "read" finds it without
         strncat_zero(filename, ".zubmap", PATH_NAME_SIZE);
     return true;
 }

@@ -228,7 +228,8 @@ static bool is_taken(const _jnewobj* x, void* made) {
     const zubclass* const c = object_class(made);
     if (!jpatcher_is_patcher(made) && c && class_getifloaded("nobox"_sym, c->name) == c)
         return true;
-    for (_jpatcher* around = patcher_of(&x->box); around; around = jpatcher_getparentpatcher(around))
+    for (_jpatcher* around = patcher_of(&x->box); around;
+         around = jpatcher_getparentpatcher(around))
         if (made == around)
             return true;
     void* box = nullptr;

@@ -19,8 +19,8 @@ zubclass* ui_class(_jpatcher* patcher, symbol* name); // that has a box of its o
 // called before the record gets its defaults.
 void fit_message(const zubclass* c, _dictionary* record);
 
-// To be called once the text of its box has made an object: files needn't hold the settings that the
-// text gives.
+// To be called once the text of its box has made an object: files needn't hold the settings that
+// the text gives.
 void jbox_remembertyped(void* held, const atombuf* text);
 
 extern "C" {

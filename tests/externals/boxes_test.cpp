@@ -16,6 +16,7 @@
 #include "zub/jcolor.h"
 #include "zub/jgraphics.h"
 #include "zub/jpatcher.h"
+#include "zub/keys.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/outlet.h"
@@ -62,6 +63,13 @@ protected:
 
     static std::string text_of(_jbox* box) {
         return (const char*)object_method(box->textfield, "getptr"_sym);
+    }
+
+    // As when the right button was pressed, too, and goes up last.
+    static void release_right(_jbox* box, _patcherview* view) {
+        typedef void (*mousemethod)(void*, void*, _pt, long);
+        ((mousemethod)zgetfn(box, "mouseup"_sym))(box, view, {60, 10},
+                                                  MODIFIER_RIGHTBUTTON | MODIFIER_CONTEXTCLICK);
     }
 
     _jpatcher* patcher = nullptr;
@@ -279,6 +287,12 @@ TEST_F(Boxes, TellWhenASliderIsHeldAndMoved) {
     drag(view, 60, 10); // nothing new
     release(view, 60, 10);
     EXPECT_EQ(told, "slider_mousedown modified slider_mouseup ");
+    told.clear();
+    release_right(box, view); // a right click
+    EXPECT_EQ(told, "");
+    press(view, 60, 10);
+    release_right(box, view);
+    EXPECT_EQ(told, "slider_mousedown slider_mouseup ");
     sent();
 }
 
@@ -538,6 +552,11 @@ TEST_F(Boxes, SendABangWhenATextButtonIsReleasedInside) {
     drag(view, 200, 20);
     release(view, 200, 20);
     EXPECT_EQ(sent(), "");
+    release_right(box, view); // a right click
+    EXPECT_EQ(sent(), "");
+    press(view, 20, 20);
+    release_right(box, view);
+    EXPECT_EQ(sent(), "bang");
     _dictionary* const saved = saved_record(box);
     symbol* text = nullptr;
     dictionary_getsym(saved, "text"_sym, &text);

@@ -136,12 +136,16 @@ TEST_F(Loader, WarnsWhoOpensAFileThatCannotBeRead) {
             return 1L;
         });
     write("a/cut.zubpat", R"({"patcher": {"boxes": [{"bo)");
-    write("a/photo.png", "no patcher");
+    write("a/photo.png", "\1\2\3");
+    write("a/notes.txt", "just a text");
+    write("a/list.json", "[1, 2]");
     write_patcher("a/song.zubpat");
     const std::pair<const char*, const char*> cases[] = {
         {"cut.zubpat", "cut.zubpat is damaged and can't be opened. The console says why."},
         {"photo.png", "photo.png can't be opened: it holds no patcher."},
         {"song.zubpat", ""},
+        {"notes.txt", ""}, // an editor shows these
+        {"list.json", ""},
     };
     for (const auto& [name, text] : cases) {
         warning.clear();

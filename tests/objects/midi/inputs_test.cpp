@@ -328,6 +328,10 @@ TEST_F(MidiInputs, TakeThePortOfTheHostThatRunsTheirPatcher) {
     EXPECT_EQ(object_attr_getsym(x, gensym("name")), gensym("Host"));
     send_text(x, 0, "port Piano");
     EXPECT_EQ(object_attr_getsym(x, gensym("name")), gensym("Host"));
+    object_method(y, gensym("outportdeleted"), &s_hostport);
+    EXPECT_EQ(object_attr_getsym(y, gensym("name")), gensym("all"));
+    elsewhere([=] { send_text(y, 0, "60"); }); // a clock's note asks the host again
+    EXPECT_EQ(object_attr_getsym(y, gensym("name")), gensym("Host"));
     for (void* each : {x, y, patcher, host})
         freeobject(each);
 }

@@ -9,6 +9,7 @@
 #include "zub/timerthread.h"
 
 #include <array>
+#include <filesystem>
 #include <random>
 #include <tuple>
 
@@ -265,9 +266,16 @@ TEST_F(MapEdits, GoIntoFilesAndBack) {
     map("7.ctrl.0.chan.midi", "a", {.max = 9});
     map("8.ctrl.0.chan.midi", "b");
     path_setdefault(folder.id(), 0);
-    parameter_map_dosavemappings(table(), "show");
-    const std::string file = (folder.folder / "show.zubmap").string();
     const std::string all = maps();
+    for (const char* name : {"show", "show 1.5"}) {
+        parameter_map_dosavemappings(table(), name);
+        parameter_map_clear(table());
+        parameter_map_doloadmappings(table(), name);
+        EXPECT_EQ(maps(), all) << name;
+    }
+    parameter_map_dosavemappings(table(), folder.folder.c_str()); // no file's name
+    EXPECT_FALSE(std::filesystem::exists(folder.folder / ".zubmap"));
+    const std::string file = (folder.folder / "show.zubmap").string();
     parameter_map_clear(table());
     map("1.ctrl.0.chan.midi", "b");
     expect_one_step([&] { parameter_map_doloadmappings(table(), file.c_str()); });
