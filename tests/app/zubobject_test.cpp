@@ -151,7 +151,8 @@ TEST_F(Zub, TakesMessagesOnAnyThread) {
     elsewhere([&] {
         for (const auto& rows :
              {document_commands(), desktop_commands(), menu_commands(), documentation_commands(),
-              appearance_commands(), option_commands(), audio_commands(), device_commands()})
+              appearance_commands(), option_commands(), audio_commands(), device_commands(),
+              menustate_commands(), pastefrom_commands()})
             for (const command& each : rows) {
                 if (each.types[0] == ATYPE_CANT || each.types[0] == ATYPE_GIMMEBACK)
                     continue;

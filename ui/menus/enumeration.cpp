@@ -1,6 +1,7 @@
 #include "ui/menus/enumeration.h"
 
 #include "files/types/filetype.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -108,6 +109,7 @@ void jmenu_invalidate(t_jmenu* menu, void* target) {
 }
 
 void jmenu_command_invalidate(symbol* name, t_jmenu* menu, void* target) {
+    main_thread_only();
     _jcommand* const command = jcommand_lookup(name);
     if (!command || !command->enummenus || jmenu_updatesinhibited())
         return;

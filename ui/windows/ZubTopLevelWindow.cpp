@@ -613,7 +613,6 @@ void ZubTopLevelWindow::activeWindowStatusChanged() {
         activate(isActiveWindow());
 }
 
-// JUCE also calls this when nothing has changed.
 // What had the keys is gone, such as a name that was typed: the patcher gets them back.
 bool ZubTopLevelWindow::keyPressed(const juce::KeyPress& key) {
     const juce::Component* const focused = getCurrentlyFocusedComponent();
@@ -641,6 +640,7 @@ static void repaint_bars(juce::ResizableWindow& window) {
         window.repaint(bar);
 }
 
+// JUCE also calls this when nothing has changed.
 void ZubTopLevelWindow::activate(bool isNowActive) {
     void* const zub = "zub"_sym->thing;
     const bool known = interface_gettopwindow() == window;
