@@ -141,6 +141,10 @@ void ZubApplication::initialise(const juce::String&) {
     if (jwind_getcount() != tools)
         return;
     if (loader_damagedfiles() == damaged) { // all menus are in windows
+        if (filesOfCommandLine(arguments).isEmpty())
+            rescue_reopen();
+        if (jwind_getcount() != tools)
+            return;
         object_method_typed(gensym("zub")->thing, gensym("startuptour"), 0, nullptr, nullptr);
         if (jwind_getcount() == tools)
             jpatcher_newdefault();
@@ -156,6 +160,7 @@ void ZubApplication::shutdown() {
         object_attr_setchar(zub, gensym("quitting"), 1);
     if (startupBegun) {
         rescue_edits(); // whoever quits by the menu was asked for them
+        rescue_quitting(1);
         patcher_freeall(2000);
         rescue_end();
     }

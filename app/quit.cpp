@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
+#include "patcher/saving/recovery.h"
 #include "patcher/saving/workspace.h"
 #include "platform/relaunch.h"
 #include "zub/attr.h"
@@ -44,8 +45,10 @@ void wind_quit() {
         void* const zub = "zub"_sym->thing;
         object_attr_setchar(zub, "quitting"_sym, 1);
         zubworkspace_notifymightquit(workspace);
+        rescue_quitting(1);
         if (ask_windows("closeall"_sym, nullptr, nullptr)) {
             object_attr_setchar(zub, "quitting"_sym, 0);
+            rescue_quitting(0);
         } else {
             quits = true;
             zubworkspace_notifywillquit(workspace);

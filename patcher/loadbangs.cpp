@@ -4,7 +4,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
-#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/sysmem.h"

@@ -226,6 +226,7 @@ void* getmidiargs(void* (*make)(const midiargs&), long isinput, symbol* classnam
     attr_args_process(x, (short)argc, argv);
     x->typed = portname(x);
     x->chosen = nullptr;
+    x->former = {};
     return x;
 }
 
@@ -338,16 +339,51 @@ static long name_get(midicommon* x, void*, long* count, atom** atoms) {
     return KERR_NONE;
 }
 
+// A chosen port that is there needs no more than its name.
+static void keep_former(midicommon* x) {
+    symbol* const name = portname(x);
+    if (x->chosen != name)
+        x->former = {name, x->missing, x->chosen, x->portnum, x->abbrev, x->portmode};
+}
+
+static void restore_former(midicommon* x) {
+    const formerport former = std::exchange(x->former, {});
+    const bool named = !means_noport(former.name);
+    x->port = named ? sysmidi_nametoport(former.name, x->isinput) : nullptr;
+    x->missing = former.missing;
+    x->chosen = former.chosen;
+    x->portnum = former.portnum;
+    x->abbrev = former.abbrev;
+    x->portmode = former.portmode;
+    if (named && !x->port && x->portnum)
+        wait_for_port(x, former.name);
+    else if (named && !x->port && handles_bytes(x))
+        find_port_by_number(x);
+    if (x->savedabbrev && !x->abbrev && !x->missing)
+        return; // a message had taken it off the port with that letter
+    // What it waits for may have come in the meantime.
+    for (int i = 0; _midiportinfo* const port = sysmidi_indextoport(i, x->isinput); ++i)
+        if (port != x->port)
+            midicommon_portchanged(x, port);
+}
+
 static long name_set(midicommon* x, void*, long count, atom* atoms) {
     if (count < 1 || atoms->type != ATYPE_SYM)
         return KERR_NONE;
     symbol* const name = atoms->value.as_sym;
-    if (means_noport(name))
-        drop_port(x, portmode_for(x, name));
-    else if (_midiportinfo* const port = sysmidi_nametoport_flags(name, x->isinput, 1))
+    if (name == x->former.name && !x->context) {
+        restore_former(x);
+        return KERR_NONE;
+    }
+    _midiportinfo* const port =
+        means_noport(name) ? nullptr : sysmidi_nametoport_flags(name, x->isinput, 1);
+    if (!port && !means_noport(name))
+        return KERR_NONE;
+    keep_former(x);
+    if (port)
         set_port(x, port);
     else
-        return KERR_NONE;
+        drop_port(x, portmode_for(x, name));
     x->chosen = portname(x) == x->typed ? nullptr : portname(x); // undo brings back what was typed
     return KERR_NONE;
 }

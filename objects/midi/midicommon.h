@@ -9,16 +9,27 @@
 #include "zub/bus.h"
 #include "zub/clock.h"
 
+// How an object found its port, or waits for one, under the name that it showed.
+struct formerport {
+    symbol* name; // null: there is nothing to go back to
+    symbol* missing;
+    symbol* chosen;
+    int64_t portnum;
+    int16_t abbrev;
+    int8_t portmode;
+};
+
 struct midicommon {
     object ob;
     through* bus; // of the input objects of its class
     int64_t isinput;
-    int64_t portnum;  // id + 1 of a port that was named; 0 while the object finds its own
-    scheduler* sched; // on which its bus calls it
-    symbol* missing;  // the port that it was given, until it is there
-    symbol* typed;    // what "name" said when the text of its box had made it
-    symbol* chosen;   // since then; null: still that
-    int16_t channel;  // with the offset of a named port
+    int64_t portnum;   // id + 1 of a port that was named; 0 while the object finds its own
+    scheduler* sched;  // on which its bus calls it
+    symbol* missing;   // the port that it was given, until it is there
+    symbol* typed;     // what "name" said when the text of its box had made it
+    symbol* chosen;    // since then; null: still that
+    formerport former; // before "name" was set: undo sets only the name again
+    int16_t channel;   // with the offset of a named port
     int16_t abbrev;
     int16_t savedabbrev; // the letter that was typed as its argument
     int8_t matchport;    // deaf and mute without exactly the port it names

@@ -208,8 +208,9 @@ static std::set<symbol*> used_ids(_dictionary* d) {
     return used;
 }
 
-// An outlet that leads to many of the boxes needs one inlet only, as do many outlets that lead to one
-// inlet. All that comes from an outlet goes either way, so that it arrives in the same order.
+// An outlet that leads to many of the boxes needs one inlet only, as do many outlets that lead to
+// one inlet. All cords of an outlet go the same of these ways, so that what it sends arrives in the
+// same order.
 static void share_ports(std::vector<Crossing>& crossings) {
     std::map<End, int> sources;
     std::map<End, double> inlets; // that an outlet would need, those that it shares in parts

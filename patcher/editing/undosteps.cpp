@@ -97,9 +97,8 @@ long jpatchercontroller_begintransaction_submenu_command(void* controller, symbo
                                                          symbol* command) {
     std::string name;
     if (!jpatchercontroller_insidetransaction(controller)) {
-        const symbol *const title = g_windows.jmenu_getlabel(menu), *const label =
-                                                                        g_windows.jcommand_getlabel(
-                                                                            command);
+        const symbol* const title = g_windows.jmenu_getlabel(menu);
+        const symbol* const label = g_windows.jcommand_getlabel(command);
         name = title ? title->name : "";
         if (label)
             name += std::string(" ") + label->name;

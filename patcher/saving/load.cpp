@@ -290,7 +290,7 @@ static bool may_go(const _dictionary* d) {
     return "##disposable##"_sym->thing == d;
 }
 
-// Those that are text yet, and those that have been read.
+// Those that are still text, and those that have been read.
 template <class Use> static void each_record(_dictionary* d, symbol* key, bool goes, Use use) {
     WaitingRecords::each(d, key->name, use);
     each_dictionary(d, key, use, goes);

@@ -16,6 +16,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/recoveryrecords.h"
 #include "patcher/saving/workspace.h"
+#include "platform/bundle.h"
 #include "platform/desktop.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -26,6 +27,7 @@
 #include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/post.h"
+#include "zub/preferences.h"
 #include "zub/qelem.h"
 #include "zub/quit.h"
 #include "zub/sysmem.h"
@@ -38,6 +40,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <string>
+#include <string_view>
 #include <sys/file.h>
 #include <system_error>
 #include <unistd.h>
@@ -84,6 +87,8 @@ qelem* s_queue;
 std::string s_written;         // the list as it is on the disk
 std::atomic<bool> s_unwritten; // ... or would be, had it not been full
 bool s_changed, s_kept;
+constexpr char s_reopened[] = "open.json"; // the list for rescue_reopen
+_dictionary* s_open;                       // ... once Zub quits
 
 t_pathid rescue_folder() {
     t_pathid settings = 0, folder = 0;
@@ -125,27 +130,48 @@ private:
     const char quitting;
 };
 
-_dictionary* make_list() {
-    const AsIfItStayed stays;
+// As they were opened.
+_dictionary* list_patchers(bool (*wanted)(_jpatcher*)) {
+    std::vector<symbol*> ids;
+    jpatcher_each([&](_jpatcher* x) {
+        if (!x->box && !x->workspacedisabled && x->cansave && wanted(x))
+            ids.push_back(x->patcherid);
+    });
+    std::sort(ids.begin(), ids.end(), [](const symbol* a, const symbol* b) { // they end in numbers
+        const std::string_view left = a->name, right = b->name;
+        return left.size() != right.size() ? left.size() < right.size() : left < right;
+    });
     _dictionary* const list = new_record();
     std::vector<atom> records;
-    jpatcher_each([&](_jpatcher* x) {
-        if (x->box || x->workspacedisabled || !x->cansave)
-            return;
-        _dictionary* const record = new_record();
+    for (symbol* const id : ids) {
+        _jpatcher* const x = jpatcher_frompatcherid(id);
+        _dictionary* const record = x ? new_record() : nullptr;
         if (!record)
-            return;
+            continue;
         jpatcher_getzubworkspacedata(x, record);
         if (dictionary_getentrycount(record))
             atom_setobj(&records.emplace_back(), record);
         else
             object_free(record);
-    });
+    }
     if (list && !records.empty())
         add_records(list, "patchers"_sym, (long)records.size(), records.data());
+    return list;
+}
+
+_dictionary* make_list() {
+    const AsIfItStayed stays;
+    _dictionary* const list = list_patchers([](_jpatcher*) { return true; });
     if (list)
         openeditors_append(nullptr, list);
     return list;
+}
+
+// Not help, lessons and examples, which come with the program.
+bool is_users_file(_jpatcher* x) {
+    char folder[PATH_NAME_SIZE] = "";
+    return x->path && !path_toabsolutesystempath(x->path, "", folder) &&
+           !std::string_view(folder).starts_with(bundle_resources(bundle_main()));
 }
 
 void write_list() {
@@ -439,10 +465,27 @@ void rescue_begin() {
     std::vector<Session> sessions;
     if (!g_zubapp_disablecrashrecovery)
         sessions = ended_sessions(place);
-    if (!sessions.empty())
+    if (!sessions.empty()) {
+        path_deletefile(s_reopened, folder);
         bring_back(sessions);
+    }
     for (const Session& each : sessions)
         object_free(each.list);
+}
+
+void rescue_reopen() {
+    main_thread_only();
+    Session last;
+    if (!g_editorlogs_folder || !path_exists(g_editorlogs_folder, s_reopened))
+        return;
+    dictionary_read(s_reopened, g_editorlogs_folder, &last.list);
+    path_deletefile(s_reopened, g_editorlogs_folder); // what ends the program does so only once
+    if (preferences_getlong("restorewindows"))
+        for (_dictionary* const each : patchers_of(last))
+            if (!jpatcher_restorelacksfile(each))
+                jpatcher_restorefromzubworkspace(each, 1);
+    if (last.list)
+        object_free(last.list);
 }
 
 void rescue_soon() {
@@ -472,12 +515,23 @@ long rescue_edits() {
     return count;
 }
 
+void rescue_quitting(long quits) {
+    main_thread_only();
+    if (quits && !s_open)
+        s_open = list_patchers(is_users_file);
+    else if (!quits && s_open)
+        object_free(std::exchange(s_open, nullptr));
+}
+
 void rescue_end() {
     main_thread_only();
     g_zubworkspace_changed = nullptr;
     writing_finish();
     if (s_own.lock < 0)
         return;
+    if (s_open && !s_kept)
+        dictionary_write(s_open, s_reopened, g_editorlogs_folder);
+    rescue_quitting(0);
     if (s_kept)
         s_own.release();
     else

@@ -1,19 +1,24 @@
 // What brings unsaved work back after a crash, a kill or the loss of the display: in a folder of
 // the settings, each running program keeps a list of its open patchers, beside the logs of their
 // edits (see editorlog.h). A list that nobody's program holds any more is offered at the next
-// start. Main thread, but for rescue_soon.
+// start. What was open when the user quit comes back unasked. Main thread, but for rescue_soon.
 #pragma once
 
 extern "C" {
 // Keeps such a list from now on, and brings back what an earlier program left: after a question, or
 // as the preference says.
 void rescue_begin();
+// Opens the files that were open when the user last quit, if the preference says so and nothing had
+// to be brought back.
+void rescue_reopen();
 // What has changed is written after a while.
 void rescue_soon();
 // The program has to end without asking. Writes everything, for the next start, and answers how
 // many documents had unsaved edits. Only once, and not at all when the user wants nothing
 // recovered.
 long rescue_edits();
+// Notes the files that rescue_reopen opens, before documents close as Zub quits; or it stays.
+void rescue_quitting(long quits);
 // All documents are closed.
 void rescue_end();
 }

@@ -94,8 +94,8 @@ std::string snapshot_joined(symbol* folder, symbol* filename) {
     return joined;
 }
 
-long snapshot_getfilenameandvol(_dictionary* d, char* name, t_pathid* path) {
-    main_thread_only();
+// On the disk, where it says.
+static long find_in_place(_dictionary* d, char* name, t_pathid* path) {
     *name = 0;
     symbol *folder, *filename;
     snapshot_getfilepathandname(d, &folder, &filename);
@@ -104,7 +104,18 @@ long snapshot_getfilenameandvol(_dictionary* d, char* name, t_pathid* path) {
     const long result = path_frompathname(snapshot_joined(folder, filename).c_str(), path, name);
     if (!result && *name) // else it names a folder
         return KERR_NONE;
-    // A collective has brought it along.
+    *path = 0;
+    *name = 0;
+    return result ? result : (long)KERR_GENERIC;
+}
+
+long snapshot_getfilenameandvol(_dictionary* d, char* name, t_pathid* path) {
+    main_thread_only();
+    const long missing = find_in_place(d, name, path);
+    symbol* const filename = text_under(fileref_of(d), "filename"_sym);
+    if (!missing || filename == ps_)
+        return missing;
+    // A collective may have brought it along.
     const uint32_t wanted = TYPE_SNAPSHOT;
     uint32_t type = 0;
     strncpy_zero(name, filename->name, FILE_NAME_SIZE);
@@ -112,7 +123,7 @@ long snapshot_getfilenameandvol(_dictionary* d, char* name, t_pathid* path) {
         return KERR_NONE;
     *path = 0;
     *name = 0;
-    return result ? result : (long)KERR_GENERIC;
+    return missing;
 }
 
 long snapshot_fileexists(_dictionary* d) {
@@ -120,6 +131,13 @@ long snapshot_fileexists(_dictionary* d) {
     char name[FILE_NAME_SIZE];
     t_pathid path;
     return !snapshot_getfilenameandvol(d, name, &path);
+}
+
+long snapshot_fileisinplace(_dictionary* d) {
+    main_thread_only();
+    char name[FILE_NAME_SIZE];
+    t_pathid path;
+    return !find_in_place(d, name, &path);
 }
 
 // The folder of the user's snapshots, or of those of the project at work; 0 when there is none.
@@ -144,7 +162,7 @@ void snapshot_deletefile(_dictionary* d, long own) {
     main_thread_only();
     char name[FILE_NAME_SIZE], pathname[PATH_NAME_SIZE];
     t_pathid path;
-    if (snapshot_getfilenameandvol(d, name, &path))
+    if (find_in_place(d, name, &path))
         return;
     if (!own) {
         char found[FILE_NAME_SIZE];

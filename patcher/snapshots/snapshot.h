@@ -69,7 +69,8 @@ symbol* snapshot_getfileid(_dictionary* d); // one place in one file, seen from 
 void snapshot_getfilepathandname(_dictionary* d, symbol** path, symbol** name);
 // `name` has room for FILE_NAME_SIZE bytes. An error code when there is no such file.
 long snapshot_getfilenameandvol(_dictionary* d, char* name, t_pathid* path);
-long snapshot_fileexists(_dictionary* d); // 1 or 0
+long snapshot_fileexists(_dictionary* d);    // 1 or 0
+long snapshot_fileisinplace(_dictionary* d); // ... on the disk, not only in a collective
 // Without `own` only when it lies among the user's snapshots and is one.
 void snapshot_deletefile(_dictionary* d, long own);
 // Takes the state over from that file: a snapshot may have it only there.

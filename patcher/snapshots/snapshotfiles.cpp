@@ -145,17 +145,17 @@ void snapshotlist_exportall(void* client) {
 void snapshotlist_deletefile(_snapshotlist* x, _dictionary* snapshot) {
     main_thread_only();
     symbol* const id = snapshot_getfileid(snapshot);
-    if (id == ps_ || !snapshot_fileexists(snapshot))
+    if (id == ps_ || !snapshot_fileisinplace(snapshot))
         return;
     snapshot_deletefile(snapshot, (long)x->data->written.count(id));
-    if (!snapshot_fileexists(snapshot))
+    if (!snapshot_fileisinplace(snapshot))
         x->data->deleted.insert(id);
 }
 
 void snapshotlist_restorefile(_snapshotlist* x, _dictionary* snapshot) {
     main_thread_only();
     symbol* const id = snapshot_getfileid(snapshot);
-    if (!x->data->deleted.count(id) || snapshot_fileexists(snapshot))
+    if (!x->data->deleted.count(id) || snapshot_fileisinplace(snapshot))
         return;
     _snapshotwriter* const writer = snapshotwriter_fromsnapshot(snapshot);
     if (!writer)

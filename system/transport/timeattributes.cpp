@@ -96,6 +96,8 @@ static long settransport(void* owner, void*, long count, atom* atoms) {
     for (timevalue* t : all) {
         if (x != itm_getglobal())
             object_attach_byptr(t, x);
+        if (!time_isfixedunit(t))
+            time_countanew(t);
         time_telllistener(t);
         object_method(t->owner, "reschedule"_sym, t);
     }

@@ -130,6 +130,13 @@ static bool is_less(itm* x, double ticks, double ms, symbol* unit, double othert
     return ticks < (otherfixed ? itm_mstoticks(x, otherms) : otherticks);
 }
 
+void time_countanew(timevalue* t) {
+    const Hold hold(time_getitm(t));
+    t->next = 0;
+    if (t->pending)
+        time_now(t, nullptr);
+}
+
 long time_store(timevalue* t, long argc, const atom* argv) {
     itm* const x = time_getitm(t);
     double ticks, ms;
@@ -164,11 +171,8 @@ long time_store(timevalue* t, long argc, const atom* argv) {
             t->flags |= TIME_HASRECORD;
         if (unit == "samples"_sym)
             t->samples = itm_mstosamps(x, ms);
-        if (kindchanged) {
-            t->next = 0; // it counted in the other unit
-            if (t->pending)
-                time_now(t, nullptr);
-        }
+        if (kindchanged)
+            time_countanew(t);
     }
     reschedule(t);
     if (kindchanged)

@@ -44,6 +44,8 @@ struct timeinterface {
 
 timeinterface* timeinterface_get(void* owner, bool make);
 void time_telllistener(timevalue* t); // the attribute that is kept equal to the value in ms
+// After another unit or transport has come, in which "next" says nothing. What waits comes at once.
+void time_countanew(timevalue* t);
 // Without telling the owner. -1 when the atoms are no time, or less than the minimum.
 long time_store(timevalue* t, long argc, const atom* argv);
 

@@ -290,6 +290,52 @@ TEST_F(ProgramTest, KeepsUnsavedEditsWhenItHasToEnd) {
     fs::remove(file);
 }
 
+// But for files that are gone, and what comes with the program.
+TEST_F(ProgramTest, OpensAgainWhatWasOpenWhenItQuit) {
+    const fs::path folder = fs::temp_directory_path() / ("zub_again" + std::to_string(getpid()));
+    fs::create_directory(folder);
+    std::vector<std::string> files;
+    for (const char* const name : {"verse", "chorus", "gone"})
+        std::ofstream(files.emplace_back(folder / (std::string(name) + ".zubpat")))
+            << R"({"patcher": {"fileversion": 1, "rect": [100, 100, 300, 200], "boxes": [
+                {"box": {"zubclass": "newobj", "id": "obj-1", "text": "loadbang"}},
+                {"box": {"zubclass": "newobj", "id": "obj-2", "text": "print )"
+            << name << R"("}}],
+                "lines": [{"patchline": {"source": ["obj-1", 0], "destination": ["obj-2", 0]}}]}})";
+    const fs::path program = fs::read_symlink("/proc/self/exe").parent_path() / "program";
+    files.insert(files.begin(), program / "Zub 8.app/Contents/Resources/resources/packages/Zub/"
+                                          "lessons/tune/tune-start.zubpat");
+    Program first(files);
+    const std::string home = "HOME=" + first.folder.string();
+    const fs::path settings = first.folder / ".config/Velloc/Zub 8/Settings";
+    ASSERT_TRUE(first.shows("tune-start")) << first.log;
+    ASSERT_TRUE(first.play("gone", "mousemove 200 150 click 1 sleep 0.2 key ctrl+q"));
+    EXPECT_EQ(first.end(0), 0);
+    const std::string kept = contents_of(settings / "Recovered Edits/open.json");
+    EXPECT_NE(kept.find("chorus.zubpat"), std::string::npos) << kept;
+    EXPECT_EQ(kept.find("tune-start"), std::string::npos) << kept;
+    fs::remove(files.back());
+    {
+        Program again({}, {home});
+        ASSERT_TRUE(again.shows("chorus")) << again.log;
+        EXPECT_EQ(again.end(SIGTERM), 0);
+        EXPECT_EQ(again.patcherLog(), "verse: bang\nchorus: bang\n");
+    }
+    {
+        Program other({example("chord")}, {home}); // only what it was told to open
+        ASSERT_TRUE(other.logs("chord: ")) << other.log;
+        EXPECT_EQ(other.end(SIGTERM), 0);
+        EXPECT_EQ(other.patcherLog(), "chord: 60 64 67\n");
+    }
+    std::ofstream(settings / "zubpreferences.zubpref")
+        << R"({"preferences": {"zubatstartup": 0, "startuptour": 0, "restorewindows": 0}})";
+    Program unwanted({}, {home});
+    EXPECT_TRUE(unwanted.shows("Untitled1")) << unwanted.log;
+    EXPECT_EQ(unwanted.end(SIGTERM), 0);
+    EXPECT_EQ(unwanted.patcherLog(), "");
+    fs::remove_all(folder);
+}
+
 // Whatever it asked or did when it was killed. Nothing but its log holds a patcher without a file.
 TEST_F(ProgramTest, OffersWhatWasOpenUntilSomebodyDecides) {
     const std::string question = "Zub ended unexpectedly. Bring back what was open\\?",

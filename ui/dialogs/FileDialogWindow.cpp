@@ -77,7 +77,8 @@ public:
     // What is saved gets a suffix: "song" may be a new file beside a folder of that name.
     bool namesNewFile() const {
         const juce::File named = getSelectedFile(0);
-        return savesFile && named.isDirectory() && named.getParentDirectory() == getRoot();
+        return savesFile && named.isDirectory() && named != getRoot() && // without a name
+               named.getParentDirectory() == getRoot();
     }
 
     juce::TextButton newFolder;

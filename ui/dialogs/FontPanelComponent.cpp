@@ -341,8 +341,7 @@ void FontPanelComponent::onIemSelected(StringArrayListBoxModel& model, const juc
         handleFontChange(text, styleWithin(text), currentSize, true);
         return;
     }
-    handleFontChange(&model == &families ? text : currentFamily,
-                     &model == &typefaces ? text : currentStyle,
+    handleFontChange(currentFamily, &model == &typefaces ? text : currentStyle,
                      &model == &sizes ? text.getFloatValue() : currentSize, true);
 }
 
@@ -356,8 +355,7 @@ void FontPanelComponent::labelTextChanged(juce::Label*) {
     const float size = std::min(sizeField.getText().getFloatValue(), largest);
     if (size > 0)
         handleFontChange(currentFamily, currentStyle, size, true);
-    else
-        sizeField.setText(text_of_size(currentSize), juce::dontSendNotification);
+    sizeField.setText(text_of_size(currentSize), juce::dontSendNotification);
 }
 
 void FontPanelComponent::editorShown(juce::Label*, juce::TextEditor& editor) {

@@ -314,18 +314,18 @@ static bool saved_or_discarded(jed* x) {
 }
 
 // Only after seconds does the desktop say that no program opens the file: then the text stays here.
-// One that opens takes the keyboard.
-static void close_once_opened(jed* x, pid_t program, int tries) {
+// One that opens takes the keyboard. What was typed here until then is nowhere else.
+static void close_once_opened(jed* x, const juce::String& opened, pid_t program, int tries) {
     juce::Timer::callAfterDelay(100, [=, there = juce::Component::SafePointer(x->frame)] {
         if (!there)
             return;
         const std::optional<int> result = launch_result(program);
         if (!result && tries > 1 && juce::Process::isForegroundProcess()) {
-            close_once_opened(x, program, tries - 1);
+            close_once_opened(x, opened, program, tries - 1);
         } else if (result.value_or(0)) {
             error("no other program opens \"%s\"", x->filename->name);
             object_attr_setchar(x, "visible"_sym, 1);
-        } else {
+        } else if (text_editor(x).getDocument().getAllContent() == opened) {
             jed_close(x);
         }
     });
@@ -339,7 +339,7 @@ void jed_openexternaleditor(jed* x) {
     else if (*g_zubapp_externaleditor)
         jed_close(x);
     else
-        close_once_opened(x, launch_latest(), 150);
+        close_once_opened(x, text_editor(x).getDocument().getAllContent(), launch_latest(), 150);
 }
 
 void jed_addfilemessages(zubclass* c) {

@@ -114,10 +114,11 @@ TEST_F(Tour, ComesWithTheFirstStartAlone) {
     Program next({}, {home});
     EXPECT_TRUE(next.shows("Untitled1")) << next.log;
     // Nobody has opened the console.
+    std::string preferences;
     for (const auto& each : std::filesystem::recursive_directory_iterator(folder))
         if (each.path().filename() == "zubpreferences.zubpref")
-            EXPECT_NE(read(std::filesystem::relative(each, folder)).find("\"zubatstartup\" : 0"),
-                      std::string::npos);
+            preferences = read(std::filesystem::relative(each, folder));
+    EXPECT_NE(preferences.find("\"zubatstartup\" : 0"), std::string::npos) << preferences;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -425,7 +425,8 @@ TEST_F(Json, SkipsSections) {
 
 TEST_F(Json, TakesLongListsOutOfAText) {
     const std::string element =
-        R"({"box": {"id": "verse", "x": {"id": 1}}, "a": [1, -20.5e33, "]},\\\"\u1234\"5"], "boxes": [{}], "b": {"lines": null}})";
+        R"({"box": {"id": "verse", "x": {"id": 1}}, "a": [1, -20.5e33, "]},\\\"\u1234\"5"], )"
+        R"("boxes": [{}], "b": {"lines": null}})";
     std::string boxes = element;
     for (int i = 0; i < 1000; ++i)
         boxes += " ,\n" + element;

@@ -246,6 +246,60 @@ TEST_F(MidiInputs, KeepAChosenPortWhileItIsAbsent) {
     }
 }
 
+// Undo sets the name that a box showed: it finds its port as before, also one that comes later.
+TEST_F(MidiInputs, FindTheirPortAsBeforeAfterUndo) {
+    const struct {
+        const char *box, *ports; // after undo, and with Piano and Knobs there
+    } cases[] = {
+        {"midiin", "none; Piano"},      {"notein a", "all; Piano"},
+        {"notein Knobs", "all; Knobs"}, {"notein Knobs @matchport 1", "none; Knobs"},
+        {"notein", "all; all"},
+    };
+    for (const bool early : {false, true}) // they come before undo
+        for (const auto& c : cases) {
+            SCOPED_TRACE(c.box);
+            start_midi({"Piano"}, {}, "undone");
+            void* const x = object_from_text(c.box);
+            const auto text = [&](const char* name) {
+                return std::string(object_attr_getsym(x, gensym(name))->name);
+            };
+            const auto plug_in = [&](const char* name) {
+                object_method(x, gensym("inportupdate"), midi->plug_in(name));
+            };
+            _midiportinfo* const piano = input("Piano");
+            midi->unplug("Piano");
+            object_method(x, gensym("inportdeleted"), piano);
+            const std::string shown = text("name");
+            plug_in("Pads");
+            object_attr_setsym(x, gensym("name"), gensym("Pads"));
+            EXPECT_EQ(text("chosenport"), "Pads");
+            if (early) {
+                plug_in("Piano");
+                plug_in("Knobs");
+            }
+            object_attr_setsym(x, gensym("name"), gensym(shown.c_str()));
+            EXPECT_EQ(text("chosenport"), "");
+            std::string ports = early ? shown : text("name");
+            if (!early) {
+                plug_in("Piano");
+                plug_in("Knobs");
+            }
+            EXPECT_EQ(ports + "; " + text("name"), c.ports);
+            freeobject(x);
+            end_midi();
+        }
+    // Outputs follow their channel again.
+    start_midi({}, {"Synth", "Drums"}, "channel");
+    Network net("x: noteout 1");
+    net.send("x", "60");
+    for (const char* name : {"Drums", "Synth"})
+        object_attr_setsym(net["x"], gensym("name"), gensym(name));
+    output("Drums")->offset = 16;
+    send_text(net["x"], 2, "17");
+    net.send("x", "61");
+    EXPECT_EQ(midi->sent(), "Synth: 144 60 0\nDrums: 144 61 0");
+}
+
 TEST_F(MidiInputs, OfferPortsInTheMenuOfTheirBox) {
     start_midi({"Piano", "Pads"}, {"Synth"});
     tell_midi("portenable Pads 0");

@@ -195,6 +195,7 @@ TEST_F(Container, HasTheSnapshotsOfItsPatchers) {
     object_free(x);
     x = open("a.zbf");
     EXPECT_TRUE(snapshot_fileexists(snapshot));
+    EXPECT_FALSE(snapshot_fileisinplace(snapshot));
     object_free(x);
     EXPECT_FALSE(snapshot_fileexists(snapshot));
     object_free(snapshot);

@@ -69,6 +69,24 @@ TEST_F(Copying, KeepsTheStackInFrontOfAllOthers) {
     EXPECT_EQ(places(p), "10,40 30,120 25,55 45,135 20,80 0,0 35,95 15,15");
 }
 
+// From a megabyte on its boxes are read one after the other.
+TEST_F(Copying, PastesALongTextAsAShortOne) {
+    Names ids;
+    for (int i = 0; i < 40; ++i)
+        ids.push_back(gensym(("b" + std::to_string(i)).c_str())->name);
+    make(ids);
+    for (const auto& id : ids)
+        jbox_set_annotation(box(id), std::string(30000, 'a').c_str());
+    connect(box("b0"), 0, box("b1"), 1);
+    connect(box("b1"), 0, box("b39"), 0);
+    EXPECT_EQ(copy(ids), 0);
+    for (int i = 1; i <= 2; ++i) {
+        expect_one_step([&] { EXPECT_EQ(jpatchercontroller_paste(x), 0); });
+        EXPECT_EQ(linklist_getsize(p->boxes), 40 + 40 * i);
+        EXPECT_EQ(linklist_getsize(p->lines), 2 + 2 * i);
+    }
+}
+
 TEST_F(Copying, BringsBackInPlaceWhatWasCut) {
     make({"a", "b"});
     expect_one_step([&] { EXPECT_EQ(call(jpatchercontroller_cutboxes, {"b"}), 0); });

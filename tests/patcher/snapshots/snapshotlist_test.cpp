@@ -330,6 +330,21 @@ TEST_F(Snapshots, GoIntoFilesAndComeBackFromThem) {
     EXPECT_EQ(listed(), "other:3*");
 }
 
+TEST_F(Snapshots, BringTheirFileBackThoughACollectiveHasItToo) {
+    take("snapshot", "mytake", 3);
+    const auto before = std::exchange(
+        g_upcalls.event_locatefile_collectiveload,
+        [](char*, t_pathid* id, uint32_t*, const uint32_t*, short) { // finds all there
+            *id = 1;
+            return 0L;
+        });
+    by_hand([&] { send("deletesnapshot", "0"); });
+    EXPECT_EQ(files(), "");
+    undo();
+    g_upcalls.event_locatefile_collectiveload = before;
+    EXPECT_EQ(files(), "mytake.zubsnap");
+}
+
 // As it is on a new machine.
 TEST_F(Snapshots, MakeTheFolderForTheirFiles) {
     fs::remove_all(userfolder.parent_path());

@@ -288,6 +288,29 @@ TEST_F(Times, KeepNobodyWaitingInAnotherUnit) {
     object_free(o);
 }
 
+TEST_F(Times, KeepNobodyWaitingForAnotherTransport) {
+    owner* const o = make_owner();
+    timevalue* const t = time_new(o, "interval"_sym, (method)call, TIME_CLOCKS | TIME_LIMITED);
+    const std::vector<atom> notes = read("8n");
+    time_setvalue(t, nullptr, 1, notes.data());
+    itm_resume(x);
+    for (int i = 0; i < 2; ++i)
+        time_schedule_limit(t, nullptr);
+    EXPECT_EQ(o->calls, 1);
+    itm* const other = itm_getnamed("other"_sym, nullptr, nullptr, 1);
+    itm_reference(other);
+    itm_resume(other);
+    object_attr_setsym(o, "transport"_sym, "other"_sym);
+    pass_time(2000);
+    EXPECT_EQ(o->calls, 2);
+    time_schedule_limit(t, nullptr);
+    pass_time(2000);
+    EXPECT_EQ(o->calls, 3);
+    object_free(t);
+    object_free(o);
+    itm_dereference(other);
+}
+
 TEST_F(Times, AreAttributes) {
     owner* const o = make_owner();
     timevalue* const t = time_new(o, "interval"_sym, (method)call, TIME_CLOCKS | TIME_POSITIVE);

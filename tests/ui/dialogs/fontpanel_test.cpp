@@ -128,6 +128,19 @@ TEST_F(FontPanel, FollowsThePatcherWhileOtherWindowsAreInFront) {
     object_free(other);
 }
 
+TEST_F(FontPanel, ShowsWhichSizeItTook) {
+    FontPanelComponent panel;
+    juce::Label* field = nullptr;
+    for (juce::Component* const c : panel.getChildren())
+        if (auto* const label = dynamic_cast<juce::Label*>(c); label && label->isEditable())
+            field = label;
+    ASSERT_NE(field, nullptr);
+    for (const char* const typed : {"20000", "30000", "large"}) {
+        field->setText(typed, juce::sendNotificationSync);
+        EXPECT_EQ(field->getText(), "9999") << typed;
+    }
+}
+
 TEST_F(FontPanel, KeepsFavoritesOnce) {
     _dictionary* const favorites = (fontpanel_getinstance(), fontpanel_getfavorites());
     const long before = dictionary_getentrycount(favorites);

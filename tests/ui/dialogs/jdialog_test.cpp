@@ -1,4 +1,5 @@
 // Dialogs on a virtual display, where keys answer.
+#include "files/types/filetype.h"
 #include "files/userfolders/filedialog.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"
@@ -13,7 +14,7 @@
 
 using TextDialogs = ViewTest;
 
-// Once a dialog is open: replaces the text that is being edited, and presses a button.
+// Once a dialog is open: adds to the text that is being edited, and presses a button.
 static void answer(const char* text, const char* button) {
     juce::MessageManager::callAsync([text, button] {
         juce::Component* const dialog = juce::Component::getCurrentlyModalComponent();
@@ -127,13 +128,37 @@ TEST_F(FileDialogs, BeginWhereTheLastOneEnded) {
     EXPECT_EQ(root, folder / "tunes");
 
     write("tunes/song/kick.wav", "");
-    const uint32_t patcher = 0x4a534f4e; // "JSON"
+    const uint32_t patcher = filetype("JSON");
     fileformat_add(".zubpat"_sym, "JSON"_sym, 0, ps_, "patcher"_sym);
     answer("song", "Save");
     EXPECT_EQ(
         filedialog_save(name, &path, nullptr, &patcher, 1, id("tunes"), "", nullptr, nullptr, 1),
         0);
     EXPECT_STREQ(name, "song.zubpat"); // beside the folder
+}
+
+TEST_F(FileDialogs, NeedANameInEveryFolder) {
+    if (!runs_on_display())
+        return;
+    for (const char* const start : {"tunes", "/"}) {
+        bool begun = false, enabled = true;
+        juce::MessageManager::callAsync([&] {
+            juce::Component* const dialog = juce::Component::getCurrentlyModalComponent();
+            ASSERT_TRUE(dialog);
+            for (juce::Component* const c : dialog->getChildren())
+                if (auto* const button = dynamic_cast<juce::TextButton*>(c);
+                    button && button->getButtonText() == "Save") {
+                    begun = true;
+                    enabled = button->isEnabled();
+                }
+            dialog->exitModalState(0);
+        });
+        char name[FILE_NAME_SIZE] = "";
+        t_pathid path = 0;
+        filedialog_save(name, &path, nullptr, nullptr, 0, id(start), "", nullptr, nullptr, 0);
+        EXPECT_TRUE(begun);
+        EXPECT_FALSE(enabled) << start;
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -2,6 +2,7 @@
 #include "app/zubobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "platform/desktop.h"
+#include "platform/launch.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
 #include "tests/ui/editors/support/owner.h"
@@ -20,6 +21,7 @@
 #include "zub/typedmess.h"
 #include "zub/window.h"
 
+#include <cstdlib>
 #include <cstring>
 #include <random>
 
@@ -200,6 +202,32 @@ TEST_F(TextWindows, StayWithEverythingWhenSavingFails) {
     s_button = "Save";
     EXPECT_EQ(jwind_close(x->window), 0);
     EXPECT_EQ(read("song.js"), "// var a;");
+}
+
+TEST_F(TextWindows, StayWithWhatIsTypedWhileAnotherProgramOpensTheFile) {
+    if (!runs_on_display())
+        return;
+    workspace_initclass();
+    write("bin/xdg-open", "#!/bin/sh\n");
+    std::filesystem::permissions(folder / "bin/xdg-open", std::filesystem::perms::owner_all);
+    const std::string path = getenv("PATH");
+    setenv("PATH", ((folder / "bin").string() + ":" + path).c_str(), 1);
+    write("typed.txt", "a");
+    write("left.txt", "b");
+    jed* const typed = open("typed.txt");
+    ASSERT_NE(typed, nullptr);
+    command(typed, "openexternaleditor");
+    type(typed, "!");
+    jed* const left = open("left.txt");
+    ASSERT_NE(left, nullptr);
+    command(left, "openexternaleditor");
+    EXPECT_TRUE(wait_until([] { return jwind_getcount() < 2; }));
+    handle_messages(200);
+    ASSERT_EQ(jwind_getcount(), 1);
+    EXPECT_EQ(newest(), typed);
+    EXPECT_EQ(text(typed), "!a");
+    setenv("PATH", path.c_str(), 1);
+    object_free(typed);
 }
 
 TEST_F(TextWindows, AskBeforeTheyReplaceWhatSomebodyElseWrote) {
