@@ -19,6 +19,7 @@
 #include <utility>
 
 #include <X11/Xlib.h> // last: its macros have common names
+#include <X11/Xutil.h>
 #include <X11/extensions/shape.h>
 
 // Without a display of its own, the framework would take any that other tests have started, and the
@@ -122,17 +123,29 @@ void stop_server(const char* seconds) {
     EXPECT_TRUE(server.pid > 1 && std::system(command.c_str()) == 0);
 }
 
+// It may lose windows that appear while it starts: it is there once it has shown one.
 WindowManager::WindowManager() {
     char name[] = "openbox", *arguments[] = {name, nullptr};
     EXPECT_EQ(posix_spawnp(&process, name, nullptr, nullptr, arguments, environ), 0);
     Display* const server = XOpenDisplay(nullptr);
-    const Atom property = XInternAtom(server, "_NET_CLIENT_LIST", False);
+    const Atom property = XInternAtom(server, "WM_STATE", False);
     EXPECT_TRUE(wait_until([=] {
-        int count = 0;
-        Atom* const properties = XListProperties(server, DefaultRootWindow(server), &count);
-        const bool there =
-            std::find(properties, properties + count, property) != properties + count;
-        XFree(properties);
+        const Window window =
+            XCreateSimpleWindow(server, DefaultRootWindow(server), 0, 0, 1, 1, 0, 0, 0);
+        XWMHints hints{};
+        hints.flags = InputHint; // it takes no keys
+        XSetWMHints(server, window, &hints);
+        XMapWindow(server, window);
+        bool there = false;
+        for (int i = 0; i < 20 && !there; ++i) {
+            XSync(server, False);
+            usleep(10000);
+            int count = 0;
+            Atom* const properties = XListProperties(server, window, &count);
+            there = std::find(properties, properties + count, property) != properties + count;
+            XFree(properties);
+        }
+        XDestroyWindow(server, window);
         return there;
     }));
     XCloseDisplay(server);
