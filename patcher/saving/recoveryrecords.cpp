@@ -6,6 +6,7 @@
 #include "packages/project.h"
 #include "patcher/defaults/templates.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/newpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/openeditors.h"
@@ -307,8 +308,11 @@ static _jpatcher* open_file(const File& file) {
 
 static _jpatcher* new_document(_dictionary* d) {
     symbol* const name = text_at(d, "template_file_pathname"_sym);
-    void* const made = given(name) ? templates_load(name) : nullptr;
-    return (_jpatcher*)(made ? made : object_new_typed("nobox"_sym, "jpatcher"_sym, 0, nullptr));
+    if (void* const made = given(name) ? templates_load(name) : nullptr)
+        return (_jpatcher*)made;
+    _dictionary* const empty = dictionary_new(); // without one, the next patcher would lie in it
+    dictionary_appendlong(empty, "fileversion"_sym, jpatcher_get_currentfileversion());
+    return newpatcher_fromdictionary(empty);
 }
 
 // As its log holds it, which is more than its file does: for that file, or as a new document.

@@ -177,8 +177,9 @@ TEST_F(PatcherWorkspace, FindsFilesWhereTheLostPatcherDid) {
         jpatcher_restorefromzubworkspace(data, 1);
         return opened_beside(before);
     };
-    path_setdefault(id("set"), 0); // as after a file from there
-    auto* const untitled = (_jpatcher*)object_new_typed("nobox"_sym, "jpatcher"_sym, 0, nullptr);
+    _jpatcher* const untitled = new_patcher(R"({"fileversion": 1})");
+    untitled->path = id("set"); // as one that was made there
+    path_setdefault(id("set"), 0);
     show(untitled);
     new_box(untitled, R"({"id": "v", "name": "voice.zubpat"})", "bpatcher");
     ASSERT_TRUE(has_voice(untitled));
