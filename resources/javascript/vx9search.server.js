@@ -190,10 +190,10 @@ function fit(text, word) {
 function rate(words, places) {
     let sum = 0;
     for (const word of words) {
-        const other = word.replace(/y$/, "ies");
+        const forms = word.endsWith("y") ? [word, word.replace(/y$/, "ies")] : [word];
         let best = 0;
         for (const [text, worth] of places)
-            best = Math.max(best, fit(text, word) * worth, fit(text, other) * worth);
+            best = Math.max(best, ...forms.map(form => fit(text, form) * worth));
         if (!best)
             return 0;
         sum += best;
