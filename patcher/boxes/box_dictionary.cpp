@@ -287,7 +287,9 @@ void jbox_remembertyped(void* held, const atombuf* text) {
             continue;
         const AttributeValue value(held, a.name);
         const bool standard = value.equals((long)a.rule.standard.size(), a.rule.standard.data());
-        if (value.count > 0 && !standard && (typed || (typed = new_record())))
+        const bool objects = std::any_of(value.atoms, value.atoms + value.count, // stay the object's
+                                         [](const atom& each) { return each.type == ATYPE_OBJ; });
+        if (value.count > 0 && !standard && !objects && (typed || (typed = new_record())))
             dictionary_appendatoms(typed, a.name, value.count, value.atoms);
     }
     if (typed)
