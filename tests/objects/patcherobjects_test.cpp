@@ -9,9 +9,11 @@
 #include "zub/clock.h"
 #include "zub/commonsyms.h"
 #include "zub/jpatcher.h"
+#include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -383,6 +385,26 @@ TEST_F(PatcherObjects, BangOnWhatHappensToThePatcher) {
         freeobject(x);
         freeobject(out);
     }
+}
+
+TEST_F(PatcherObjects, HaveGeneralHelpByTheirClassTextAndTags) {
+    const auto name = [](const char* text) { return gensym(text); };
+    nametab_defineclassnamehelpcategory(nullptr, name("jpatcher"), name("nesting"));
+    nametab_definetexthelpcategory(nullptr, name("p"), name("short names"));
+    nametab_definetaghelpcategory(nullptr, name("tagged"), name("tags"));
+    for (const char* category : {"nesting", "short names", "tags"})
+        nametab_definehelpnameforcategory(nullptr, name(category), name("general"), name(category));
+    _jbox* const box =
+        new_box(new_patcher(), R"({"text": "p inner", "patcher": {"tags": "tagged", "boxes": []}})",
+                "newobj");
+    long count = 0;
+    symbol** items = nullptr;
+    nametab_generalhelpforbox(box, &count, nullptr, &items);
+    std::string all;
+    for (long i = 0; i < count; ++i)
+        all += std::string(items[i]->name) + ", ";
+    EXPECT_EQ(all, "nesting, short names, tags, ");
+    sysmem_freeptr(items);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
