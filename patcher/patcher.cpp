@@ -143,9 +143,6 @@ void jpatcher_initdefaults(_jpatcher* x) {
     x->boxanimatetime = 200;
     x->presentation = x->openinpresentation = 0;
     x->enablehscroll = x->enablevscroll = 1;
-    x->toolbarvisible = 1;
-    x->statusbarvisible = 2;
-    x->toolbarid = ps_;
     x->fontname = preferences_getdefaultfontname();
     x->fontsize = preferences_getdefaultfontsize();
     x->fontface = 0;
@@ -173,6 +170,9 @@ void jpatcher_initdefaults(_jpatcher* x) {
     x->newviewdisabled = x->workspacedisabled = x->isolateaudio = 0;
     record_of<patchertabs>(x).showroot = 1;
     auto& toolbars = record_of<patchertoolbars>(x);
+    toolbars.toolbarid = ps_;
+    toolbars.toolbarvisible = 1;
+    toolbars.statusbarvisible = 2;
     std::fill(std::begin(toolbars.pinned), std::end(toolbars.pinned), 0);
     toolbars.unpinned_last_save = 0;
     x->tallnewobj = 0;
