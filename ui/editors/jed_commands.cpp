@@ -4,7 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/clipboard.h"
 #include "ui/editors/jed_record.h"
-#include "view/commands/viewcommands.h"
+#include "ui/windows/ownercommands.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

@@ -7,7 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "objects/object_class.h"
-#include "objects/startupclasses.h"
+#include "patcher/startupclasses.h"
 #include "ui/dialogs/jdialog.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/menus/interfacefile.h"
