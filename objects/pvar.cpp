@@ -31,13 +31,22 @@ static void* named_object(pvar* x) {
     return box && box->state & jboxstate_ready ? jbox_get_object(box) : nullptr;
 }
 
+// A subpatcher's outlets go and come while it stays.
+static bool has_outlet(void* owner, outlet* wanted) {
+    outlet* each = ((object*)owner)->outlets;
+    while (each && each != wanted)
+        each = each->next;
+    return each != nullptr;
+}
+
 static void pvar_disconnect(pvar* x) {
     if (!x->connected)
         return;
     if (g_zub_debug)
         post("disconnect %s", x->name->name);
     for (long i = 0; i < x->count; ++i)
-        if (outlet* from = std::exchange(x->theirs[i], nullptr))
+        if (outlet* from = std::exchange(x->theirs[i], nullptr);
+            from && has_outlet(x->connected, from))
             outlet_rm(from, x->outlets[i]);
     object_detach_byptr(x, std::exchange(x->connected, nullptr));
 }

@@ -871,6 +871,7 @@ void patcherview_initclass() {
         {"droprefused", (method)patcherview_droprefused},
         {"addclickscreen", (method)patcherview_addclickscreen},
         {"removeclickscreen", (method)patcherview_removeclickscreen},
+        {"showtab", (method)patcherview_showtab},
         {"tabmenu", (method)patcherview_tabmenu},
         {"tabmenu_result", (method)patcherview_tabmenu_result},
         {"getdrawerwidth", (method)patcherview_getdrawerwidth},

@@ -190,7 +190,7 @@ static void add_categories(const std::unordered_map<symbol*, symbols>& table, sy
 
 static symbol* first_word(void* box) {
     char* text = nullptr;
-    void* field = object_method(box, "gettextfield"_sym);
+    void* const field = object_attr_getobj(box, "textfield"_sym);
     if (field)
         object_method(field, "gettextptr"_sym, &text);
     if (!text)

@@ -129,8 +129,8 @@ bool is_refused(_jpluginwrapper* x, const char* name, const juce::File& plugin) 
     constexpr int step = 20, patience = 3000; // ms
     for (int waited = 0; plugincache_isbad(*x->format, plugin); waited += step) {
         if (waited >= patience || !is_being_scanned(plugin)) {
-            error(str_tr("%s: isn't loaded, as it crashed when the plug-ins were scanned. "
-                         "\"Full Scan\" in the preferences tries it again"),
+            error(format_tr("%s: isn't loaded, as it crashed when the plug-ins were scanned. "
+                            "\"Full Scan\" in the preferences tries it again"),
                   name);
             return true;
         }
@@ -153,14 +153,14 @@ void scan(_jpluginwrapper* x, const char* name, short path, const char* identifi
     if (file == juce::File())
         file = ZubApplication::getJuceFileFromZubPath(path, name);
     if (!file.exists()) {
-        error(str_tr("%s: plugin file not found"), name);
+        error(format_tr("%s: plugin file not found"), name);
         return;
     }
     if (is_refused(x, name, file))
         return;
     x->format->findAllTypesForFile(found, file.getFullPathName());
     if (found.isEmpty())
-        error(str_tr("%s: no format %s exists"), name, x->formatname->name);
+        error(format_tr("%s: no format %s exists"), name, x->formatname->name);
 }
 
 std::unique_ptr<juce::AudioPluginInstance> load(_jpluginwrapper* x, const char* name, short path,
@@ -191,8 +191,8 @@ std::unique_ptr<juce::AudioPluginInstance> load(_jpluginwrapper* x, const char* 
     juce::String message;
     auto plugin = s_formats->manager.createPluginInstance(*chosen, 44100, 256, message);
     if (!plugin) {
-        error(str_tr("%s (format %s): failed to instantiate, error: %s"), name, x->formatname->name,
-              message.toRawUTF8());
+        error(format_tr("%s (format %s): failed to instantiate, error: %s"), name,
+              x->formatname->name, message.toRawUTF8());
         return nullptr;
     }
     x->issynth = found[0]->isInstrument;

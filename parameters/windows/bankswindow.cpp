@@ -55,7 +55,7 @@ static symbol* shown_in(const parameterbank* bank, const symbol* column) {
     if (*bank->name->name)
         return bank->name;
     char text[64];
-    snprintf(text, sizeof(text), str_tr("Bank %ld"), bank->index + 1);
+    snprintf(text, sizeof(text), format_tr("Bank %ld"), bank->index + 1);
     return gensym(text);
 }
 
@@ -266,7 +266,7 @@ static void* param_banks_window_new(param_hub* hub) {
     x->rows = new std::vector<std::unique_ptr<parameterbank>>;
     hear(x, hub);
     char title[256];
-    snprintf(title, sizeof(title), str_tr("Parameter Banks in %s"), name_shown(hub).c_str());
+    snprintf(title, sizeof(title), format_tr("Parameter Banks in %s"), name_shown(hub).c_str());
     x->patcher = toolwindow_newpatcher(s_rect, title, "parameterbankswindow");
     x->table = x->patcher ? toolwindow_addtable(x->patcher, "param_banks_windata",
                                                 {0, 0, s_rect.width, s_rect.height})

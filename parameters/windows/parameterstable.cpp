@@ -1,6 +1,7 @@
 #include "parameters/windows/parameterstable.h"
 
 #include "graphics/themecolor.h"
+#include "kernel/attributes/attributes.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/class.h"
@@ -214,7 +215,7 @@ static void getcellmenu(tablebox*, symbol* setting, param_object* p, long* count
     long known = 0;
     atom* possible = nullptr;
     if (valueof && setting != param_sym(parameter_type))
-        object_attr_attr_getvalueof(valueof, setting, param_sym(enumenabled), &known, &possible);
+        object_attr_getenumenabled(valueof, setting, &known, &possible);
     for (long i = 0; i < (long)names.size(); ++i) {
         bool can = i >= known || atom_getlong(possible + i);
         if (setting == param_sym(parameter_type))

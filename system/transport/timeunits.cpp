@@ -170,7 +170,9 @@ long Reading::name(const char* text, symbol* in) const {
         return KERR_GENERIC;
     }
     symbol* const now = in ? in : found;
-    const bool fixed = now == "hh:mm:ss"_sym;
+    const bool fixed = now == "hh:mm:ss"_sym, clock = found == "hh:mm:ss"_sym;
+    if (clock != fixed)
+        value = clock ? itm_mstoticks(x, value) : itm_tickstoms(x, value);
     if (fixedonly())
         return fixed ? give_ms(value, now) : give_ms(itm_tickstoms(x, value), "ms"_sym);
     if (ticksonly() && fixed)

@@ -202,6 +202,24 @@ TEST_F(PatcherObjects, PvarFollowsAName) {
     EXPECT_EQ(posted(), "pvar: bad outlet count argument");
 }
 
+TEST_F(PatcherObjects, PvarSurvivesOutletsThatGoBeforeIt) {
+    _jpatcher* patcher = new_patcher();
+    _jbox* const sub = new_box(patcher, R"({"zubclass": "newobj", "varname": "osc", "text": "p",
+        "patcher": {"boxes": [{"box": {"zubclass": "outlet", "id": "out"}}]}})",
+                               "newobj");
+    auto* const inner = (_jpatcher*)jbox_get_object(sub);
+    ASSERT_EQ(outlet_count(inner), 1);
+    void* const pvar = make_in(patcher, "pvar osc");
+    ASSERT_NE(outlet_nth(inner, 0)->connections, nullptr);
+    freeobject(jpatcher_getboxfromid(inner, gensym("out")));
+    ASSERT_EQ(outlet_count(inner), 0);
+    void* const other = object_from_text("int"); // may get the outlet's memory
+    posted();
+    freeobject(pvar);
+    EXPECT_EQ(posted(), "");
+    freeobject(other);
+}
+
 TEST_F(PatcherObjects, PvarsThatNameEachOtherHaveNoReceiver) {
     _jpatcher* patcher = new_patcher();
     const auto make = [&](const char* name, const char* looksfor) {

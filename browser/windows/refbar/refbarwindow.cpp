@@ -280,7 +280,7 @@ void set_object(refbarwindow* x, symbol* name, symbol* refpage) {
 
 void set_title(refbarwindow* x) {
     char title[512];
-    snprintf_zero(title, sizeof title, str_tr("%s reference"), x->objectname->name);
+    snprintf_zero(title, sizeof title, format_tr("%s reference"), x->objectname->name);
     object_attr_setsym(x->patcher, "title"_sym, gensym(title));
 }
 
@@ -424,7 +424,7 @@ void show_seealso(refbarwindow* x, _dictionary* kinds, symbol* name) {
         return;
     }
     char text[1024];
-    snprintf_zero(text, sizeof text, str_tr("<b>%s</b><br />Double-click to view the document"),
+    snprintf_zero(text, sizeof text, format_tr("<b>%s</b><br />Double-click to view the document"),
                   escaped(x, display).c_str());
     set_plaintext(x, text);
 }

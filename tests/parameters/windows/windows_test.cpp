@@ -108,6 +108,22 @@ protected:
         sysmem_freeptr(rows);
         settle();
     }
+    // Which items of the first row's menu can be chosen.
+    static std::string choices(void* window, const char* column) {
+        auto* const table = (tablebox*)object_method(window, "getviewer"_sym);
+        void** const rows = jdataview_getallrows(table->table);
+        long count = 0, ticked = 0;
+        atom items[64];
+        char* enabled = nullptr;
+        object_method(table, "getcellmenu"_sym, gensym(column), rows[0], &count, items, &enabled,
+                      &ticked);
+        std::string all;
+        for (long i = 0; i < count; ++i)
+            all += enabled[i] ? '1' : '0';
+        sysmem_freeptr(enabled);
+        sysmem_freeptr(rows);
+        return all;
+    }
     static long can(void* window, const char* command) {
         return object_commandenabled(window, gensym(command));
     }
@@ -345,6 +361,19 @@ TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
     EXPECT_EQ(names(), "cutoff");
     object_method(window, "performsearch"_sym, "");
 
+    const struct {
+        const char *type, *modmodes, *unitstyles;
+    } kinds[] = {
+        {"Enum", "10000", "00000000011"},
+        {"Int", "10001", "11111111111"},
+        {"Float", "11111", "11111111111"},
+    };
+    for (const auto& kind : kinds) {
+        SCOPED_TRACE(kind.type);
+        edit(window, "param_setvalue", "parameter_type", 0, symbol_atom(kind.type));
+        EXPECT_EQ(choices(window, "parameter_modmode"), kind.modmodes);
+        EXPECT_EQ(choices(window, "parameter_unitstyle"), kind.unitstyles);
+    }
     edit(window, "param_setvalue", "parameter_unitstyle", 0, symbol_atom("Pan"));
     EXPECT_EQ(column(window, "parameter_unitstyle").find("Pan, "), 0u);
     edit(window, "param_setvalue", "parameter_longname", 0, symbol_atom("zeta"));

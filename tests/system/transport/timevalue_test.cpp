@@ -63,6 +63,9 @@ TEST_F(Times, ReadEveryUnit) {
         {"1 30 ms", 0, "0 90000 ms"},
         {"1:30", 0, "0 5400000 hh:mm:ss"}, // hours and minutes
         {"1:02:03.4", 0, "0 3723004 hh:mm:ss"},
+        {"0:01:00 ms", 0, "0 60000 ms"},
+        {"0:00:01 ticks", 0, "960 0 ticks"},
+        {"4n hh:mm:ss", 0, "0 500 hh:mm:ss"},
         {"250 hz", 0, "0 4 hz"},
         {"0 hz", 0, "0 0 hz"},
         {"441 samples", 0, "0 10 samples"},

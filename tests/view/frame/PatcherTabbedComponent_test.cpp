@@ -1,5 +1,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
+#include "tests/support/atoms.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "view/frame/PatcherFrameComponent.h"
@@ -19,7 +20,8 @@ const char* const tabbed = R"({"rect": [100, 100, 600, 400], "boxes": [
         "patcher": {"showontab": 1, "title": "a", "boxes": [
             {"box": {"zubclass": "newobj", "text": "p far", "patching_rect": [900, 900, 50, 22]}}]}}},
     {"box": {"zubclass": "newobj", "id": "b", "text": "p b", "patching_rect": [20, 20, 50, 22],
-        "patcher": {"showontab": 1, "title": "b"}}}]})";
+        "patcher": {"showontab": 1, "title": "b"}}},
+    {"box": {"zubclass": "newobj", "id": "to", "text": "thispatcher"}}]})";
 
 class Tabs : public ViewTest {
 protected:
@@ -71,6 +73,20 @@ TEST_F(Tabs, ShowSubpatchersInTheWindow) {
     void* frame = nullptr;
     object_method(second, "getframecomponent"_sym, &frame);
     EXPECT_EQ(frame, (juce::Component*)view->frame);
+}
+
+TEST_F(Tabs, ComeToTheFrontWhenAMessageNamesThem) {
+    if (!runs_on_display())
+        return;
+    open();
+    void* const messenger = jbox_get_object(jpatcher_getboxfromid(host, "to"_sym));
+    const std::pair<atom, int> cases[] = {
+        {symbol_atom("a"), 2}, {long_atom(1), 1}, {long_atom(0), 0}, {symbol_atom("none"), 0}};
+    for (auto [name, index] : cases) {
+        object_method_typed(messenger, "setactivetab"_sym, 1, &name, nullptr);
+        settle();
+        EXPECT_EQ(tabs().getCurrentTabIndex(), index);
+    }
 }
 
 TEST_F(Tabs, KeepViewsScrollAndFocusWhenTheyAreListedAgain) {
