@@ -1,6 +1,8 @@
 #include "ui/windows/ownercommands.h"
 
+#include "kernel/object/symbol_literal.h"
 #include "zub/attr.h"
+#include "zub/typedmess.h"
 
 long owner_updatecommand(void* x, symbol* command, long* handled) {
     method enabler;
