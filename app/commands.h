@@ -3,36 +3,12 @@
 #pragma once
 
 #include "kernel/object/messagerow.h"
-#include "zub/base.h"
-#include "zub/qelem.h"
+#include "system/mainthread.h"
 
 #include <cstdint>
 #include <span>
 
 using command = messagerow; // its first argument is the object "zub"
-
-// A message that any thread may send, for a function that only the main thread may call. There it
-// runs at once.
-template <void (*act)(void*, symbol*, long, atom*)>
-void on_mainthread(void* x, symbol* s, long count, atom* atoms) {
-    defer(x, (method)act, s, count, atoms);
-}
-
-// The same for a message without arguments.
-template <void (*act)(void*, symbol*, long, atom*)> void on_mainthread_noargs(void* x) {
-    defer(x, (method)act, nullptr, 0, nullptr);
-}
-
-// The same for a message with a name, or with none.
-template <void (*act)(void*, symbol*, long, atom*)> void on_mainthread_name(void* x, symbol* name) {
-    defer(x, (method)act, name, 0, nullptr);
-}
-
-// The same for a message with an integer.
-template <void (*act)(void*, symbol*, long, atom*)> void on_mainthread_number(void* x, long n) {
-    const atom number{ATYPE_LONG, {.as_long = n}};
-    defer(x, (method)act, nullptr, 1, &number);
-}
 
 std::span<const command> scheduler_commands(); // time, quitting and redraws
 std::span<const command> document_commands();  // by name

@@ -47,17 +47,17 @@ static void zub_movecursor(void*, long x, long y) {
 
 static bool s_hidden; // by these messages
 
-static void do_hidecursor(void*, symbol*, long, atom*) {
+static void do_hidecursor(void*) {
     if (!std::exchange(s_hidden, true))
         cocoa_utils_hidecursor();
 }
 
-static void do_showcursor(void*, symbol*, long, atom*) {
+static void do_showcursor(void*) {
     if (std::exchange(s_hidden, false))
         cocoa_utils_showcursor();
 }
 
-template <bool show> static void do_menubar(void*, symbol*, long, atom*) {
+template <bool show> static void do_menubar(void*) {
     cocoa_utils_showmenubar(show);
 }
 
@@ -69,11 +69,11 @@ static void zub_clearzubwindow(void*) {
     zubwindowcontroller_clearall();
 }
 
-static void do_favoritefont(void*, symbol* name, long, atom*) {
+static void do_favoritefont(void*, symbol* name) {
     fontpanel_addfavorite(name);
 }
 
-static void do_settranslation(void*, symbol* name, long, atom*) {
+static void do_settranslation(void*, symbol* name) {
     translation_set(name);
 }
 
@@ -212,16 +212,16 @@ std::span<const command> desktop_commands() {
     static const command rows[] = {
         {"pupdate", (method)zub_pupdate, {ATYPE_LONG, ATYPE_LONG}},
         {"movecursor", (method)zub_movecursor, {ATYPE_DEFLONG, ATYPE_DEFLONG}},
-        {"hidecursor", (method)on_mainthread_noargs<do_hidecursor>, {}},
-        {"showcursor", (method)on_mainthread_noargs<do_showcursor>, {}},
-        {"hidemenubar", (method)on_mainthread_noargs<do_menubar<false>>, {}},
-        {"showmenubar", (method)on_mainthread_noargs<do_menubar<true>>, {}},
+        {"hidecursor", (method)on_mainthread<do_hidecursor>, {}},
+        {"showcursor", (method)on_mainthread<do_showcursor>, {}},
+        {"hidemenubar", (method)on_mainthread<do_menubar<false>>, {}},
+        {"showmenubar", (method)on_mainthread<do_menubar<true>>, {}},
         {"editmenustatus", (method)ignore, {}},
         {"shortcut", (method)on_mainthread<do_shortcut>, {ATYPE_GIMME}},
         {"zubinwmenu", (method)zub_zubinwmenu, {ATYPE_LONG}},
         {"clearzubwindow", (method)zub_clearzubwindow, {}},
-        {"favoritefont", (method)on_mainthread_name<do_favoritefont>, {ATYPE_SYM}},
-        {"settranslation", (method)on_mainthread_name<do_settranslation>, {ATYPE_DEFSYM}},
+        {"favoritefont", (method)on_mainthread<do_favoritefont>, {ATYPE_SYM}},
+        {"settranslation", (method)on_mainthread<do_settranslation>, {ATYPE_DEFSYM}},
         {"addobjecttocategory", (method)zub_addobjecttocategory, {ATYPE_SYM, ATYPE_SYM}},
         {"setbadgeforcategory", (method)zub_setbadgeforcategory, {ATYPE_SYM, ATYPE_SYM}},
         {"launchbrowser", (method)zub_launchbrowser, {ATYPE_GIMME}},

@@ -60,7 +60,7 @@ static void zub_size(void*) {
     post("%lld symbols in memory", (long long)symtab_total());
 }
 
-static void do_paths(void*, symbol*, long, atom*) {
+static void do_paths(void*) {
     post("-- startup paths:");
     path_printnamed("zub-startup");
     const std::pair<const char*, pathlink*> lists[] = {
@@ -75,7 +75,7 @@ static void do_paths(void*, symbol*, long, atom*) {
     }
 }
 
-static void do_externs(void*, symbol*, long, atom*) {
+static void do_externs(void*) {
     post("%s", str_tr("Installed external objects"));
     long count = 0;
     symbol** names = nullptr;
@@ -118,7 +118,7 @@ static void report_nonfactory(t_pathid folder, std::set<t_pathid>& seen) {
     path_closefolder(state);
 }
 
-static void do_reportnonfactoryexternals(void*, symbol*, long, atom*) {
+static void do_reportnonfactoryexternals(void*) {
     std::set<t_pathid> seen;
     report_nonfactory(path_getsupportpath(), seen);
 }
@@ -247,7 +247,7 @@ static void membench_tick(void*) {
 }
 
 // Here, and on the scheduler's thread.
-static void do_membench(void* x, symbol*, long, atom*) {
+static void do_membench(void* x) {
     if (s_membench_clock)
         return;
     rand_setseed(0);
@@ -264,11 +264,9 @@ std::span<const command> diagnostic_commands() {
         {"debug", (method)zub_dbug, {ATYPE_DEFLONG}},
         {"debugbreak", (method)stop_in_debugger, {}},
         {"size", (method)zub_size, {}},
-        {"paths", (method)on_mainthread_noargs<do_paths>, {}},
-        {"externs", (method)on_mainthread_noargs<do_externs>, {}},
-        {"reportnonfactoryexternals",
-         (method)on_mainthread_noargs<do_reportnonfactoryexternals>,
-         {}},
+        {"paths", (method)on_mainthread<do_paths>, {}},
+        {"externs", (method)on_mainthread<do_externs>, {}},
+        {"reportnonfactoryexternals", (method)on_mainthread<do_reportnonfactoryexternals>, {}},
         {"formats", (method)fileformat_printlist, {}},
         {"printsymvalue", (method)zub_printsymvalue, {ATYPE_SYM}},
         {"printproperty", (method)zub_printproperty, {ATYPE_SYM, ATYPE_SYM}},
@@ -280,7 +278,7 @@ std::span<const command> diagnostic_commands() {
         {"testdialog", (method)zub_testdialog, {ATYPE_SYM, ATYPE_SYM}},
         {"testschedulepurge", (method)zub_testschedulepurge, {}},
         {"mempagealign", (method)zub_mempagealign, {ATYPE_DEFLONG}},
-        {"membench", (method)on_mainthread_noargs<do_membench>, {}},
+        {"membench", (method)on_mainthread<do_membench>, {}},
         {"mempagetest", (method)ignore_command, {}},
         {"crash", (method)ignore_command, {}},
     };

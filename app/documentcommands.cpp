@@ -181,7 +181,7 @@ static void show_in_file_manager(t_pathid folder, const char* name) {
     }
 }
 
-static void zub_reveal(void* x, symbol* file, long, atom*) {
+static void zub_reveal(void* x, symbol* file) {
     char name[PATH_NAME_SIZE], pathname[PATH_NAME_SIZE], found[FILE_NAME_SIZE];
     strncpy_zero(name, file->name, sizeof name);
     t_pathid folder = 0;
@@ -205,7 +205,7 @@ static void zub_reveal_resources(void*, symbol*, long, atom*) {
 // --- Answers
 
 // One message for each file, with its whole name as the selector.
-template <auto getlist> static void zub_sendlist(void*, symbol* receiver, long, atom*) {
+template <auto getlist> static void zub_sendlist(void*, symbol* receiver) {
     long count = 0;
     atom* files = nullptr;
     getlist(&count, &files);
@@ -288,11 +288,11 @@ std::span<const command> document_commands() {
         {"notify", (method)zub_notify, {ATYPE_CANT}},
         {"tinge", (method)on_mainthread<do_tinge<object_show_ifvisible>>, {ATYPE_GIMME}},
         {"showtinge", (method)on_mainthread<do_tinge<object_show>>, {ATYPE_GIMME}},
-        {"reveal", (method)on_mainthread_name<zub_reveal>, {ATYPE_SYM}},
+        {"reveal", (method)on_mainthread<zub_reveal>, {ATYPE_SYM}},
         {"reveal_resources", (method)on_mainthread<zub_reveal_resources>, {ATYPE_GIMME}},
-        {"sendrecentlist", (method)on_mainthread_name<zub_sendlist<recent_getlist>>, {ATYPE_SYM}},
+        {"sendrecentlist", (method)on_mainthread<zub_sendlist<recent_getlist>>, {ATYPE_SYM}},
         {"sendrecentprojectlist",
-         (method)on_mainthread_name<zub_sendlist<recent_project_getlist>>,
+         (method)on_mainthread<zub_sendlist<recent_project_getlist>>,
          {ATYPE_SYM}},
         {"checkpatcherversion", (method)zub_checkpatcherversion, {ATYPE_CANT}},
         {"zubpat_to_zubsnip", (method)on_mainthread<do_zubpat_to_zubsnip>, {ATYPE_GIMME}},

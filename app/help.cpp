@@ -156,10 +156,6 @@ static void zub_openhelp(void* x, symbol* classname, symbol* help) {
     defer_low(x, (method)do_openhelp, nullptr, 2, atoms);
 }
 
-static void show_tour(void* x, symbol* name, long, atom*) {
-    zub_showtour(x, name);
-}
-
 static void zub_tour(void* x, symbol* selector, long, atom*) {
     if (selector == "forcestartuptour"_sym || preferences_getlong("startuptour"))
         zub_showtour(x, "zub_startuptour.zubtour"_sym);
@@ -245,7 +241,7 @@ std::span<const command> documentation_commands() {
         {"checkforupdates", (method)ignore_command, {ATYPE_GIMME}},
         {"startuptour", (method)on_mainthread<zub_tour>, {ATYPE_GIMME}},
         {"forcestartuptour", (method)on_mainthread<zub_tour>, {ATYPE_GIMME}},
-        {"showtour", (method)on_mainthread_name<show_tour>, {ATYPE_SYM}},
+        {"showtour", (method)on_mainthread<zub_showtour>, {ATYPE_SYM}},
         {"openlesson", (method)on_mainthread<zub_openlesson>, {ATYPE_GIMME}},
         {"reference", (method)on_mainthread<zub_reference>, {ATYPE_GIMME}},
         {"openhelp", (method)zub_openhelp, {ATYPE_SYM, ATYPE_DEFSYM}},

@@ -2,6 +2,7 @@
 #include "app/keycommands.h"
 
 #include "app/commands.h"
+#include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/menus/jmenu.h"
 #include "zub/atom.h"
@@ -40,6 +41,7 @@ static _atomarray* find(symbol* context, symbol* key) {
 // Key, context, message, arguments. The record: how many arguments there are, 0, the message, and
 // the arguments.
 static void zub_definecommand(void*, symbol*, long count, atom* atoms) {
+    main_thread_only();
     if (count < 3)
         return;
     std::vector<atom> record(2);
@@ -62,6 +64,7 @@ static void zub_lookupcommand(void*, symbol*, long count, atom* atoms, atom* res
 }
 
 static void zub_definecommandinstructions(void*, symbol*, long count, atom* atoms) {
+    main_thread_only();
     if (count > 2)
         if (_atomarray* const record = find(atom_getsym(atoms), atom_getsym(atoms + 1)))
             instructions()[record] = atom_getsym(atoms + 2);
@@ -114,9 +117,11 @@ void keycommands_fromcommands() {
 
 std::span<const command> key_commands() {
     static const command rows[] = {
-        {"definecommand", (method)zub_definecommand, {ATYPE_GIMME}},
+        {"definecommand", (method)on_mainthread<zub_definecommand>, {ATYPE_GIMME}},
         {"lookupcommand", (method)zub_lookupcommand, {ATYPE_GIMMEBACK}},
-        {"definecommandinstructions", (method)zub_definecommandinstructions, {ATYPE_GIMME}},
+        {"definecommandinstructions",
+         (method)on_mainthread<zub_definecommandinstructions>,
+         {ATYPE_GIMME}},
         {"lookupcommandinstructions", (method)zub_lookupcommandinstructions, {ATYPE_GIMMEBACK}},
     };
     return rows;

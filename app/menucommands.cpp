@@ -208,7 +208,7 @@ static void zub_midi(void*, symbol*, long count, atom* atoms) {
         object_method_typed(midi, atoms->value.as_sym, count - 1, atoms + 1, nullptr);
 }
 
-static void zub_midilist(void*, symbol*, long, atom*) {
+static void zub_midilist(void*) {
     sysmidi_listinfo();
 }
 
@@ -218,8 +218,7 @@ static void zub_magnifier(void*, symbol*, long, atom*) {
 
 // --- Switches
 
-static void zub_snaptogrid(void*, symbol*, long, atom* atoms) {
-    const long on = atom_getlong(atoms);
+static void zub_snaptogrid(void*, long on) {
     if (g_zub_snaptogrid == on)
         return;
     g_zub_snaptogrid = on;
@@ -280,7 +279,7 @@ static void zub_optionsdirty(void*) {
     s_optionsdirty = 1;
 }
 
-static void relaunch(void*, symbol*, long, atom*) {
+static void relaunch(void*) {
     zub_relaunchzub();
 }
 
@@ -341,7 +340,7 @@ std::span<const command> menu_commands() {
         {"install", (method)on_mainthread<zub_install>, {ATYPE_GIMME}},
         {"midisetup", (method)on_mainthread<zub_midisetup>, {ATYPE_GIMME}},
         {"midi", (method)on_mainthread<zub_midi>, {ATYPE_GIMME}},
-        {"midilist", (method)on_mainthread_noargs<zub_midilist>, {}},
+        {"midilist", (method)on_mainthread<zub_midilist>, {}},
         {"magnifier", (method)on_mainthread<zub_magnifier>, {ATYPE_GIMME}},
         {"hidesubs",
          (method)on_mainthread<zub_forwindows<windowlist_hidesubwindows>>,
@@ -363,11 +362,11 @@ std::span<const command> menu_commands() {
         {"bringalltofront",
          (method)on_mainthread<zub_forwindows<bring_all_to_front>>,
          {ATYPE_GIMME}},
-        {"snaptogrid", (method)on_mainthread_number<zub_snaptogrid>, {ATYPE_LONG}},
+        {"snaptogrid", (method)on_mainthread<zub_snaptogrid>, {ATYPE_LONG}},
         {"stopscheduler", (method)on_mainthread<zub_stopscheduler>, {ATYPE_GIMME}},
         {"resume", (method)on_mainthread<zub_resume>, {ATYPE_GIMME}},
         {"optionsdirty", (method)zub_optionsdirty, {}},
-        {"relaunchzub", (method)on_mainthread_noargs<relaunch>, {}},
+        {"relaunchzub", (method)on_mainthread<relaunch>, {}},
     };
     return rows;
 }

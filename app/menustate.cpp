@@ -245,7 +245,7 @@ static void zub_updatemenu(void* x, _jm* native) {
         interface_setmenus_forwindow(interface_gettopwindow(), native);
 }
 
-static void zub_refreshmenu(void*, symbol* command, long, atom*) {
+static void zub_refreshmenu(void*, symbol* command) {
     jmenu_command_invalidate(command, nullptr, nullptr);
 }
 
@@ -361,7 +361,7 @@ static void zub_window(void*, symbol*, long count, atom* atoms, atom*) {
 std::span<const command> menustate_commands() {
     static const command rows[] = {
         {"updatemenu", (method)zub_updatemenu, {ATYPE_CANT}},
-        {"refreshmenu", (method)on_mainthread_name<zub_refreshmenu>, {ATYPE_SYM}},
+        {"refreshmenu", (method)on_mainthread<zub_refreshmenu>, {ATYPE_SYM}},
         {"updatecommand", (method)zub_updatecommand, {ATYPE_CANT}},
         {"listwindows", (method)zub_listwindows, {ATYPE_CANT}},
         {"window", (method)zub_window, {ATYPE_GIMMEBACK}},

@@ -129,7 +129,7 @@ static void do_jargon(void*, symbol*, long count, atom* atoms) {
         jclue_writetext(-1, word->name, text);
 }
 
-static void do_killjargon(void*, symbol*, long, atom*) {
+static void do_killjargon(void*) {
     if (_dictionary* const d = std::exchange(s_jargon, nullptr))
         object_free(d);
 }
@@ -159,7 +159,7 @@ std::span<const command> option_commands() {
         {"setoption", (method)on_mainthread<do_setoption>, {ATYPE_GIMME}},
         {"definejargon", (method)on_mainthread<do_definejargon>, {ATYPE_GIMME}},
         {"jargon", (method)on_mainthread<do_jargon>, {ATYPE_GIMME}},
-        {"killjargon", (method)on_mainthread_noargs<do_killjargon>, {}},
+        {"killjargon", (method)on_mainthread<do_killjargon>, {}},
     };
     return rows;
 }

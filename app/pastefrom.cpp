@@ -143,7 +143,7 @@ static void zub_dbupdated(void*) {
         kind.current = false;
 }
 
-static void zub_updateclippings(void* x, symbol*, long, atom*) {
+static void zub_updateclippings(void* x) {
     zub_dbupdated(x);
     jmenu_command_invalidate("pastefrom"_sym, nullptr, "zub"_sym->thing);
 }
@@ -162,7 +162,7 @@ std::span<const command> pastefrom_commands() {
         {"listclippings_dsp.fexo", (method)zub_listclippings<1>, {ATYPE_CANT}},
         {"listclippings_vbl.fexo", (method)zub_listclippings<2>, {ATYPE_CANT}},
         {"dbupdated", (method)zub_dbupdated, {ATYPE_CANT}},
-        {"updateclippings", (method)on_mainthread_noargs<zub_updateclippings>, {}},
+        {"updateclippings", (method)on_mainthread<zub_updateclippings>, {}},
     };
     return rows;
 }

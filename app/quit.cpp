@@ -45,7 +45,6 @@ void wind_quit() {
         void* const zub = "zub"_sym->thing;
         object_attr_setchar(zub, "quitting"_sym, 1);
         zubworkspace_notifymightquit(workspace);
-        rescue_quitting(1);
         if (ask_windows("closeall"_sym, nullptr, nullptr)) {
             object_attr_setchar(zub, "quitting"_sym, 0);
             rescue_quitting(0);

@@ -31,7 +31,7 @@ static void zub_startzubserver(void*, symbol*, long count, atom* atoms) {
         zubserver_start(server, nullptr, count ? 1 : 0, atoms);
 }
 
-static void zub_stopzubserver(void*, symbol*, long, atom*) {
+static void zub_stopzubserver(void*) {
     if (zubserver* const server = zubserver_instance())
         object_free(server);
 }
@@ -131,14 +131,14 @@ static void zub_openrefbar(void*, symbol* name) {
 }
 
 // No name, or that of no folder: none.
-template <void (*set)(t_pathid)> static void zub_setrefgenpath(void*, symbol* name, long, atom*) {
+template <void (*set)(t_pathid)> static void zub_setrefgenpath(void*, symbol* name) {
     t_pathid folder = 0;
     char file[FILE_NAME_SIZE] = "";
     const bool found = *name->name && !path_frompathname(name->name, &folder, file) && !*file;
     set(found ? folder : 0);
 }
 
-static void zub_invalidaterefcache(void*, symbol*, long, atom*) {
+static void zub_invalidaterefcache(void*) {
     object_refpage_invalidate_cache();
 }
 
@@ -149,7 +149,7 @@ const char* zub_getpattr_separator() {
 std::span<const command> remote_commands() {
     static const command rows[] = {
         {"startzubserver", (method)on_mainthread<zub_startzubserver>, {ATYPE_GIMME}},
-        {"stopzubserver", (method)on_mainthread_noargs<zub_stopzubserver>, {}},
+        {"stopzubserver", (method)on_mainthread<zub_stopzubserver>, {}},
         {"debugipc", (method)zub_debugipc, {ATYPE_LONG}},
         {"getversion", (method)zub_getversion, {ATYPE_SYM}},
         {"getruntime", (method)zub_getruntime, {ATYPE_SYM}},
@@ -162,15 +162,15 @@ std::span<const command> remote_commands() {
         {"handleremotesend", (method)zub_handleremotesend, {ATYPE_GIMME}},
         {"openrefbar", (method)zub_openrefbar, {ATYPE_DEFSYM}},
         {"setrefgensourcepath",
-         (method)on_mainthread_name<zub_setrefgenpath<object_refpage_setsourcepath>>,
+         (method)on_mainthread<zub_setrefgenpath<object_refpage_setsourcepath>>,
          {ATYPE_DEFSYM}},
         {"setrefgendestinationpath",
-         (method)on_mainthread_name<zub_setrefgenpath<object_refpage_setdestinationpath>>,
+         (method)on_mainthread<zub_setrefgenpath<object_refpage_setdestinationpath>>,
          {ATYPE_DEFSYM}},
         {"setrefgentestpath",
-         (method)on_mainthread_name<zub_setrefgenpath<object_refpage_settestpath>>,
+         (method)on_mainthread<zub_setrefgenpath<object_refpage_settestpath>>,
          {ATYPE_DEFSYM}},
-        {"invalidaterefcache", (method)on_mainthread_noargs<zub_invalidaterefcache>, {}},
+        {"invalidaterefcache", (method)on_mainthread<zub_invalidaterefcache>, {}},
         {"getpattr_separator", (method)zub_getpattr_separator, {ATYPE_CANT}},
         {"dictionarytosignedtext", (method)zub_dictionarytosignedtext, {ATYPE_CANT}},
         {"signedtexttodictionary", (method)zub_signedtexttodictionary, {ATYPE_CANT}},

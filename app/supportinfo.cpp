@@ -26,7 +26,7 @@ void zub_initsupportinfo() {
     "#zub:supportinfo"_sym->thing = d;
 }
 
-static void do_copysupportinfotoclipboard(void* x, symbol*, long, atom*) {
+static void do_copysupportinfotoclipboard(void* x) {
     auto* const d = (_dictionary*)"#zub:supportinfo"_sym->thing;
     if (!d)
         return;
@@ -68,9 +68,7 @@ static void zub_dumpxpcolls(void*, long on) {
 
 std::span<const command> support_commands() {
     static const command rows[] = {
-        {"copysupportinfotoclipboard",
-         (method)on_mainthread_noargs<do_copysupportinfotoclipboard>,
-         {}},
+        {"copysupportinfotoclipboard", (method)on_mainthread<do_copysupportinfotoclipboard>, {}},
         {"dumpxpcolls", (method)zub_dumpxpcolls, {ATYPE_LONG}},
     };
     return rows;

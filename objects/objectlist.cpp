@@ -267,7 +267,7 @@ void objectlist_setattr(objectlist* x, symbol* name, void* controller, long coun
         jpatchercontroller_setattr(controller, (long)all.size(), all.data(), name, 0, count, atoms);
         return;
     }
-    jpatchercontroller_begintransaction_command(controller, "setattr"_sym);
+    jpatchercontroller_begintransaction(controller, "setattr");
     jpatchercontroller_dictionary_setattr(controller, name->name, (_dictionary*)atom_getobj(atoms),
                                           0, (long)all.size(), all.data());
     jpatchercontroller_endtransaction(controller);

@@ -76,8 +76,12 @@ static void link_first(_linklist* list, void* x) {
         linklist_insertindex(list, x, 0);
 }
 
-// What goes or moves together lies together, so the search begins where the last one ended.
+// What is new lies at an end, and what goes or moves together lies together, so the search looks at
+// both ends and begins where the last one ended.
 static linklistelem* find_near(_linklist* list, const void* x) {
+    for (linklistelem* end : {list->head, list->tail})
+        if (end && end->thing == x)
+            return list->cache = end;
     linklistelem* up = list->cache ? list->cache : list->head;
     linklistelem* down = up ? up->prev : nullptr;
     while (up || down) {

@@ -635,7 +635,9 @@ _jpatcher* newpatcher_fromdictionary(_dictionary* d) {
     return x;
 }
 
-static _jpatcher* new_empty() {
+_jpatcher* newpatcher_fromtemplate() {
+    if (void* const loaded = templates_loaddefault("box"_sym))
+        return (_jpatcher*)loaded;
     _dictionary* d = dictionary_new();
     dictionary_appendlong(d, "fileversion"_sym, jpatcher_get_currentfileversion());
     dictionary_appendlong(d, "gridonopen"_sym, 2); // on
@@ -643,8 +645,7 @@ static _jpatcher* new_empty() {
 }
 
 _jpatcher* jpatcher_newuntitled() {
-    void* const loaded = templates_loaddefault("box"_sym);
-    _jpatcher* const x = loaded ? (_jpatcher*)loaded : new_empty();
+    _jpatcher* const x = newpatcher_fromtemplate();
     if (x) {
         x->name = jwind_nextuntitled();
         jpatcher_set_locked(x, 0);

@@ -1,5 +1,6 @@
 #include "objects/midi/midicommon.h"
 
+#include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/messaging/directmessage.h"
 #include "kernel/object/patcheraround.h"
@@ -12,7 +13,6 @@
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/path.h"
-#include "zub/sysmem.h"
 
 #include <string>
 #include <utility>
@@ -323,21 +323,6 @@ void midicommon_free(midicommon* x) {
 
 // --- Attributes
 
-// Fills the caller's atom, or a new one.
-static bool answer_atom(long* count, atom** atoms) {
-    if (!*count || !*atoms)
-        *atoms = (atom*)sysmem_newptr(sizeof(atom));
-    *count = *atoms != nullptr;
-    return *count;
-}
-
-static long name_get(midicommon* x, void*, long* count, atom** atoms) {
-    if (!answer_atom(count, atoms))
-        return KERR_OUT_OF_MEMORY;
-    atom_setsym(*atoms, portname(x));
-    return KERR_NONE;
-}
-
 // A chosen port that is there needs no more than its name.
 static void keep_former(midicommon* x) {
     symbol* const name = portname(x);
@@ -389,11 +374,8 @@ static long name_set(midicommon* x, void*, long count, atom* atoms) {
 
 // What files hold of the name: one that was chosen, also while its port isn't there.
 
-static long chosenport_get(midicommon* x, void*, long* count, atom** atoms) {
-    if (!answer_atom(count, atoms))
-        return KERR_OUT_OF_MEMORY;
-    atom_setsym(*atoms, x->chosen ? x->chosen : ps_);
-    return KERR_NONE;
+static symbol* chosenport(midicommon* x) {
+    return x->chosen;
 }
 
 static long chosenport_set(midicommon* x, void*, long count, atom* atoms) {
@@ -452,11 +434,12 @@ void midicommon_addcommon(zubclass* c, bool isinput) {
         class_addmethod(c, method_false, menu, ATYPE_CANT, 0);
     class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
 
-    class_addattr(c, attr_offset_new("name", ps_symbol, 0, (method)name_get, (method)name_set, 0));
+    class_addattr(
+        c, attr_offset_new("name", ps_symbol, 0, (method)get_value<portname>, (method)name_set, 0));
     add_marks(c, "name", "text_onesymbol", "\"Port Name\"");
     class_attr_addattr_parse(c, "name", "basic", "long"_sym, 0, "1");
     class_attr_addattr_parse(c, "name", "selfsave", "long"_sym, 0, "1");
-    class_addattr(c, attr_offset_new("chosenport", ps_symbol, 0, (method)chosenport_get,
+    class_addattr(c, attr_offset_new("chosenport", ps_symbol, 0, (method)get_value<chosenport>,
                                      (method)chosenport_set, 0));
     class_attr_addattr_parse(c, "chosenport", "save", "long"_sym, 0, "1");
     class_attr_addattr_parse(c, "chosenport", "invisible", "long"_sym, 0, "1");

@@ -99,13 +99,11 @@ long sysmidi_idtooffset(int64_t id, long isinput) {
 }
 
 _midiportinfo* sysmidi_indextoport(long index, long isinput) {
-    main_thread_only();
     return find_port(
         isinput, [&](const _midiportinfo* port) { return !port_isdeleted(port) && index-- == 0; });
 }
 
 long sysmidi_porttoindex(_midiportinfo* port, long isinput) {
-    main_thread_only();
     long index = -1;
     const bool found = port && find_port(isinput, [&](const _midiportinfo* each) {
                            index += !port_isdeleted(each);

@@ -38,7 +38,7 @@ _midiportinfo* sysmidi_nametoport_flags(symbol* name, long isinput, long partial
 
 long sysmidi_idtooffset(int64_t id, long isinput);
 
-// These leave out ports that are about to be deleted.
+// These leave out ports that are about to be deleted. Any thread for these two.
 _midiportinfo* sysmidi_indextoport(long index, long isinput);
 long sysmidi_porttoindex(_midiportinfo* port, long isinput); // or -1
 // A null-terminated array that the caller frees with sysmem_freeptr, disabled ports included.

@@ -5,7 +5,7 @@
 #include "packages/bundleproperties.h"
 #include "packages/files.h"
 #include "packages/projects/messages.h"
-#include "patcher/defaults/templates.h"
+#include "patcher/newpatcher.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
@@ -284,13 +284,9 @@ long project_addfolder(_project* x, short folder) {
 }
 
 bool project_write_newpatcher(const char* name, t_pathid folder) {
-    void* patcher = templates_loaddefault("box"_sym);
-    if (!patcher) {
-        patcher = object_new("nobox"_sym, "jpatcher"_sym);
-        if (!patcher)
-            return false;
-        object_attr_setchar(patcher, "gridonopen"_sym, 1); // as every new one
-    }
+    _jpatcher* const patcher = newpatcher_fromtemplate();
+    if (!patcher)
+        return false;
     const long failed = jpatcher_saveto(patcher, nullptr, name, folder, 0);
     object_free(patcher);
     return !failed;

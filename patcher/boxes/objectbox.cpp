@@ -509,8 +509,8 @@ static void jnewobj_jsave(_jnewobj* x, _dictionary* d) {
     object* const held = x->box.firstin;
     if (!held)
         return;
-    const bool works = jpatcher_is_patcher(held) || zgetfn(held, "appendprogress"_sym);
-    if (works && GoingOn::isOn() && !jnewobj_containspatcher(x)) // whose boxes are saved
+    if (GoingOn::isOn() && !jnewobj_containspatcher(x) && // whose boxes are saved
+        (jpatcher_is_patcher(held) || zgetfn(held, "appendprogress"_sym)))
         save_progress(held, d, "progress"_sym);
     if (jpatcher_is_patcher(held) && !jnewobj_containspatcher(x))
         return; // a file of its own holds an abstraction

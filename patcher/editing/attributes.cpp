@@ -62,8 +62,9 @@ static const void* attr_key(const invocation* x) {
 static bool describe_attr(const jpatchercontroller* x, void* object, symbol* name,
                           Arguments& arguments) {
     const AttributeValue value(object, name);
-    // The whole patcher in a box, written down for whoever asks.
-    const bool record = name == "patcherdictionary"_sym && value.count == 1;
+    // The patcher in a box, or its unsaved edits, written down for whoever asks.
+    const bool record =
+        (name == "patcherdictionary"_sym || name == "patcheredits"_sym) && value.count == 1;
     if (!object_attr_get(object, name) ||
         std::any_of(value.atoms, value.atoms + value.count,
                     [=](const atom& a) { return a.type == ATYPE_OBJ && !record; }))

@@ -19,6 +19,7 @@
 #include "patcher/saving/savedsettings.h"
 #include "patcher/saving/snippetinfo.h"
 #include "patcher/saving/workspace.h"
+#include "patcher/scripting/scripting.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/patchertoolbars.h"
 #include "zub/atom.h"
@@ -359,6 +360,16 @@ static long read_contents(_jpatcher* x, _dictionary* d, bool loads) {
 
 long jpatcher_pastefromdictionary(void* patcher, _dictionary* d) {
     return read_contents((_jpatcher*)patcher, d, false);
+}
+
+void jpatcher_replacecontents(_jpatcher* x, _dictionary* whole) {
+    void* inner = nullptr;
+    if (dictionary_getdictionary(whole, "patcher"_sym, &inner))
+        return;
+    while (void* const box = jpatcher_get_firstobject(x))
+        jpatcher_deleteobj(x, (_jbox*)box);
+    jpatcher_takesettings(x, (_dictionary*)inner);
+    jpatcher_pastefromdictionary(x, (_dictionary*)inner);
 }
 
 long jpatcher_newpatchline(void* patcher, symbol*, long argc, atom* argv, atom* result) {

@@ -115,12 +115,15 @@ long snapshot_getfilenameandvol(_dictionary* d, char* name, t_pathid* path) {
     symbol* const filename = text_under(fileref_of(d), "filename"_sym);
     if (!missing || filename == ps_)
         return missing;
-    // A collective may have brought it along.
+    // A collective may have brought it along. What else has that name is another one.
     const uint32_t wanted = TYPE_SNAPSHOT;
-    uint32_t type = 0;
-    strncpy_zero(name, filename->name, FILE_NAME_SIZE);
-    if (!locatefile_extended(name, path, &type, &wanted, 1) && *path > 0)
+    char found[PATH_NAME_SIZE];
+    strncpy_zero(found, filename->name, sizeof found);
+    if (!g_upcalls.event_locatefile_collectiveload(found, path, nullptr, &wanted, 1) ||
+        !g_upcalls.xpcoll_filesearch(found, 0, path, nullptr, &wanted, 1, nullptr)) {
+        strncpy_zero(name, found, FILE_NAME_SIZE);
         return KERR_NONE;
+    }
     *path = 0;
     *name = 0;
     return missing;

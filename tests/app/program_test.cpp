@@ -309,7 +309,11 @@ TEST_F(ProgramTest, OpensAgainWhatWasOpenWhenItQuit) {
     const std::string home = "HOME=" + first.folder.string();
     const fs::path settings = first.folder / ".config/Velloc/Zub 8/Settings";
     ASSERT_TRUE(first.shows("tune-start")) << first.log;
-    ASSERT_TRUE(first.play("gone", "mousemove 200 150 click 1 sleep 0.2 key ctrl+q"));
+    ASSERT_TRUE(first.play("gone", "mousemove 200 150 click 1 sleep 0.2 key ctrl+n"));
+    ASSERT_TRUE(first.play("Untitled1", "mousemove 60 60 sleep 0.2 key t sleep 0.3"));
+    ASSERT_TRUE(first.play("\\*Untitled1", "key ctrl+q"));
+    ASSERT_TRUE(first.play("Save changes to Untitled1 before closing\\?", "key Return"));
+    ASSERT_TRUE(first.play("Save As", "key n e w Return"));
     EXPECT_EQ(first.end(0), 0);
     const std::string kept = contents_of(settings / "Recovered Edits/open.json");
     EXPECT_NE(kept.find("chorus.zubpat"), std::string::npos) << kept;
@@ -318,6 +322,7 @@ TEST_F(ProgramTest, OpensAgainWhatWasOpenWhenItQuit) {
     {
         Program again({}, {home});
         ASSERT_TRUE(again.shows("chorus")) << again.log;
+        EXPECT_TRUE(again.shows("new")) << again.log; // by the name that it got as Zub quit
         EXPECT_EQ(again.end(SIGTERM), 0);
         EXPECT_EQ(again.patcherLog(), "verse: bang\nchorus: bang\n");
     }

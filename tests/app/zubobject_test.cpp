@@ -152,7 +152,7 @@ TEST_F(Zub, TakesMessagesOnAnyThread) {
         for (const auto& rows :
              {document_commands(), desktop_commands(), menu_commands(), documentation_commands(),
               appearance_commands(), option_commands(), audio_commands(), device_commands(),
-              menustate_commands(), pastefrom_commands()})
+              menustate_commands(), pastefrom_commands(), key_commands()})
             for (const command& each : rows) {
                 if (each.types[0] == ATYPE_CANT || each.types[0] == ATYPE_GIMMEBACK)
                     continue;

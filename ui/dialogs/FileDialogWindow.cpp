@@ -19,7 +19,8 @@ public:
                 label->setBorderSize({});
                 label->setText(String_tr("Name"), juce::dontSendNotification);
             } else if (auto* const editor = dynamic_cast<juce::TextEditor*>(child)) {
-                editor->onReturnKey = [this, editor] { enter(*editor); };
+                name = editor;
+                editor->onReturnKey = [this] { enter(); };
                 set_frameclue(*editor, "dialog_name");
             } else if (dynamic_cast<juce::ComboBox*>(child)) {
                 set_frameclue_within(*child, "dialog_folder");
@@ -68,17 +69,14 @@ public:
 
     // The framework lets nobody type where several files can be chosen. Its field names the file,
     // unless there are several.
-    void updateName() {
-        for (juce::Component* const child : getChildren())
-            if (auto* const editor = dynamic_cast<juce::TextEditor*>(child))
-                editor->setReadOnly(getNumSelectedFiles() > 1);
-    }
+    void updateName() { name->setReadOnly(getNumSelectedFiles() > 1); }
 
-    // What is saved gets a suffix: "song" may be a new file beside a folder of that name.
+    // What is saved gets a suffix: "song" may be a new file beside a folder of that name, which is
+    // "song/".
     bool namesNewFile() const {
         const juce::File named = getSelectedFile(0);
         return savesFile && named.isDirectory() && named != getRoot() && // without a name
-               named.getParentDirectory() == getRoot();
+               named.getParentDirectory() == getRoot() && !name->getText().endsWithChar('/');
     }
 
     juce::TextButton newFolder;
@@ -93,11 +91,10 @@ private:
     }
 
     // A typed path leads into a folder that is there; everything else is the answer.
-    void enter(juce::TextEditor& name) {
+    void enter() {
         const juce::File typed = getSelectedFile(0);
-        const bool file = namesNewFile() && !name.getText().endsWithChar('/');
-        if (!name.isEmpty() && typed.isDirectory() && !file) {
-            name.clear();
+        if (!name->isEmpty() && typed.isDirectory() && !namesNewFile()) {
+            name->clear();
             setRoot(typed);
         } else if (onFile) {
             onFile();
@@ -105,6 +102,7 @@ private:
     }
 
     const bool savesFile;
+    juce::TextEditor* name = nullptr; // the framework's
 };
 
 FileDialogWindow::FileDialogWindow(const juce::String& title, int flags, const juce::File& start,

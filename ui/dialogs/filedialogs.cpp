@@ -200,49 +200,60 @@ static bool ask_about(const char* question, const juce::File& file, const char* 
     return window.runModalLoop() != 0;
 }
 
+// False when it was cancelled. The folder of the answer is there.
+static bool ask_where(juce::File& file, const char* prompt, const juce::String& patterns) {
+    while (true) {
+        const auto answer =
+            ask(Browser::saveMode | Browser::canSelectFiles, prompt, "Save As", file, patterns);
+        if (answer.isEmpty())
+            return false;
+        file = answer[0];
+        const juce::File parent = file.getParentDirectory(); // one may type a path
+        if (parent.isDirectory() ||
+            (ask_about("Make the folder?", parent, "Make") && parent.createDirectory()))
+            return true;
+        juce::File nearest = parent;
+        while (!nearest.isDirectory())
+            nearest = nearest.getParentDirectory();
+        file = nearest.getChildFile(file.getFileName());
+    }
+}
+
+// The type that the name tells, or the one that was chosen, whose suffix the name then gets.
+static uint32_t complete_name(juce::File& file, uint32_t chosen, const uint32_t* types, long count,
+                              bool autosuffix) {
+    if (const juce::String named = file.getFileName(); autosuffix && named.endsWithChar('.'))
+        file = file.getSiblingFile(named.trimCharactersAtEnd("."));
+    for (long i = 0; i < count; ++i)
+        for (const juce::String& suffix : suffixes_of(types[i]))
+            if (file.getFileName().endsWithIgnoreCase(suffix))
+                return types[i];
+    uint32_t other = 0;
+    fileformat_type(file.getFileName().toRawUTF8(), &other);
+    // "take 1.2" gets one, too, but not a file that is to be replaced, nor "filter.js".
+    if (autosuffix && !other && !file.existsAsFile() && !(chosen == text_type && has_suffix(file)))
+        if (const juce::StringArray suffixes = suffixes_of(chosen); !suffixes.isEmpty())
+            file = juce::File(file.getFullPathName() + suffixes[0]);
+    return chosen;
+}
+
 long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* types, long count,
                      short start, const char* proposed, const char* prompt, const char*,
                      long autosuffix) {
     main_thread_only();
     // A title may hold what would lead to another folder.
     const juce::String name_in_folder = readable_text(proposed).replaceCharacter('/', '-');
-    juce::File file = start_of(start).getChildFile(name_in_folder);
-    for (bool there = false; !there;) {
-        const auto answer = ask(Browser::saveMode | Browser::canSelectFiles, prompt, "Save As",
-                                file, patterns_of(types, count));
-        if (answer.isEmpty())
+    juce::File file = start_of(start).getChildFile(name_in_folder), typed;
+    const uint32_t usual = type && *type ? *type : count > 0 ? types[0] : 0;
+    uint32_t chosen;
+    do {
+        if (!ask_where(file, prompt, patterns_of(types, count)))
             return -1;
-        file = answer[0];
-        const juce::File parent = file.getParentDirectory(); // one may type a path
-        there = parent.isDirectory() ||
-                (ask_about("Make the folder?", parent, "Make") && parent.createDirectory());
-        if (!there) { // asks again, in the nearest folder
-            juce::File nearest = parent;
-            while (!nearest.isDirectory())
-                nearest = nearest.getParentDirectory();
-            file = nearest.getChildFile(file.getFileName());
-        }
-    }
-    if (const juce::String named = file.getFileName(); autosuffix && named.endsWithChar('.'))
-        file = file.getSiblingFile(named.trimCharactersAtEnd("."));
-    uint32_t chosen = type && *type ? *type : count > 0 ? types[0] : 0;
-    bool known = false;
-    for (long i = 0; i < count && !known; ++i)
-        for (const juce::String& suffix : suffixes_of(types[i]))
-            if (file.getFileName().endsWithIgnoreCase(suffix)) {
-                chosen = types[i];
-                known = true;
-            }
-    uint32_t other = 0;
-    fileformat_type(file.getFileName().toRawUTF8(), &other);
-    // "take 1.2" gets one, too, but not a file that is to be replaced, nor "filter.js".
-    if (autosuffix && !known && !other && !file.existsAsFile() &&
-        !(chosen == text_type && has_suffix(file)))
-        if (const juce::StringArray suffixes = suffixes_of(chosen); !suffixes.isEmpty()) {
-            file = juce::File(file.getFullPathName() + suffixes[0]);
-            if (file.exists() && !ask_about("Replace the file?", file, "Replace"))
-                return -1;
-        }
+        typed = file;
+        chosen = complete_name(file, usual, types, count, autosuffix);
+    } while (file.isDirectory()); // then it is asked for what goes in there
+    if (file != typed && file.existsAsFile() && !ask_about("Replace the file?", file, "Replace"))
+        return -1;
     if (!take_file(file.getParentDirectory(), path, name))
         return -1;
     strncpy_zero(name, file.getFileName().toRawUTF8(), FILE_NAME_SIZE);

@@ -8,6 +8,7 @@
 #include "kernel/object/watch.h"
 #include "objects/object_class.h"
 #include "patcher/startupclasses.h"
+#include "system/mainthread.h"
 #include "ui/dialogs/jdialog.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/menus/interfacefile.h"
@@ -373,11 +374,6 @@ void receiver_named(object* x, symbol* selector, long argc, atom* argv) {
 }
 
 // --- Reading a script. Menus belong to the main thread.
-
-template <void (*act)(menubar*, symbol*, long, atom*)>
-void on_mainthread(menubar* x, symbol* selector, long argc, atom* argv) {
-    defer(x, (method)act, selector, argc, argv);
-}
 
 bool has_arguments(menubar* x, const symbol* selector, long argc, const atom* argv, long least) {
     // Of what goes to any menu, one of the two numbers will do.

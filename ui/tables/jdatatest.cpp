@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
+#include "system/mainthread.h"
 #include "ui/tables/demonstrations.h"
 #include "ui/tables/tableinbox.h"
 #include "zub/atom.h"

@@ -5,6 +5,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/facebox.h"
+#include "system/mainthread.h"
 #include "ui/tables/demonstrations.h"
 #include "zub/class.h"
 #include "zub/jpatcher.h"

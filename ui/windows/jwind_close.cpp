@@ -3,6 +3,7 @@
 #include "packages/project.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
+#include "patcher/saving/recovery.h"
 #include "platform/alerts.h"
 #include "ui/dialogs/ModalEditorWindow.h"
 #include "ui/editors/jed_record.h"
@@ -208,6 +209,8 @@ long jwind_closeall(void*) {
         asked = false;
         agreed = is_true_for_all([&](_jwind* x) { return agrees(x, asked); });
     }
+    if (agreed && object_attr_getchar("zub"_sym->thing, "quitting"_sym))
+        rescue_quitting(1); // what was new has a file by now
     const bool closed = agreed && is_true_for_all([](_jwind* x) { return jwind_close(x) == 0; });
     find_window([](_jwind* x) {
         x->agreed = Verdict::unasked;

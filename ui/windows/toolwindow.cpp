@@ -30,18 +30,13 @@ object* toolwindow_newpatcher(const _rect& place, const std::string& title, cons
 }
 
 _jpatcher* toolwindow_newpanel(const _rect& place, symbol* color) {
-    _dictionary* const d = dictionary_sprintf("@presentation 0 @toolbarvisible 0");
-    dictionary_appendtrect(d, "defrect"_sym, &place);
-    _jpatcher* const patcher = newpatcher_fromdictionary(d);
+    auto* const patcher = (_jpatcher*)toolwindow_newpatcher(place, "", "");
     if (!patcher)
         return nullptr;
+    object_attr_setchar(patcher, "toolbarvisible"_sym, 0);
     const _jrgba background = theme_color(color);
     for (symbol* const name : {"locked_bgcolor"_sym, "editing_bgcolor"_sym})
         object_attr_setjrgba(patcher, name, &background);
-    for (symbol* const name : {"noedit"_sym, "locked"_sym})
-        object_attr_setlong(patcher, name, 1);
-    for (symbol* const name : {"enablehscroll"_sym, "enablevscroll"_sym})
-        object_attr_setlong(patcher, name, 0);
     return patcher;
 }
 

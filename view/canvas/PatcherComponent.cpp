@@ -414,12 +414,15 @@ PatchlineComponent* PatcherComponent::lineComponentAt(juce::Point<int> position)
     return nullptr;
 }
 
-// -1: none, above all others. What comes together lies together, so the search begins where the
-// last one ended.
+// -1: none, above all others. What is new lies at an end, and what comes together lies together, so
+// the search looks at both ends and begins where the last one ended.
 static int place_in(const juce::Component& layer, const juce::Component* component, int& last) {
     if (!component)
         return -1;
     const juce::Array<juce::Component*>& all = layer.getChildren();
+    for (const int end : {0, all.size() - 1})
+        if (all[end] == component)
+            return last = end;
     int up = std::min(last, all.size()), down = up - 1;
     for (; up < all.size() || down >= 0; ++up, --down)
         for (const int place : {up, down})

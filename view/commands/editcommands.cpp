@@ -598,7 +598,8 @@ static void select_all(_patcherview* x, const ViewCommand& c, long) {
         return;
     std::vector<atom> boxes;
     for (void* box = jpatcher_get_firstobject(x->patcher); box; box = jbox_get_nextobject(box))
-        atom_setobj(&boxes.emplace_back(), box);
+        if (!jpatcher_get_bglocked(x->patcher) || !jbox_get_background(box))
+            atom_setobj(&boxes.emplace_back(), box);
     const Busy busy(x);
     object_notify(x, "startdrag"_sym, nullptr); // listeners read the selection at the end
     if (busy.there())
@@ -607,6 +608,21 @@ static void select_all(_patcherview* x, const ViewCommand& c, long) {
         x->canvas->setSelectedBoxes((long)boxes.size(), boxes.data());
     if (busy.there())
         object_notify(x, "enddrag"_sym, nullptr);
+}
+
+// --- Boxes in the background
+
+static long can_lock_background(_patcherview* x, const ViewCommand&) {
+    jmenu_command_setstate("lockbackground"_sym, jpatcher_get_bglocked(x->patcher));
+    return can_edit(x);
+}
+
+static void lock_background(_patcherview* x, const ViewCommand&, long) {
+    atom lock;
+    atom_setlong(&lock, !jpatcher_get_bglocked(x->patcher));
+    edit_in(x, [&](void* controller) {
+        jpatchercontroller_setpatcherattr(controller, "bglocked"_sym, 1, &lock);
+    });
 }
 
 std::span<const ViewCommand> edit_commands() {
@@ -682,6 +698,7 @@ std::span<const ViewCommand> edit_commands() {
         {"back", tell_boxes, enough_boxes, "sendtoback", 1},
         {"includebg", tell_boxes, would_change<"background", true>, "includebg", 1},
         {"excludebg", tell_boxes, would_change<"background", false>, "excludebg", 1},
+        {"lockbackground", lock_background, can_lock_background},
 
         {"route", tell_cords, enough_cords, "route", 1},
         {"addwiretap_watch", watch_cords<WIRETAP_WATCH>, has_watchable_cord, "setattr", 1},

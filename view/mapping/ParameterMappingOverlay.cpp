@@ -53,17 +53,11 @@ symbol* ParameterMappingOverlay::getParameterName(_jbox* box) const {
     return parameter_api_getparamname(canvas.getView(), box);
 }
 
-_jbox* ParameterMappingOverlay::boxAt(juce::Point<int> place) const {
-    for (const linklistelem* e = jpatcher_boxlist(canvas.getPatcher())->tail; e; e = e->prev)
-        if (auto* const box = (_jbox*)e->thing; box && boundsOf(box).contains(place))
-            return box;
-    return nullptr;
-}
-
-_jbox* ParameterMappingOverlay::mappableAt(juce::Point<int> place) const {
+template <class Test>
+_jbox* ParameterMappingOverlay::boxAt(juce::Point<int> place, Test isWanted) const {
     for (const linklistelem* e = jpatcher_boxlist(canvas.getPatcher())->tail; e; e = e->prev)
         if (auto* const box = (_jbox*)e->thing;
-            box && boundsOf(box).contains(place) && canBeMapped(box))
+            box && boundsOf(box).contains(place) && isWanted(box))
             return box;
     return nullptr;
 }
@@ -131,14 +125,16 @@ void ParameterMappingOverlay::paint(juce::Graphics& g) {
 
 // Patchers that boxes show have overlays of their own.
 bool ParameterMappingOverlay::hitTest(int x, int y) {
-    _jbox* const box = boxAt({x, y});
+    _jbox* const box = boxAt({x, y}, [](_jbox*) { return true; });
     const BoxComponent* const component = box ? canvas.boxComponentFromBox(box) : nullptr;
     return !component || !component->doesDisplayPatcherView();
 }
 
 void ParameterMappingOverlay::mouseDown(const juce::MouseEvent& event) {
     canvas.grabKeyboardFocus();
-    _jbox* const box = mappableAt(event.getPosition());
+    // Also below a comment and the like.
+    _jbox* const box =
+        boxAt(event.getPosition(), [this](_jbox* each) { return canBeMapped(each); });
     if (event.mods.isPopupMenu())
         offerRemoval(box, event);
     else

@@ -30,9 +30,9 @@ public:
 private:
     juce::Rectangle<int> boundsOf(_jbox* box) const; // empty when it isn't seen
     bool canBeMapped(_jbox* box) const;
-    _jbox* boxAt(juce::Point<int> place) const;
-    _jbox* mappableAt(juce::Point<int> place) const; // also below a comment and the like
-    symbol* getParameterName(_jbox* box) const;      // or null
+    // The topmost one that is wanted, or null.
+    template <class Test> _jbox* boxAt(juce::Point<int> place, Test isWanted) const;
+    symbol* getParameterName(_jbox* box) const; // or null
     void offerRemoval(_jbox* box, const juce::MouseEvent& event);
 
     PatcherComponent& canvas;

@@ -5,10 +5,18 @@
 #include "view/patcherview.h"
 #include "zub/attr.h"
 #include "zub/jpatcher.h"
+#include "zub/object_attr.h"
+
+#include <string>
 
 void* toolbaritem_getmixerpatcherowner(const PatcherToolbarItemComponent& item) {
     void* const view = item.getActivePatcherview();
     return view ? patcherview_getmixerpatcherowner(view) : nullptr;
+}
+
+symbol* patcheraudio_gainname(void* owner) {
+    const symbol* const name = owner ? object_attr_getsym(owner, "uniquename"_sym) : nullptr;
+    return name ? gensym((std::string(name->name) + ".OutputGain").c_str()) : nullptr;
 }
 
 bool toolbaritem_islocalaudio(const PatcherToolbarItemComponent& item, void* owner) {

@@ -18,7 +18,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstddef>
-#include <string>
 #include <utility>
 
 namespace {
@@ -209,7 +208,7 @@ void toolbarmeterslider_setupmixerobjects(_toolbarmeterslider* x) {
     if (!name || !x->global)
         return;
     atom places[5];
-    symbol* const gain = gensym((std::string(name->name) + ".OutputGain").c_str());
+    symbol* const gain = patcheraudio_gainname(x->mixer);
     symbol* const names[] = {name, "audiooutput"_sym, "Output"_sym, "gaincontrol"_sym, gain};
     for (int i = 0; i < 5; ++i)
         atom_setsym(places + i, names[i]);

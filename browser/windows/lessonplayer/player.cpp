@@ -7,6 +7,7 @@
 #include "patcher/views/helpandlessons.h"
 #include "ui/buttons/svgcolor.h"
 #include "ui/following.h"
+#include "view/toolbars/patcheraudio.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
 #include "view/frame/sidebarcontroller.h"
@@ -481,8 +482,7 @@ void lessonwindow_makeobjects(lessonwindow* x) {
     x->next = new_button(x, "fwdarrow.svg", "Next Step");
     // Without a background of its own, which is white until the page is there.
     constexpr long transparent = 2;
-    x->content =
-        new_box(x->patcher, "jweb", {-100, -100, 10, 10}, {{"rendermode", transparent}});
+    x->content = new_box(x->patcher, "jweb", {-100, -100, 10, 10}, {{"rendermode", transparent}});
     lessonwindow_loadurl(x, x->lesson->htmlintro);
 }
 
@@ -550,11 +550,9 @@ long never(lessonwindow*, symbol*) {
 
 // What sets how loud the patcher of a view plays, to be freed; null without a sound engine.
 void* gain_of(void* view) {
-    void* const mixer = view ? patcherview_getmixerpatcherowner(view) : nullptr;
-    const symbol* const name = mixer ? object_attr_getsym(mixer, "uniquename"_sym) : nullptr;
-    return name ? object_new("nobox"_sym, "mixer_gaincontrol"_sym,
-                             gensym((std::string(name->name) + ".OutputGain").c_str()))
-                : nullptr;
+    symbol* const name =
+        view ? patcheraudio_gainname(patcherview_getmixerpatcherowner(view)) : nullptr;
+    return name ? object_new("nobox"_sym, "mixer_gaincontrol"_sym, name) : nullptr;
 }
 
 // Never louder than what the learner has set for the lesson.

@@ -246,7 +246,8 @@ TEST_F(MidiInputs, KeepAChosenPortWhileItIsAbsent) {
     }
 }
 
-// Undo sets the name that a box showed: it finds its port as before, also one that comes later.
+// Undo sets the name that a box showed: it finds its port as before, also one that comes later. So
+// may a clock.
 TEST_F(MidiInputs, FindTheirPortAsBeforeAfterUndo) {
     const struct {
         const char *box, *ports; // after undo, and with Piano and Knobs there
@@ -277,7 +278,7 @@ TEST_F(MidiInputs, FindTheirPortAsBeforeAfterUndo) {
                 plug_in("Piano");
                 plug_in("Knobs");
             }
-            object_attr_setsym(x, gensym("name"), gensym(shown.c_str()));
+            elsewhere([&] { object_attr_setsym(x, gensym("name"), gensym(shown.c_str())); });
             EXPECT_EQ(text("chosenport"), "");
             std::string ports = early ? shown : text("name");
             if (!early) {

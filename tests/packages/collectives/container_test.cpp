@@ -183,14 +183,17 @@ TEST_F(Container, FindsEntriesByName) {
     EXPECT_EQ(xpcoll_fromvolid(volume), nullptr);
 }
 
-// Those that were in a folder of somebody else's.
+// Those that were in a folder of somebody else's. Another one on the search path makes no
+// difference.
 TEST_F(Container, HasTheSnapshotsOfItsPatchers) {
     _dictionary* const snapshot = dictionary_new();
     snapshot_append_fileref(snapshot, "take"_sym, "take.zubsnap"_sym, "/somebody/else"_sym, ps_,
                             -1);
+    write("take.zubsnap", "{}");
+    path_setdefault(id(), 0);
     EXPECT_FALSE(snapshot_fileexists(snapshot));
     xpcoll* x = begin("a.zbf");
-    add(x, "take.zubsnap", "{}")->type = TYPE_SNAPSHOT;
+    add(x, "take.zubsnap", "{}", XPCENTRY_FLAG_LOWPRIORITY)->type = TYPE_SNAPSHOT;
     ASSERT_EQ(xpcoll_endwrite(x), 0);
     object_free(x);
     x = open("a.zbf");

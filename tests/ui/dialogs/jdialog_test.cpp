@@ -14,22 +14,31 @@
 
 using TextDialogs = ViewTest;
 
-// Once a dialog is open: adds to the text that is being edited, and presses a button.
+// Adds to all texts that can be edited, and turns switches over.
+static void type(const juce::Component& parent, const char* text) {
+    for (juce::Component* const c : parent.getChildren()) {
+        if (auto* const editor = dynamic_cast<juce::TextEditor*>(c))
+            editor->setText(editor->getText() + text);
+        else if (auto* const toggle = dynamic_cast<juce::ToggleButton*>(c))
+            toggle->setToggleState(!toggle->getToggleState(), juce::dontSendNotification);
+        else
+            type(*c, text);
+    }
+}
+
+// Once a dialog is open: adds to the text that is being edited, and presses a button. The answers
+// go to one dialog each.
 static void answer(const char* text, const char* button) {
     juce::MessageManager::callAsync([text, button] {
+        static juce::Component::SafePointer<juce::Component> last;
+        if (last) {
+            answer(text, button);
+            return;
+        }
         juce::Component* const dialog = juce::Component::getCurrentlyModalComponent();
         ASSERT_TRUE(dialog);
-        std::function<void(juce::Component*)> visit = [&](juce::Component* parent) {
-            for (juce::Component* const c : parent->getChildren()) {
-                if (auto* const editor = dynamic_cast<juce::TextEditor*>(c))
-                    editor->setText(editor->getText() + text);
-                else if (auto* const toggle = dynamic_cast<juce::ToggleButton*>(c))
-                    toggle->setToggleState(!toggle->getToggleState(), juce::dontSendNotification);
-                else
-                    visit(c);
-            }
-        };
-        visit(dialog);
+        last = dialog;
+        type(*dialog, text);
         std::function<bool(juce::Component*)> press = [&](juce::Component* parent) {
             for (juce::Component* const c : parent->getChildren()) {
                 auto* const b = dynamic_cast<juce::TextButton*>(c);
@@ -126,38 +135,61 @@ TEST_F(FileDialogs, BeginWhereTheLastOneEnded) {
     });
     EXPECT_NE(filedialog_open(name, &path, nullptr, nullptr, 0, 0, nullptr, nullptr), 0);
     EXPECT_EQ(root, folder / "tunes");
+}
 
+TEST_F(FileDialogs, SaveBesideAndInFolders) {
+    if (!runs_on_display())
+        return;
     write("tunes/song/kick.wav", "");
+    write("tunes/old.zubpat/kick.wav", "");
     const uint32_t patcher = filetype("JSON");
     fileformat_add(".zubpat"_sym, "JSON"_sym, 0, ps_, "patcher"_sym);
+    char name[FILE_NAME_SIZE] = "";
+    t_pathid path = 0;
+    const auto save = [&] {
+        return filedialog_save(name, &path, nullptr, &patcher, 1, id("tunes"), "", nullptr, nullptr,
+                               1);
+    };
     answer("song", "Save");
-    EXPECT_EQ(
-        filedialog_save(name, &path, nullptr, &patcher, 1, id("tunes"), "", nullptr, nullptr, 1),
-        0);
-    EXPECT_STREQ(name, "song.zubpat"); // beside the folder
+    EXPECT_EQ(save(), 0);
+    EXPECT_STREQ(name, "song.zubpat");
+    EXPECT_EQ(path, id("tunes"));
+
+    answer("old.zubpat", "Save");
+    answer("new", "Save");
+    EXPECT_EQ(save(), 0);
+    EXPECT_STREQ(name, "new.zubpat");
+    EXPECT_EQ(path, id("tunes/old.zubpat"));
 }
 
 TEST_F(FileDialogs, NeedANameInEveryFolder) {
     if (!runs_on_display())
         return;
-    for (const char* const start : {"tunes", "/"}) {
+    write("tunes/song/kick.wav", "");
+    const struct {
+        const char *start, *typed;
+    } cases[] = {{"tunes", ""}, {"/", ""}, {"tunes", "song/"}};
+    for (const auto& [start, typed] : cases) {
         bool begun = false, enabled = true;
-        juce::MessageManager::callAsync([&] {
+        juce::MessageManager::callAsync([&, typed = typed] {
             juce::Component* const dialog = juce::Component::getCurrentlyModalComponent();
             ASSERT_TRUE(dialog);
-            for (juce::Component* const c : dialog->getChildren())
-                if (auto* const button = dynamic_cast<juce::TextButton*>(c);
-                    button && button->getButtonText() == "Save") {
-                    begun = true;
-                    enabled = button->isEnabled();
-                }
-            dialog->exitModalState(0);
+            type(*dialog, typed);
+            juce::MessageManager::callAsync([&, dialog] { // which has heard of the text
+                for (juce::Component* const c : dialog->getChildren())
+                    if (auto* const button = dynamic_cast<juce::TextButton*>(c);
+                        button && button->getButtonText() == "Save") {
+                        begun = true;
+                        enabled = button->isEnabled();
+                    }
+                dialog->exitModalState(0);
+            });
         });
         char name[FILE_NAME_SIZE] = "";
         t_pathid path = 0;
         filedialog_save(name, &path, nullptr, nullptr, 0, id(start), "", nullptr, nullptr, 0);
         EXPECT_TRUE(begun);
-        EXPECT_FALSE(enabled) << start;
+        EXPECT_FALSE(enabled) << start << " " << typed;
     }
 }
 

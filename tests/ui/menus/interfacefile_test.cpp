@@ -204,7 +204,6 @@ TEST_F(OfferedMenus, ActOrAreDisabled) {
         names += each + " ";
     EXPECT_EQ(names, "addexistingfile addnewfile consolidate deconsolidate "
                      "dupeproject exportkdev "
-                     "lockbackground "
                      "projectsearchpaths "
                      "reloadproject "
                      "showopenactions showprojectfolder "

@@ -162,6 +162,24 @@ TEST_F(Gestures, SelectWithClicksAndAFrame) {
     EXPECT_EQ(undo_name(), "");
 }
 
+TEST_F(Gestures, LeaveALockedBackgroundAlone) {
+    start();
+    jbox_set_background(b, 1);
+    const auto run = [&](const char* command) {
+        atom answer;
+        object_method_typed(view, gensym(command), 0, nullptr, &answer);
+    };
+    for (const bool locked : {true, false}) {
+        run("lockbackground");
+        run("selectall");
+        EXPECT_EQ(selected().size(), locked ? 2 : 3);
+        drag_all_the_way(60, 60, 400, 300);
+        EXPECT_EQ(selected().size(), locked ? 2 : 3);
+        click(210, 210);
+        EXPECT_EQ(selected(), locked ? "" : "b");
+    }
+}
+
 TEST_F(Gestures, MoveWhatIsSelectedAtEveryZoomInBothLayouts) {
     for (const double zoom : {0.25, 0.5, 1.0, 1.5, 4.0})
         for (const bool presentation : {false, true}) {
