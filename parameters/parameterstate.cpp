@@ -146,7 +146,7 @@ void parameter_setstate(void* x, _dictionary* d) {
     const ObjectWatch there(x);
     set_state(x, d);
     if (there.x) // not as changes of each: those would count as made by hand
-        object_notify(x, "parameterrestored"_sym, nullptr);
+        object_notify(x, "parametersettings"_sym, nullptr);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -370,8 +370,10 @@ static long setparameterattr(jpatchercontroller* x, symbol* message, long count,
     const ObjectWatch there(parameter);
     symbol* const name = atom_getsym(atoms + 1);
     const long result = object_attr_setvalueof(parameter, name, valuecount, atoms + 3);
-    if (there.x)
+    if (there.x) {
         param_object_keepsetting((param_object*)parameter, name);
+        object_notify(((param_object*)parameter)->owner, "parametersettings"_sym, nullptr);
+    }
     return result;
 }
 
