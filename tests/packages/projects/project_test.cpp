@@ -442,6 +442,14 @@ TEST_F(Projects, AreRefusedWhereTheyWouldDoHarm) {
     posted();
 }
 
+TEST_F(Projects, MayBeNamedLikeTheirFile) {
+    _project* const made = project_create_named("set.zubproj", id());
+    ASSERT_TRUE(made);
+    EXPECT_STREQ(made->name->name, "set.zubproj");
+    EXPECT_TRUE(item(made, "set.zubproj.zubpat")) << "its patcher is in it";
+    object_free(made);
+}
+
 TEST_F(Projects, CopyFilesThatObjectsReport) {
     write("far/used.wav", "used");
     _project* const x = open();
