@@ -282,6 +282,12 @@ void dictobj_replace(dictobj* x, _dictionary* contents) {
     change.note(dict, dict.root);
 }
 
+bool dictobj_isalone(dictobj* x) {
+    std::lock_guard hold(s_instances.lock);
+    const auto place = s_instances.by_name.find(x->name);
+    return place == s_instances.by_name.end() || place->second.size() < 2;
+}
+
 void dictobj_clone(dictobj* x, symbol* name) {
     if (name == __atomic_load_n(&x->name, __ATOMIC_RELAXED))
         return object_warn(x, "cannot clone dictionary '%s' to itself.", name->name);
