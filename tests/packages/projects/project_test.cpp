@@ -443,11 +443,14 @@ TEST_F(Projects, AreRefusedWhereTheyWouldDoHarm) {
 }
 
 TEST_F(Projects, MayBeNamedLikeTheirFile) {
-    _project* const made = project_create_named("set.zubproj", id());
-    ASSERT_TRUE(made);
-    EXPECT_STREQ(made->name->name, "set.zubproj");
-    EXPECT_TRUE(item(made, "set.zubproj.zubpat")) << "its patcher is in it";
-    object_free(made);
+    write("set.zubproj/patchers/main.zubpat", "{}");
+    write("set.zubproj/set.zubproj.zubproj",
+          R"({"contents": {"patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    _project* const x = project_load("set.zubproj.zubproj", id("set.zubproj"));
+    ASSERT_TRUE(x);
+    EXPECT_STREQ(x->name->name, "set.zubproj");
+    EXPECT_TRUE(item(x, "main.zubpat"));
+    object_free(x);
 }
 
 TEST_F(Projects, CopyFilesThatObjectsReport) {
