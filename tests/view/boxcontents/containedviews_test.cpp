@@ -260,8 +260,8 @@ TEST_F(PatchersInBoxes, KeepUnsavedEditsThroughUndo) {
         SCOPED_TRACE(c.what);
         const auto box = [this] { return jpatcher_getboxfromid(p, "edited"_sym); };
         const auto has_edits = [&] {
-            return box() && inside(box()) && inside(box())->path &&
-                   jpatcher_getnamedbox(inside(box()), "changed"_sym) &&
+            return box() && inside(box()) && inside(box())->path && in(box(), "in-1") &&
+                   in(box(), "in-1")->varname == "changed"_sym &&
                    jpatcher_getdirty(inside(box())) && linklist_getsize(p->lines) == 1;
         };
         make(R"({"id": "edited", )" + std::string(c.box) + "}");
