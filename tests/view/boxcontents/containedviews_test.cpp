@@ -285,6 +285,24 @@ TEST_F(PatchersInBoxes, KeepUnsavedEditsThroughUndo) {
     }
 }
 
+TEST_F(PatchersInBoxes, KeepUnsavedEditsWithOtherArguments) {
+    write("small2.zubpat", small_patcher);
+    const auto box = [this] { return jpatcher_getboxfromid(p, "typed"_sym); };
+    make(R"({"zubclass": "newobj", "id": "typed", "text": "small 1"})");
+    ASSERT_NE(inside(box()), nullptr);
+    object_method(inside(box()), "allowmod"_sym);
+    jbox_set_varname(in(box(), "in-1"), "changed"_sym);
+    jpatcher_set_dirty(inside(box()), 1);
+    for (const auto& [text, kept] : {std::pair("small 2", true), {"small2", false}}) {
+        SCOPED_TRACE(text);
+        object_method(box()->textfield, "settext"_sym, text);
+        object_method(box(), "enter"_sym);
+        ASSERT_NE(inside(box()), nullptr);
+        EXPECT_EQ(jpatcher_getnamedbox(inside(box()), "changed"_sym) != nullptr, kept);
+        EXPECT_EQ(jpatcher_getdirty(inside(box())), kept);
+    }
+}
+
 TEST_F(PatchersInBoxes, OfferTheirPatcherInTheMenuOfTheBox) {
     const auto offered = [this](_jbox* box) {
         long count = 0;
