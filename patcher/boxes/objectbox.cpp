@@ -435,8 +435,12 @@ static void* jnewobj_new(symbol*, long argc, atom* argv) {
     if (held && jpatcher_is_patcher(held) && jnewobj_containspatcher(x))
         atombuf_eval(x->box.text, 0, nullptr, held);
     jbox_ready(&x->box);
+    void* progress = nullptr;
     if (GoingOn::isOn())
         take_progress(x->box.firstin, d, "progress"_sym);
+    else if (!g_loader_depth && held && jpatcher_is_patcher(held) &&
+             !dictionary_getdictionary(d, "progress"_sym, &progress))
+        take_edits((_jpatcher*)held, (_dictionary*)progress); // it was typed anew
     return x;
 }
 
