@@ -1,4 +1,5 @@
 // accum: a number to which others are added, or by which it is multiplied.
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 
 #include <cmath>
@@ -82,6 +83,9 @@ extern "C" void accum_initclass() {
     class_addmethod(c, (method)accum_in2, "in2", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)accum_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
+    class_keepvalues<accum>(
+        c, [](auto* x) { return std::vector{float_value(x->value)}; },
+        [](auto* x, const atom* value) { x->value = float_of(*value); });
     s_accum_class = c;
     class_register("box"_sym, c);
 }

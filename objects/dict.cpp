@@ -168,6 +168,21 @@ static void dictobj_appendtodictionary(dictobj* x, _dictionary* box) {
         dictionary_appenddictionary(box, "data"_sym, copy);
 }
 
+// An edit may make the box anew, as packing and undo do: what the patcher doesn't keep goes along.
+static void dictobj_appendprogress(dictobj* x, _dictionary* d) {
+    DictInUse dict(x);
+    _dictionary* const copy = x->embed ? nullptr : dictionary_clone(dict.root);
+    if (copy)
+        dictionary_appenddictionary(d, "data"_sym, copy);
+}
+
+static void dictobj_takeprogress(dictobj* x, _dictionary* d) {
+    void* data = nullptr;
+    if (dictionary_getdictionary(d, "data"_sym, &data) || !dictobj_isalone(x))
+        return; // others have kept it
+    dictobj_replace(x, (_dictionary*)data);
+}
+
 static void dictobj_fileusage(dictobj* x, void* collector) {
     if (x->filename && !x->embed)
         fileusage_addfile(collector, 0, x->filename->name, x->folder);
@@ -307,6 +322,8 @@ extern "C" void dictobj_initclass() {
     const messagerow calls[] = {
         {"filechanged", (method)dictobj_filechanged},
         {"appendtodictionary", (method)dictobj_appendtodictionary},
+        {"appendprogress", (method)dictobj_appendprogress},
+        {"takeprogress", (method)dictobj_takeprogress},
         {"fileusage", (method)dictobj_fileusage},
         {"dblclick", (method)dictobj_dblclick},
         {"edclose", (method)dictobj_edclose},

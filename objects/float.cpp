@@ -1,6 +1,7 @@
 // float: keeps a number with a fraction.
 #include "kernel/object/classic.h"
 #include "objects/constructors.h"
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 
 struct float_object {
@@ -56,6 +57,9 @@ static void float_setup() {
     c_addmess((method)float_send, "send"_sym, ATYPE_GIMME, 0);
     c_addmess((method)float_assist, ps_assist, ATYPE_CANT, 0);
     c_addmess((method)stdinletinfo, "inletinfo"_sym, ATYPE_CANT, 0);
+    class_keepvalues<float_object>(
+        nullptr, [](auto* x) { return std::vector{float_value(x->value)}; },
+        [](auto* x, const atom* value) { x->value = float_of(*value); });
 }
 
 void* real_new(double value) {

@@ -1,4 +1,5 @@
 // gate: sends what comes in out of the outlet that was chosen.
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 #include "zub/sysmem.h"
 
@@ -70,6 +71,9 @@ extern "C" void gate_initclass() {
     class_addmethod(c, (method)gate_bang, "bang", 0);
     class_addmethod(c, (method)gate_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)gate_inletinfo, "inletinfo", ATYPE_CANT, 0);
+    class_keepvalues<gate>(
+        c, [](auto* x) { return std::vector{long_value(x->open)}; },
+        [](auto* x, const atom* open) { gate_int(x, long_of(*open)); });
     s_gate_class = c;
     class_register("box"_sym, c);
 }

@@ -1,4 +1,5 @@
 // int: keeps a whole number.
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 
 struct int_object {
@@ -63,6 +64,9 @@ extern "C" void integer_initclass() {
     class_addmethod(c, (method)int_send, "send", ATYPE_GIMME, 0);
     class_addmethod(c, (method)int_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
+    class_keepvalues<int_object>(
+        c, [](auto* x) { return std::vector{long_value(x->value)}; },
+        [](auto* x, const atom* value) { x->value = long_of(*value); });
     s_int_class = c;
     class_register("box"_sym, c);
     class_alias(c, "i"_sym);

@@ -1,5 +1,6 @@
 // The operators: "+", "<", "&&" and so on. A float argument makes the float variant, for those that
 // have one.
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 #include "zub/nametab.h"
 
@@ -196,6 +197,30 @@ template <class Operator> void add_class(zubclass* c) {
     nametab_add(c->name, c->filename, ps_, nullptr);
 }
 
+void keep_ints(zubclass* c) {
+    class_keepvalues<binop<long>>(
+        c,
+        [](auto* x) {
+            return std::vector{long_value(x->left), long_value(x->right)};
+        },
+        [](auto* x, const atom* values) {
+            x->left = long_of(values[0]);
+            x->right = long_of(values[1]);
+        });
+}
+
+void keep_floats(zubclass* c) {
+    class_keepvalues<binop<double>>(
+        c,
+        [](auto* x) {
+            return std::vector{float_value(x->left), float_value(x->right)};
+        },
+        [](auto* x, const atom* values) {
+            x->left = float_of(values[0]);
+            x->right = float_of(values[1]);
+        });
+}
+
 template <class Operator> void mkfix() {
     zubclass* c = class_new(Operator::name, (method)binop_new<Operator>, nullptr,
                             sizeof(binop<long>), nullptr, ATYPE_GIMME, 0);
@@ -205,6 +230,7 @@ template <class Operator> void mkfix() {
     class_addmethod(c, (method)binop_set_int, "set", ATYPE_LONG, 0);
     class_addmethod(c, (method)binop_float_of_ints<Operator>, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)binop_in1<Operator>, "in1", ATYPE_LONG, 0);
+    keep_ints(c);
     add_class<Operator>(c);
 }
 
@@ -217,6 +243,7 @@ template <class Operator> void mkflt() {
     class_addmethod(c, (method)binop_set_float, "set", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)binop_float<Operator>, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)binop_ft1<Operator>, "ft1", ATYPE_FLOAT, 0);
+    keep_floats(c);
     add_class<Operator>(c);
 }
 

@@ -1,4 +1,5 @@
 // pack: makes a list of what its inlets got.
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 #include "zub/binbuf.h"
 #include "zub/sysmem.h"
@@ -189,6 +190,9 @@ extern "C" void pack_initclass() {
     class_addmethod(c, (method)pack_preset, "preset", 0);
     class_addmethod(c, (method)pack_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
+    class_keepvalues<pack>(
+        c, [](auto* x) { return std::vector(x->elements, x->elements + x->count); },
+        [](auto* x, const atom* values) { store_from(x, 0, x->count, values); });
     s_pack_class = c;
     class_register("box"_sym, c);
     class_alias(c, ps_list);

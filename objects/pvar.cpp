@@ -1,5 +1,6 @@
 // Talks to the box of its patcher that has a certain name, and passes on what that sends.
 #include "kernel/checks.h"
+#include "kernel/object/patcheraround.h"
 #include "objects/builtin.h"
 #include "objects/object_class.h"
 #include "zub/commonsyms.h"
@@ -38,15 +39,26 @@ static bool has_outlet(void* owner, outlet* wanted) {
     return each != nullptr;
 }
 
+static void unwire(pvar* x) {
+    for (long i = 0; i < x->count; ++i)
+        if (outlet* from = std::exchange(x->theirs[i], nullptr);
+            from && has_outlet(x->connected, from))
+            outlet_rm(from, x->outlets[i]);
+}
+
+static void wire(pvar* x) {
+    outlet* from = ((object*)x->connected)->outlets;
+    for (long i = 0; i < x->count && from; ++i, from = from->next)
+        if (!outlet_add(from, x->outlets[i]))
+            x->theirs[i] = from;
+}
+
 static void pvar_disconnect(pvar* x) {
     if (!x->connected)
         return;
     if (g_zub_debug)
         post("disconnect %s", x->name->name);
-    for (long i = 0; i < x->count; ++i)
-        if (outlet* from = std::exchange(x->theirs[i], nullptr);
-            from && has_outlet(x->connected, from))
-            outlet_rm(from, x->outlets[i]);
+    unwire(x);
     object_detach_byptr(x, std::exchange(x->connected, nullptr));
 }
 
@@ -58,18 +70,20 @@ static void pvar_connect(pvar* x, void* named) {
     if (named == x || object_attach_byptr_register(x, named, "nobox"_sym))
         return;
     x->connected = named;
-    outlet* from = ((object*)named)->outlets;
-    for (long i = 0; i < x->count && from; ++i, from = from->next)
-        if (!outlet_add(from, x->outlets[i]))
-            x->theirs[i] = from;
+    wire(x);
 }
 
 // Its cords go with it.
 static void pvar_notify(pvar* x, symbol*, symbol* message, void* sender, void*) {
-    if (message != "free"_sym || sender != x->connected)
+    if (sender != x->connected)
         return;
-    x->connected = nullptr;
-    std::fill_n(x->theirs, x->count, nullptr);
+    if (message == "free"_sym) {
+        x->connected = nullptr;
+        std::fill_n(x->theirs, x->count, nullptr);
+    } else if (message == "inletoutlet"_sym) {
+        unwire(x);
+        wire(x);
+    }
 }
 
 static void pvar_free(pvar* x) {
@@ -84,7 +98,7 @@ static void* pvar_new(symbol*, long argc, atom* argv) {
     if (!x)
         return nullptr;
     x->name = ps_;
-    object_obex_lookup(x, common_sym(hash_P), &x->patcher);
+    x->patcher = patcher_around(x);
     if (x->patcher)
         object_method(x->patcher, "addpvar"_sym, x);
     if (argc && argv->type == ATYPE_SYM) {

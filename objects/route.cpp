@@ -1,4 +1,5 @@
 // route: sorts messages by how they begin, and takes that away.
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 #include "zub/atomlist.h"
 #include "zub/commonsyms.h"
@@ -204,6 +205,18 @@ extern "C" void route_initclass() {
     class_addmethod(c, (method)route_bang, "bang", 0);
     class_addmethod(c, (method)route_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)route_helpname, "helpname", ATYPE_CANT, 0);
+    class_keepvalues<route>(
+        c,
+        [](auto* x) {
+            std::vector<atom> values;
+            for (long i = 0; i < x->count; ++i)
+                values.push_back(x->entries[i].value);
+            return values;
+        },
+        [](auto* x, const atom* values) {
+            for (long i = 0; i < x->count; ++i)
+                x->entries[i].value = values[i];
+        });
     s_route_class = c;
     class_register("box"_sym, c);
     class_alias(c, "routepass"_sym);

@@ -1,5 +1,6 @@
 // select: a bang for each input that equals one of its arguments.
 #include "objects/constructors.h"
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
@@ -183,6 +184,9 @@ extern "C" void select_initclass() {
     class_attr_addattr_parse(c, "exact", "introduced", "symbol"_sym, 0, "8.0.0");
     class_attr_addattr_parse(c, "exact", "save", "long"_sym, 0, "2");
     class_attr_addattr_parse(c, "exact", "default", "long"_sym, 0, "0");
+    class_keepvalues<select_object>(
+        c, [](auto* x) { return std::vector(x->values, x->values + x->count); },
+        [](auto* x, const atom* values) { std::copy_n(values, x->count, x->values); });
     s_select_class = c;
     class_register("box"_sym, c);
     class_alias(c, "sel"_sym);

@@ -1,6 +1,7 @@
 // "swap" and "fswap": two names of one class, which differ in the kind of the left value.
 #include "kernel/object/classic.h"
 #include "objects/constructors.h"
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 
 struct swap {
@@ -57,6 +58,15 @@ static void swap_setup() {
     c_addmess((method)swap_ft1, ps_ft1, ATYPE_FLOAT, 0);
     c_addmess((method)swap_assist, ps_assist, ATYPE_CANT, 0);
     c_addmess((method)stdinletinfo, "inletinfo"_sym, ATYPE_CANT, 0);
+    class_keepvalues<swap>(
+        nullptr,
+        [](auto* x) {
+            return std::vector{x->left, x->right};
+        },
+        [](auto* x, const atom* values) {
+            store_value(x->left, values[0]);
+            store_value(x->right, values[1]);
+        });
 }
 
 static void* make(const atom& left, long argc, const atom* argv) {

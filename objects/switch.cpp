@@ -1,4 +1,5 @@
 // switch: listens to the inlet that was chosen.
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 #include "zub/sysmem.h"
 
@@ -78,6 +79,9 @@ extern "C" void switch_initclass() {
     class_addmethod(c, (method)switch_bang, "bang", 0);
     class_addmethod(c, (method)switch_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)switch_inletinfo, "inletinfo", ATYPE_CANT, 0);
+    class_keepvalues<switch_object>(
+        c, [](auto* x) { return std::vector{long_value(x->open)}; },
+        [](auto* x, const atom* open) { switch_int(x, long_of(*open)); });
     s_switch_class = c;
     class_register("box"_sym, c);
 }

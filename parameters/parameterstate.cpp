@@ -114,8 +114,7 @@ static void put_back(param_object* p, _dictionary* d) {
         p->overrides = dictionary_clone((_dictionary*)overrides);
 }
 
-void parameter_setstate(void* x, _dictionary* d) {
-    main_thread_only();
+static void set_state(void* x, _dictionary* d) {
     symbol* name = nullptr;
     const bool on = !dictionary_getsym(d, param_sym(parameter_longname), &name);
     if (on != (object_parameter_is_parameter(x) != 0))
@@ -140,6 +139,14 @@ void parameter_setstate(void* x, _dictionary* d) {
             object_attr_touch(p, s_param_syms[each]);
     if (double value = 0; alive.x && !dictionary_getfloat(d, param_sym(parameter_maxval), &value))
         object_attr_setfloat(p, param_sym(parameter_maxval), value);
+}
+
+void parameter_setstate(void* x, _dictionary* d) {
+    main_thread_only();
+    const ObjectWatch there(x);
+    set_state(x, d);
+    if (there.x) // not as changes of each: those would count as made by hand
+        object_notify(x, "parametersettings"_sym, nullptr);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -54,15 +54,17 @@ void perform(void* state, const signal_block* b) {
     auto& x = *(oscillator*)state;
     const double* const table = sine().data();
     double* const out = b->out[0];
+    const long frames = b->frames; // read in the loops, it would be fetched again for each sample
     const uint64_t offset = turns(x.phase.load(std::memory_order_relaxed));
     uint64_t at = x.at;
     if (!b->connected) {
         const uint64_t step = turns(x.frequency.load(std::memory_order_relaxed) / b->rate);
-        for (long i = 0; i < b->frames; ++i, at += step)
+#pragma GCC unroll 4 // one by one takes half as long again where the loop begins a cache line
+        for (long i = 0; i < frames; ++i, at += step)
             out[i] = look_up(table, at + offset);
     } else {
         const double frequency = x.frequency.load(std::memory_order_relaxed);
-        for (long i = 0; i < b->frames; ++i) {
+        for (long i = 0; i < frames; ++i) {
             out[i] = look_up(table, at + (b->connected & 2 ? turns(b->in[1][i]) : offset));
             at += turns((b->connected & 1 ? b->in[0][i] : frequency) / b->rate);
         }

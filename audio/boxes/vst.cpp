@@ -244,8 +244,10 @@ void run_plugin(void* state, const signal_block* b) {
         float* places[most_channels];
         for (int c = 0; c < p.channels; ++c) {
             places[c] = p.floats[c].data();
-            for (long i = 0; i < b->frames; ++i)
-                places[c][i] = c < 2 && c < p.ins ? (float)b->out[c][i] : 0;
+            if (c < 2 && c < p.ins)
+                std::copy_n(b->out[c], b->frames, places[c]);
+            else
+                std::fill_n(places[c], b->frames, 0.0f);
         }
         p.perform(p.receiver, places, p.channels, b->frames, p.midiin.queue, p.midiout);
         for (int c = 0; c < 2; ++c)

@@ -225,9 +225,7 @@ void Engine::setAudioClock(bool on) {
 }
 
 void Engine::status() {
-    if (!active)
-        object_post(dsp, "audio is off");
-    else
+    if (active)
         object_post(dsp, "audio device \"%s\": %.0f Hz, load %.0f %%, %ld late blocks",
                     device.getName().c_str(), rate.load(), 100 * load, late.load());
     void* const zub = gensym("zub")->thing;

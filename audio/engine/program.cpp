@@ -86,8 +86,7 @@ bool Program::run(Group& group, double* const* device, int channels, long frames
         }
         bus.meters[c].add(samples, frames, rate);
         if (c < channels)
-            for (long i = 0; i < frames; ++i)
-                device[c][i] += samples[i];
+            add(samples, device[c], frames, false);
     }
     return true;
 }

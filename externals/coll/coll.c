@@ -376,12 +376,23 @@ static void coll_edclose(coll* x, char** text, long length, void* editor) {
 
 // --- Life
 
-static void coll_appendtodictionary(coll* x, _dictionary* d) {
-    atombuf* all = x->embed ? rows_copy(x->rows) : NULL;
+static void append_rows(coll* x, _dictionary* d) {
+    atombuf* all = rows_copy(x->rows);
     if (!all)
         return;
     dictionary_appendatoms(d, gensym("rows"), all->count, all->atoms);
     atombuf_free(all);
+}
+
+static void coll_appendtodictionary(coll* x, _dictionary* d) {
+    if (x->embed)
+        append_rows(x, d);
+}
+
+// An edit makes the box anew: what the patcher doesn't keep goes along.
+static void coll_appendprogress(coll* x, _dictionary* d) {
+    if (!x->embed)
+        append_rows(x, d);
 }
 
 // The list comes from a file, which may say anything.
@@ -401,6 +412,11 @@ static bool coll_restore(coll* x, _dictionary* d) {
     }
     systhread_mutex_unlock(x->rows->data.lock);
     return true;
+}
+
+static void coll_takeprogress(coll* x, _dictionary* d) {
+    if (!x->rows->data.rows->count)
+        coll_restore(x, d);
 }
 
 // What the patcher keeps needs no file.
@@ -483,6 +499,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)coll_edclose, "edclose", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_takeprogress, "takeprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

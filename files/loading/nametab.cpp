@@ -189,10 +189,8 @@ static void add_categories(const std::unordered_map<symbol*, symbols>& table, sy
 }
 
 static symbol* first_word(void* box) {
-    char* text = nullptr;
     void* const field = object_attr_getobj(box, "textfield"_sym);
-    if (field)
-        object_method(field, "gettextptr"_sym, &text);
+    const auto* const text = field ? (const char*)object_method(field, "getptr"_sym) : nullptr;
     if (!text)
         return nullptr;
     return gensym(std::string(text, std::min(strcspn(text, " \t\r\n"), (size_t)1023)).c_str());

@@ -5,6 +5,7 @@
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/class.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "parameters/valueof.h"
@@ -300,8 +301,8 @@ static long order_sort(tablebox*, const param_object* a, const param_object* b) 
 
 // What was changed here. Of a subpatcher with a file of its own, the patcher around it keeps it.
 static void tell_patcher(param_object* p) {
-    void* patcher = nullptr;
-    if (!p->owner || object_obex_lookup(p->owner, common_sym(hash_P), &patcher) || !patcher)
+    void* const patcher = patcher_around(p->owner);
+    if (!patcher)
         return;
     auto* const keeper = jpatcher_get_hubholder(patcher);
     bool apart = false;
@@ -377,9 +378,7 @@ static void setvalue(tablebox* x, symbol* setting, param_object* p, long count, 
     }
     if (c->kind == TOOL)
         return use_tool(p, count > 0 ? atom_getlong(atoms) : -1);
-    void* patcher = nullptr;
-    if (p->owner)
-        object_obex_lookup(p->owner, common_sym(hash_P), &patcher);
+    void* const patcher = patcher_around(p->owner);
     void* const controller = patcher ? jpatcher_get_controller(patcher) : nullptr;
     if (!controller)
         return;
@@ -488,7 +487,12 @@ static void hear_setting(tablebox* x, const param_modification* m) {
     resort_by(x, m->name);
 }
 
-static const void* s_renamed; // the row that went last, if it was selected; only to compare
+// The row that went last: one with a new name comes back at once.
+static struct {
+    const void* row; // only to compare
+    long place;
+    bool selected;
+} s_gone;
 
 static bool is_selected(tablebox* x, const void* row) {
     void** const rows = jdataview_getselectedrows(x->table);
@@ -507,13 +511,20 @@ static void table_notify(tablebox* x, symbol* name, symbol* message, void* sende
         object_obex_chuck(x, param_sym(_parameter_hub));
         jdataview_clear(x->table);
     } else if (message == param_sym(param_add)) {
-        jdataview_addrow(x->table, data);
+        const bool renamed = data == s_gone.row;
+        if (renamed)
+            jdataview_insertrow(x->table, s_gone.place, data);
+        else
+            jdataview_addrow(x->table, data);
         enable(x, (param_object*)data);
         resort_by(x, nullptr);
-        if (data == s_renamed)
+        if (renamed && s_gone.selected)
             jdataview_selectcell(x->table, param_sym(parameter_longname), data);
-    } else if (message == param_sym(param_remove)) { // it may come back with another name
-        s_renamed = is_selected(x, data) ? data : nullptr;
+    } else if (message == param_sym(param_remove)) {
+        long place = 0;
+        _jdvsection* section = nullptr;
+        const bool shown = jdataview_findrow(x->table, data, &place, &section) != 0;
+        s_gone = {shown ? data : nullptr, place, is_selected(x, data)};
         jdataview_deleterow(x->table, data);
     } else if (message == param_sym(param_modify)) {
         hear_setting(x, (const param_modification*)data);

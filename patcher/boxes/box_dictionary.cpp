@@ -53,20 +53,29 @@ static defaultrule rule_of(void* attribute) {
     return rule;
 }
 
-static bool is_default(void* x, symbol* name, const defaultrule& rule) {
-    if (rule.style && object_attr_getinherited(x, name))
-        return true;
-    if (rule.stylealias && rule.stylealias != ps_ && object_attr_getinherited(x, rule.stylealias))
-        return true;
+static bool comes_from_style(void* x, symbol* name, const defaultrule& rule) {
+    return (rule.style && object_attr_getinherited(x, name)) ||
+           (rule.stylealias && rule.stylealias != ps_ &&
+            object_attr_getinherited(x, rule.stylealias));
+}
+
+static bool is_standard(void* x, symbol* name, const defaultrule& rule,
+                        const AttributeValue& value) {
     if (rule.users)
         return defaults_comparevalue(x, name);
-    return !rule.standard.empty() &&
-           AttributeValue(x, name).equals((long)rule.standard.size(), rule.standard.data());
+    return !rule.standard.empty() && value.equals((long)rule.standard.size(), rule.standard.data());
+}
+
+static bool is_default(void* x, symbol* name, const AttributeValue& value) {
+    void* const attribute = object_attr_get(x, name);
+    if (!attribute)
+        return false;
+    const defaultrule rule = rule_of(attribute);
+    return comes_from_style(x, name, rule) || is_standard(x, name, rule, value);
 }
 
 long jbox_isdefaultattribute(void* x, symbol* name) {
-    void* const attribute = object_attr_get(x, name);
-    return attribute && is_default(x, name, rule_of(attribute));
+    return is_default(x, name, AttributeValue(x, name));
 }
 
 void jbox_removedefaultattributes(void* x, _dictionary* d) {
@@ -202,9 +211,14 @@ static void append_class_attributes(attributepass& context) {
         }
         if (!saved && !frozen)
             continue;
-        if (!frozen && is_default(x, a.name, local ? rule_of(attribute) : a.rule))
+        const defaultrule localrule = local ? rule_of(attribute) : defaultrule();
+        const defaultrule& rule = local ? localrule : a.rule;
+        if (!frozen && comes_from_style(x, a.name, rule))
             continue;
-        append_value(context.d, a.name, AttributeValue(x, a.name, frozen), a.list);
+        const AttributeValue value(x, a.name, frozen);
+        if (!frozen && is_standard(x, a.name, rule, value))
+            continue;
+        append_value(context.d, a.name, value, a.list);
         append_frozen(context, a.name, frozen, autofrozen);
     }
 }
@@ -219,10 +233,10 @@ static void jbox_appendattributes_cb(void* attribute, attributepass* context) {
         return;
     const bool autofrozen = !placeholder && object_attr_getlong(attribute, "autofrozen"_sym);
     const bool frozen = !placeholder && is_frozen(context->box, attribute, autofrozen);
-    if (!frozen && jbox_isdefaultattribute(context->box, name))
+    const AttributeValue value(context->box, name, frozen);
+    if (!frozen && is_default(context->box, name, value))
         return;
     const bool list = placeholder ? jbogus_keepslist(context->box, name) : is_list(attribute);
-    const AttributeValue value(context->box, name, frozen);
     if (value.count || placeholder)
         append_value(context->d, name, value, list);
     else
@@ -256,12 +270,11 @@ static void append_unless_empty(_dictionary* d, symbol* key, _dictionary* values
 }
 
 // Whether who reads the record without this entry would take another value from the class.
-static bool differs_from(_dictionary* standard, void* x, symbol* name) {
+static bool differs_from(_dictionary* standard, symbol* name, const AttributeValue& value) {
     long count = 0;
     atom* atoms = nullptr;
     if (!standard || dictionary_getatoms_ext(standard, name, 0, &count, &atoms))
         return false;
-    const AttributeValue value(x, name);
     return !std::equal(atoms, atoms + count, value.atoms, value.atoms + value.count,
                        [](const atom& a, const atom& b) {
                            return atom_equal(&a, &b) ||
@@ -287,8 +300,9 @@ void jbox_remembertyped(void* held, const atombuf* text) {
             continue;
         const AttributeValue value(held, a.name);
         const bool standard = value.equals((long)a.rule.standard.size(), a.rule.standard.data());
-        const bool objects = std::any_of(value.atoms, value.atoms + value.count, // stay the object's
-                                         [](const atom& each) { return each.type == ATYPE_OBJ; });
+        const bool objects =
+            std::any_of(value.atoms, value.atoms + value.count, // stay the object's
+                        [](const atom& each) { return each.type == ATYPE_OBJ; });
         if (value.count > 0 && !standard && !objects && (typed || (typed = new_record())))
             dictionary_appendatoms(typed, a.name, value.count, value.atoms);
     }
@@ -296,10 +310,10 @@ void jbox_remembertyped(void* held, const atombuf* text) {
         object_obex_store(held, "##typed##"_sym, typed);
 }
 
-static bool is_written(void* x, symbol* name, _dictionary* typed) {
+static bool is_written(void* x, symbol* name, const AttributeValue& value, _dictionary* typed) {
     const bool known = typed && dictionary_hasentry(typed, name) &&
                        object_attr_attr_getlong(x, name, "save"_sym) == SAVE_UNLESS_TYPED;
-    return differs_from(typed, x, name) || (!known && !jbox_isdefaultattribute(x, name));
+    return differs_from(typed, name, value) || (!known && !is_default(x, name, value));
 }
 
 static void append_object(void* x, _dictionary* d, symbol* filter, long frozen, symbol* key,
@@ -317,14 +331,14 @@ static void append_object(void* x, _dictionary* d, symbol* filter, long frozen, 
     if (!values)
         return;
     std::sort(marked.begin(), marked.end(), by_name);
-    void* typed = nullptr;
-    object_obex_lookup(x, "##typed##"_sym, &typed);
+    void* found = nullptr;
+    object_obex_lookup(x, "##typed##"_sym, &found);
+    auto* const typed = (_dictionary*)found;
     for (symbol* name : marked) {
-        if (!frozen && !is_written(x, name, (_dictionary*)typed) &&
-            !differs_from(standard, x, name))
-            continue;
         const AttributeValue value(x, name, frozen);
-        if (!value.count && differs_from((_dictionary*)typed, x, name))
+        if (!frozen && !is_written(x, name, value, typed) && !differs_from(standard, name, value))
+            continue;
+        if (!value.count && differs_from(typed, name, value))
             dictionary_appendsym(values, name, ps_); // it was emptied
         else
             append_value(values, name, value, is_list(object_attr_get(x, name)));

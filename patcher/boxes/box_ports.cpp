@@ -8,6 +8,7 @@
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
+#include "zub/obex.h"
 #include "zub/object_attr.h"
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
@@ -249,13 +250,19 @@ void jbox_dynlet_end(_jbox* x) {
     critical_exit(nullptr);
 }
 
+static void tell_of_ports(_jbox* x) {
+    jpatcher_boxnotify(x->patcher, x, "inletoutlet"_sym);
+    if (x->firstin) // others may be wired to it without a cord
+        object_notify(x->firstin, "inletoutlet"_sym, nullptr);
+    jbox_redraw(x);
+}
+
 void jbox_dynlet_update(_jbox* x) {
     if (!x)
         return;
     jbox_io(x);
     jpatchline_updatenumbers(x);
-    jpatcher_boxnotify(x->patcher, x, "inletoutlet"_sym);
-    jbox_redraw(x);
+    tell_of_ports(x);
 }
 
 void jbox_updatelineifattachedtoinlet(_jpatchline* line, _jbox* x) {
@@ -328,24 +335,23 @@ void jbox_outrelink(_jbox* x, void* port) {
     jbox_io(x);
 }
 
-static void tell_of_ports(_jbox* x, void (*update)(_jpatchline* line, _jbox* box)) {
+static void update_cords(_jbox* x, void (*update)(_jpatchline* line, _jbox* box)) {
     jbox_applytolines(x, (method)update, x);
-    jpatcher_boxnotify(x->patcher, x, "inletoutlet"_sym);
-    jbox_redraw(x);
+    tell_of_ports(x);
 }
 
 void jbox_moveinlet(_jbox* x, void* port) {
     if (!port)
         return;
     jbox_inrelink(x, port);
-    tell_of_ports(x, jbox_updatelineifattachedtoinlet);
+    update_cords(x, jbox_updatelineifattachedtoinlet);
 }
 
 void jbox_moveoutlet(_jbox* x, void* port) {
     if (!port)
         return;
     jbox_outrelink(x, port);
-    tell_of_ports(x, jbox_updatelineifattachedtooutlet);
+    update_cords(x, jbox_updatelineifattachedtooutlet);
 }
 
 void jbox_inlet(_jbox* x, void* port) {
@@ -353,7 +359,7 @@ void jbox_inlet(_jbox* x, void* port) {
     s_numbered = true;
     jbox_inrelink(x, port);
     s_numbered = false;
-    tell_of_ports(x, jbox_updatelineifattachedtoinlet);
+    update_cords(x, jbox_updatelineifattachedtoinlet);
 }
 
 void jbox_outlet(_jbox* x, void* port) {
@@ -361,7 +367,7 @@ void jbox_outlet(_jbox* x, void* port) {
     s_numbered = true;
     jbox_outrelink(x, port);
     s_numbered = false;
-    tell_of_ports(x, jbox_updatelineifattachedtooutlet);
+    update_cords(x, jbox_updatelineifattachedtooutlet);
 }
 
 template <class Port> static std::vector<symbol*> ids_along(const Port* chain) {
@@ -404,8 +410,8 @@ void jbox_setportorder(_jbox* holder, bool outlets, const std::vector<symbol*>& 
         shown->inlets->extensions = extensions;
     }
     jbox_io(holder);
-    tell_of_ports(holder,
-                  outlets ? jbox_updatelineifattachedtooutlet : jbox_updatelineifattachedtoinlet);
+    update_cords(holder,
+                 outlets ? jbox_updatelineifattachedtooutlet : jbox_updatelineifattachedtoinlet);
 }
 
 static long port_attribute(void* box, symbol* name, void** port) {

@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/fields.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -15,6 +16,33 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+
+void save_edits(_jpatcher* x, _dictionary* d) {
+    _dictionary* const whole = jpatcher_folder(x) && jpatcher_getdirty(x) ? new_record() : nullptr;
+    if (!whole)
+        return;
+    jpatcher_appendtodictionary(x, whole);
+    if (x->editedabstraction)
+        dictionary_appendlong(whole, "allowmod"_sym, 1);
+    add_record(d, "##edits##"_sym, whole);
+}
+
+void take_edits(_jpatcher* x, _dictionary* d) {
+    void* found = nullptr;
+    // Undo may need it again.
+    _dictionary* const whole = dictionary_getdictionary(d, "##edits##"_sym, &found)
+                                   ? nullptr
+                                   : dictionary_clone((_dictionary*)found);
+    if (!whole)
+        return;
+    const WalkedPatcher walked(x);
+    jpatcher_replacecontents(x, whole);
+    if (walked.there() && dictionary_hasentry(whole, "allowmod"_sym))
+        object_method(x, "allowmod"_sym);
+    if (walked.there())
+        jpatcher_set_dirty(x, 1);
+    object_free(whole);
+}
 
 // What a box shows, if it can be told so without sending it on.
 static void append_value(object* x, _dictionary* d) {
@@ -42,6 +70,8 @@ static void append_progress(object* x, _dictionary* d) {
     _jpatcher* const patcher = patcher_in(x);
     if (!patcher)
         return append_value(x, d);
+    if ((object*)patcher == x)
+        save_edits(patcher, d);
     for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next) {
         auto* const box = (_jbox*)e->thing;
         if (object* const held = box ? (object*)jbox_get_object(box) : nullptr)
@@ -50,7 +80,7 @@ static void append_progress(object* x, _dictionary* d) {
 }
 
 void save_progress(object* x, _dictionary* d, symbol* name) {
-    _dictionary* const record = dictionary_new();
+    _dictionary* const record = new_record();
     if (!record)
         return;
     append_progress(x, record);
@@ -78,6 +108,8 @@ void take_progress(object* x, _dictionary* d, symbol* name) {
         return;
     }
     const WalkedPatcher walked(patcher);
+    if ((object*)patcher == x)
+        take_edits(patcher, record);
     symbol** ids = nullptr;
     dictionary_getkeys_ordered(record, &count, &ids);
     for (long i = 0; i < count && walked.there(); ++i)

@@ -1,8 +1,8 @@
 // While this lives, boxes that an edit makes anew go on with what they were doing, as a metro does
 // that is packed or comes back by undo. Their objects write that into the box's record
 // ("appendprogress") and take it up again ("takeprogress"); files and copies don't hold it.
-// Patchers with a file of their own are read from it anew: all their boxes go on, and show what
-// they showed.
+// Patchers with a file of their own are read from it anew, but keep their unsaved edits: all their
+// boxes go on, and show what they showed.
 //
 // One has to live while the records are written, too. Main thread.
 #pragma once
@@ -10,10 +10,16 @@
 #include "zub/loader.h"
 
 struct _dictionary;
+struct _jpatcher;
 
 // An entry of the record, unless the object has nothing to go on with.
 void save_progress(object* x, _dictionary* d, symbol* name);
 void take_progress(object* x, _dictionary* d, symbol* name);
+
+// The contents of a patcher that differs from its file, and those in place of what has just been
+// read from there: nobody was asked whether the edits may go.
+void save_edits(_jpatcher* x, _dictionary* d);
+void take_edits(_jpatcher* x, _dictionary* d);
 
 class GoingOn {
 public:

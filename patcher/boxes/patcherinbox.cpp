@@ -48,6 +48,7 @@
 #include "zub/typedmess.h"
 
 #include <cstddef>
+#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
@@ -72,6 +73,7 @@ struct _jbpatcher {
     uint32_t filetype;
     _jpatcher* extractedfrom; // owns the patcher that is shown
     char extract;
+    _dictionary* edits; // which undo adds to the next file
 };
 
 zubclass* s_class;
@@ -102,6 +104,10 @@ public:
 private:
     symbol* const name;
     void* const before;
+};
+
+struct FreeObject {
+    void operator()(void* x) const { object_free(x); }
 };
 
 class SuspendedLoadbang {
@@ -146,6 +152,53 @@ void free_own_ports(_jbpatcher* x) {
         if (void* const port = jbox_getoutlet(&x->box, i))
             freeobject(port);
 }
+
+// The cords that the next patcher has no ports for. Undo makes them again, once the old one is
+// back.
+class LostCords {
+public:
+    explicit LostCords(_jbpatcher* x)
+        : controller((jpatchercontroller*)patcher_around(x)->controller) {
+        if (!x->ready || !jpatchercontroller_insidetransaction(controller))
+            return;
+        atom self, *lines = nullptr;
+        long count = 0;
+        atom_setobj(&self, x);
+        jpatcher_getsemiconnectedlines(x->box.patcher, 1, &self, &count, &lines);
+        for (long i = 0; i < count; ++i) {
+            const auto* const line = (_jpatchline*)atom_getobj(lines + i);
+            if (line->box1 && line->box2)
+                cords.push_back({line->box1->id, line->outletnum, line->box2->id, line->inletnum,
+                                 describe_lines(controller, 1, lines + i)});
+        }
+        if (lines)
+            sysmem_freeptr(lines);
+    }
+    ~LostCords() {
+        for (cord& each : cords)
+            if (undoable_command* const step = controller->command; step && !is_there(each))
+                undoable_command_insert_undo_invocation(
+                    step, step->undo_list->count, each.record.send_to(controller, "newlines"_sym));
+    }
+    LostCords(const LostCords&) = delete;
+
+private:
+    struct cord {
+        symbol* from;
+        long outlet;
+        symbol* to;
+        long inlet;
+        Arguments record;
+    };
+    bool is_there(const cord& each) const {
+        _jpatcher* const p = controller->patcher;
+        return jpatcher_getpatchline(p, jpatcher_getboxfromid(p, each.from), each.outlet,
+                                     jpatcher_getboxfromid(p, each.to), each.inlet);
+    }
+
+    jpatchercontroller* const controller;
+    std::vector<cord> cords;
+};
 
 void drop_patcher(_jbpatcher* x) {
     _jpatcher* const shown = std::exchange(x->patcher, nullptr);
@@ -280,18 +333,20 @@ bool locate(std::string& name, t_pathid& path, uint32_t& type, const uint32_t* t
     return true;
 }
 
-void save_for(_jbpatcher* x, long which) {
+void save_for(_jbpatcher* x, long which, symbol* attribute = "patcherdictionary"_sym) {
     auto* const controller = (jpatchercontroller*)patcher_around(x)->controller;
     if (!jpatchercontroller_insidetransaction(controller))
         return;
     atom self;
     atom_setobj(&self, x);
-    jpatchercontroller_saveattr(controller, which, 1, &self, "patcherdictionary"_sym);
+    jpatchercontroller_saveattr(controller, which, 1, &self, attribute);
 }
 
 void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
+    const std::unique_ptr<_dictionary, FreeObject> edits(std::exchange(x->edits, nullptr));
+    const LostCords lost(x);
     if (saveundo && x->patcher)
-        save_for(x, 0);
+        save_for(x, 0, x->fromfile ? "patcheredits"_sym : "patcherdictionary"_sym);
     if (!name || name == ps_ || name == no_name()) {
         if (x->name != no_name())
             object_attr_setsym(x, "name"_sym, no_name());
@@ -313,6 +368,8 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
     void* const loaded = load(x, filename.c_str(), path, type);
     if (!loaded)
         say_failed(x, filename.c_str());
+    else if (edits && jpatcher_is_patcher(loaded))
+        take_edits((_jpatcher*)loaded, edits.get());
     x->name = gensym(filename.c_str());
     x->path = path;
     x->filetype = type;
@@ -413,6 +470,25 @@ long jbpatcher_attrsetpatcherdictionary(_jbpatcher* x, void*, long count, atom* 
     const SuspendedLoadbang suspended;
     jbpatcher_fromdictionary(x, d);
     object_free(d);
+    return KERR_NONE;
+}
+
+// The edits in place that are lost with the file. Undo gives them back before its name.
+long jbpatcher_attrgetedits(_jbpatcher* x, void*, long* ac, atom** av) {
+    _dictionary* const d = new_record();
+    if (!d)
+        return KERR_GENERIC;
+    if (x->patcher)
+        save_edits(x->patcher, d);
+    return give_atoms(1, ac, av, [d](atom* a) { atom_setobj(a, d); });
+}
+
+long jbpatcher_attrsetedits(_jbpatcher* x, void*, long count, atom* atoms) {
+    if (count != 1 || !atomisdictionary(atoms))
+        return KERR_GENERIC;
+    if (_dictionary* const before =
+            std::exchange(x->edits, dictionary_clone((_dictionary*)atoms->value.as_obj)))
+        object_free(before);
     return KERR_NONE;
 }
 
@@ -747,6 +823,8 @@ void jbpatcher_free(_jbpatcher* x) {
         announce(x, "free"_sym); // the cords go first: they hold the ports of the patcher
         drop_patcher(x);
     }
+    if (x->edits)
+        object_free(x->edits);
     jbox_free(&x->box);
 }
 
@@ -796,6 +874,11 @@ void add_attributes(zubclass* c) {
                      .type = "object",
                      .get = jbpatcher_attrgetpatcherdictionary,
                      .set = jbpatcher_attrsetpatcherdictionary,
+                     .marks = "invisible"});
+    class_addrow(c, {.name = "patcheredits",
+                     .type = "object",
+                     .get = jbpatcher_attrgetedits,
+                     .set = jbpatcher_attrsetedits,
                      .marks = "invisible"});
     class_addrow(c, {.name = "extract",
                      .type = "char",

@@ -62,8 +62,9 @@ static const void* attr_key(const invocation* x) {
 static bool describe_attr(const jpatchercontroller* x, void* object, symbol* name,
                           Arguments& arguments) {
     const AttributeValue value(object, name);
-    // The whole patcher in a box, written down for whoever asks.
-    const bool record = name == "patcherdictionary"_sym && value.count == 1;
+    // The patcher in a box, or its unsaved edits, written down for whoever asks.
+    const bool record =
+        (name == "patcherdictionary"_sym || name == "patcheredits"_sym) && value.count == 1;
     if (!object_attr_get(object, name) ||
         std::any_of(value.atoms, value.atoms + value.count,
                     [=](const atom& a) { return a.type == ATYPE_OBJ && !record; }))
@@ -369,8 +370,10 @@ static long setparameterattr(jpatchercontroller* x, symbol* message, long count,
     const ObjectWatch there(parameter);
     symbol* const name = atom_getsym(atoms + 1);
     const long result = object_attr_setvalueof(parameter, name, valuecount, atoms + 3);
-    if (there.x)
+    if (there.x) {
         param_object_keepsetting((param_object*)parameter, name);
+        object_notify(((param_object*)parameter)->owner, "parametersettings"_sym, nullptr);
+    }
     return result;
 }
 

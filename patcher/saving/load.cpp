@@ -13,12 +13,15 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/records.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/saving/savedsettings.h"
 #include "patcher/saving/snippetinfo.h"
 #include "patcher/saving/workspace.h"
+#include "patcher/scripting/scripting.h"
 #include "patcher/views/eachview.h"
+#include "patcher/views/patchertoolbars.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -155,7 +158,7 @@ long jpatcher_fromdictionary(void* patcher, _dictionary* d) {
         object_obex_storeflags(x, "###box###"_sym, holder, KFLAG_REF);
     void* device = nullptr;
     if (!object_obex_lookup(x, "##kdev##"_sym, &device) && device)
-        x->toolbarid = "projectpatcher"_sym;
+        record_of<patchertoolbars>(x).toolbarid = "projectpatcher"_sym;
     take_arguments(x, d);
     dictionary_getdeflong(d, "fileversion"_sym, &x->fileversion, 0);
     x->classnamespace = text_at(d, "classnamespace"_sym);
@@ -357,6 +360,16 @@ static long read_contents(_jpatcher* x, _dictionary* d, bool loads) {
 
 long jpatcher_pastefromdictionary(void* patcher, _dictionary* d) {
     return read_contents((_jpatcher*)patcher, d, false);
+}
+
+void jpatcher_replacecontents(_jpatcher* x, _dictionary* whole) {
+    void* inner = nullptr;
+    if (dictionary_getdictionary(whole, "patcher"_sym, &inner))
+        return;
+    while (void* const box = jpatcher_get_firstobject(x))
+        jpatcher_deleteobj(x, (_jbox*)box);
+    jpatcher_takesettings(x, (_dictionary*)inner);
+    jpatcher_pastefromdictionary(x, (_dictionary*)inner);
 }
 
 long jpatcher_newpatchline(void* patcher, symbol*, long argc, atom* argv, atom* result) {

@@ -53,6 +53,9 @@ bool jpatcher_filediffers(_jpatcher* x);
 
 // --- Loading
 
+// With those of a saved one, {"patcher": ...}, which this changes. No cord may lead to the
+// patcher's box yet.
+void jpatcher_replacecontents(_jpatcher* x, _dictionary* whole);
 // Stands in for a box whose class is missing, and keeps its dictionary.
 _jbox* jpatcher_makejuibogus(_jpatcher* x, symbol* classname, _dictionary* box);
 // Moves a new box by the paste offset, and makes it known.

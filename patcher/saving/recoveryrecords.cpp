@@ -14,7 +14,6 @@
 #include "patcher/saving/patcherproject.h"
 #include "patcher/saving/savedsettings.h"
 #include "patcher/saving/workspace.h"
-#include "patcher/scripting/scripting.h"
 #include "patcher/views/openwindows.h"
 #include "patcher/walkedpatcher.h"
 #include "patcher/windowcalls.h"
@@ -209,15 +208,10 @@ static bool jpatcher_restoreviewsfromzubworkspace(_jpatcher* x, _dictionary* d) 
 // leads to it yet.
 static void take_whole(_jpatcher* x, const char* log) {
     _dictionary* const whole = editorlog_whole(log);
-    void* inner = nullptr;
-    if (whole && !dictionary_getdictionary(whole, "patcher"_sym, &inner)) {
-        while (void* const box = jpatcher_get_firstobject(x))
-            jpatcher_deleteobj(x, (_jbox*)box);
-        jpatcher_takesettings(x, (_dictionary*)inner);
-        jpatcher_pastefromdictionary(x, (_dictionary*)inner);
-    }
-    if (whole)
-        object_free(whole);
+    if (!whole)
+        return;
+    jpatcher_replacecontents(x, whole);
+    object_free(whole);
 }
 
 static void init_patcher(_jpatcher* x, _dictionary* d) {

@@ -9,9 +9,11 @@
 #include "zub/clock.h"
 #include "zub/commonsyms.h"
 #include "zub/jpatcher.h"
+#include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -202,7 +204,7 @@ TEST_F(PatcherObjects, PvarFollowsAName) {
     EXPECT_EQ(posted(), "pvar: bad outlet count argument");
 }
 
-TEST_F(PatcherObjects, PvarSurvivesOutletsThatGoBeforeIt) {
+TEST_F(PatcherObjects, PvarFollowsTheOutletsOfASubpatcher) {
     _jpatcher* patcher = new_patcher();
     _jbox* const sub = new_box(patcher, R"({"zubclass": "newobj", "varname": "osc", "text": "p",
         "patcher": {"boxes": [{"box": {"zubclass": "outlet", "id": "out"}}]}})",
@@ -210,14 +212,20 @@ TEST_F(PatcherObjects, PvarSurvivesOutletsThatGoBeforeIt) {
     auto* const inner = (_jpatcher*)jbox_get_object(sub);
     ASSERT_EQ(outlet_count(inner), 1);
     void* const pvar = make_in(patcher, "pvar osc");
-    ASSERT_NE(outlet_nth(inner, 0)->connections, nullptr);
-    freeobject(jpatcher_getboxfromid(inner, gensym("out")));
-    ASSERT_EQ(outlet_count(inner), 0);
-    void* const other = object_from_text("int"); // may get the outlet's memory
+    receiver* const out = receiver_new("out");
+    outlet_add(outlet_nth(pvar, 0), out);
     posted();
+    for (int round = 0; round < 2; ++round) {
+        outlet_int(outlet_nth(inner, 0), 7);
+        EXPECT_EQ(heard(), "out: int 7");
+        freeobject(jpatcher_getboxfromid(inner, gensym("out")));
+        ASSERT_EQ(outlet_count(inner), 0);
+        if (round == 0)
+            new_box(inner, R"({"zubclass": "outlet", "id": "out"})", "outlet");
+    }
     freeobject(pvar);
     EXPECT_EQ(posted(), "");
-    freeobject(other);
+    freeobject(out);
 }
 
 TEST_F(PatcherObjects, PvarsThatNameEachOtherHaveNoReceiver) {
@@ -377,6 +385,26 @@ TEST_F(PatcherObjects, BangOnWhatHappensToThePatcher) {
         freeobject(x);
         freeobject(out);
     }
+}
+
+TEST_F(PatcherObjects, HaveGeneralHelpByTheirClassTextAndTags) {
+    const auto name = [](const char* text) { return gensym(text); };
+    nametab_defineclassnamehelpcategory(nullptr, name("jpatcher"), name("nesting"));
+    nametab_definetexthelpcategory(nullptr, name("p"), name("short names"));
+    nametab_definetaghelpcategory(nullptr, name("tagged"), name("tags"));
+    for (const char* category : {"nesting", "short names", "tags"})
+        nametab_definehelpnameforcategory(nullptr, name(category), name("general"), name(category));
+    _jbox* const box =
+        new_box(new_patcher(), R"({"text": "p inner", "patcher": {"tags": "tagged", "boxes": []}})",
+                "newobj");
+    long count = 0;
+    symbol** items = nullptr;
+    nametab_generalhelpforbox(box, &count, nullptr, &items);
+    std::string all;
+    for (long i = 0; i < count; ++i)
+        all += std::string(items[i]->name) + ", ";
+    EXPECT_EQ(all, "nesting, short names, tags, ");
+    sysmem_freeptr(items);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

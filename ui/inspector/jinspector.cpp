@@ -147,7 +147,9 @@ static void read_news(jinspector* x) {
         if (!objectlist_contains(x->parts->inspectees, each.sender) &&
             !objectlist_contains(x->parts->inner, each.sender))
             continue; // it has gone meanwhile
-        if (each.message == "attr_modified"_sym)
+        if (each.message == "parametersettings"_sym)
+            jdataview_notifycomponents(x->table, "cellschanged"_sym, nullptr);
+        else if (each.message == "attr_modified"_sym)
             value_changed(x, each.name, each.sender);
         else if (each.message != "attr_setdisabled"_sym)
             visibility_changed(x, each.name, each.sender);
@@ -192,8 +194,9 @@ static void* jinspector_notify(jinspector* x, symbol* sendername, symbol* messag
             forget_object(x, sender);
     } else if (message == "attr_modified"_sym || message == "attr_setinvisible"_sym ||
                message == "attr_setdisabled"_sym || message == "attr_added"_sym ||
-               message == "attr_deleted"_sym) {
-        const inspectornews now{message, (symbol*)object_method(data, "getname"_sym), sender};
+               message == "attr_deleted"_sym || message == "parametersettings"_sym) {
+        symbol* const name = data ? (symbol*)object_method(data, "getname"_sym) : ps_;
+        const inspectornews now{message, name, sender};
         const std::lock_guard hold(x->parts->lock);
         if (std::find(x->parts->news.begin(), x->parts->news.end(), now) == x->parts->news.end())
             x->parts->news.push_back(now);

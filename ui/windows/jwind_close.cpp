@@ -1,6 +1,8 @@
 // Closing windows without losing what they show.
+#include "kernel/object/patcheraround.h"
 #include "packages/project.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/fields.h"
 #include "patcher/functions.h"
 #include "patcher/saving/recovery.h"
 #include "platform/alerts.h"
@@ -21,6 +23,7 @@
 
 #include <cstdio>
 #include <string>
+#include <vector>
 
 // An edit that is given up counts as saved, or the next window of the document asks again.
 static void discard_changes(object* owner) {
@@ -35,9 +38,28 @@ static void* patcher_of(const _jwind* x) {
     return x->assoc ? object_attr_getobj(x->assoc, "patcher"_sym) : nullptr;
 }
 
+// Patchers with a file of their own that were edited in place and have no window, as undo brings
+// them back: they get one, which asks.
+static void show_edits_inside(_jwind* x) {
+    std::vector<symbol*> inside; // by their ids: a window that opens may free others
+    const auto collect = [](_jpatcher* inner, std::vector<symbol*>* all) -> long {
+        if (jpatcher_folder(inner) && object_attr_getlong(inner, "editedabstraction"_sym))
+            all->push_back(jpatcher_patcherid(inner));
+        return 0;
+    };
+    if (void* const patcher = patcher_of(x))
+        jpatcher_traverse(patcher, (method) + collect, &inside, nullptr);
+    for (symbol* const id : inside)
+        if (_jpatcher* const each = jpatcher_frompatcherid(id);
+            each && jpatcher_get_box(each) && jpatcher_getdirty(each) &&
+            !jpatcher_getview(each, GETVIEW_FRAMED))
+            object_method(each, "vis"_sym);
+}
+
 // The windows of edited patchers inside this one close first. False when one of them stays.
 static bool close_inner_windows(_jwind* x) {
     void* const patcher = patcher_of(x);
+    show_edits_inside(x);
     return !patcher || !find_window([=](_jwind* other) {
         if (other == x || !other->assoc || !object_attr_getchar(other->assoc, "dirty"_sym))
             return false;
@@ -51,11 +73,10 @@ static bool close_inner_windows(_jwind* x) {
 // True when the function is true for one of the editors of objects that go with the patcher.
 template <class Function> static bool find_editor(const _jpatcher* patcher, Function function) {
     return find_window([=](_jwind* other) {
-        void* around = nullptr;
         if (!other->assoc || object_classname(other->assoc) != "jed"_sym ||
-            !((jed*)other->assoc)->owner || !((jed*)other->assoc)->scratch ||
-            object_obex_lookup(((jed*)other->assoc)->owner, "#P"_sym, &around))
+            !((jed*)other->assoc)->scratch)
             return false;
+        void* around = patcher_around(((jed*)other->assoc)->owner);
         while (around && around != patcher)
             around = jpatcher_get_parentpatcher(around);
         return around && function(other);
@@ -205,6 +226,14 @@ template <class Function> static bool is_true_for_all(Function function) {
 // and what plays goes on.
 long jwind_closeall(void*) {
     bool asked = true, agreed = true;
+    std::vector<_jwind*> windows;
+    find_window([&](_jwind* x) {
+        windows.push_back(x);
+        return false;
+    });
+    for (_jwind* each : windows)
+        if (jwind_isopen(each))
+            show_edits_inside(each);
     while (asked && agreed) {
         asked = false;
         agreed = is_true_for_all([&](_jwind* x) { return agrees(x, asked); });

@@ -350,6 +350,11 @@ TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
     ASSERT_NE(window, nullptr);
     settle();
     const auto names = [&] { return column(window, "parameter_longname"); };
+    edit(window, "param_setvalue", "parameter_longname", 0, symbol_atom("gain"));
+    EXPECT_EQ(names(), "gain, volume"); // in its place
+    jpatchercontroller_undo(controller);
+    settle();
+    EXPECT_EQ(names(), "cutoff, volume");
     auto* const table = (tablebox*)object_method(window, "getviewer"_sym);
     jdataview_sortcolumn(table->table, "parameter_longname"_sym, 1);
     settle();

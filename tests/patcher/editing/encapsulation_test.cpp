@@ -14,6 +14,7 @@
 #include "zub/legacy.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/outlet.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -273,6 +274,47 @@ TEST_F(Encapsulation, SendsNothingFromControls) {
     EXPECT_EQ(find_worker(p)->progress, 7);
     jpatchercontroller_redo(x);
     EXPECT_EQ(find_worker(p)->progress, 7);
+}
+
+// Whoever packs a part of a patcher that plays must not hear it.
+TEST_F(Encapsulation, KeepsWhatMessagesHaveSet) {
+    start_objects();
+    const struct {
+        const char *text, *set, *ask, *answer;
+    } cases[] = {
+        {"int 1", "set 5", "bang", "int 5"}, {"float 1.", "set 0.5", "bang", "float 0.5"},
+        {"+ 1", "1: 5", "1", "int 6"},       {"* 1.", "1: 0.5", "1", "float 0.5"},
+        {"accum", "set 5", "bang", "int 5"}, {"gate", "1", "1: 7", "int 7"},
+        {"switch", "2", "2: 7", "int 7"},    {"pack 1 2", "1: 5", "bang", "list 1 5"},
+        {"select 1", "1: 5", "5", "bang"},   {"route 1", "1: 5", "5 7", "int 7"},
+        {"swap 1", "1: 5", "2", "int 5"},    {"dict", "set key 5", "get key", "key 5"},
+    };
+    const auto send_each = [](void* object, const std::string& message) {
+        const bool inlet = message.size() > 1 && message[1] == ':';
+        send_text(object, inlet ? message[0] - '0' : 0, inlet ? message.substr(3) : message);
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        new_box(p, (R"({"id": "b", "text": ")" + std::string(c.text) + "\"}").c_str(), "newobj");
+        send_each(jbox_get_object(box("b")), c.set);
+        ASSERT_EQ(send("encapsulate", boxes("b")), 0);
+        const auto answer = [&](void* object) {
+            receiver* const hears = receiver_new("out");
+            outlet* const from = outlet_nth(object, std::string(c.text) == "dict" ? 1 : 0);
+            outlet_add(from, hears);
+            heard();
+            send_each(object, c.ask);
+            outlet_rm(from, hears);
+            object_free(hears);
+            return heard();
+        };
+        auto* const inner = (_jpatcher*)jbox_get_object(the_subpatcher());
+        EXPECT_EQ(answer(jbox_get_object(jpatcher_boxlist(inner)->head->thing)),
+                  std::string("out: ") + c.answer);
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(answer(jbox_get_object(box("b"))), std::string("out: ") + c.answer);
+        object_free(box("b"));
+    }
 }
 
 TEST_F(Encapsulation, LetsObjectsGoOnWithTheirWork) {

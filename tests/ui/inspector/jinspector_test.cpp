@@ -272,6 +272,30 @@ TEST_F(Inspector, FollowsItsObjects) {
     EXPECT_EQ(shown.rows(), "");
 }
 
+TEST_F(Inspector, ShowsTheSettingsOfAParameterThatUndoPutsBack) {
+    _jbox* const slider = box("slider");
+    object_attr_setlong(slider, "parameter_enable"_sym, 1);
+    Inspected shown(view, {slider});
+    DataViewComponent* const table = jdataview_firstview(shown.x->table);
+    ASSERT_NE(table, nullptr);
+    table->setSize(400, 5000);
+    const auto seen = [&](const char* name) {
+        settle();
+        juce::Component* const cell = cell_of(*table, "value", (long)shown.row(name));
+        for (int i = 0; cell && i < cell->getNumChildComponents(); ++i)
+            if (const auto* const label = dynamic_cast<juce::Label*>(cell->getChildComponent(i)))
+                return label->getText().toStdString();
+        return std::string("(none)");
+    };
+    for (const char* const name : {"_parameter_longname", "_parameter_shortname"}) {
+        shown.set(name, "first");
+        shown.set(name, "second");
+        EXPECT_EQ(seen(name), "second");
+        jpatchercontroller_undo(controller());
+        EXPECT_EQ(seen(name), "first");
+    }
+}
+
 TEST_F(Inspector, FindsLabelsAndNames) {
     Inspected shown(view, {box("slider")});
     const struct {

@@ -619,6 +619,31 @@ TEST_F(Windows, StayOpenWhenAnEditedFileInsideThemDoes) {
     EXPECT_EQ(jwind_getcount(), 0);
 }
 
+// As after an undo that brought its box back.
+TEST_F(Windows, AskAboutEditedFilesInsideThemThatHaveNoWindow) {
+    if (!runs_on_display())
+        return;
+    for (const bool all : {false, true}) {
+        SCOPED_TRACE(all);
+        _jpatcher* const outer = new_patcher();
+        _jbox* const box = new_box(outer, "newobj", R"({"text": "p verse"})");
+        auto* const inner = (_jpatcher*)jbox_get_object(box);
+        inner->path = 1;
+        inner->editedabstraction = 1;
+        edit(inner);
+        void* const window = open_window(outer)->holder;
+        const auto close = [&] { return all ? jwind_closeall(nullptr) : jwind_close(window); };
+        told();
+        s_button = "Cancel";
+        EXPECT_EQ(close(), -1);
+        EXPECT_NE(told().find("Save changes to "), std::string::npos);
+        EXPECT_EQ(jwind_getcount(), 2);
+        s_button = "Don't Save";
+        EXPECT_EQ(close(), 0);
+        EXPECT_EQ(jwind_getcount(), 0);
+    }
+}
+
 TEST_F(Windows, ObeyTheMessagesOfOldPatchers) {
     if (!runs_on_display())
         return;

@@ -21,6 +21,8 @@
 #include "zub/typedmess.h"
 
 #include <chrono>
+#include <functional>
+#include <string>
 #include <thread>
 #include <utility>
 
@@ -47,17 +49,20 @@ protected:
         patcherview_set_locked(view, 1);
     }
 
-    // 150 by 100 at (50, 40).
-    _jbox* add(const std::string& more, _jpatcher* to = nullptr) {
-        const std::string json =
-            R"({"id": "outer", "patching_rect": [50, 40, 150, 100])" + more + "}";
+    _jbox* make(const std::string& json, _jpatcher* to = nullptr) {
         atom argument, made;
         _dictionary* const d = parse(json.c_str());
         atom_setobj(&argument, d);
-        dictionary_appendsym(d, "zubclass"_sym, "bpatcher"_sym);
         jpatcher_newobject(to ? to : p, "newobject"_sym, 1, &argument, &made);
         object_free(d);
         return (_jbox*)atom_getobj(&made);
+    }
+    // 150 by 100 at (50, 40).
+    _jbox* add(const std::string& more, _jpatcher* to = nullptr) {
+        return make(
+            R"({"zubclass": "bpatcher", "id": "outer", "patching_rect": [50, 40, 150, 100])" +
+                more + "}",
+            to);
     }
     static _jpatcher* inside(_jbox* box) {
         void* const held = jbox_get_object(box);
@@ -228,6 +233,76 @@ TEST_F(PatchersInBoxes, AreSavedWithTheirBoxOnlyWhenEmbedded) {
     EXPECT_NE(in(box, "in-1"), nullptr);
 }
 
+// No file holds them, and nobody was asked whether they may go.
+TEST_F(PatchersInBoxes, KeepUnsavedEditsThroughUndo) {
+    write("other.zubpat", R"({"patcher": {"boxes": [], "lines": []}})");
+    const auto remove = [this](atom* box) {
+        jpatchercontroller_removeobjects(p->controller, 1, box);
+    };
+    const auto pack = [this](atom* box) { tell_editor(p->controller, "encapsulate"_sym, 1, box); };
+    const auto choose_other = [this](atom* box) {
+        atom name;
+        atom_setsym(&name, "other.zubpat"_sym);
+        jpatchercontroller_setattr(p->controller, 1, box, "name"_sym, -1, 1, &name);
+    };
+    const struct {
+        const char *what, *box;
+        std::function<void(atom*)> edit;
+    } cases[] = {
+        {"removed", R"("zubclass": "bpatcher", "name": "small.zubpat")", remove},
+        {"packed", R"("zubclass": "bpatcher", "name": "small.zubpat")", pack},
+        {"another file", R"("zubclass": "bpatcher", "name": "small.zubpat")", choose_other},
+        {"object removed", R"("zubclass": "newobj", "text": "small")", remove},
+        {"object packed", R"("zubclass": "newobj", "text": "small")", pack},
+    };
+    _jbox* const other = new_box(p, "viewbox", R"({"id": "other"})");
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const auto box = [this] { return jpatcher_getboxfromid(p, "edited"_sym); };
+        const auto has_edits = [&] {
+            return box() && inside(box()) && inside(box())->path && in(box(), "in-1") &&
+                   in(box(), "in-1")->varname == "changed"_sym &&
+                   jpatcher_getdirty(inside(box())) && linklist_getsize(p->lines) == 1;
+        };
+        make(R"({"id": "edited", )" + std::string(c.box) + "}");
+        connect(box(), 0, other, 0);
+        object_method(inside(box()), "allowmod"_sym);
+        jbox_set_varname(in(box(), "in-1"), "changed"_sym);
+        jpatcher_set_dirty(inside(box()), 1);
+        ASSERT_TRUE(has_edits());
+        atom self;
+        atom_setobj(&self, box());
+        c.edit(&self);
+        EXPECT_FALSE(has_edits());
+        for (int i = 0; i < 2; ++i) {
+            jpatchercontroller_undo(p->controller);
+            EXPECT_TRUE(has_edits());
+            jpatchercontroller_redo(p->controller);
+            EXPECT_FALSE(has_edits());
+        }
+        jpatchercontroller_undo(p->controller);
+        object_free(box());
+    }
+}
+
+TEST_F(PatchersInBoxes, KeepUnsavedEditsWithOtherArguments) {
+    write("small2.zubpat", small_patcher);
+    const auto box = [this] { return jpatcher_getboxfromid(p, "typed"_sym); };
+    make(R"({"zubclass": "newobj", "id": "typed", "text": "small 1"})");
+    ASSERT_NE(inside(box()), nullptr);
+    object_method(inside(box()), "allowmod"_sym);
+    jbox_set_varname(in(box(), "in-1"), "changed"_sym);
+    jpatcher_set_dirty(inside(box()), 1);
+    for (const auto& [text, kept] : {std::pair("small 2", true), {"small2", false}}) {
+        SCOPED_TRACE(text);
+        object_method(box()->textfield, "settext"_sym, text);
+        object_method(box(), "enter"_sym);
+        ASSERT_NE(inside(box()), nullptr);
+        EXPECT_EQ(jpatcher_getnamedbox(inside(box()), "changed"_sym) != nullptr, kept);
+        EXPECT_EQ(jpatcher_getdirty(inside(box())), kept);
+    }
+}
+
 TEST_F(PatchersInBoxes, OfferTheirPatcherInTheMenuOfTheBox) {
     const auto offered = [this](_jbox* box) {
         long count = 0;
@@ -240,22 +315,14 @@ TEST_F(PatchersInBoxes, OfferTheirPatcherInTheMenuOfTheBox) {
             sysmem_freeptr(names);
         return all;
     };
-    const auto object = [this](const char* json) {
-        atom argument, made;
-        _dictionary* const d = parse(json);
-        atom_setobj(&argument, d);
-        jpatcher_newobject(p, "newobject"_sym, 1, &argument, &made);
-        object_free(d);
-        return (_jbox*)atom_getobj(&made);
-    };
     _jbox* const box = add(R"(, "name": "small.zubpat")");
     EXPECT_EQ(offered(box), "Open Original small.zubpat\nNew View of small.zubpat\n");
     object_attr_setlong(box, "embed"_sym, 1);
     EXPECT_EQ(offered(box),
               "New Patcher With Contents of Embedded Patcher\nNew View of Embedded Patcher\n");
-    EXPECT_EQ(offered(object(R"({"zubclass": "newobj", "text": "small"})")),
+    EXPECT_EQ(offered(make(R"({"zubclass": "newobj", "text": "small"})")),
               "Open Original \"small\"\n");
-    _jbox* const made = object(R"({"zubclass": "newobj", "text": "p inner", "patcher": {}})");
+    _jbox* const made = make(R"({"zubclass": "newobj", "text": "p inner", "patcher": {}})");
     EXPECT_EQ(offered(made), "");
     ((_jpatcher*)jbox_get_object(made))->abstraction = 1; // as all within an abstraction are
     EXPECT_EQ(offered(made), "");
@@ -272,7 +339,7 @@ TEST_F(PatchersInBoxes, OfferTheirPatcherInTheMenuOfTheBox) {
     };
     EXPECT_FALSE(opens(made));
     EXPECT_TRUE(opens(add(R"(, "name": "small.zubpat")")));
-    EXPECT_TRUE(opens(object(R"({"zubclass": "newobj", "text": "small"})")));
+    EXPECT_TRUE(opens(make(R"({"zubclass": "newobj", "text": "small"})")));
 }
 
 TEST_F(PatchersInBoxes, KeepTheirCordsThroughABrokenFile) {

@@ -1,0 +1,36 @@
+// Objects that an edit makes anew, as packing and undo do, go on with what messages have set.
+#pragma once
+
+#include "kernel/object/classic.h"
+#include "kernel/object/symbol_literal.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+
+#include <vector>
+
+// For a class, or with null for the one whose messages are being added by c_addmess.
+// `get` (T*) answers the values as a vector of atoms, `set` (T*, const atom*) takes as many and
+// sends nothing. Neither captures anything.
+template <class T, class Get, class Set> void class_keepvalues(zubclass* c, Get, Set) {
+    const auto append = [](T* x, _dictionary* d) {
+        std::vector<atom> values = Get()(x);
+        dictionary_appendatoms(d, "values"_sym, (long)values.size(), values.data());
+    };
+    const auto take = [](T* x, _dictionary* d) {
+        long count = 0;
+        atom* values = nullptr;
+        if (!dictionary_getatoms(d, "values"_sym, &count, &values) &&
+            count == (long)Get()(x).size())
+            Set()(x, values);
+    };
+    if (!c) {
+        c_addmess((method) + append, "appendprogress"_sym, ATYPE_CANT, 0);
+        c_addmess((method) + take, "takeprogress"_sym, ATYPE_CANT, 0);
+        return;
+    }
+    class_addmethod(c, (method) + append, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method) + take, "takeprogress", ATYPE_CANT, 0);
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
