@@ -80,7 +80,7 @@ static void append_progress(object* x, _dictionary* d) {
 }
 
 void save_progress(object* x, _dictionary* d, symbol* name) {
-    _dictionary* const record = dictionary_new();
+    _dictionary* const record = new_record();
     if (!record)
         return;
     append_progress(x, record);

@@ -5,8 +5,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
+#include "patcher/boxes/goingon.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/editing/userhistory.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -111,6 +113,18 @@ static _dictionary* describe_old_object(_jnewobj* x) {
     return d;
 }
 
+// The file of an abstraction doesn't hold them: other arguments are no reason to lose them.
+static void keep_edits(_jnewobj* x, _dictionary* record) {
+    auto* const held = (_jpatcher*)x->box.firstin;
+    if (!held || !jpatcher_is_patcher(held) || jnewobj_containspatcher(x) ||
+        !held->editedabstraction)
+        return;
+    if (_dictionary* const progress = new_record()) {
+        save_edits(held, progress);
+        add_record(record, "progress"_sym, progress);
+    }
+}
+
 static _dictionary* wrap_box(_dictionary* record) {
     _dictionary *const box = new_record(), *const patcher = new_record();
     dictionary_appenddictionary(box, "box"_sym, record);
@@ -154,6 +168,8 @@ void jnewobj_enter(_jnewobj* x) {
     dictionary_appendstring(record, "text"_sym, (substituted ? substitute->second : text).c_str());
     if (x->box.bogus && name == first_word(x)) // the class may be there now
         jbogus_appendkept(&x->box, record);
+    if (name == first_word(x))
+        keep_edits(x, record);
     _dictionary* const old = describe_old_object(x);
     if (old)
         "__newobj_old_object__"_sym->thing = old;

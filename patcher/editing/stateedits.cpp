@@ -1,6 +1,7 @@
 #include "patcher/editing/stateedits.h"
 
 #include "kernel/checks.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/banks.h"
 #include "parameters/mapping/parameter_map.h"
@@ -328,10 +329,8 @@ static long autosavesnapshot(jpatchercontroller* x, symbol* message, long count,
 // --- From the object itself
 
 static jpatchercontroller* controller_of(void* object) {
-    void* patcher = nullptr;
-    if (jpatcher_is_patcher(object))
-        patcher = object;
-    else if (object && (object_obex_lookup(object, "#P"_sym, &patcher) || !patcher))
+    void* patcher = jpatcher_is_patcher(object) ? object : patcher_around(object);
+    if (object && !patcher)
         patcher = jbox_get_patcher(object);
     return patcher ? (jpatchercontroller*)jpatcher_get_controller(patcher) : nullptr;
 }

@@ -260,8 +260,8 @@ TEST_F(PatchersInBoxes, KeepUnsavedEditsThroughUndo) {
         SCOPED_TRACE(c.what);
         const auto box = [this] { return jpatcher_getboxfromid(p, "edited"_sym); };
         const auto has_edits = [&] {
-            return box() && inside(box()) && inside(box())->path &&
-                   jpatcher_getnamedbox(inside(box()), "changed"_sym) &&
+            return box() && inside(box()) && inside(box())->path && in(box(), "in-1") &&
+                   in(box(), "in-1")->varname == "changed"_sym &&
                    jpatcher_getdirty(inside(box())) && linklist_getsize(p->lines) == 1;
         };
         make(R"({"id": "edited", )" + std::string(c.box) + "}");
@@ -282,6 +282,24 @@ TEST_F(PatchersInBoxes, KeepUnsavedEditsThroughUndo) {
         }
         jpatchercontroller_undo(p->controller);
         object_free(box());
+    }
+}
+
+TEST_F(PatchersInBoxes, KeepUnsavedEditsWithOtherArguments) {
+    write("small2.zubpat", small_patcher);
+    const auto box = [this] { return jpatcher_getboxfromid(p, "typed"_sym); };
+    make(R"({"zubclass": "newobj", "id": "typed", "text": "small 1"})");
+    ASSERT_NE(inside(box()), nullptr);
+    object_method(inside(box()), "allowmod"_sym);
+    jbox_set_varname(in(box(), "in-1"), "changed"_sym);
+    jpatcher_set_dirty(inside(box()), 1);
+    for (const auto& [text, kept] : {std::pair("small 2", true), {"small2", false}}) {
+        SCOPED_TRACE(text);
+        object_method(box()->textfield, "settext"_sym, text);
+        object_method(box(), "enter"_sym);
+        ASSERT_NE(inside(box()), nullptr);
+        EXPECT_EQ(jpatcher_getnamedbox(inside(box()), "changed"_sym) != nullptr, kept);
+        EXPECT_EQ(jpatcher_getdirty(inside(box())), kept);
     }
 }
 
