@@ -440,7 +440,10 @@ void ZubTopLevelWindow::takeFirstPlace() {
     // A wide window may have been moved sideways, too, so that its frame is seen whole. One that
     // comes back belongs where it was, wherever the window manager has put it.
     const bool isOffByFrame = off.y == frame.getTop() && std::abs(off.x) <= frame.getLeftAndRight();
-    if (std::exchange(returning, false) || isOffByFrame)
+    // The window manager takes it over in the corner. Who changed its size then left it there.
+    const bool isInCorner =
+        getPosition().isOrigin() || getPosition() == juce::Point(frame.getLeft(), frame.getTop());
+    if (std::exchange(returning, false) || isOffByFrame || isInCorner)
         setTopLeftPosition(firstPlace);
 }
 

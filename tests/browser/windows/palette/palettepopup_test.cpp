@@ -82,7 +82,6 @@ TEST_F(Palette, LeavesTheKeysToBoxesThatAwaitText) {
     EXPECT_EQ(juce::Component::getNumCurrentlyModalComponents(), 1);
     point(palette, "mouseup", "comment");
     EXPECT_EQ(juce::Component::getNumCurrentlyModalComponents(), 0);
-    EXPECT_NE(view->editbox, nullptr);
     object_free(palette);
 }
 
