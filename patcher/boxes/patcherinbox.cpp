@@ -10,6 +10,7 @@
 #include "patcher/boxes/goingon.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxes/restoring.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
 #include "patcher/functions.h"
@@ -803,7 +804,7 @@ void* jbpatcher_new(symbol*, long argc, atom* argv) {
             jbpatcher_fromdictionary(x, (_dictionary*)inner);
         else if (is_named(x))
             jbpatcher_doreplace(x, x->name, false);
-        else if (x->embed)
+        else if (x->embed && !Restoring::isOn()) // which knows that it was empty
             jbpatcher_fromdictionary(x, nullptr);
     }
     jbox_ready(&x->box);
