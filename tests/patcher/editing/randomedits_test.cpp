@@ -60,7 +60,8 @@ protected:
             {"box": {"zubclass": "textbox", "id": "a", "text": "one", "patching_rect": [9, 9, 60, 20]}},
             {"box": {"zubclass": "newobj", "id": "b", "text": "p verse", "patching_rect": [9, 90, 60, 20],
                 "patcher": {"boxes": [{"box": {"zubclass": "inlet", "id": "i"}},
-                    {"box": {"zubclass": "newobj", "id": "t", "text": "t i i"}}],
+                    {"box": {"zubclass": "newobj", "id": "t", "text": "t i i",
+                        "patching_rect": [20, 60, 60, 22]}}],
                     "lines": [{"patchline": {"source": ["i", 0], "destination": ["t", 0]}}]}}},
             {"box": {"zubclass": "newobj", "id": "c", "text": "t i b", "patching_rect": [90, 9, 60, 20]}}],
             "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}}]})");
@@ -128,7 +129,8 @@ protected:
             return R"({"box": {"zubclass": "testbox", "varname": "osc", )" + at;
         case 2:
             return R"({"box": {"zubclass": "newobj", "text": "p verse", "patcher": {"boxes": [{"box":
-                {"zubclass": "newobj", "text": "int 7", "id": "z"}}]}, )" +
+                {"zubclass": "newobj", "text": "int 7", "id": "z",
+                 "patching_rect": [20, 20, 60, 22]}}]}, )" +
                    at;
         default:
             return std::string(R"({"box": {"zubclass": "newobj", "text": ")") + texts[below(5)] +
