@@ -11,6 +11,7 @@
 #include "parameters/mapping.h"
 #include "parameters/parameters.h"
 #include "patcher/functions.h"
+#include "system/schedulerregion.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/jbox.h"
