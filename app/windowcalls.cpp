@@ -7,6 +7,7 @@
 #include "packages/projects/records.h"
 #include "patcher/boxes/jboxview.h"
 #include "ui/dialogs/jdialog.h"
+#include "ui/dialogs/progress.h"
 #include "ui/toolbars/jtoolbar.h"
 #include "ui/viewers/wiretap.h"
 #include "view/boxes/BoxGroupComponent.h"
@@ -44,6 +45,9 @@ void fill_windowcalls() {
         .jmenu_command_setstate = jmenu_command_setstate,
         .jtoolbar_lookup_flags = jtoolbar_lookup_flags,
         .jdialog_showtext = jdialog_showtext,
+        .progress_new = progress_new,
+        .progress_update = progress_update,
+        .progress_free = progress_free,
         .project_vis = project_vis,
         .project_unvis = project_unvis,
         .project_resized = project_resized,

@@ -1,6 +1,7 @@
 // Asks for a snippet's name, in the overlay of the patcher's window, and saves the selected boxes.
 #include "browser/search/filedatabase.h"
 #include "browser/snippets.h"
+#include "files/userfolders/productfolder.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"

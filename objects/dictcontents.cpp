@@ -3,6 +3,7 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/containers/heldpath.h"
 #include "kernel/object/obex.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/text/numbertext.h"
 #include "objects/dict.h"
 #include "objects/object_class.h"
@@ -130,8 +131,7 @@ void dictobj_addnameattributes(zubclass* c) {
 
 // On the main thread, soon after one or more changes.
 static void tell_change(dictobj* x) {
-    void* patcher = nullptr;
-    if (x->embed && !object_obex_lookup(x, common_sym(hash_P), &patcher) && patcher)
+    if (void* const patcher = x->embed ? patcher_around(x) : nullptr)
         object_attr_setchar(patcher, common_sym(dirty), 1);
     object_notify(x, common_sym(modified), nullptr);
 }

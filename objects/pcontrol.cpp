@@ -1,5 +1,6 @@
 // Opens, closes and loads other patchers. Everything happens on a later turn of the main thread.
 #include "files/loading/opening.h"
+#include "kernel/object/patcheraround.h"
 #include "objects/object_class.h"
 #include "zub/commonsyms.h"
 #include "zub/jpatcher.h"
@@ -21,7 +22,7 @@ static void* pcontrol_new() {
     auto* x = (pcontrol*)object_alloc(s_pcontrol_class);
     if (!x)
         return nullptr;
-    object_obex_lookup(x, common_sym(hash_P), &x->patcher);
+    x->patcher = patcher_around(x);
     x->out = outlet_new(x, nullptr);
     return x;
 }

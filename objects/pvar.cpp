@@ -1,5 +1,6 @@
 // Talks to the box of its patcher that has a certain name, and passes on what that sends.
 #include "kernel/checks.h"
+#include "kernel/object/patcheraround.h"
 #include "objects/builtin.h"
 #include "objects/object_class.h"
 #include "zub/commonsyms.h"
@@ -97,7 +98,7 @@ static void* pvar_new(symbol*, long argc, atom* argv) {
     if (!x)
         return nullptr;
     x->name = ps_;
-    object_obex_lookup(x, common_sym(hash_P), &x->patcher);
+    x->patcher = patcher_around(x);
     if (x->patcher)
         object_method(x->patcher, "addpvar"_sym, x);
     if (argc && argv->type == ATYPE_SYM) {

@@ -1,4 +1,5 @@
 // What the menus of "send" and "receive" boxes offer, and the menu of all objects on a bus.
+#include "kernel/object/patcheraround.h"
 #include "objects/object_class.h"
 #include "objects/sendreceive.h"
 #include "ui/console/reveal.h"
@@ -39,9 +40,8 @@ static void enumerate(through* bus, const char* text, long* count, symbol*** ite
 
 // Puts an object box with that text beside the object's own.
 static void make_counterpart(void* x, const char* classname, through* bus) {
-    void* patcher = nullptr;
+    void* const patcher = patcher_around(x);
     void* box = nullptr;
-    object_obex_lookup(x, common_sym(hash_P), &patcher);
     object_obex_lookup(x, common_sym(hash_B), &box);
     void* view = patcher ? jpatcher_get_firstview(patcher) : nullptr;
     if (!view || !box || !bus)
@@ -117,9 +117,8 @@ static long through_search_fun(through_context* context, void* box) {
     if (context->count == std::ssize(context->found))
         return -1;
     void* x = isnewex(box) ? jbox_get_object(box) : nullptr;
-    void* patcher = nullptr;
-    if (!x || bus_of(x) != context->bus || object_obex_lookup(x, common_sym(hash_P), &patcher) ||
-        !patcher)
+    void* const patcher = patcher_around(x);
+    if (!patcher || bus_of(x) != context->bus)
         return 0;
     context->found[context->count++] = x;
     symbol* title = object_attr_getsym(patcher, "fulltitle"_sym);

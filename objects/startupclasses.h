@@ -52,7 +52,6 @@
 
 // Those that show something or work with patchers. They start when the patchers have.
 #define BUILTIN_PATCHER_CLASSES(X)                                                                 \
-    X(menubar_initclass)                                                                           \
     X(loadbang_initclass)                                                                          \
     X(expr_initclass)                                                                              \
     X(follow_initclass)                                                                            \

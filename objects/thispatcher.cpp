@@ -1,4 +1,5 @@
 // Sends messages to its own patcher, which answers through this object's outlets.
+#include "kernel/object/patcheraround.h"
 #include "objects/builtin.h"
 #include "objects/object_class.h"
 #include "zub/attr.h"
@@ -51,7 +52,7 @@ static void* thispatcher_new() {
     auto* x = (thispatcher*)object_alloc(s_thispatcher_class);
     if (!x)
         return nullptr;
-    x->patcher = common_sym(hash_P)->thing;
+    x->patcher = patcher_around(x);
     x->right = outlet_new(x, nullptr);
     x->left = outlet_new(x, nullptr);
     "#Q"_sym->thing = x;

@@ -1,5 +1,6 @@
 #include "packages/collections.h"
 
+#include "files/userfolders/productfolder.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"

@@ -31,10 +31,4 @@ enum class walk { on, past, end }; // past: not into this folder
 // False when `visit` ended the walk, or when there is no such folder.
 bool walk_folder(t_pathid folder, const std::function<walk(const folderitem&)>& visit);
 
-// The user's product folder in the documents, made when it is missing: for what the user keeps
-// there. 0 when it can't be made.
-t_pathid product_folder();
-// A folder in it; 0 when it can't be made.
-t_pathid product_subfolder(const char* name);
-
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

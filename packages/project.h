@@ -17,6 +17,7 @@ struct dataspec;        // a file of a project
 struct searchpathentry; // a folder that a project searches
 
 enum { PROJECT_NOAUTOOPEN = 1, PROJECT_NODATABASE = 2 }; // flags of a new project
+constexpr const char* PROJECT_SUFFIX = ".zubproj";
 constexpr short PROJECT_INPATCHER = 0x7fff; // in place of a folder: it has no file of its own
 
 extern "C" {

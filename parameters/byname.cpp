@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/containers/dictobj.h"
 #include "kernel/object/class.h"
+#include "kernel/object/patcheraround.h"
 #include "parameters/hub.h"
 #include "parameters/parameters.h"
 #include "zub/atom.h"
@@ -133,7 +134,7 @@ static void* paramapi_new(symbol*, long argc, atom* argv) {
         object_warn(nullptr, "the param.api object is unsupported and subject to change.");
     x->out = outlet_new(x, nullptr);
     x->name = argc > 0 && argv->type == ATYPE_SYM ? atom_getsym(argv) : nullptr;
-    x->patcher = common_sym(hash_P)->thing;
+    x->patcher = patcher_around(x);
     return x;
 }
 

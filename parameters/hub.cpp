@@ -10,6 +10,7 @@
 #include "parameters/mapping/banks.h"
 #include "parameters/parameters.h"
 #include "patcher/functions.h"
+#include "system/schedulerregion.h"
 #include "zub/atom.h"
 #include "zub/post.h"
 #include "zub/registry.h"
@@ -22,15 +23,6 @@
 #include <source_location>
 
 static zubclass* s_param_hub_class;
-
-SchedulerRegion::SchedulerRegion(void* patcher)
-    : region(scheduler_get_timer_critical(scheduler_fromobject(patcher))) {
-    critical_enter(region);
-}
-
-SchedulerRegion::~SchedulerRegion() {
-    critical_exit(region);
-}
 
 static void needs_scheduler_region(void* patcher,
                                    std::source_location where = std::source_location::current()) {

@@ -91,17 +91,6 @@ struct hubdata {
     std::vector<const char*> enumnames, enumicons; // handed out last
 };
 
-// While lists change that the scheduler's thread reads.
-class SchedulerRegion {
-public:
-    explicit SchedulerRegion(void* patcher);
-    ~SchedulerRegion();
-    SchedulerRegion(const SchedulerRegion&) = delete;
-
-private:
-    critical_region* region;
-};
-
 // In the order in which they are restored.
 const std::vector<param_object*>& param_hub_parameters(param_hub* hub);
 

@@ -4,12 +4,14 @@
 #include "kernel/object/class.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/obex.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/watch.h"
 #include "objects/midi/sysmidi.h"
 #include "parameters/hub.h"
 #include "parameters/mapping.h"
 #include "parameters/parameters.h"
 #include "patcher/functions.h"
+#include "system/schedulerregion.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/jbox.h"
@@ -443,8 +445,7 @@ static void param_hub_boxclicked(param_hub* hub, void* box) {
     param_hub_unselect_selected_parameter(hub);
     if (!hub->data->plugdevice)
         return;
-    void* patcher = nullptr;
-    if (x && !takesfocus && !object_obex_lookup(x, common_sym(hash_P), &patcher) && patcher)
+    if (void* const patcher = takesfocus ? nullptr : patcher_around(x))
         if (void* const view = jpatcher_get_firstview(patcher))
             object_method(view, "select"_sym);
     object_method(hub->data->plugdevice, param_sym(deviceselected));

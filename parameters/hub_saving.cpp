@@ -13,6 +13,7 @@
 #include "patcher/editing/controller.h"
 #include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
+#include "system/schedulerregion.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"
 #include "zub/json.h"

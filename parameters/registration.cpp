@@ -13,6 +13,7 @@
 #include "parameters/valueof.h"
 #include "patcher/editing/controller.h"
 #include "patcher/plugdevice.h"
+#include "system/schedulerregion.h"
 #include "zub/atom.h"
 #include "zub/post.h"
 #include "zub/qelem.h"

@@ -7,7 +7,7 @@
 #include "parameters/parameters.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/goingon.h"
-#include "patcher/boxsets/boxrow.h"
+#include "patcher/boxsets/boxesinarea.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
 #include "patcher/fields.h"
@@ -143,7 +143,7 @@ static void add_to_stack(_jpatcher* x, _jbox* box) {
 void jpatcher_linkbox(void* patcher, void* box) {
     auto* x = (_jpatcher*)patcher;
     add_to_stack(x, (_jbox*)box);
-    boxrow_add(x, (_jbox*)box);
+    boxesinarea_add(x, (_jbox*)box);
     if (((_jbox*)box)->redrawlevel)
         x->markedboxes->add((_jbox*)box);
     if (symbol* id = ((_jbox*)box)->id; x->boxids && id && id != ps_)
@@ -174,7 +174,7 @@ void jpatcher_unlinkbox(void* patcher, void* box) {
     if (peek_record<newinfront>(x).lowest == box)
         record_of<newinfront>(x).lowest = box_above(x, (const _jbox*)box);
     unlink(x->boxes, box);
-    boxrow_remove(x, (const _jbox*)box);
+    boxesinarea_remove(x, (const _jbox*)box);
     x->markedboxes->forget((_jbox*)box);
     forget_id(x, (_jbox*)box);
     if (x->lastnewbox == box)

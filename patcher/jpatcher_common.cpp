@@ -1,10 +1,10 @@
 // The flat interface to patchers, boxes and views: most of its functions read or write one named
 // attribute.
 
-#include "browser/reference/objectcategories.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
+#include "patcher/boxes/objectcategories.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/charset.h"

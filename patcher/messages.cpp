@@ -259,9 +259,10 @@ long jpatcher_bringtofront(_jpatcher* x, symbol*, long count, atom* atoms) {
     _jbox* lowest[2] = {}; // in the foreground, and in the background
     return for_named_boxes(x, count, atoms, false, [&](_jbox* box) {
         _jbox*& above = lowest[box->background != 0];
-        if (!above)
+        const _jbox* const now = box_above(x, box);
+        if (!above && (now || box->background))
             object_method(box, "bringtofront"_sym);
-        else if (box_above(x, box) != above)
+        else if (above && now != above)
             jbox_orderbefore(box, above);
         above = box;
     });

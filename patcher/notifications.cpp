@@ -2,7 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
-#include "patcher/boxsets/boxrow.h"
+#include "patcher/boxsets/boxesinarea.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/functions.h"
@@ -108,7 +108,7 @@ static void doboxnotify(_jpatcher* x, symbol* what, _jbox* box) {
     else if (what == "varname_set"_sym)
         set_name(x, box);
     else if (what == "patching_rect"_sym || what == "presentation_rect"_sym)
-        boxrow_moved(x, box);
+        boxesinarea_moved(x, box);
     tell_views(x, "boxnotify"_sym, what, box);
     if (x->lines && x->lines->count) {
         if (gone)

@@ -143,9 +143,6 @@ void jpatcher_initdefaults(_jpatcher* x) {
     x->boxanimatetime = 200;
     x->presentation = x->openinpresentation = 0;
     x->enablehscroll = x->enablevscroll = 1;
-    x->toolbarvisible = 1;
-    x->statusbarvisible = 2;
-    x->toolbarid = ps_;
     x->fontname = preferences_getdefaultfontname();
     x->fontsize = preferences_getdefaultfontsize();
     x->fontface = 0;
@@ -173,6 +170,9 @@ void jpatcher_initdefaults(_jpatcher* x) {
     x->newviewdisabled = x->workspacedisabled = x->isolateaudio = 0;
     record_of<patchertabs>(x).showroot = 1;
     auto& toolbars = record_of<patchertoolbars>(x);
+    toolbars.toolbarid = ps_;
+    toolbars.toolbarvisible = 1;
+    toolbars.statusbarvisible = 2;
     std::fill(std::begin(toolbars.pinned), std::end(toolbars.pinned), 0);
     toolbars.unpinned_last_save = 0;
     x->tallnewobj = 0;
@@ -511,7 +511,12 @@ _jpatcher* jpatcher_new(symbol*, long argc, atom* argv) {
         jpatcher_init_snapshotlist(x, d);
     patcher_findproject(x, around, d);
 
-    const openstate open = d ? read_dictionary(x, d) : read_legacy(x, around, argc, argv);
+    const bool legacy = !d && argc > 0; // messages follow that fill it
+    openstate open{0, 1};
+    if (d)
+        open = read_dictionary(x, d);
+    else if (legacy)
+        open = read_legacy(x, around, argc, argv);
     define_attributes(x, d);
     if (c.topofload && patcher_project(x))
         patcher_namedevice(x);
@@ -529,12 +534,12 @@ _jpatcher* jpatcher_new(symbol*, long argc, atom* argv) {
         }
         x->workspacedisabled = disabled;
     }
-    if (d) {
+    if (legacy) {
+        s_legacy.push_back(x);
+    } else {
         c.restore_bindings();
         x->importing = 0;
         loadbang_queueobject(x);
-    } else {
-        s_legacy.push_back(x);
     }
     attach_defaults(x, around);
     c.leave();

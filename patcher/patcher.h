@@ -97,8 +97,6 @@ struct _jpatcher {
     int8_t enablehscroll;
     int8_t enablevscroll;
     int8_t openinpresentation;
-    int8_t toolbarvisible;
-    symbol* toolbarid;
     symbol* fontname;
     double fontsize;
     int32_t fontface;
@@ -137,7 +135,6 @@ struct _jpatcher {
     symbol* classnamespace;
     qelem* mixerownerqueue;
     int8_t lockededit;
-    int8_t statusbarvisible;
     int8_t drawoutlines;
     double viewdefaults[8];
     double outlinecontrast;

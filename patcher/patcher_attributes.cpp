@@ -283,17 +283,31 @@ static long jpatcher_attrset_toolbars_unpinned_last_save(_jpatcher* x, void*, lo
     return KERR_NONE;
 }
 
+static long jpatcher_attrsetstatusbarvisible(_jpatcher* x, void*, long count, atom* atoms) {
+    if (count > 0)
+        record_of<patchertoolbars>(x).statusbarvisible = (int8_t)atom_getlong(atoms);
+    return KERR_NONE;
+}
+
+static long jpatcher_attrsettoolbarvisible(_jpatcher* x, void*, long count, atom* atoms) {
+    if (count < 1)
+        return KERR_GENERIC;
+    record_of<patchertoolbars>(x).toolbarvisible = atom_getlong(atoms) != 0;
+    return KERR_NONE;
+}
+
 static long jpatcher_attrsettoolbarid(_jpatcher* x, void*, long count, atom* atoms) {
     if (count < 1)
         return KERR_GENERIC;
     symbol* id = atom_getsym(atoms);
-    if (id == x->toolbarid)
+    auto& toolbars = record_of<patchertoolbars>(x);
+    if (id == toolbars.toolbarid)
         return KERR_NONE;
-    x->toolbarid = id;
+    toolbars.toolbarid = id;
     long flags = 0;
-    if (x->statusbarvisible == 2 &&
+    if (toolbars.statusbarvisible == 2 &&
         (!id || (g_windows.jtoolbar_lookup_flags(id, &flags) && !(flags & 1))))
-        x->statusbarvisible = 0;
+        toolbars.statusbarvisible = 0;
     jpatcher_patchernotify(x, "toolbarid"_sym);
     return KERR_NONE;
 }
@@ -697,12 +711,15 @@ static const patcherattribute s_after_noedit[] = {
       .marks = "paint basic selfsave",
       .enumvals = "8 9 10 11 12 13 14 16 18 20 24 30 36 48 64 72"},
      {.place = 3, .key = "default_fontsize", .form = savedsetting::FONT_SIZE}},
-    {{.name = "statusbarvisible", .type = "char", .offset = FIELD(statusbarvisible)},
+    {{.name = "statusbarvisible",
+      .type = "char",
+      .get = LONG(peek_record<patchertoolbars>(x).statusbarvisible),
+      .set = jpatcher_attrsetstatusbarvisible},
      {.place = 10}},
     {{.name = "toolbarvisible",
       .type = "char",
-      .offset = FIELD(toolbarvisible),
-      .set = set_flag<&_jpatcher::toolbarvisible, false>,
+      .get = LONG(peek_record<patchertoolbars>(x).toolbarvisible),
+      .set = jpatcher_attrsettoolbarvisible,
       .category = "View",
       .label = "Show Toolbar on Open",
       .style = "onoff",
@@ -773,7 +790,7 @@ static const patcherattribute s_after_noedit[] = {
      {.place = 26}},
     {{.name = "toolbarid",
       .type = "symbol",
-      .offset = FIELD(toolbarid),
+      .get = SYMBOL(peek_record<patchertoolbars>(x).toolbarid),
       .set = jpatcher_attrsettoolbarid,
       .category = "View",
       .label = "Toolbar ID",

@@ -106,6 +106,7 @@
     X(jboxgroup_initclass)                                                                         \
     SHOWN(tourguide_initclass)                                                                     \
     X(jmidifile_initclass)                                                                         \
+    SHOWN(menubar_initclass)                                                                       \
     SHOWN(chooser_initclass)
 
 #define X(initclass) void initclass();

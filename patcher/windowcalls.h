@@ -69,6 +69,10 @@ struct window_calls {
     long (*jtoolbar_lookup_flags)(symbol* id, long* flags) = neutral(); // 0: there is none
     long (*jdialog_showtext)(const char* message, const char* text, long flags,
                              const char** typed) = neutral();
+    // How far a long task is: see ui/dialogs/progress.h.
+    void* (*progress_new)(const char* title) = neutral();
+    long (*progress_update)(void* x, double done, const char* what); // by default 1: go on
+    void (*progress_free)(void* x) = neutral();
 
     // A project's window, and what packages ask of the browser.
 

@@ -3,7 +3,6 @@
 // app/, view/ or ui/, its answer belongs here.
 #include "tests/withoutwindows.h"
 
-#include "browser/reference/objectcategories.h"
 #include "browser/reference/refpages.h"
 #include "browser/search.h"
 #include "browser/search/filedatabase.h"
@@ -14,7 +13,6 @@
 #include "ui/console/reveal.h"
 #include "ui/console/zubwindow.h"
 #include "ui/dialogs/popup.h"
-#include "ui/dialogs/progress.h"
 #include "ui/windows/jclue.h"
 #include "view/patcherview.h"
 #include "zub/desktop.h"
@@ -33,22 +31,8 @@ symbol* g_labelledcommand;
 bool g_cancelled;
 
 extern "C" {
-void* progress_new(const char*) {
-    return nullptr;
-}
-long progress_update(void*, double, const char*) {
-    return !g_cancelled;
-}
-void progress_free(void*) {
-}
 long jclue_getmessage(symbol*, symbol*, char**, char**) {
     return -1;
-}
-const char* objdata_getdigest(symbol*) {
-    return nullptr;
-}
-long objdata_islisted(symbol*) {
-    return 1;
 }
 void* popup_new() {
     return nullptr;
@@ -70,8 +54,6 @@ int jpopupmenu_popup_nearbox(t_jpopupmenu*, void*, void*, int) {
 void jpopupmenu_additemwithshortcut(t_jpopupmenu*, int, const char*, const _jrgba*, int, int,
                                     t_jsurface*, const char*) {
 }
-void menubar_initclass() {
-}
 void resolveconflicts_show(void*) {
 }
 long jkeyboard_getcurrentmodifiers() {
@@ -86,6 +68,7 @@ void jpatcher_api_init() {
         return;
     patcher_fillupcalls();
     g_windows.patcherview_get_jgraphics = patcherview_get_jgraphics;
+    g_windows.progress_update = [](void*, double, const char*) { return long(!g_cancelled); };
     g_windows.jcommand_getlabel = [](symbol* name) {
         return name == g_labelledcommand ? name : nullptr;
     };

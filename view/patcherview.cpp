@@ -10,6 +10,8 @@
 #include "patcher/functions.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
+#include "patcher/records.h"
+#include "patcher/views/patchertoolbars.h"
 #include "ui/console/zubwindow.h"
 #include "ui/inspector/inspectorcontroller.h"
 #include "ui/windows/jwind.h"
@@ -134,7 +136,8 @@ static void read_scrollbars(_patcherview* x) {
 static symbol* toolbars_of(_jpatcher* patcher) {
     const symbol* const file = jpatcher_get_filepath(patcher);
     const bool document = !patcher->noedit || (file && *file->name);
-    return patcher->toolbarid == ps_ && document ? "patcher"_sym : patcher->toolbarid;
+    symbol* const id = peek_record<patchertoolbars>(patcher).toolbarid;
+    return id == ps_ && document ? "patcher"_sym : id;
 }
 
 static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atoms) {

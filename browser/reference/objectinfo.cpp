@@ -1,11 +1,11 @@
 #include "browser/reference/objectinfo.h"
 
-#include "browser/reference/objectcategories.h"
 #include "browser/reference/refpages.h"
 #include "graphics/context.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/objectcategories.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"

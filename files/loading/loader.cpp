@@ -2,6 +2,7 @@
 #include "zub/loader.h"
 
 #include "files/loading/damagedfiles.h"
+#include "files/loading/oldbinary.h"
 #include "files/loading/openers.h"
 #include "files/loading/translated.h"
 #include "files/loading/waitingrecords.h"
@@ -10,7 +11,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/atomtext.h"
 #include "kernel/text/evaluate.h"
-#include "kernel/text/oldbinary.h"
 #include "kernel/upcalls.h"
 #include "system/stackroom.h"
 #include "zub/atom.h"

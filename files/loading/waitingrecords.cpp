@@ -31,7 +31,9 @@ std::string WaitingRecords::take(std::string_view text, std::string_view outerke
 
 // Its elements, in an array that owns them.
 static _atomarray* read_piece(std::string_view piece) {
-    const std::string text = "[" + std::string(piece) + "]";
+    std::string text;
+    text.reserve(piece.size() + 2);
+    text.append("[").append(piece).append("]");
     jsonreader* const reader = jsonreader_new();
     atom result{};
     if (!reader)

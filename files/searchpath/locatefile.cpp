@@ -7,6 +7,7 @@
 #include "files/searchpath/searchpath.h"
 #include "files/types/filesuffixes.h"
 #include "files/types/filetype.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "zub/attr.h"
@@ -266,8 +267,8 @@ static t_pathid current_patcher_folder() {
         void* patcher = each->object;
         if (!patcher || object_isnogood(patcher))
             continue;
-        if (!ispatcher(patcher) && object_obex_lookup(patcher, "#P"_sym, &patcher))
-            continue;
+        if (!ispatcher(patcher))
+            patcher = patcher_around(patcher);
         if (void* top = patcher ? g_upcalls.jpatcher_get_toppatcher(patcher) : nullptr)
             return (t_pathid)object_attr_getlong(top, "vol"_sym);
     }

@@ -2,8 +2,8 @@
 
 #include "files/paths/replacetext.h"
 #include "files/types/filetype.h"
+#include "files/userfolders/supportfolders.h"
 #include "kernel/checks.h"
-#include "platform/supportfolders.h"
 #include "zub/atom.h"
 #include "zub/loader.h"
 #include "zub/object.h"

@@ -2,6 +2,7 @@
 
 #include "kernel/attributes/values.h"
 #include "kernel/messaging/sends.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
 #include "zub/atom.h"
@@ -88,10 +89,9 @@ object* msg_stack_node_getdst(msg_stack_node* node) {
 }
 
 static void* node_patcher(msg_stack_node* node) {
-    void* patcher = nullptr;
     if (!node->destination)
         return nullptr;
-    object_obex_lookup(node->destination, common_sym(hash_P), &patcher);
+    void* const patcher = patcher_around(node->destination);
     return patcher ? patcher : object_attr_getobj(node->destination, gensym("patcher"));
 }
 

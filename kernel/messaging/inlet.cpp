@@ -5,6 +5,7 @@
 #include "kernel/numbers.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/obex.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/typedmess.h"
 #include "kernel/object/watch.h"
 #include "zub/class.h"
@@ -232,9 +233,8 @@ void inlet_delete(void* p) {
     if (!x)
         return;
     if (x->owner) {
-        void* patcher = nullptr;
+        void* const patcher = patcher_around(x->owner);
         void* box = nullptr;
-        object_obex_lookup(x->owner, common_sym(hash_P), &patcher);
         object_obex_lookup(x->owner, common_sym(hash_B), &box);
         if (patcher && box)
             object_method(patcher, gensym("freelinesconnectedto"), box, 0, x);

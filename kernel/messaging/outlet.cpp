@@ -4,6 +4,7 @@
 #include "kernel/checks.h"
 #include "kernel/messaging/sends.h"
 #include "kernel/object/classic.h"
+#include "kernel/object/patcheraround.h"
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/commonsyms.h"
@@ -137,12 +138,9 @@ void outlet_delete(void* x) {
     if (!x)
         return;
     object* owner = ((outlet*)x)->owner;
-    void* patcher = nullptr;
+    void* const patcher = patcher_around(owner);
     void* box = nullptr;
-    if (owner) {
-        object_obex_lookup(owner, common_sym(hash_P), &patcher);
-        object_obex_lookup(owner, common_sym(hash_B), &box);
-    }
+    object_obex_lookup(owner, common_sym(hash_B), &box);
     if (patcher && box)
         object_method(patcher, gensym("freelinesconnectedto"), box, 0, x);
     freeobject(x);

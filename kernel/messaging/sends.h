@@ -177,18 +177,16 @@ __attribute__((noinline)) bool outlet_announce(dll* c, uint64_t watched, Message
     return c->target; // the watcher may have unplugged it
 }
 
+// Delivers to a connection and those behind it.
 template <class Message>
-inline void outlet_deliver(const outlet_send& send, dll* connections, bool traced,
-                           Message message) {
-    dll* c = connections;
-    while (c) {
-        if (__builtin_expect(c->target != nullptr, 1))
+__attribute__((noinline)) void outlet_deliver(dll* c, bool traced, Message message) {
+    for (; c; c = c->next) {
+        if ((traced && message_debug_isaborting()) ||
+            (s_outlet_insideoverflow.load(std::memory_order_relaxed) &&
+             outlet_isstopped(s_outlet_thread.sends->from)))
+            return;
+        if (c->target)
             message.deliver(c, c->flags | (traced ? OUTLET_TRACED : 0));
-        c = c->next;
-        if (!c || (traced && message_debug_isaborting()) ||
-            (RARELY(s_outlet_insideoverflow.load(std::memory_order_relaxed)) &&
-             outlet_isstopped(send.from)))
-            break;
     }
 }
 
@@ -220,7 +218,7 @@ __attribute__((noinline)) long outlet_send_watched(outlet* x, Message message) {
         outlet_overflow(x);
         return 0;
     }
-    outlet_deliver(mark.send, x->connections, traced, message);
+    outlet_deliver(x->connections, traced, message);
     if (traced)
         message_debug_pop_outlet(msg_stack_current(), x);
     return 1;
@@ -230,7 +228,20 @@ template <class Message>
 __attribute__((noinline)) long outlet_send_to_all(outlet* x, Message message) {
     outlet_send send; // not a SendMark: the outer send stays in a register
     outlet_send* outer = outlet_beginsend(&send, x);
-    outlet_deliver(send, x->connections, false, message);
+    // Jumps take most of the time here. So the loop stands in one line of the cache, and what is
+    // rare leaves it for good: the jump back is then the only one that the processor has to
+    // predict.
+    dll* c = x->connections;
+    asm(".p2align 6");
+    while (c) {
+        if (RARELY(s_outlet_insideoverflow.load(std::memory_order_relaxed)) || RARELY(!c->target) ||
+            RARELY(c->flags)) {
+            outlet_deliver(c, false, message);
+            break;
+        }
+        message.deliver(c, 0);
+        c = c->next;
+    }
     outlet_endsend(outer);
     return 1;
 }

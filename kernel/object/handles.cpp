@@ -56,7 +56,8 @@ static uint64_t GetHandleSize(sysmem_handle handle) {
     return handle == nullptr ? 0 : record(handle)->size;
 }
 
-// Text grows a few bytes at a time: the capacity grows by half, so that appending stays cheap.
+// Text grows a few bytes at a time: the capacity grows by half, so that appending stays cheap. What
+// comes at once mostly gets a zero byte next, for which a large block must not move.
 static void SetHandleSize(sysmem_handle handle, uint64_t size) {
     t_memerror = handle == nullptr ? nil_handle : 0;
     if (handle == nullptr)
@@ -65,7 +66,7 @@ static void SetHandleSize(sysmem_handle handle, uint64_t size) {
     if (size > h->capacity || (h->capacity > 4096 && size < h->capacity / 4)) {
         const bool grows = size > h->capacity;
         uint64_t capacity = std::max<uint64_t>(grows ? h->capacity + h->capacity / 2 : size, 16);
-        capacity = std::max(capacity, size);
+        capacity = std::max(capacity, grows ? size + 1 : size);
         char* moved =
             refused(capacity) ? nullptr : static_cast<char*>(realloc(h->master, capacity));
         if (moved == nullptr && grows) {

@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
 #include "kernel/messaging/directmessage.h"
+#include "kernel/object/patcheraround.h"
 #include "objects/midi/midiclasses.h"
 #include "zub/attr.h"
 #include "zub/clock.h"
@@ -47,8 +48,8 @@ static symbol* portname(const midicommon* x) {
 // That a menu changed, and the box's file holds it.
 static void keep_choice(midicommon* x) {
     symbol* const former = std::exchange(x->chosen, portname(x));
-    void* patcher = nullptr;
-    if (former != x->chosen && !object_obex_lookup(x, common_sym(hash_P), &patcher) && patcher)
+    void* const patcher = patcher_around(x);
+    if (former != x->chosen && patcher)
         jpatcher_set_dirty(patcher, 1);
 }
 
@@ -254,10 +255,8 @@ long midicommon_crossing() {
 
 static void* find_context(void* x) {
     constexpr long own_ports = 2;
-    void *patcher = nullptr, *host = nullptr;
-    object_obex_lookup(x, common_sym(hash_P), &patcher);
-    if (patcher)
-        object_obex_lookup(patcher, "##pluginterface##"_sym, &host);
+    void* host = nullptr;
+    object_obex_lookup(patcher_around(x), "##pluginterface##"_sym, &host);
     return host && object_attr_getlong(host, "plugcontext"_sym) != own_ports ? host : nullptr;
 }
 

@@ -8,8 +8,8 @@
 #include "packages/files.h"
 #include "packages/packages.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/windowcalls.h"
 #include "platform/desktop.h"
-#include "ui/dialogs/progress.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/fileformat.h"
@@ -64,8 +64,8 @@ class Builder {
 public:
     Builder(void* client, xpcoll* collective) // the client has the errors
         : client(client), collective(collective),
-          progress(progress_new(str_tr("Building the collective"))) {}
-    ~Builder() { progress_free(progress); }
+          progress(g_windows.progress_new(str_tr("Building the collective"))) {}
+    ~Builder() { g_windows.progress_free(progress); }
     Builder(const Builder&) = delete;
 
     // False after a line in the console, or when the user has cancelled.
@@ -136,7 +136,7 @@ private:
 
     bool going(double done) {
         const std::string what = current;
-        if (!progress_update(progress, before + share * done, what.c_str()))
+        if (!g_windows.progress_update(progress, before + share * done, what.c_str()))
             cancelled = true;
         return !cancelled;
     }

@@ -1,5 +1,6 @@
 // Where projects are: their own folder, the default folders for new ones, and the development
 // folder of a device.
+#include "files/userfolders/productfolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
@@ -289,8 +290,9 @@ _project* project_load(const char* filename, short folder) {
             object_method(x, "vis"_sym);
             return x;
         }
-    const std::string file = filename;
-    const std::string name = file.substr(0, file.find(".zubproj"));
+    std::string name = filename;
+    if (name.ends_with(PROJECT_SUFFIX)) // the folder's name may have it, too
+        name.resize(name.size() - strlen(PROJECT_SUFFIX));
     char foldername[PATH_NAME_SIZE];
     t_pathid parent = 0;
     if (!path_getname(folder, foldername, &parent)) {
@@ -351,7 +353,7 @@ _project* project_create_named(const char* name, short destination) {
         path_createfolder(folder, "patchers", &patchers) || !patchers)
         return nullptr;
     const std::string patcher = std::string(name) + ".zubpat",
-                      file = std::string(name) + ".zubproj";
+                      file = std::string(name) + PROJECT_SUFFIX;
     if (!project_write_newpatcher(patcher.c_str(), patchers))
         return nullptr;
     _dictionary *const d = dictionary_new(), *const contents = dictionary_new(),

@@ -16,10 +16,8 @@
 
 #include <cstring>
 
-constexpr const char* SUFFIX = ".zubproj";
-
 std::string project_filename(_project* x) {
-    return std::string(x->name->name) + SUFFIX;
+    return std::string(x->name->name) + PROJECT_SUFFIX;
 }
 
 // --- Writing
@@ -422,7 +420,7 @@ _project* project_clone(_project* x, const char* name, short destination) {
     t_pathid folder = 0;
     if (path_copyfolder(x->path, destination, name, 1, &folder) || !folder)
         return nullptr;
-    const std::string before = project_filename(x), now = std::string(name) + SUFFIX;
+    const std::string before = project_filename(x), now = std::string(name) + PROJECT_SUFFIX;
     _dictionary* d = nullptr;
     if ((before != now && path_renamefile(before.c_str(), folder, now.c_str())) ||
         dictionary_read(now.c_str(), folder, &d) || !d)

@@ -25,6 +25,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cstring>
 #include <string>
 
 // --- Making
@@ -174,6 +175,8 @@ static std::string ask_for_name(const std::string& proposed) {
     sysmem_freeptr((void*)typed);
     name.erase(0, name.find_first_not_of(" \t"));
     name.erase(name.find_last_not_of(" \t") + 1);
+    if (name.ends_with(PROJECT_SUFFIX)) // its file gets it anyway
+        name.resize(name.size() - strlen(PROJECT_SUFFIX));
     return name;
 }
 

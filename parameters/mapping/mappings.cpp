@@ -1,6 +1,7 @@
 // Mapping files, and the box "mappings", which reads and writes them and switches learning on.
 #include "files/types/filetype.h"
 #include "kernel/attributes/attributetable.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/parameter_map.h"
 #include "zub/atom.h"
@@ -51,9 +52,8 @@ void parameter_map_dosavemappings(_parameter_map* x, const char* name) {
         return;
     if (!name || !find_place(name, &folder, filename)) {
         strncpy_zero(filename, "Untitled.zubmap", sizeof(filename));
-        if (!chosen(x, [&] {
-                return saveasdialog_extended(filename, &folder, &type, &s_filetype, 1);
-            }))
+        if (!chosen(
+                x, [&] { return saveasdialog_extended(filename, &folder, &type, &s_filetype, 1); }))
             return;
     }
     _dictionary* const d = dictionary_new();
@@ -152,7 +152,7 @@ static void* mappings_new(symbol*, long count, atom* atoms) {
     auto* const x = (mappings*)object_alloc(s_class);
     if (!x)
         return nullptr;
-    x->patcher = "#P"_sym->thing;
+    x->patcher = patcher_around(x);
     x->file = ps_;
     attr_args_process(x, (short)count, atoms);
     return x;

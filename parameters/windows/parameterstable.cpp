@@ -5,6 +5,7 @@
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/class.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "parameters/valueof.h"
@@ -300,8 +301,8 @@ static long order_sort(tablebox*, const param_object* a, const param_object* b) 
 
 // What was changed here. Of a subpatcher with a file of its own, the patcher around it keeps it.
 static void tell_patcher(param_object* p) {
-    void* patcher = nullptr;
-    if (!p->owner || object_obex_lookup(p->owner, common_sym(hash_P), &patcher) || !patcher)
+    void* const patcher = patcher_around(p->owner);
+    if (!patcher)
         return;
     auto* const keeper = jpatcher_get_hubholder(patcher);
     bool apart = false;
@@ -377,9 +378,7 @@ static void setvalue(tablebox* x, symbol* setting, param_object* p, long count, 
     }
     if (c->kind == TOOL)
         return use_tool(p, count > 0 ? atom_getlong(atoms) : -1);
-    void* patcher = nullptr;
-    if (p->owner)
-        object_obex_lookup(p->owner, common_sym(hash_P), &patcher);
+    void* const patcher = patcher_around(p->owner);
     void* const controller = patcher ? jpatcher_get_controller(patcher) : nullptr;
     if (!controller)
         return;

@@ -1,12 +1,12 @@
 #include "patcher/boxes/completion.h"
 
-#include "browser/reference/objectcategories.h"
 #include "browser/reference/refpages.h"
 #include "browser/search/filedatabase.h"
 #include "files/searchpath/pathcache.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxes/objectcategories.h"
 #include "patcher/editing/userhistory.h"
 #include "zub/atom.h"
 #include "zub/class.h"

@@ -8,6 +8,7 @@
 #include "kernel/codecs/fontinfo.h"
 #include "kernel/object/header.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "kernel/text/binbuf.h"
@@ -266,12 +267,11 @@ static bool make_object(_jnewobj* x, _dictionary* d, bool done) {
 }
 
 static void attach(_jnewobj* x, void* made, bool ports) {
-    void *box = nullptr, *patcher = nullptr;
+    void* box = nullptr;
     object_obex_lookup(made, "#B"_sym, &box);
     if (box != x) {
         object_obex_storeflags(made, "#B"_sym, x, KFLAG_REF);
-        object_obex_lookup(made, "#P"_sym, &patcher);
-        if (!patcher)
+        if (!patcher_around(made))
             object_obex_storeflags(made, "#P"_sym, x->box.patcher, KFLAG_REF);
     }
     jbox_setinlet(&x->box, made);

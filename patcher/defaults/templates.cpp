@@ -2,10 +2,10 @@
 
 #include "files/paths/replacetext.h"
 #include "files/types/filetype.h"
+#include "files/userfolders/productfolder.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
-#include "packages/files.h"
 #include "patcher/defaults/folders.h"
 #include "patcher/fields.h"
 #include "patcher/saving/patcherfile.h"

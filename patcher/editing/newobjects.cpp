@@ -4,6 +4,7 @@
 
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/messaging/debugger.h"
+#include "kernel/object/obex.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/boxes/box.h"
@@ -33,6 +34,20 @@
 
 // What is recorded of boxes: "newobjects" bits, {"box": ...}, {"box": ...}...
 
+// Ten thousand boxes are more than the caches hold: those that come soon are fetched meanwhile.
+static void fetch(const _jbox* box) {
+    constexpr size_t cacheline = 64;
+    for (size_t at = 0; at < sizeof(_jbox); at += cacheline)
+        __builtin_prefetch((const char*)box + at);
+}
+
+// What the box refers to, once it is there itself.
+static void fetch_parts(const _jbox* box) {
+    for (const void* part : {(const void*)obex_of(box), (const void*)box->firstin,
+                             (const void*)box->textfield, (const void*)box->text})
+        __builtin_prefetch(part);
+}
+
 // From the front to the rear: the box above each one is there before it is made again.
 static Arguments describe_boxes(const jpatchercontroller* x, long bits, long count,
                                 const atom* boxes) {
@@ -50,7 +65,13 @@ static Arguments describe_boxes(const jpatchercontroller* x, long bits, long cou
                 marked.emplace_back(box, above);
             above = box;
         }
-    for (const auto& [box, front] : marked) {
+    constexpr size_t soon = 2, later = 4;
+    for (size_t i = 0; i < marked.size(); ++i) {
+        if (i + later < marked.size())
+            fetch(marked[i + later].first);
+        if (i + soon < marked.size())
+            fetch_parts(marked[i + soon].first);
+        const auto& [box, front] = marked[i];
         _dictionary *const wrapper = new_record(), *const record = new_record();
         if (!wrapper || !record || !add_record(wrapper, "box"_sym, record)) {
             object_free(wrapper);

@@ -2,7 +2,7 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
-#include "patcher/boxsets/boxrow.h"
+#include "patcher/boxsets/boxesinarea.h"
 #include "patcher/editing/boxset.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/patcher.h"
@@ -37,8 +37,8 @@ long jpatchercontroller_movetoavoidcollision(void* controller, long count, const
     // Only those that may be in the way.
     const BoxSet moved(patcher, count, boxes);
     std::vector<_jbox*> others =
-        boxes_touching(patcher, name == "presentation_rect"_sym,
-                       {probe.x, probe.y, probe.width + farthest, probe.height});
+        boxesinarea_find(patcher, name == "presentation_rect"_sym,
+                         {probe.x, probe.y, probe.width + farthest, probe.height});
     std::erase_if(others,
                   [&](_jbox* box) { return moved.has(box) || jbox_hiddenforview(box, view); });
 

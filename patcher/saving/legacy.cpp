@@ -13,9 +13,11 @@
 #include "patcher/functions.h"
 #include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
+#include "patcher/records.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/scripting/scripting.h"
 #include "patcher/views/eachview.h"
+#include "patcher/views/patchertoolbars.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -204,8 +206,10 @@ static void window_without_view(_jpatcher* x, long argc, atom* argv) {
     const auto is_nogrow = [](const atom& a) {
         return a.type == ATYPE_SYM && a.value.as_sym == "nogrow"_sym;
     };
-    if (x->importing && std::any_of(argv, argv + argc, is_nogrow))
-        x->statusbarvisible = x->toolbarvisible = 0;
+    if (x->importing && std::any_of(argv, argv + argc, is_nogrow)) {
+        auto& toolbars = record_of<patchertoolbars>(x);
+        toolbars.statusbarvisible = toolbars.toolbarvisible = 0;
+    }
 }
 
 static void set_newest_color(_jpatcher* x, long n) {

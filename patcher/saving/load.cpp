@@ -13,6 +13,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/records.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/saving/savedsettings.h"
@@ -20,6 +21,7 @@
 #include "patcher/saving/workspace.h"
 #include "patcher/scripting/scripting.h"
 #include "patcher/views/eachview.h"
+#include "patcher/views/patchertoolbars.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -156,7 +158,7 @@ long jpatcher_fromdictionary(void* patcher, _dictionary* d) {
         object_obex_storeflags(x, "###box###"_sym, holder, KFLAG_REF);
     void* device = nullptr;
     if (!object_obex_lookup(x, "##kdev##"_sym, &device) && device)
-        x->toolbarid = "projectpatcher"_sym;
+        record_of<patchertoolbars>(x).toolbarid = "projectpatcher"_sym;
     take_arguments(x, d);
     dictionary_getdeflong(d, "fileversion"_sym, &x->fileversion, 0);
     x->classnamespace = text_at(d, "classnamespace"_sym);

@@ -1,11 +1,11 @@
 #include "patcher/snapshots/snapshot.h"
 
 #include "browser/search/filedatabase.h"
+#include "files/userfolders/productfolder.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
-#include "packages/files.h"
 #include "packages/project.h"
 #include "zub/dictionary.h"
 #include "zub/filedialog.h"

@@ -50,9 +50,7 @@ bool snapshotlist_isrecorded(const _snapshotlist* x) {
     while (c && !(c->eventclass == EVENTCONTEXT_UI && c->variant == EVENTVARIANT_SNAPSHOT &&
                   c->object == x->client))
         c = c->previous;
-    void* patcher = nullptr;
-    return c && (!x->nested ||
-                 (!object_obex_lookup(x->client, common_sym(hash_P), &patcher) && patcher));
+    return c && (!x->nested || patcher_around(x->client));
 }
 
 // Containers.

@@ -8,6 +8,10 @@ struct patchertoolbars {
     ~patchertoolbars();
     patchertoolbars(const patchertoolbars&) = delete;
 
+    symbol* toolbarid = nullptr; // of their group; an empty name stands for the usual one
+    int8_t toolbarvisible = 1;
+    int8_t statusbarvisible = 2; // 2: unless the group has none
+
     // Below, above, to the left and to the right: 1 stays, 2 slides out, and with 0 it is as it was
     // when the patcher was saved, which has a bit for each that slid out.
     int8_t pinned[4] = {};

@@ -2,6 +2,7 @@
 
 #include "system/transport/transport.h"
 
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "zub/atom.h"
@@ -473,13 +474,13 @@ itm* itm_getnamed(symbol* name, scheduler* s, symbol* defaultname, long create) 
 // In a patcher that runs inside a plug-in host, the host's time counts.
 itm* itm_getfromarg(void* x, symbol* name) {
     scheduler* s = x ? scheduler_fromobject(x) : nullptr;
-    void *host = nullptr, *patcher = nullptr;
+    void* host = nullptr;
     if (void* const owner = s ? scheduler_getowner(s) : nullptr)
         object_obex_lookup(owner, "##pluginterface##"_sym, &host);
     if (!host || object_attr_getlong(host, "plugcontext"_sym) != 1)
         s = nullptr;
     symbol* source = nullptr;
-    if (x && !object_obex_lookup(x, common_sym(hash_P), &patcher) && patcher)
+    if (void* const patcher = patcher_around(x))
         object_obex_lookupsym(patcher, "##defaultclocksourcename##"_sym, &source);
     return itm_getnamed(name, s, source, 1);
 }

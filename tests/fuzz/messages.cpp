@@ -1,8 +1,8 @@
 // Files of messages: old patchers and tables, in their binary and in their text form.
+#include "files/loading/oldbinary.h"
 #include "kernel/text/atomtext.h"
 #include "kernel/text/binbuf.h"
 #include "kernel/text/evaluate.h"
-#include "kernel/text/oldbinary.h"
 #include "tests/fuzz/readers.h"
 #include "tests/support/receiver.h"
 #include "zub/atom.h"

@@ -1,6 +1,6 @@
+#include "files/userfolders/productfolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collections.h"
-#include "packages/files.h"
 #include "tests/support/folder.h"
 #include "tests/support/fromjson.h"
 #include "tests/support/listener.h"

@@ -13,6 +13,7 @@
 #include "zub/commonsyms.h"
 #include "zub/eventcontext.h"
 #include "zub/hashtab.h"
+#include "zub/loader.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
@@ -59,6 +60,15 @@ TEST_F(Patcher, LeavesItsSurroundingsAsTheyWere) {
     object_free(p);
     object_free(outside);
     object_free(box);
+}
+
+TEST_F(Patcher, MadeOfNothingHoldsNoLaterOne) {
+    const Surroundings before;
+    void* const empty = jpatcher_load_frombuffer(nullptr, 0, nullptr, 0, 0, nullptr);
+    ASSERT_NE(empty, nullptr);
+    EXPECT_EQ(Surroundings(), before);
+    EXPECT_EQ(jpatcher_getparentpatcher(new_patcher()), nullptr);
+    object_free(empty);
 }
 
 TEST_F(Patcher, ThatCannotBeMadeLeavesItsSurroundingsAsTheyWere) {

@@ -1,11 +1,11 @@
 #include "tests/support/kernel.h"
 
+#include "files/loading/oldbinary.h"
 #include "files/paths/pathobject.h"
 #include "files/searchpath/pathcache.h"
 #include "files/userfolders/filedialog.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/atomtext.h"
-#include "kernel/text/oldbinary.h"
 #include "kernel/upcalls.h"
 #include "zub/loader.h"
 #include "zub/path.h"

@@ -1,5 +1,6 @@
 #include "ui/console/reveal.h"
 
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "view/patcherview.h"
@@ -17,20 +18,17 @@
 #include <algorithm>
 #include <vector>
 
-static void* looked_up(void* x, symbol* key) {
-    void* found = nullptr;
-    object_obex_lookup(x, key, &found);
-    return found;
-}
-
 void* object_patcher(void* x) {
     if (object_isnogood(x))
         return nullptr;
-    return class_is_ui(object_class(x)) ? ((_jbox*)x)->patcher : looked_up(x, "#P"_sym);
+    return class_is_ui(object_class(x)) ? ((_jbox*)x)->patcher : patcher_around(x);
 }
 
 static void* box_of(void* x) {
-    return class_is_ui(object_class(x)) ? x : looked_up(x, "#B"_sym);
+    void* box = x;
+    if (!class_is_ui(object_class(x)))
+        object_obex_lookup(x, "#B"_sym, &box);
+    return box;
 }
 
 // Its maker may know better how to show it. Null when that has no opinion.

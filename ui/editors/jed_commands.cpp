@@ -1,9 +1,10 @@
 // The menu commands of text editor windows, and finding. An owner may take any command over.
 #include "kernel/object/messagerow.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/clipboard.h"
 #include "ui/editors/jed_record.h"
-#include "view/commands/viewcommands.h"
+#include "ui/windows/ownercommands.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -188,9 +189,7 @@ static bool handled_by_owner(jed* x, symbol* name, long count, atom* atoms) {
 
 // What the command does belongs to the owner's patcher.
 static long jed_command(jed* x, symbol* name, long count, atom* atoms, atom* result) {
-    void* patcher = nullptr;
-    if (x->owner)
-        object_obex_lookup(x->owner, "#P"_sym, &patcher);
+    void* const patcher = patcher_around(x->owner);
     if (patcher)
         eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr,
                            jpatcher_get_toppatcher(patcher));

@@ -1,12 +1,12 @@
 // The text of an editor window: where it comes from and where it is saved.
 #include "app/settings/preferences.h"
+#include "files/loading/oldbinary.h"
 #include "files/paths/replacetext.h"
 #include "files/types/filetype.h"
 #include "kernel/checks.h"
 #include "kernel/codecs/charset.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
-#include "kernel/text/oldbinary.h"
 #include "platform/alerts.h"
 #include "platform/launch.h"
 #include "ui/editors/jed_record.h"

@@ -1,5 +1,4 @@
 // What the table asks about the cells of an inspector, and what the user changes in them.
-#include "browser/reference/objectcategories.h"
 #include "browser/reference/refpages.h"
 #include "files/types/filetype.h"
 #include "graphics/themecolor.h"
@@ -8,6 +7,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/objectcategories.h"
 #include "patcher/functions.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "ui/inspector/jinspector.h"

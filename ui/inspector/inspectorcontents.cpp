@@ -170,7 +170,7 @@ void inspector_show(inspectorcontroller* x, const inspectedobjects& shown) {
     const bool refreshes =
         offered != inspector_offerspatcher(x) || searched; // and empties the search field
     if (!refreshes && x->window.view)
-        patcherview_invalidatetoolbar(x->window.view);
+        object_method(x->window.view, "invalidatetoolbar"_sym);
     ++x->searchwaits;
     defer_low(x, refreshes ? (method)refresh_toolbars : (method)show_searchtext, nullptr, 0,
               nullptr);

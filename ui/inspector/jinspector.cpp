@@ -130,6 +130,8 @@ static void value_changed(jinspector* x, symbol* name, void* sender) {
         for (symbol* const rect : {"patching_rect"_sym, "presentation_rect"_sym}) // it may grow
             jinspector_redrawattribute(x, rect);
     }
+    if (name == "patching_rect"_sym) // counts in presentations, too, until it has another place
+        jinspector_redrawattribute(x, "presentation_rect"_sym);
     if (name == "parameter_enable"_sym)
         ask_for_rows(x);
 }

@@ -3,10 +3,11 @@
 //
 // One menubar is shown at a time: the next one takes the place of the last, and the program's own
 // bar comes back when the shown one lets go.
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "objects/object_class.h"
-#include "objects/startupclasses.h"
+#include "patcher/startupclasses.h"
 #include "system/mainthread.h"
 #include "ui/dialogs/jdialog.h"
 #include "ui/menus/ZubMenuModel.h"
@@ -564,9 +565,9 @@ void read_script(menubar* x, const std::string& text) {
 }
 
 void menubar_dblclick(menubar* x) {
-    void *box = nullptr, *patcher = nullptr;
+    void* const patcher = patcher_around(x);
+    void* box = nullptr;
     object_obex_lookup(x, "#B"_sym, &box);
-    object_obex_lookup(x, "#P"_sym, &patcher);
     const std::string before = script_text(x);
     char* typed = nullptr;
     const ObjectWatch lives(x);

@@ -16,6 +16,7 @@
 #include "zub/translation.h"
 
 #include <algorithm>
+#include <cstring>
 #include <memory>
 
 namespace {
@@ -118,7 +119,9 @@ public:
         const juce::String text = label.getText();
         const long how = options;
         constexpr long numbers = JCELL_TEXT_DRAG_FLOAT | JCELL_TEXT_DRAG_INT | JCELL_TEXT_UNIT_DRAG;
-        if (how & numbers && !beginsWithNumber(text)) { // the old one stays
+        const bool istime =
+            how & JCELL_TEXT_UNIT_DRAG && juce::CharacterFunctions::isDigit(text[0]);
+        if (how & numbers && !istime && !beginsWithNumber(text)) { // the old one stays
             label.setText(readText(), juce::dontSendNotification);
             return;
         }
@@ -268,7 +271,13 @@ private:
         button->setButtonText(juce::String::fromUTF8(str_tr(name)));
     }
 
-    // The unit stays.
+    // As "4n" or "2 hz".
+    static bool namesUnit(const atom& last) {
+        return last.type == ATYPE_SYM &&
+               strpbrk(last.value.as_sym->name, "abcdefghijklmnopqrstuvwxyz");
+    }
+
+    // The unit stays, unless another one is typed with a time.
     static void setValue(DataViewComponent& view, const DataViewCell& place,
                          const juce::String& text, long options) {
         if (!(options & has_unit)) {
@@ -283,7 +292,7 @@ private:
         atom_setparse(&count, &typed, text.toRawUTF8());
         if (there && count > 0) {
             std::vector<atom> value(typed, typed + count);
-            if (before.count > 0)
+            if (before.count > 0 && !(options & JCELL_TEXT_UNIT_DRAG && namesUnit(value.back())))
                 value.push_back(before.atoms[before.count - 1]);
             view.setSectionCellValues(place, (long)value.size(), value.data());
         }

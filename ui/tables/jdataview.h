@@ -164,8 +164,6 @@ long jdataview_getcancopy(_jdataview* x);
 long jdataview_getcanpaste(_jdataview* x);
 long jdataview_getkeyfocusable(_jdataview* x);
 long jdataview_getdragenabled(_jdataview* x);
-long jdataview_getautosizeright(_jdataview* x);
-long jdataview_getautosizebottom(_jdataview* x);
 long jdataview_getautosizerightcolumn(_jdataview* x);
 long jdataview_getdrawgrid(_jdataview* x);
 long jdataview_getpaintcellseparator(_jdataview* x);
@@ -175,7 +173,6 @@ long jdataview_getheadersolidcolor(_jdataview* x);
 long jdataview_getdrawheadertopline(_jdataview* x);
 long jdataview_getdrawheaderbottomline(_jdataview* x);
 long jdataview_getusesystemfont(_jdataview* x);
-long jdataview_getusecharheightfont(_jdataview* x);
 long jdataview_getshowcolumnheadercaptions(_jdataview* x);
 long jdataview_getborderthickness(_jdataview* x);
 long jdataview_getbordercolor(_jdataview* x, _jrgba* color); // 0: nobody has set one

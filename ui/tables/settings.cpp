@@ -7,11 +7,13 @@
 #include <algorithm>
 
 // Views hear of some of them; of the others they ask when they draw.
-#define FLAG(name, ...)                                                                            \
+#define SETTER(name, ...)                                                                          \
     void jdataview_set##name(_jdataview* x, long on) {                                             \
         x->name = on != 0;                                                                         \
         __VA_ARGS__                                                                                \
-    }                                                                                              \
+    }
+#define FLAG(name, ...)                                                                            \
+    SETTER(name, __VA_ARGS__)                                                                      \
     long jdataview_get##name(_jdataview* x) {                                                      \
         return x->name;                                                                            \
     }
@@ -22,8 +24,8 @@ FLAG(cancopy, TELL("cancopychanged"))
 FLAG(canpaste, TELL("canpastechanged"))
 FLAG(keyfocusable, TELL("keyfocuschanged"))
 FLAG(dragenabled)
-FLAG(autosizeright)
-FLAG(autosizebottom)
+SETTER(autosizeright)
+SETTER(autosizebottom)
 FLAG(autosizerightcolumn)
 FLAG(drawgrid)
 FLAG(paintcellseparator)
@@ -33,7 +35,7 @@ FLAG(headersolidcolor)
 FLAG(drawheadertopline)
 FLAG(drawheaderbottomline)
 FLAG(usesystemfont)
-FLAG(usecharheightfont)
+SETTER(usecharheightfont)
 FLAG(showcolumnheadercaptions)
 
 void jdataview_setclient(_jdataview* x, void* client) {

@@ -1,4 +1,5 @@
 // Closing windows without losing what they show.
+#include "kernel/object/patcheraround.h"
 #include "packages/project.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/fields.h"
@@ -72,11 +73,10 @@ static bool close_inner_windows(_jwind* x) {
 // True when the function is true for one of the editors of objects that go with the patcher.
 template <class Function> static bool find_editor(const _jpatcher* patcher, Function function) {
     return find_window([=](_jwind* other) {
-        void* around = nullptr;
         if (!other->assoc || object_classname(other->assoc) != "jed"_sym ||
-            !((jed*)other->assoc)->owner || !((jed*)other->assoc)->scratch ||
-            object_obex_lookup(((jed*)other->assoc)->owner, "#P"_sym, &around))
+            !((jed*)other->assoc)->scratch)
             return false;
+        void* around = patcher_around(((jed*)other->assoc)->owner);
         while (around && around != patcher)
             around = jpatcher_get_parentpatcher(around);
         return around && function(other);

@@ -6,4 +6,7 @@
 // The method "updatecommand": the view knows the commands that the owner doesn't.
 long owner_updatecommand(void* x, symbol* command, long* handled);
 
+// Whether x can run the command now. The owner is asked first; `handled` tells that it answered.
+long commandenabled_withowner(void* x, object* owner, symbol* name, long* handled);
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -270,9 +270,9 @@ juce::Rectangle<int> PatcherComponent::contentArea() const {
     for (const auto& [box, component] : boxes)
         if (component->isVisible())
             used = used.getUnion(component->getComponentBounds()); // where it may still be going
-    for (const auto& [line, component] : lines)
-        if (component->isVisible())
-            used = used.getUnion(component->getBounds());
+    for (const juce::Component* const cord : lineLayer.getChildren()) // in a row, unlike `lines`
+        if (cord->isVisible())
+            used = used.getUnion(cord->getBounds());
     const _rect& span = view->minimumviewspan;
     if (span.width > 0)
         used = used.getUnion(

@@ -1,7 +1,7 @@
 // What the clue window says about the thing under the mouse.
-#include "browser/reference/objectcategories.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/objectcategories.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "ui/windows/jclue.h"

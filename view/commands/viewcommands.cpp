@@ -10,6 +10,7 @@
 #include "ui/dialogs/fontpanel.h"
 #include "ui/dialogs/jucefontpanel.h"
 #include "ui/windows/jclue.h"
+#include "ui/windows/ownercommands.h"
 #include "view/bubbles/PointerHints.h"
 #include "view/canvas/PatcherComponent.h"
 #include "view/canvas/objectclue.h"
@@ -297,19 +298,6 @@ static void run_command(_patcherview* x, symbol* name, long count, atom* atoms, 
 static long is_enabled(_patcherview* x, symbol* name) {
     const ViewCommand& command = find_command(name);
     return x->patcher && command.enabled(x, command);
-}
-
-long commandenabled_withowner(void* x, object* owner, symbol* name, long* handled) {
-    if (const method update = owner ? zgetfn(owner, "updatecommand"_sym) : nullptr) {
-        long answered = 0;
-        const long enabled = (long)update(owner, name, &answered);
-        if (answered) {
-            if (handled)
-                *handled = 1;
-            return enabled;
-        }
-    }
-    return object_commandenabled(x, name);
 }
 
 // What its project does for a patcher; null for what the view does itself.

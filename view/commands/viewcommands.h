@@ -17,9 +17,6 @@ struct ViewCommand {
     int least = 0; // so many boxes, or cords, must be selected
 };
 
-// Whether x can run the command now. The owner is asked first; `handled` tells that it answered.
-long commandenabled_withowner(void* x, object* owner, symbol* name, long* handled);
-
 // Whether the box in which the user types there has the command itself, as texts have "copy".
 bool patcherview_boxanswers(_patcherview* x, const symbol* command);
 

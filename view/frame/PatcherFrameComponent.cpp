@@ -2,7 +2,6 @@
 
 #include "graphics/windowrect.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/views/patchertabs.h"
 #include "patcher/views/patchertoolbars.h"
@@ -186,10 +185,10 @@ void PatcherFrameComponent::paint(juce::Graphics& g) {
 // --- Toolbars
 
 void PatcherFrameComponent::makeToolbars() {
-    const _jpatcher* const patcher = view->patcher;
+    const auto& wishes = peek_record<patchertoolbars>(view->patcher);
     const jtoolbargroup* const group =
-        patcher->toolbarvisible ? jtoolbargroup_lookup(view->toolbarid) : nullptr;
-    symbol* const names[] = {group && patcher->statusbarvisible ? group->bottom : nullptr,
+        wishes.toolbarvisible ? jtoolbargroup_lookup(view->toolbarid) : nullptr;
+    symbol* const names[] = {group && wishes.statusbarvisible ? group->bottom : nullptr,
                              group ? group->top : nullptr, group ? group->left : nullptr,
                              group ? group->right : nullptr};
     for (int side = 0; side < 4; ++side) {

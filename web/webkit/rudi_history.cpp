@@ -1,10 +1,10 @@
 #include "web/webkit/rudi_history.h"
 
 #include "files/types/filetype.h"
+#include "files/userfolders/supportfolders.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
-#include "platform/supportfolders.h"
 #include "zub/atom.h"
 #include "zub/filedialog.h"
 #include "zub/object.h"

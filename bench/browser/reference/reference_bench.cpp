@@ -1,9 +1,9 @@
 // What happens at each key in the filters of the reference and of the lists of objects.
 #include "bench/support/yardstick.h"
-#include "browser/reference/objectcategories.h"
 #include "files/paths/pathobject.h"
 #include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/objectcategories.h"
 #include "patcher/startupclasses.h"
 #include "tests/support/start_kernel.h"
 #include "zub/dictionary.h"

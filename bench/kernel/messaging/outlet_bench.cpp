@@ -67,10 +67,16 @@ template <int receivers> void send_bang(benchmark::State& state) {
         outlet_bang(out);
 }
 
-template <int receivers> void send_int(benchmark::State& state) {
-    static outlet* const out = outlet_to("int", receivers);
+// One loop for all cords: two copies of it can differ by a tenth, just by where
+// they lie in memory.
+__attribute__((noinline)) void send_ints(benchmark::State& state, outlet* out) {
     for (auto _ : state)
         outlet_int(out, 1);
+}
+
+template <int receivers> void send_int(benchmark::State& state) {
+    static outlet* const out = outlet_to("int", receivers);
+    send_ints(state, out);
 }
 
 // Its watchpoint is gone, and another cord of the program has one.
@@ -83,8 +89,7 @@ void send_int_unwatched(benchmark::State& state) {
         outlet_removemonitor(made, made->connections->target, gensym("monitor"), 1);
         return made;
     }();
-    for (auto _ : state)
-        outlet_int(out, 1);
+    send_ints(state, out);
 }
 
 template <int receivers> void send_float(benchmark::State& state) {

@@ -7,7 +7,7 @@
 #include "patcher/views/helpandlessons.h"
 #include "ui/buttons/svgcolor.h"
 #include "ui/following.h"
-#include "ui/toolbars/patcheraudio.h"
+#include "view/toolbars/patcheraudio.h"
 #include "ui/windows/ownercommands.h"
 #include "ui/windows/toolwindow.h"
 #include "view/frame/sidebarcontroller.h"

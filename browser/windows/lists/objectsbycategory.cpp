@@ -2,12 +2,12 @@
 // is clicked.
 //
 // Which categories are open is remembered by name for as long as the program runs.
-#include "browser/reference/objectcategories.h"
 #include "browser/windows/lists/infolist.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/facebox.h"
+#include "patcher/boxes/objectcategories.h"
 #include "patcher/startupclasses.h"
 #include "view/boxcontents/givetoview.h"
 #include "zub/atom.h"

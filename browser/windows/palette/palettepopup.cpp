@@ -1,9 +1,9 @@
 #include "browser/windows/palette/palettepopup.h"
 
-#include "browser/reference/objectcategories.h"
 #include "browser/reference/refpages.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/objectcategories.h"
 #include "patcher/startupclasses.h"
 #include "ui/buttons/svgcolor.h"
 #include "ui/following.h"

@@ -442,6 +442,17 @@ TEST_F(Projects, AreRefusedWhereTheyWouldDoHarm) {
     posted();
 }
 
+TEST_F(Projects, MayBeNamedLikeTheirFile) {
+    write("set.zubproj/patchers/main.zubpat", "{}");
+    write("set.zubproj/set.zubproj.zubproj",
+          R"({"contents": {"patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    _project* const x = project_load("set.zubproj.zubproj", id("set.zubproj"));
+    ASSERT_TRUE(x);
+    EXPECT_STREQ(x->name->name, "set.zubproj");
+    EXPECT_TRUE(item(x, "main.zubpat"));
+    object_free(x);
+}
+
 TEST_F(Projects, CopyFilesThatObjectsReport) {
     write("far/used.wav", "used");
     _project* const x = open();

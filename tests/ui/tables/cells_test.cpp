@@ -80,6 +80,8 @@ TEST_F(Cells, StoreWhatIsTyped) {
     } cases[] = {
         {JCELL_TEXT_UNIT, "3 4", "begin a 1\nvalue a 1: l3 l4 sms\nend a 1"},
         {JCELL_TEXT_UNIT_DRAG, "2.5", "begin a 1\nvalue a 1: f2.5 sms\nend a 1"},
+        {JCELL_TEXT_UNIT_DRAG, "4n", "begin a 1\nvalue a 1: s4n\nend a 1"}, // is one itself
+        {JCELL_TEXT_UNIT_DRAG, "2 hz", "begin a 1\nvalue a 1: l2 shz\nend a 1"},
         {JCELL_TEXT_UNIT, "", "begin a 1\nend a 1"}, // a unit needs a number
         {0, "two 2", "begin a 1\nvalue a 1: stwo l2\nend a 1"},
         {JCELL_TEXT_ONESYMBOL, "two 2", "begin a 1\nvalue a 1: stwo 2\nend a 1"},

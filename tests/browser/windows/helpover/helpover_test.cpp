@@ -1,8 +1,8 @@
 // The bubble that explains an operator, and the boxes that list objects by category.
-#include "browser/reference/objectcategories.h"
 #include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/completion.h"
+#include "patcher/boxes/objectcategories.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"

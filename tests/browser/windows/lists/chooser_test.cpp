@@ -1,9 +1,9 @@
 // Lists of texts and files to choose from.
 #include "browser/windows/lists/chooser.h"
+#include "files/userfolders/productfolder.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collections.h"
-#include "packages/files.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/browser/support/fileindex.h"
 #include "tests/support/atoms.h"

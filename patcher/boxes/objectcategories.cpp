@@ -1,4 +1,4 @@
-#include "browser/reference/objectcategories.h"
+#include "patcher/boxes/objectcategories.h"
 
 #include "app/settings/translation.h"
 #include "kernel/object/symbol_literal.h"

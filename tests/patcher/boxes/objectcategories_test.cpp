@@ -1,6 +1,6 @@
-#include "browser/reference/objectcategories.h"
 #include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/objectcategories.h"
 #include "tests/support/folder.h"
 #include "zub/dictionary.h"
 #include "zub/object.h"

@@ -1,4 +1,4 @@
-#include "kernel/text/oldbinary.h"
+#include "files/loading/oldbinary.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/receiver.h"

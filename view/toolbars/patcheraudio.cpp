@@ -1,4 +1,4 @@
-#include "ui/toolbars/patcheraudio.h"
+#include "view/toolbars/patcheraudio.h"
 
 #include "kernel/object/symbol_literal.h"
 #include "view/frame/PatcherToolbarItemComponent.h"

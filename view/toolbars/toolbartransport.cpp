@@ -2,8 +2,8 @@
 // bar, of which the present one is lit.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
-#include "ui/toolbars/ToolbarControlComponent.h"
 #include "view/frame/PatcherToolbarItemComponent.h"
+#include "view/toolbars/ToolbarControlComponent.h"
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/itm.h"

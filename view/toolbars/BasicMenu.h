@@ -2,7 +2,7 @@
 // triangle.
 #pragma once
 
-#include "ui/toolbars/ToolbarControlComponent.h"
+#include "view/toolbars/ToolbarControlComponent.h"
 
 #include <vector>
 

@@ -1,4 +1,4 @@
-#include "patcher/boxsets/boxrow.h"
+#include "patcher/boxsets/boxesinarea.h"
 
 #include "patcher/boxes/box.h"
 #include "patcher/patcher.h"
@@ -32,7 +32,7 @@ static bool touch(const _rect& a, const _rect& b) {
            a.x + a.width >= b.x;
 }
 
-std::vector<_jbox*> boxes_touching(_jpatcher* x, bool presentation, const _rect& area) {
+std::vector<_jbox*> boxesinarea_find(_jpatcher* x, bool presentation, const _rect& area) {
     row& all = record_of<row>(x);
     if (!all.known || all.presentation != presentation) {
         all = {{}, {}, true, presentation};
@@ -53,13 +53,13 @@ static row* known_row(_jpatcher* x) {
     return x && peek_record<row>(x).known ? &record_of<row>(x) : nullptr;
 }
 
-void boxrow_add(_jpatcher* x, _jbox* box) {
+void boxesinarea_add(_jpatcher* x, _jbox* box) {
     if (row* const all = known_row(x))
         all->boxes.push_back({place_of(box, all->presentation), box});
 }
 
 // Those that came last are mostly the first to go, as by undo.
-void boxrow_remove(_jpatcher* x, const _jbox* box) {
+void boxesinarea_remove(_jpatcher* x, const _jbox* box) {
     row* const all = known_row(x);
     if (!all)
         return;
@@ -75,7 +75,7 @@ void boxrow_remove(_jpatcher* x, const _jbox* box) {
     std::erase(all->moved, box);
 }
 
-void boxrow_moved(_jpatcher* x, _jbox* box) {
+void boxesinarea_moved(_jpatcher* x, _jbox* box) {
     row* const all = known_row(x);
     if (!all || std::find(all->moved.begin(), all->moved.end(), box) != all->moved.end() ||
         jpatcher_getboxfromid(x, box->id) != box) // it is only being made

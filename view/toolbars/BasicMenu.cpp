@@ -1,4 +1,4 @@
-#include "ui/toolbars/BasicMenu.h"
+#include "view/toolbars/BasicMenu.h"
 
 #include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "view/frame/PatcherToolbarItemComponent.h"

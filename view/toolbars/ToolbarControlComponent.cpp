@@ -1,4 +1,4 @@
-#include "ui/toolbars/ToolbarControlComponent.h"
+#include "view/toolbars/ToolbarControlComponent.h"
 
 #include "kernel/object/symbol_literal.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"

@@ -1,4 +1,4 @@
-#include "platform/supportfolders.h"
+#include "files/userfolders/supportfolders.h"
 
 #include "files/paths/diskname.h"
 #include "files/paths/disktree.h"

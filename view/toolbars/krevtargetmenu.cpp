@@ -1,10 +1,10 @@
-#include "ui/toolbars/krevtargetmenu.h"
+#include "view/toolbars/krevtargetmenu.h"
 
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/following.h"
-#include "ui/toolbars/BasicMenu.h"
 #include "view/frame/PatcherToolbarItemComponent.h"
+#include "view/toolbars/BasicMenu.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"

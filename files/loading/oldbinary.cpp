@@ -1,7 +1,7 @@
 // After a header of four bytes, each atom begins with a byte whose high half tells what it is. The
 // low half is a small value, or the size of the number that follows. A symbol's text stands where
 // its number is used first. Numbers are little-endian.
-#include "kernel/text/oldbinary.h"
+#include "files/loading/oldbinary.h"
 
 #include "files/types/filetype.h"
 #include "kernel/codecs/charset.h"
