@@ -15,11 +15,13 @@ _patcherview* new_canvas(int boxes, int cords, bool near) {
     start_patchers();
     std::string json = R"({"patcher": {"boxes": [)";
     const auto id = [](int i) { return "\"obj-" + std::to_string(i) + "\""; };
-    for (int i = 0; i < boxes; ++i) // as wide as their texts, as in files that the program wrote
+    // All are as wide as their texts, as in files that the program wrote: such boxes grow with what
+    // is typed, and others don't.
+    for (int i = 0; i < boxes; ++i)
         json += (i ? ", " : "") + std::string(R"({"box": {"zubclass": "newobj", "id": )") + id(i) +
-                R"(, "text": "pack )" + std::to_string(i) + R"( 0", "patching_rect": [)" +
-                std::to_string(i % 25 * 75 + 5) + ", " + std::to_string(i / 25 * 28 + 5) +
-                ", 74, 22]}}";
+                R"(, "text": "pack )" + std::to_string(1000 + i % 9000) +
+                R"( 0", "patching_rect": [)" + std::to_string(i % 25 * 75 + 5) + ", " +
+                std::to_string(i / 25 * 28 + 5) + ", 74, 22]}}";
     json += R"(], "lines": [)";
     for (int i = 0; i < cords; ++i)
         json += (i ? ", " : "") + std::string(R"({"patchline": {"source": [)") + id(i % boxes) +

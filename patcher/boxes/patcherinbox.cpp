@@ -10,6 +10,7 @@
 #include "patcher/boxes/goingon.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxes/restoring.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
 #include "patcher/functions.h"
@@ -161,6 +162,11 @@ public:
         : controller((jpatchercontroller*)patcher_around(x)->controller) {
         if (!x->ready || !jpatchercontroller_insidetransaction(controller))
             return;
+        const _linklist* const list = controller->command->undo_list;
+        earlier = list->count;
+        for (const linklistelem* e = list->head; e && chooses_patcher((invocation*)e->thing);
+             e = e->next)
+            --earlier;
         atom self, *lines = nullptr;
         long count = 0;
         atom_setobj(&self, x);
@@ -175,10 +181,12 @@ public:
             sysmem_freeptr(lines);
     }
     ~LostCords() {
+        undoable_command* const step = controller->command;
         for (cord& each : cords)
-            if (undoable_command* const step = controller->command; step && !is_there(each))
+            if (step && !is_there(each))
                 undoable_command_insert_undo_invocation(
-                    step, step->undo_list->count, each.record.send_to(controller, "newlines"_sym));
+                    step, step->undo_list->count - earlier,
+                    each.record.send_to(controller, "newlines"_sym));
     }
     LostCords(const LostCords&) = delete;
 
@@ -190,6 +198,10 @@ private:
         long inlet;
         Arguments record;
     };
+    static bool chooses_patcher(const invocation* x) {
+        return x->message == "setattr"_sym && x->count > 0 &&
+               (atom_getsym(x->atoms) == "name"_sym || atom_getsym(x->atoms) == "embed"_sym);
+    }
     bool is_there(const cord& each) const {
         _jpatcher* const p = controller->patcher;
         return jpatcher_getpatchline(p, jpatcher_getboxfromid(p, each.from), each.outlet,
@@ -198,6 +210,7 @@ private:
 
     jpatchercontroller* const controller;
     std::vector<cord> cords;
+    long earlier = 0; // records of the step that undo what was done before
 };
 
 void drop_patcher(_jbpatcher* x) {
@@ -803,7 +816,7 @@ void* jbpatcher_new(symbol*, long argc, atom* argv) {
             jbpatcher_fromdictionary(x, (_dictionary*)inner);
         else if (is_named(x))
             jbpatcher_doreplace(x, x->name, false);
-        else if (x->embed)
+        else if (x->embed && !Restoring::isOn()) // which knows that it was empty
             jbpatcher_fromdictionary(x, nullptr);
     }
     jbox_ready(&x->box);

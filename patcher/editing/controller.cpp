@@ -23,10 +23,10 @@
 #include <utility>
 
 static const editmessage* const s_edits[] = {
-    boxrect_edits,   alignment_edits, line_edits,          corner_edits,
-    outercord_edits, port_edits,      box_edits,           typing_edits,
-    attribute_edits, parameter_edits, hiding_edits,        presentation_edits,
-    stacking_edits,  copying_edits,   encapsulation_edits, state_edits,
+    boxrect_edits, alignment_edits,    line_edits,     corner_edits,    outercord_edits,
+    port_edits,    box_edits,          typing_edits,   attribute_edits, parameter_edits,
+    hiding_edits,  presentation_edits, stacking_edits, copying_edits,   encapsulation_edits,
+    state_edits,   mapping_edits,
 };
 
 static jpatchercontroller* self(const void* controller) {
@@ -132,6 +132,17 @@ void record_undo(jpatchercontroller* x, symbol* message, Arguments&& arguments) 
     const editmessage& rule = rule_for(message);
     undoable_command_add_undo_invocation(x->command, arguments.send_to(x, message), rule.match,
                                          rule.key);
+}
+
+_dictionary* dictionary_in(long count, const atom* atoms, long index) {
+    return count > index && atomisdictionary(atoms + index)
+               ? (_dictionary*)atoms[index].value.as_obj
+               : nullptr;
+}
+
+void set_category(jpatchercontroller* x, symbol* category) {
+    if (x->command && !x->command->changes)
+        undoable_command_set_category(x->command, category);
 }
 
 void append_do(jpatchercontroller* x, symbol* message, Arguments&& arguments) {

@@ -83,6 +83,7 @@ extern const editmessage stacking_edits[];
 extern const editmessage copying_edits[];
 extern const editmessage encapsulation_edits[];
 extern const editmessage state_edits[];
+extern const editmessage mapping_edits[];
 
 // The arguments of a message that is recorded. Owns the objects in them until it is recorded.
 class Arguments {
@@ -111,6 +112,8 @@ private:
 
 // The box or cord that an atom names as an object, a moniker or (boxes only) an id; or null.
 void* object_from_atom(const jpatchercontroller* x, const atom* a);
+// The dictionary at a place of a message's arguments, or null.
+_dictionary* dictionary_in(long count, const atom* atoms, long index);
 // A box and where it is: `name` says in which layout. False where it has no place there.
 bool place_from_atom(const jpatchercontroller* x, const atom* a, symbol* name, _jbox*& box,
                      _rect& rect);
@@ -130,6 +133,9 @@ void record_undo(jpatchercontroller* x, symbol* message, Arguments&& arguments);
 // These keep every record.
 void append_do(jpatchercontroller* x, symbol* message, Arguments&& arguments);
 void append_undo(jpatchercontroller* x, symbol* message, Arguments&& arguments);
+
+// Windows offer undo by it. A step of other edits doesn't become one of these.
+void set_category(jpatchercontroller* x, symbol* category);
 
 // Records for undo what lies on what, before boxes change their place in the stack.
 void save_stacking(jpatchercontroller* x, long count, const atom* boxes);

@@ -222,6 +222,7 @@ struct EditorLog {
     jpatchercontroller* const document;
     long number = 0; // of the file: the steps that it knows carry it
     std::vector<Event> events;
+    const void* latest = nullptr; // the step of the last event; only to compare
     std::vector<Change> changes;
     bool begun = false;       // the file holds its first record
     bool whole = false;       // the patcher has changed in a way that no step tells
@@ -457,6 +458,7 @@ void editorlog_done(jpatchercontroller* x, undoable_command* command) {
         return;
     log->events.push_back({in, command->log == log->number ? "again" : "do", command, nullptr});
     command->log = log->number;
+    log->latest = command;
     s_unwritten[command] = log;
     rescue_soon();
 }
@@ -464,7 +466,8 @@ void editorlog_done(jpatchercontroller* x, undoable_command* command) {
 bool editorlog_maycontinue(const jpatchercontroller* x, const undoable_command* command) {
     std::string in;
     const EditorLog* const log = s_replayed ? nullptr : log_for(x, in);
-    return !log || command->log == log->number;
+    // What happened meanwhile in another patcher of the document builds on it, too.
+    return !log || (command->log == log->number && log->latest == command);
 }
 
 void editorlog_willrun(jpatchercontroller* x, undoable_command* command, bool undo) {
@@ -484,6 +487,7 @@ void editorlog_willrun(jpatchercontroller* x, undoable_command* command, bool un
     command->log = log->number;
     make_text(event);
     log->events.push_back(std::move(event));
+    log->latest = nullptr;
     rescue_soon();
 }
 

@@ -1,5 +1,4 @@
-// Undoable edits of what patchers hold besides boxes: mappings, the parameter banks of a device,
-// and snapshots. The owners of that data do the work; the controller records it.
+// Undoable edits of snapshots. Their owners do the work; the controller records it.
 //
 // Dictionaries stay the caller's. Main thread. Results are 0 or those of the owner, else -1.
 #pragma once
@@ -10,22 +9,6 @@ struct _dictionary;
 struct invocation;
 
 extern "C" {
-// --- Mappings: see parameters/mapping/parameter_map.h for the dictionaries
-
-// Around several changes, or changes of other things that belong to a mapping. Named by a key of
-// the "transactions"; jpatchercontroller_wrapper_end ends it.
-void jpatchercontroller_mapping_begin(void* controller, symbol* key);
-long jpatchercontroller_mapping_state(void* controller, _dictionary* all); // replaces them
-long jpatchercontroller_mapping_update(void* controller, _dictionary* before, _dictionary* now);
-// Without `apply` the change has been made already, and is only recorded.
-long jpatchercontroller_mapping_create(void* controller, _dictionary* mapping, long apply);
-long jpatchercontroller_mapping_delete(void* controller, _dictionary* mapping, long apply);
-// Whether an edit of the patcher, or of one around it, is being made, undone or redone.
-bool jpatchercontroller_isedited(void* patcher);
-// What such an edit brings along: a mapping goes with its parameter, or follows its range.
-void jpatchercontroller_mapping_lost(void* patcher, _dictionary* mapping);
-void jpatchercontroller_mapping_followed(void* patcher, _dictionary* before, _dictionary* now);
-
 // --- Snapshots of an object, which answers "snapshotlist" with its list
 
 long jpatchercontroller_replacesnapshot(void* object, symbol* id, _dictionary* snapshot);

@@ -117,6 +117,28 @@ TEST_F(EditorLog, BeginsANewStepOnceTheLastOneIsSaved) {
     EXPECT_EQ(steps(), before + 1);
 }
 
+// The log tells what happened in its order, in all patchers of the document.
+TEST_F(EditorLog, BeginsANewStepOnceAPatcherInsideWasEdited) {
+    new_box(p, R"({"id": "v", "text": "p verse", "patcher": {"boxes": [
+        {"box": {"zubclass": "testbox", "id": "i"}}]}})",
+            "newobj");
+    auto* const inner = (_jpatcher*)jbox_get_object(box("v"));
+    ASSERT_TRUE(jpatcher_is_patcher(inner));
+    const atom outside = symbol_atom_of("a"), inside = symbol_atom_of("i");
+    const auto nudge = [](void* controller, const atom& moved, double place) {
+        const _rect rect{place, 0, 50, 20};
+        jpatchercontroller_setboxrect(controller, SETBOXRECT_RECORD, &moved, "patching_rect"_sym,
+                                      &rect);
+    };
+    move(40);
+    const long before = x->undo->undostack->count;
+    nudge(x, outside, 41);
+    EXPECT_EQ(x->undo->undostack->count, before);
+    nudge(inner->controller, inside, 10);
+    nudge(x, outside, 42);
+    EXPECT_EQ(x->undo->undostack->count, before + 1);
+}
+
 TEST_F(EditorLog, GoesWhenNothingIsUnsaved) {
     EXPECT_EQ(log(), "");
     move(40);

@@ -4,6 +4,8 @@
 //     EDITS_SEED=5 EDITS_COUNT=100000 build/zub_model_tests --gtest_filter='RandomEdits*'
 
 #include "files/paths/writingthread.h"
+#include "files/searchpath/pathcache.h"
+#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/check.h"
@@ -44,11 +46,22 @@ protected:
     void SetUp() override {
         EditingTest::SetUp();
         start_objects();
+        if (!path_getcache())
+            path_buildcache();
+        shown.write("narrow.zubpat", R"({"patcher": {"boxes": [
+            {"box": {"zubclass": "inlet", "id": "i"}}, {"box": {"zubclass": "outlet", "id": "o"}}]}})");
+        shown.write("wide.zubpat", R"({"patcher": {"boxes": [
+            {"box": {"zubclass": "inlet", "id": "i", "patching_rect": [0, 0, 9, 9]}},
+            {"box": {"zubclass": "inlet", "id": "j", "patching_rect": [50, 0, 9, 9]}},
+            {"box": {"zubclass": "outlet", "id": "o", "patching_rect": [0, 50, 9, 9]}},
+            {"box": {"zubclass": "outlet", "id": "q", "patching_rect": [50, 50, 9, 9]}}]}})");
+        path_build(&s_pathlist_search, shown.id(), 1);
         p = new_patcher(R"({"boxes": [
             {"box": {"zubclass": "textbox", "id": "a", "text": "one", "patching_rect": [9, 9, 60, 20]}},
             {"box": {"zubclass": "newobj", "id": "b", "text": "p verse", "patching_rect": [9, 90, 60, 20],
                 "patcher": {"boxes": [{"box": {"zubclass": "inlet", "id": "i"}},
-                    {"box": {"zubclass": "newobj", "id": "t", "text": "t i i"}}],
+                    {"box": {"zubclass": "newobj", "id": "t", "text": "t i i",
+                        "patching_rect": [20, 60, 60, 22]}}],
                     "lines": [{"patchline": {"source": ["i", 0], "destination": ["t", 0]}}]}}},
             {"box": {"zubclass": "newobj", "id": "c", "text": "t i b", "patching_rect": [90, 9, 60, 20]}}],
             "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}}]})");
@@ -59,8 +72,12 @@ protected:
     }
     void TearDown() override {
         jpatcher_set_dontshowsubpatcher(p, 0);
+        path_remove(&s_pathlist_search, shown.id(), 1);
         EditingTest::TearDown();
     }
+
+    const TestFolder shown;    // the files that boxes show
+    bool shows_another = true; // now and then
 
     // --- Chance
 
@@ -102,14 +119,18 @@ protected:
         const _rect r = rect();
         const std::string at = R"("patching_rect": [)" + std::to_string(r.x) + "," +
                                std::to_string(r.y) + "," + std::to_string(r.width) + ",20]}}";
-        switch (below(4)) {
+        switch (below(5)) {
         case 0:
             return R"({"box": {"zubclass": "textbox", "text": "two three", )" + at;
+        case 3:
+            return std::string(R"({"box": {"zubclass": "bpatcher", "name": ")") +
+                   one_of("wide", "narrow") + ".zubpat\", " + at;
         case 1:
             return R"({"box": {"zubclass": "testbox", "varname": "osc", )" + at;
         case 2:
             return R"({"box": {"zubclass": "newobj", "text": "p verse", "patcher": {"boxes": [{"box":
-                {"zubclass": "newobj", "text": "int 7", "id": "z"}}]}, )" +
+                {"zubclass": "newobj", "text": "int 7", "id": "z",
+                 "patching_rect": [20, 20, 60, 22]}}]}, )" +
                    at;
         default:
             return std::string(R"({"box": {"zubclass": "newobj", "text": ")") + texts[below(5)] +
@@ -262,6 +283,19 @@ protected:
             break;
         default:
             jpatchercontroller_setattr(x, count, boxes.data(), "hint"_sym, -1, 1, &name);
+        }
+    }
+    void show_another() {
+        for (const atom& each : shows_another ? some_boxes() : std::vector<atom>()) {
+            if (object_classname(each.value.as_obj) != "bpatcher"_sym)
+                continue;
+            const atom name = symbol_atom(one_of("wide.zubpat", "narrow.zubpat"));
+            const atom embed = long_atom(below(2));
+            if (chance(50))
+                jpatchercontroller_setattr(x, 1, &each, "name"_sym, -1, 1, &name);
+            else
+                jpatchercontroller_setattr(x, 1, &each, "embed"_sym, -1, 1, &embed);
+            return;
         }
     }
     void switch_boxes() {
@@ -437,13 +471,21 @@ private:
 };
 
 const RandomEdits::kind RandomEdits::kinds[] = {
-    {"move", &RandomEdits::move},           {"scale", &RandomEdits::scale},
-    {"line up", &RandomEdits::line_up},     {"connect", &RandomEdits::connect_boxes},
-    {"cords", &RandomEdits::change_lines},  {"make", &RandomEdits::make_boxes},
-    {"remove", &RandomEdits::remove_boxes}, {"type", &RandomEdits::type},
-    {"replace", &RandomEdits::replace},     {"attribute", &RandomEdits::set_attribute},
-    {"switch", &RandomEdits::switch_boxes}, {"restack", &RandomEdits::restack},
-    {"group", &RandomEdits::regroup},       {"copy", &RandomEdits::copy},
+    {"move", &RandomEdits::move},
+    {"scale", &RandomEdits::scale},
+    {"line up", &RandomEdits::line_up},
+    {"connect", &RandomEdits::connect_boxes},
+    {"cords", &RandomEdits::change_lines},
+    {"make", &RandomEdits::make_boxes},
+    {"remove", &RandomEdits::remove_boxes},
+    {"type", &RandomEdits::type},
+    {"replace", &RandomEdits::replace},
+    {"attribute", &RandomEdits::set_attribute},
+    {"switch", &RandomEdits::switch_boxes},
+    {"restack", &RandomEdits::restack},
+    {"group", &RandomEdits::regroup},
+    {"copy", &RandomEdits::copy},
+    {"show another", &RandomEdits::show_another},
 };
 const long RandomEdits::kind_count = std::size(kinds);
 
@@ -481,6 +523,7 @@ class CrashedEdits : public RandomEdits, public TestFolder {
 protected:
     void SetUp() override {
         RandomEdits::SetUp();
+        shows_another = false; // cords find their ends anew when the file is read
         g_editorlogs_folder = id();
         document = p;
     }
@@ -499,7 +542,8 @@ protected:
         while (chance(30)) {
             _jpatcher* const inner =
                 jpatcher_subpatcherfrombox_withindex(any_box().value.as_obj, 0);
-            if (!inner || !jpatcher_boxlist(inner) || jpatcher_boxlist(inner)->count < 1)
+            if (!inner || !jpatcher_boxlist(inner) || jpatcher_boxlist(inner)->count < 1 ||
+                jpatcher_folder(inner)) // a document of its own
                 return;
             look_at(inner);
         }
