@@ -653,10 +653,11 @@ void ZubTopLevelWindow::activate(bool isNowActive) {
     if (isNowActive) {
         object_attr_setobj(zub, "activewindow"_sym, window);
         if (!floating) {
-            const auto* const before = (_jwind*)interface_gettopnonfloatingwindow();
+            void* const before = interface_gettopnonfloatingwindow();
             object_attr_setobj(zub, "activenonfloatingwindow"_sym, window);
-            if (before && before->component)
-                repaint_bars(*before->component); // it looked active until now
+            // It looked active until now. That of a plug-in is an object of another kind.
+            if (before && object_classname(before) == "jwind"_sym && ((_jwind*)before)->component)
+                repaint_bars(*((_jwind*)before)->component);
         }
     }
     repaint_bars(*this);
