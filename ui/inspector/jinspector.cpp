@@ -103,12 +103,14 @@ void jinspector_attr_deleted(jinspector* x, symbol* name) {
 
 static void visibility_changed(jinspector* x, symbol* name, void* sender) {
     attreditor* const row = find_row(x, name);
+    const bool inner = !objectlist_contains(x->parts->inspectees, sender);
+    if (row && row->objectlevel && !inner)
+        return; // a box repeats what its object tells
     if (!object_attr_inspectable(sender, name)) {
         if (row)
             remove_row(x, row);
         return;
     }
-    const bool inner = !objectlist_contains(x->parts->inspectees, sender);
     if (row)
         return;
     if (attreditor* const made =

@@ -338,6 +338,16 @@ TEST_F(Inspector, RevertsFreezesAndNamesFrozenValues) {
     EXPECT_TRUE(both.row("bgcolor")->revert->empty());
 }
 
+TEST_F(Inspector, KeepsRowsThatAreFrozen) {
+    for (const auto& [target, name] :
+         {std::pair(box("slider"), "bgcolor"), {box("newobj", R"({"text": "clerk"})"), "wage"}}) {
+        Inspected shown(view, {target});
+        jinspector_tool_freeze(shown.x, shown.row(name), 1);
+        settle();
+        EXPECT_NE(shown.row(name), nullptr) << name;
+    }
+}
+
 TEST_F(Inspector, ResetsSeveralBoxesInOneStep) {
     "#P"_sym->thing = document; // whose colours they follow
     _jbox *const one = box("slider"), *const other = box("slider");
