@@ -86,6 +86,7 @@ void QuestionWindow::layOut() {
     int needed = 0;
     for (juce::TextButton* const button : buttons_of(*this)) {
         set_clue(*button);
+        button->setHasFocusOutline(true); // the Tab key leads there
         needed += button->getWidth() + 8;
     }
     int height = 3 * margin + getTextHeight() + getLookAndFeel().getAlertWindowButtonHeight();

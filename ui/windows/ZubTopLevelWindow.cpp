@@ -344,7 +344,10 @@ void ZubTopLevelWindow::makeVisible() {
 }
 
 void ZubTopLevelWindow::place(juce::Rectangle<int> content) {
-    setBounds(getBoundsForContentComponentBounds(content));
+    const juce::Rectangle<int> bounds = getBoundsForContentComponentBounds(content);
+    if (isBeingPlaced())
+        firstPlace = bounds.getPosition();
+    setBounds(bounds);
     if (hiddenPlace)
         hiddenPlace = getPosition();
 }

@@ -189,6 +189,22 @@ TEST_F(Windows, CascadeUntilTheyAreHidden) {
     EXPECT_EQ(rect_of(open(0, 0)), "125 173 300 200");
 }
 
+// As those that come back after a crash: the window manager adds the frame while it places them.
+TEST_F(Windows, StandWhereTheyArePutWhileTheyAppear) {
+    if (!runs_on_display())
+        return;
+    juce::Component content;
+    s_content = &content;
+    owner* const o = open(200, 300);
+    object_method(o->window, "vis"_sym);
+    const _rect elsewhere{40, 150, 300, 200};
+    jwind_setrect(o->window, &elsewhere);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(600);
+    EXPECT_EQ(rect_of(o), "40 150 300 200");
+    object_method(o->window, "invis"_sym);
+    s_content = nullptr;
+}
+
 TEST_F(Windows, CloseAsTheirOwnersAnswer) {
     if (!runs_on_display())
         return;
