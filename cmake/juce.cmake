@@ -99,6 +99,7 @@ target_compile_definitions(juce_gui_basics PRIVATE
 add_juce_module(juce_gui_extra PkgConfig::juce_graphics_needs PkgConfig::juce_gui_needs)
 add_juce_module(juce_audio_basics)
 add_juce_module(juce_audio_devices PkgConfig::juce_audio_needs)
+target_compile_definitions(juce_audio_devices PRIVATE JUCE_JACK_CLIENT_NAME="Zub")
 add_juce_module(juce_audio_formats PkgConfig::juce_audio_needs)
 add_juce_module(juce_audio_processors PkgConfig::juce_gui_needs)
 # Only the module itself sees the plug-in format's kit: others ask for formats by name.

@@ -113,6 +113,24 @@ void fit_message(const zubclass* c, _dictionary* record) {
         dictionary_appendlong(record, "fixwidth"_sym, 1);
 }
 
+// What was typed behind the name of a box for text is its text, up to the first setting.
+static void keep_words(const zubclass* c, const char* typed, _dictionary* record) {
+    if ((c->name != "message"_sym && c->name != "comment"_sym) ||
+        dictionary_hasentry(record, "text"_sym))
+        return;
+    static const char blanks[] = " \t\r\n";
+    typed += strspn(typed, blanks);
+    typed += strcspn(typed, blanks);
+    typed += strspn(typed, blanks);
+    const char* end = typed;
+    while (*end && *end != '@') {
+        end += strcspn(end, blanks);
+        end += strspn(end, blanks);
+    }
+    if (end > typed)
+        dictionary_appendstring(record, "text"_sym, std::string(typed, end).c_str());
+}
+
 static _dictionary* describe_ui_box(_jnewobj* x, _dictionary* d, zubclass* c) {
     _dictionary* const record = new_record();
     if (!record)
@@ -131,9 +149,11 @@ static _dictionary* describe_ui_box(_jnewobj* x, _dictionary* d, zubclass* c) {
         if (!dictionary_hasentry(record, name))
             copy_entry(d, name, record, name, 1);
     const char* typed = nullptr;
-    if (!dictionary_hasentry(record, "boxtext"_sym) &&
-        !dictionary_getstring(d, "text"_sym, &typed) && typed)
-        dictionary_appendstring(record, "boxtext"_sym, typed);
+    if (!dictionary_getstring(d, "text"_sym, &typed) && typed) {
+        if (!dictionary_hasentry(record, "boxtext"_sym))
+            dictionary_appendstring(record, "boxtext"_sym, typed);
+        keep_words(c, typed, record);
+    }
     fit_message(c, record);
     dictionary_copyunique_defaults(record, c);
     return record;

@@ -416,6 +416,20 @@ TEST_F(Boxes, CutCommentsToAWidth) {
     EXPECT_EQ(text_of(box), "…");
 }
 
+TEST_F(Boxes, KeepWhatIsTypedBehindTheirNames) {
+    const struct {
+        const char *typed, *text;
+    } cases[] = {
+        {"message append loop.wav, bang", "append loop.wav, bang"},
+        {"comment My Set", "My Set"},
+        {"comment My Set @fontsize 20", "My Set "},
+        {"comment @text Mine", "Mine"},
+        {"comment", ""},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(text_of(newobject_fromboxtext(patcher, c.typed)), c.text) << c.typed;
+}
+
 // Scripts and drops name a text, but no size.
 TEST_F(Boxes, MakeMessagesAsWideAsTheirText) {
     show(patcher);

@@ -773,6 +773,28 @@ TEST_F(PatcherView, ScrollsOverAllBoxesAndKeepsThePlaceWhenTheyGrowToTheLeft) {
     EXPECT_LT(view->canvas->getContentComponent().getWidth(), 900);
 }
 
+TEST_F(PatcherView, ScrollsOverNoRoomThatNothingNeedsAnyMore) {
+    _jpatcher* p = new_patcher();
+    _jbox* box = add(p, "a", 10, 10);
+    _patcherview* view = show(p, 200, 100);
+    patcherview_set_locked(view, 0);
+    const juce::Component& content = view->canvas->getContentComponent();
+    const auto settle = [] { juce::MessageManager::getInstance()->runDispatchLoopUntil(1); };
+    const _rect before = box->patching_rect, huge{10, 10, 50, 1e6};
+    jbox_set_patching_rect(box, &huge);
+    EXPECT_GT(content.getHeight(), 1e5);
+    jbox_set_patching_rect(box, &before);
+    settle();
+    EXPECT_LE(content.getHeight(), 100);
+
+    const _rect there{900, 700, 50, 20};
+    jbox_set_patching_rect(box, &there);
+    object_method(view, "scrollviewtoshow"_sym, &there, 0L);
+    object_free(box);
+    settle();
+    EXPECT_LE(content.getWidth(), 200); // an empty canvas has nothing to stay at
+}
+
 TEST_F(PatcherView, StaysWhereItIsWhenItsPlaceIsWrittenBack) {
     _jpatcher* p = new_patcher();
     add(p, "far", 900, 900);

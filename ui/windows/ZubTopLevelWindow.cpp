@@ -440,7 +440,10 @@ void ZubTopLevelWindow::takeFirstPlace() {
     // A wide window may have been moved sideways, too, so that its frame is seen whole. One that
     // comes back belongs where it was, wherever the window manager has put it.
     const bool isOffByFrame = off.y == frame.getTop() && std::abs(off.x) <= frame.getLeftAndRight();
-    if (std::exchange(returning, false) || isOffByFrame)
+    // The window manager takes it over in the corner. Who changed its size then left it there.
+    const bool isInCorner =
+        getPosition().isOrigin() || getPosition() == juce::Point(frame.getLeft(), frame.getTop());
+    if (std::exchange(returning, false) || isOffByFrame || isInCorner)
         setTopLeftPosition(firstPlace);
 }
 
@@ -650,10 +653,11 @@ void ZubTopLevelWindow::activate(bool isNowActive) {
     if (isNowActive) {
         object_attr_setobj(zub, "activewindow"_sym, window);
         if (!floating) {
-            const auto* const before = (_jwind*)interface_gettopnonfloatingwindow();
+            void* const before = interface_gettopnonfloatingwindow();
             object_attr_setobj(zub, "activenonfloatingwindow"_sym, window);
-            if (before && before->component)
-                repaint_bars(*before->component); // it looked active until now
+            // It looked active until now. That of a plug-in is an object of another kind.
+            if (before && object_classname(before) == "jwind"_sym && ((_jwind*)before)->component)
+                repaint_bars(*((_jwind*)before)->component);
         }
     }
     repaint_bars(*this);

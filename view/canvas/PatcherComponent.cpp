@@ -263,8 +263,9 @@ static int covered_height(const _patcherview* view) {
     return view->box || span.width > 0 ? 0 : (int)span.height;
 }
 
+constexpr int room = 20; // beyond the outermost box, once one has to scroll
+
 juce::Rectangle<int> PatcherComponent::contentArea() const {
-    constexpr int room = 20; // beyond the outermost box, once one has to scroll
     const juce::Point<int> origin = zoomController.getOrigin();
     juce::Rectangle<int> used;
     for (const auto& [box, component] : boxes)
@@ -329,7 +330,7 @@ void PatcherComponent::contentBoundsChanged(bool staying) {
                           : "Double-click anywhere to add an object.");
     juce::Rectangle<int> wanted = contentArea();
     const juce::Rectangle<int> needed = wanted;
-    if (staying && !viewport.getViewArea().isEmpty())
+    if (staying && !boxes.empty() && !viewport.getViewArea().isEmpty())
         wanted = wanted.getUnion(viewport.getViewArea() + area.getPosition());
     hasSpareRoom = wanted != needed;
     if (wanted.getX() < 0 || wanted.getY() < 0) {
@@ -653,8 +654,11 @@ void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
         component->repaintContents();
     } else if (what == "patching_rect"_sym || what == "presentation_rect"_sym) {
         if ((what == "presentation_rect"_sym) == getPresentation()) {
+            const bool wasOutermost = !area.reduced(room).contains(component->getComponentBounds());
             component->updateComponentBounds();
             makeRoomFor(*component);
+            if (wasOutermost && !movingBoxes)
+                triggerAsyncUpdate();
         }
         if (!movingBoxes) // then the outlines of groups follow at the end
             object_notify(box, "moved_or_resized"_sym, view);

@@ -246,7 +246,7 @@ private:
     bool isShown(const _jpatchline* line) const;
     juce::Rectangle<int> contentArea() const;
     void makeRoomFor(const BoxComponent& component);
-    void handleAsyncUpdate() override { contentBoundsChanged(true); } // after boxes went
+    void handleAsyncUpdate() override { contentBoundsChanged(true); } // less may be enough
     Target targetAt(const juce::Component& c, juce::Point<float> position);
     Target targetAt(const juce::MouseEvent& event) {
         return targetAt(*event.eventComponent, event.position);

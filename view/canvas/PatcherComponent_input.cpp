@@ -479,6 +479,8 @@ void PatcherComponent::setMovingBoxes(bool areMoving) {
     for (SelectableComponent* const c : lineSelection.getItemArray())
         c->repaint(); // plain while boxes move
     triggerHandles();
+    if (!areMoving)
+        triggerAsyncUpdate();
     const juce::WeakReference<juce::Component> alive(this);
     // Listeners read the selection once, at the end.
     for (symbol* const notice : areMoving ? std::array{"startdrag"_sym, "startmoveboxes"_sym}

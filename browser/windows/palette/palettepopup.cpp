@@ -331,7 +331,14 @@ void leave(palettepopup* x) {
     write(x->state->description, "");
 }
 
+// The palette keeps all keys while it is open, and one types into such a box at once.
+bool awaits_text(symbol* classname) {
+    return classname == "newobj"_sym || classname == "message"_sym || classname == "comment"_sym;
+}
+
 void insert(palettepopup* x, symbol* classname) {
+    if (x->view && awaits_text(classname))
+        object_method(x->view, "hidewindow"_sym);
     if (!x->ownerview)
         return;
     atom name;

@@ -1,5 +1,6 @@
 #include "files/types/filetype.h"
 #include "files/userfolders/filedialog.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
@@ -339,6 +340,39 @@ TEST_F(Windows, MayGoWhenTheyBecomeActive) {
     }
     object_method(owners[1]->window, "invis"_sym);
     s_content = nullptr;
+}
+
+// That of a plug-in is known by the object that holds the plug-in.
+TEST_F(Windows, ComeToTheFrontAfterThoseOfOthers) {
+    if (!runs_on_display())
+        return;
+    struct program {
+        object header;
+        object *window, *document;
+        char others[1024];
+    };
+    zubclass* const c = class_new("frontprogram", nullptr, nullptr, sizeof(program), nullptr, 0);
+    class_addrow(
+        c, {.name = "activewindow", .type = "object", .offset = (long)offsetof(program, window)});
+    class_addrow(c, {.name = "activenonfloatingwindow",
+                     .type = "object",
+                     .offset = (long)offsetof(program, document)});
+    class_register("nobox"_sym, c);
+    auto *const zub = (program*)object_alloc(c), *const other = (program*)object_alloc(c);
+    memset(other->others, 'x', sizeof other->others);
+    zub->window = zub->document = &other->header;
+    void* const before = std::exchange("zub"_sym->thing, zub);
+    juce::Component content;
+    content.setWantsKeyboardFocus(true);
+    s_content = &content;
+    const owner* const o = open(20, 30);
+    object_method(o->window, "vis"_sym);
+    EXPECT_TRUE(wait_until([=] { return zub->document == o->window; }));
+    object_method(o->window, "invis"_sym);
+    s_content = nullptr;
+    "zub"_sym->thing = before;
+    object_free(zub);
+    object_free(other);
 }
 
 TEST_F(Windows, HideWhileSomebodyKeepsThem) {

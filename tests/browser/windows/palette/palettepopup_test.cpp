@@ -70,6 +70,21 @@ TEST_F(Palette, InsertsWhatIsClickedAsOneStep) {
     object_free(palette);
 }
 
+// While it is open, nobody else gets the keys.
+TEST_F(Palette, LeavesTheKeysToBoxesThatAwaitText) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = show(new_patcher());
+    patcherview_set_locked(view, 0);
+    void* const palette = object_new("box"_sym, "palettepopup"_sym);
+    object_method(palette, "open"_sym, view, "objectpalette"_sym);
+    point(palette, "mouseup", "toggle");
+    EXPECT_EQ(juce::Component::getNumCurrentlyModalComponents(), 1);
+    point(palette, "mouseup", "comment");
+    EXPECT_EQ(juce::Component::getNumCurrentlyModalComponents(), 0);
+    object_free(palette);
+}
+
 // Typed into a patcher by somebody.
 TEST_F(Palette, LivesWithoutAnOwner) {
     void* const palette = object_new("box"_sym, "palettepopup"_sym);
