@@ -162,14 +162,21 @@ async function refresh() {
             files.delete(file);
 }
 
-let refreshing = null, refreshed = 0;
+let refreshing = null, refreshed = 0, changeCount = 0; // of the folders and the recent files
 const fresh = 2000; // ms
 
 function refreshSoon() {
+    const known = changeCount;
     refreshing ??= refresh().catch(problem => console.error(problem.message)).finally(() => {
         refreshing = null;
-        refreshed = Date.now();
+        refreshed = known === changeCount ? Date.now() : 0;
     });
+}
+
+// What is being looked for now may have been without it.
+function changed() {
+    ++changeCount;
+    refreshed = 0;
 }
 
 // --- Questions
@@ -366,12 +373,15 @@ const lines = {
         folders.push({ kind, place });
         if (kind === "interfaces")
             readObjects();
-        refreshed = 0;
+        changed();
     },
-    nofolders() { folders = []; },
+    nofolders() {
+        folders = [];
+        changed();
+    },
     recent(...places) {
         recent = places;
-        refreshed = 0;
+        changed();
     },
 };
 
@@ -382,7 +392,7 @@ function begin(port) {
         console.error(problem.message);
         process.exit(1);
     });
-    server.listen(port, "127.0.0.1", () => console.log(`port ${server.address().port}`));
+    server.listen(port, "127.0.0.1");
 }
 
 if (require.main === module) {
@@ -393,6 +403,8 @@ if (require.main === module) {
                 lines[name](...values);
         })
         .on("close", () => process.exit());
+    // Not with each listen(): the one that failed would tell it, too.
+    server.on("listening", () => console.log(`port ${server.address().port}`));
     begin(Number(process.argv[3]) || 0); // the first argument is the file database: there is none
 }
 

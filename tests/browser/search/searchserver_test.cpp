@@ -155,7 +155,8 @@ TEST_F(SidebarSearch, FindsObjectsAndFilesByTheirWords) {
         {"metrro", "near metro"},
         {"quite unknown", "near "},
     };
-    EXPECT_TRUE(wait_for([&] { return search("tone") != "near "; })); // it has read the lines
+    // Once it has read the last line: until then the folders of the program stand.
+    EXPECT_TRUE(wait_for([&] { return search("borrowed") == "Patchers: Lent"; }));
     for (const auto& c : cases)
         EXPECT_EQ(search(c.text), c.found) << c.text;
 }
