@@ -144,17 +144,21 @@ void MyBubbleComponent::updatePathAndBounds(int tipX, int tipY,
 void MyBubbleComponent::paint(juce::Graphics& g) {
     if (!showBubble)
         return;
-    if (isOpaque()) // around it one would see anything
-        g.fillAll(customColours ? bottomColour : interface_color("toolbar_background_active"_sym));
     const juce::Rectangle<float> bounds = outline.getBounds();
     if (customColours)
         g.setGradientFill(
             {topColour, 0, bounds.getY(), bottomColour, 0, bounds.getBottom(), false});
     else
         g.setColour(interface_color("toolbar_background_active"_sym));
-    g.fillPath(outline);
-    g.setColour(outlineColour);
-    g.strokePath(outline, juce::PathStrokeType(1.33f));
+    if (isOpaque()) { // around the shape one would see anything
+        g.fillAll();
+        g.setColour(outlineColour);
+        g.drawRect(getLocalBounds());
+    } else {
+        g.fillPath(outline);
+        g.setColour(outlineColour);
+        g.strokePath(outline, juce::PathStrokeType(1.33f));
+    }
     g.setOrigin(content.getPosition());
     const juce::Graphics::ScopedSaveState saved(g);
     if (g.reduceClipRegion(0, 0, content.getWidth(), content.getHeight() + bottomMargin))
