@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/attr.h"
+#include "zub/object_attr.h"
 
 long object_attr_jboxattr(void* x, symbol* name) {
     return object_attr_attr_getlong(x, name, "jboxattr"_sym) != 0;
