@@ -87,6 +87,7 @@ TEST_F(Encapsulation, KeepsAllCordsAndComesBack) {
 }
 
 TEST_F(Encapsulation, KeepsGroups) {
+    show(p);
     for (const char* const id : {"a", "b", "c"})
         jbox_set_varname(add_box(id, 20, 50. * (*id - 'a')), gensym(id));
     const auto grouped = [](const _jpatcher* patcher) {
