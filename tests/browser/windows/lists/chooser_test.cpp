@@ -184,7 +184,7 @@ TEST_F(Chooser, KeepsItsSelectionWhenItIsMadeAnew) {
     answer("set 1");
     void* const controller = jpatcher_get_controller(patcher);
     const auto selected = [this] {
-        return ((_chooser*)jpatcher_get_firstobject(patcher))->selected;
+        return ((_chooser*)jpatcher_get_firstobject(patcher))->selected.load();
     };
     atom chosen;
     atom_setobj(&chosen, box);
