@@ -1,5 +1,6 @@
 // The sequencer and the score follower.
 #include "tests/support/folder.h"
+#include "tests/support/goingon.h"
 #include "tests/support/objects.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -57,6 +58,20 @@ protected:
         net.send(box, "stop");
     }
 };
+
+// What was recorded may be nowhere else.
+TEST_F(Sequences, GoOnInAnotherBox) {
+    Network net("x: seq");
+    record(net, "x", {{0, "144 60 100"}, {100, "144 60 0"}});
+    net.send("x", "start");
+    for (int i = 0; i < 50; ++i)
+        pass_time(1);
+    Network other("x: seq");
+    go_on(net["x"], other["x"]);
+    EXPECT_EQ(played(other, "hook 1.", 500), " 144 60 0 bang");
+    EXPECT_NEAR(first, 50, 5);
+    EXPECT_EQ(played(other, "bang", 500), " 144 60 100, +100: 144 60 0 bang");
+}
 
 TEST_F(Sequences, PlayWhatWasRecordedAtAnySpeed) {
     path_setdefault(id(), 0);
