@@ -10,6 +10,7 @@
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/clipboard.h"
+#include "patcher/patcher.h"
 #include "platform/desktop.h"
 #include "ui/menus/enumeration.h"
 #include "ui/menus/jmenu.h"
@@ -19,12 +20,15 @@
 #include "ui/viewers/wiretap.h"
 #include "ui/windows/ZubTopLevelWindow.h"
 #include "ui/windows/jwind.h"
+#include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/hashtab.h"
+#include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/patcherview.h"
 #include "zub/preferences.h"
 #include "zub/sysmem.h"
 #include "zub/timerthread.h"
@@ -55,9 +59,41 @@ static bool answers(void* x, symbol* question) {
 
 // --- Running commands
 
+namespace {
+// Where somebody writes on the canvas of a window.
+struct Writing {
+    symbol *patcher = nullptr, *box = nullptr;
+    int caret = 0;
+
+    explicit Writing(void* window) {
+        void* const view = jwind_owner(window);
+        const auto* const editor =
+            dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent());
+        if (!editor || !view || object_classname(view) != "patcherview"_sym)
+            return;
+        if (_jbox* const edited = ((_patcherview*)view)->editbox) {
+            patcher = ((_patcherview*)view)->patcher->patcherid;
+            box = edited->id;
+            caret = editor->getCaretPosition();
+        }
+    }
+    void goOn(void* window) const {
+        void* const view = box && jwind_isopen(window) ? jwind_owner(window) : nullptr;
+        auto* const there = (_jpatcher*)(view ? jpatcher_frompatcherid(patcher) : nullptr);
+        void* const edited = there ? jpatcher_getboxfromid(there, box) : nullptr;
+        if (!edited || patcherview_get_patcher(view) != there)
+            return;
+        object_method(view, "begineditbox"_sym, edited);
+        object_method(view, "seteditboxcaretposition"_sym, (long)caret);
+    }
+};
+} // namespace
+
 // Who typed hears that the text lost the focus by a message that is posted now, so the command
-// comes behind it.
+// comes behind it. Who saves in between writes on.
 static void end_typing_and_run(long id, void* window) {
+    const symbol* const command = jcommand_fromid(id)->name;
+    const Writing writing(command == "windsave"_sym ? window : nullptr);
     if (void* const owner = jwind_owner(window))
         if (const method select = zgetfn(owner, "select"_sym))
             select(owner);
@@ -67,6 +103,7 @@ static void end_typing_and_run(long id, void* window) {
         if (window && !jwind_isopen(window))
             return;
         jmenu_process(id, window);
+        writing.goOn(window);
         sysmenu_update();
     });
 }

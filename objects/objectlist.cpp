@@ -203,7 +203,7 @@ void objectlist_getcommonboxattributes(objectlist* boxes, long* count, symbol***
     const std::span<void*> all = objects_of(boxes);
     const bool several = all.size() > 1;
     choose_attributes(boxes, count, names, [&](symbol* name) {
-        return std::ranges::all_of(all.subspan(several), [&](void* box) {
+        return std::ranges::all_of(all, [&](void* box) {
             return object_attr_inspectable(box, name) &&
                    !(several && object_attr_unique(box, name));
         });

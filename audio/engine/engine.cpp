@@ -461,8 +461,10 @@ template <long DeviceSettings::*place> long get_number(void*, void*, long* count
     return give_atoms(count, atoms, {to_atom(engine().getSettings().*place)});
 }
 
-template <long DeviceSettings::*place, long most> void set_number(const atom& value) {
-    const long wanted = std::clamp<long>(atom_getlong(&value), 0, most);
+// 0 leaves it to the device.
+template <long DeviceSettings::*place, long least, long most> void set_number(const atom& value) {
+    const long given = atom_getlong(&value);
+    const long wanted = given > 0 ? std::clamp(given, least, most) : 0;
     if (std::exchange(engine().getSettings().*place, wanted) != wanted)
         engine().settingsChanged();
 }
@@ -512,10 +514,10 @@ const struct {
      (method)set_on_main<set_name<&DeviceSettings::output>>, (method)get_outputs},
     {"samplerate", "audiosamplerate", "long", "Sampling Rate (0: Automatic)", nullptr,
      (method)get_number<&DeviceSettings::rate>,
-     (method)set_on_main<set_number<&DeviceSettings::rate, 1'000'000>>, nullptr},
+     (method)set_on_main<set_number<&DeviceSettings::rate, 8000, 1'000'000>>, nullptr},
     {"vectorsize", "audiovectorsize", "long", "Samples in a Block (0: Automatic)", nullptr,
      (method)get_number<&DeviceSettings::frames>,
-     (method)set_on_main<set_number<&DeviceSettings::frames, 8192>>, nullptr},
+     (method)set_on_main<set_number<&DeviceSettings::frames, 1, 8192>>, nullptr},
     {"audioclock", "audioclock", "long", "Clocks Follow the Audio Device", "onoff",
      (method)dsp_getclock, (method)set_on_main<set_clock>, nullptr},
 };

@@ -96,6 +96,12 @@ static long fpic_setpic(fpic* x, void* attribute, long count, atom* atoms) {
     return KERR_NONE;
 }
 
+// What the inspector offers.
+static void fpic_filetypes(fpic* x, long* count, uint32_t** types, char* allocated) {
+    jgraphics_getfiletypes(count, (const uint32_t**)types);
+    *allocated = 0;
+}
+
 static void fpic_doread(fpic* x, symbol* name, long argc, atom* argv) {
     if (!name || !*name->name) {
         char file[FILE_NAME_SIZE] = "", whole[PATH_NAME_SIZE];
@@ -269,6 +275,7 @@ void ext_main(void* bundle) {
     class_attr_addattr_parse(c, "pic", "label", gensym("symbol"), 0, "\"Picture File\"");
     class_attr_addattr_parse(c, "pic", "category", gensym("symbol"), 0, "Appearance");
     class_attr_addattr_parse(c, "pic", "style", gensym("symbol"), 0, "file");
+    class_attr_addattr_parse(c, "pic", "filetypemessage", gensym("symbol"), 0, "filetypes");
     class_attr_addattr_parse(c, "pic", "save", gensym("long"), 0, "1");
     fpic_addswitch(c, "autofit", "Scale Picture to Box", NULL, offsetof(fpic, autofit));
     fpic_addswitch(c, "forceaspect", "Keep Proportions", (method)fpic_setforceaspect,
@@ -276,6 +283,7 @@ void ext_main(void* bundle) {
     fpic_addswitch(c, "embed", "Save Picture With Patcher", NULL, offsetof(fpic, embed));
 
     class_addmethod(c, (method)fpic_read, "read", ATYPE_DEFSYM, 0);
+    class_addmethod(c, (method)fpic_filetypes, "filetypes", ATYPE_CANT, 0);
     class_addmethod(c, (method)fpic_paint, "paint", ATYPE_CANT, 0);
     class_addmethod(c, (method)fpic_oksize, "oksize", ATYPE_CANT, 0);
     class_addmethod(c, (method)fpic_jsave, "jsave", ATYPE_CANT, 0);

@@ -54,10 +54,21 @@ static long sniff_pattern(sysfile*, const uint8_t* bytes, long count, uint64_t,
     return compared;
 }
 
+static bool is_printable(uint8_t c) {
+    return (c >= 0x20 && c < 0x7F) || c >= 0xA0 || (c >= '\t' && c <= '\r');
+}
+
+// In Latin 1 or UTF-8, where characters go on with bytes that Latin 1 has no signs for.
 static long sniff_text(sysfile*, const uint8_t* bytes, long count, uint64_t, const void*) {
-    return std::all_of(bytes, bytes + count, [](uint8_t c) {
-        return (c >= 0x20 && c < 0x7F) || c >= 0xA0 || (c >= '\t' && c <= '\r');
-    });
+    int missing = 0; // of the character that has begun
+    for (long i = 0; i < count; ++i) {
+        const uint8_t c = bytes[i];
+        const bool continues = missing > 0 && (c & 0xC0) == 0x80;
+        if (!continues && !is_printable(c))
+            return 0;
+        missing = continues ? missing - 1 : c >= 0xF0 ? 3 : c >= 0xE0 ? 2 : c >= 0xC2 ? 1 : 0;
+    }
+    return 1;
 }
 
 static long sniff_patcher(sysfile*, const uint8_t* bytes, long count, uint64_t, const void*) {

@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/goingon.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/moverecords.h"
@@ -380,6 +381,18 @@ static long index_of_port(_jbox* port) {
     return (long)object_method(port, "getindex"_sym) - 1;
 }
 
+// Under the boxes' new names.
+static void group_again(jpatchercontroller* x, const boxgroups& groups,
+                        const std::map<symbol*, symbol*>& ids) {
+    for (const std::vector<atom>& group : groups) {
+        std::vector<atom> members;
+        for (const atom& old : group)
+            if (const auto found = ids.find(atom_getsym(&old)); found != ids.end())
+                atom_setsym(&members.emplace_back(), found->second);
+        jpatchercontroller_jboxgroup_create(x, (long)members.size(), members.data());
+    }
+}
+
 static long deencapsulate(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     const GoingOn goingon;
     _jbox* const box = count == 1 ? jpatcher_boxfromatom(x->patcher, atoms) : nullptr;
@@ -465,9 +478,12 @@ static long deencapsulate(jpatchercontroller* x, symbol* message, long count, at
         }
     }
 
+    const boxgroups groups = boxgroups_around(inner, (long)boxes.size(), boxes.data());
+
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
     jpatchercontroller_removeobjects(x, 1, &packed);
     make(x, made, cords, ids);
+    group_again(x, groups, ids);
     return KERR_NONE;
 }
 

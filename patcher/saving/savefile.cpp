@@ -206,7 +206,15 @@ void jpatcher_marksaved(_jpatcher* x) {
         }
         return 0;
     };
+    const auto tell = [](_jpatcher* inner, _jpatcher* top) -> long {
+        if (inner != top && inner->path)
+            return 1;
+        if (inner != top)
+            jpatcher_patchernotify(inner, "dirty"_sym);
+        return 0;
+    };
     jpatcher_traverse_flags(x, (method) + take, x, nullptr, PT_PRUNE);
+    jpatcher_traverse_flags(x, (method) + tell, x, nullptr, PT_PRUNE);
     jpatcher_updatedirty(x);
 }
 

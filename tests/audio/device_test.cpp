@@ -180,7 +180,8 @@ TEST_F(EngineDevices, PlayAgainWhenTheOnlyCardComesBack) {
 // The main thread would wait for the end of such a block.
 TEST_F(EngineDevices, PlayNoEndlessBlocksToNobody) {
     object_attr_setsym(dsp(), "driver"_sym, "None"_sym);
-    object_attr_setlong(dsp(), "samplerate"_sym, 8000);
+    object_attr_setlong(dsp(), "samplerate"_sym, 5); // too few to hear anything
+    EXPECT_EQ(object_attr_getlong(dsp(), "samplerate"_sym), 8000);
     object_attr_setlong(dsp(), "vectorsize"_sym, 9'999'999'999);
     EXPECT_EQ(object_attr_getlong(dsp(), "vectorsize"_sym), 8192);
     make("osc: cycle~ 441\n"

@@ -1,3 +1,5 @@
+#include "kernel/attributes/attributes.h"
+#include "kernel/object/symbol_literal.h"
 #include "tests/patcher/support/steps.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -101,6 +103,9 @@ TEST_F(ObjectList, FindsWhatAllCanShow) {
     EXPECT_FALSE(shared.contains("varname")); // each has its own
     shared.insert("varname");
     EXPECT_EQ(shared, alone);
+    object_attr_setinvisible(two->objects[0], "hint"_sym, 1); // as comments have it for clicks
+    EXPECT_FALSE(attributes(two, objectlist_getcommonboxattributes).contains("hint"));
+    object_attr_setinvisible(two->objects[0], "hint"_sym, 0);
     objectlist_addattr(one.get(), "mine"_sym, "long"_sym, 0, 0, nullptr);
     EXPECT_TRUE(attributes(one, objectlist_getcommonboxattributes).contains("mine"));
     EXPECT_FALSE(attributes(two, objectlist_getcommonboxattributes).contains("mine"));

@@ -174,9 +174,19 @@ static void forget_options() {
     g_wind_nosave = g_wind_nocancel = 0;
 }
 
+// The window manager would choose the one that was active before, which may lie behind all others.
+static void activate_front() {
+    for (void* each = frontmost_window(); each; each = jwind_getnext(each))
+        if (!((_jwind*)each)->component->isFloating())
+            return jwind_bringtofront((_jwind*)each);
+}
+
 long jwind_close(void* window) {
+    const bool wasActive = ((_jwind*)window)->component->isActiveWindow();
     const long result = ask_and_close((_jwind*)window);
     forget_options();
+    if (!result && wasActive)
+        activate_front();
     return result;
 }
 

@@ -158,11 +158,26 @@ static bool may_replace(_jwind* x, const char* name) {
         str_tr("What the other program wrote is lost then. \"Save As\" keeps both."));
 }
 
+// That of the document, when the window shows a part of one that has never been saved. The part
+// alone would go into the file.
+static _jwind* window_of_unsaved(object* owner) {
+    void* const patcher = object_attr_getobj(owner, "patcher"_sym);
+    auto* const top = patcher ? (_jpatcher*)jpatcher_get_toppatcher(patcher) : nullptr;
+    if (!top || top == patcher || *jwind_textof(owner, "filepath"_sym) ||
+        *jwind_textof(owner, "savefilepath"_sym))
+        return nullptr;
+    return (_jwind*)find_window([=](const _jwind* each) {
+        return each->assoc && object_attr_getobj(each->assoc, "patcher"_sym) == top;
+    });
+}
+
 long jwind_save(void* window) {
     auto* const x = (_jwind*)window;
     object* const owner = x->assoc;
     if (!owner)
         return -1;
+    if (_jwind* const whole = window_of_unsaved(owner))
+        return jwind_saveas(whole);
     if (const method raw = zgetfn(owner, "rawsave"_sym)) {
         long handled = 0;
         const long result = (long)raw(owner, &handled);

@@ -60,10 +60,21 @@ public:
                                            (long)shown.minutes);
         const juce::Colour back = interface_color("toolbar_background_inactive"_sym);
         setColour(backgroundColourId, back);
-        setColour(outlineColourId, back.contrasting(0.2f));
+        edge = back.contrasting(0.2f);
+        setOpaque(!juce::Desktop::canUseSemiTransparentWindows());
+        setColour(outlineColourId, isOpaque() ? back : edge);
         setAllowedPlacement(below);
         setAlwaysOnTop(true);
         startTimer(2500);
+    }
+
+    void paint(juce::Graphics& g) override {
+        if (isOpaque()) { // a plain box: around another shape one would see anything
+            g.fillAll(findColour(backgroundColourId));
+            g.setColour(edge);
+            g.drawRect(getLocalBounds());
+        }
+        BubbleComponent::paint(g);
     }
 
 private:
@@ -90,7 +101,7 @@ private:
     }
 
     juce::String stateText, title, time;
-    juce::Colour stateColour;
+    juce::Colour stateColour, edge;
 };
 
 struct level {

@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "patcher/boxes/box_attributes.h"
+#include "patcher/boxes/goingon.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/startupclasses.h"
 #include "ui/tables/tabletexts.h"
@@ -771,6 +772,12 @@ static void add_attributes(zubclass* c) {
 
 // --- Life
 
+// Files hold the items only.
+static void chooser_jsave(_chooser* x, _dictionary* d) {
+    if (x->shows && GoingOn::isOn())
+        save_progress((object*)x, d, "progress"_sym);
+}
+
 static void chooser_free(_chooser* x) {
     if (object* const player = x->player) {
         chooser_forgetplayer(x);
@@ -840,6 +847,8 @@ static void* chooser_new(symbol*, long count, atom* atoms) {
     jbox_ready(&x->box);
     if (x->folder || *x->collection->name || *x->filekind->name) // else the items are the user's
         chooser_populate(x);
+    if (GoingOn::isOn())
+        take_progress((object*)x, d, "progress"_sym);
     return x;
 }
 
@@ -875,6 +884,7 @@ void chooser_initclass() {
         {"preset", (method)chooser_preset, {}},
         {"getvalueof", (method)chooser_getvalueof},
         {"setvalueof", (method)chooser_setvalueof},
+        {"jsave", (method)chooser_jsave},
         {"notify", (method)chooser_notify},
         {"newpatcherview", (method)chooser_newpatcherview},
         {"freepatcherview", (method)chooser_freepatcherview},

@@ -77,6 +77,8 @@ TEST_F(FileFormat, KnowsTypesByTheirFirstBytes) {
     EXPECT_EQ(sniffed("", "AIFF"), "(none)");
     EXPECT_EQ(sniffed("caf\xE9\t\r\n"), "TEXT");
     EXPECT_EQ(sniffed("\x80"), "(none)");
+    EXPECT_EQ(sniffed("\u00C9t\u00E9 \u201CПесня\u201D"), "TEXT"); // cut inside a character
+    EXPECT_EQ(sniffed("\u00C9\x89"), "(none)");
     EXPECT_EQ(sniffed("\xFF\xD8\xFF\xE0\x01\x10JFIF"), "JPEG");
     EXPECT_EQ(sniffed(std::string(16, ' ') + "\1"), "TEXT"); // only the beginning counts
 

@@ -2,6 +2,7 @@
 #include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "patcher/fields.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/shippedboxes.h"
@@ -83,6 +84,33 @@ TEST_F(Encapsulation, KeepsAllCordsAndComesBack) {
     EXPECT_EQ(cords(p), before);
     jpatchercontroller_undo(x);
     EXPECT_EQ(cords(p), "a>d a>newobj newobj>d");
+}
+
+TEST_F(Encapsulation, KeepsGroups) {
+    show(p);
+    for (const char* const id : {"a", "b", "c"})
+        jbox_set_varname(add_box(id, 20, 50. * (*id - 'a')), gensym(id));
+    const auto grouped = [](const _jpatcher* patcher) {
+        std::string names;
+        for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next)
+            if (auto* const each = (_jbox*)e->thing; jboxgroup_boxisgrouped(each))
+                names += jbox_get_varname(each)->name;
+        std::sort(names.begin(), names.end());
+        return names;
+    };
+    const std::vector<atom> group = boxes("a b");
+    ASSERT_EQ(jpatchercontroller_jboxgroup_create(x, 2, group.data()), 0);
+    EXPECT_EQ(send("encapsulate", boxes("a b c")), 0);
+    ASSERT_NE(the_subpatcher(), nullptr);
+    EXPECT_EQ(grouped((_jpatcher*)jbox_get_object(the_subpatcher())), "ab");
+
+    EXPECT_EQ(send("deencapsulate", {atom_of(the_subpatcher())}), 0);
+    EXPECT_EQ(grouped(p), "ab");
+    jpatchercontroller_undo(x);
+    ASSERT_NE(the_subpatcher(), nullptr);
+    EXPECT_EQ(grouped((_jpatcher*)jbox_get_object(the_subpatcher())), "ab");
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(grouped(p), "ab");
 }
 
 // A clock that drives all gates needs one inlet, and so do the buttons of one gate.

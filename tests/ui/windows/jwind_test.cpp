@@ -391,6 +391,29 @@ TEST_F(Windows, ComeToTheFrontAfterThoseOfOthers) {
     object_free(other);
 }
 
+TEST_F(Windows, LeaveTheKeysToTheOneInFront) {
+    if (!runs_on_display())
+        return;
+    juce::Component contents[3];
+    const auto is_active = [this](int i) {
+        return wait_until([=, this] { return jwind_component(owners[i]->window)->isActiveWindow(); });
+    };
+    for (int i = 0; i < 3; ++i) {
+        contents[i].setWantsKeyboardFocus(true);
+        s_content = &contents[i];
+        open(20 + 30 * i, 30 + 30 * i);
+        object_method(owners[i]->window, "vis"_sym);
+        ASSERT_TRUE(is_active(i));
+    }
+    object_method_typed(owners[2]->window, "nextwindow"_sym, 0, nullptr, nullptr);
+    ASSERT_TRUE(is_active(1));
+    EXPECT_EQ(jwind_close(owners[1]->window), 0);
+    EXPECT_TRUE(is_active(0));
+    for (int i : {0, 2})
+        object_method(owners[i]->window, "invis"_sym);
+    s_content = nullptr;
+}
+
 TEST_F(Windows, HideWhileSomebodyKeepsThem) {
     if (!runs_on_display())
         return;

@@ -18,6 +18,7 @@
 #include "zub/dictionary.h"
 #include "zub/dictobj.h"
 #include "zub/jdrag.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/sysmem.h"
@@ -176,6 +177,22 @@ TEST_F(Chooser, KeepsItsItemsInFilesAndDictionaries) {
 TEST_F(Chooser, KeepsItsItemsWithoutAFolder) {
     open(R"(, "items": ["one", ",", "two"], "autopopulate": 1, "prefix": "/not/mounted")");
     EXPECT_EQ(listed(), "one|two");
+}
+
+TEST_F(Chooser, KeepsItsSelectionWhenItIsMadeAnew) {
+    open(R"(, "items": ["one", ",", "two"])");
+    answer("set 1");
+    void* const controller = jpatcher_get_controller(patcher);
+    const auto selected = [this] {
+        return ((_chooser*)jpatcher_get_firstobject(patcher))->selected.load();
+    };
+    atom chosen;
+    atom_setobj(&chosen, box);
+    jpatchercontroller_removeobjects(controller, 1, &chosen);
+    ASSERT_EQ(jpatcher_get_count(patcher), 0);
+    jpatchercontroller_undo(controller);
+    ASSERT_EQ(jpatcher_get_count(patcher), 1);
+    EXPECT_EQ(selected(), 1);
 }
 
 TEST_F(Chooser, CanBeTyped) {
