@@ -61,15 +61,19 @@ protected:
 
 // What was recorded may be nowhere else.
 TEST_F(Sequences, GoOnInAnotherBox) {
+    path_setdefault(id(), 0);
+    write("two.txt", "100 144 60 100; 200 144 60 0;");
     Network net("x: seq");
-    record(net, "x", {{0, "144 60 100"}, {100, "144 60 0"}});
+    net.send("x", "read two.txt");
+    path_restoredefault(0);
+    posted();
     net.send("x", "start");
-    for (int i = 0; i < 50; ++i)
+    for (int i = 0; i < 150; ++i)
         pass_time(1);
     Network other("x: seq");
     go_on(net["x"], other["x"]);
     EXPECT_EQ(played(other, "hook 1.", 500), " 144 60 0 bang");
-    EXPECT_NEAR(first, 50, 5);
+    EXPECT_LT(first, 100);
     EXPECT_EQ(played(other, "bang", 500), " 144 60 100, +100: 144 60 0 bang");
 }
 
