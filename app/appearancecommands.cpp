@@ -4,7 +4,7 @@
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"
-#include "ui/colour/coloreditor.h"
+#include "ui/colour/themefiles.h"
 #include "zub/atom.h"
 #include "zub/filedialog.h"
 #include "zub/filekind.h"

@@ -210,8 +210,8 @@ static void do_openprojecturl(void*, symbol*, long count, atom* atoms) {
 
 std::span<const command> desktop_commands() {
     static const command rows[] = {
-        {"pupdate", (method)zub_pupdate, {ATYPE_LONG, ATYPE_LONG}},
-        {"movecursor", (method)zub_movecursor, {ATYPE_DEFLONG, ATYPE_DEFLONG}},
+        {"pupdate", (method)on_mainthread<zub_pupdate>, {ATYPE_LONG, ATYPE_LONG}},
+        {"movecursor", (method)on_mainthread<zub_movecursor>, {ATYPE_DEFLONG, ATYPE_DEFLONG}},
         {"hidecursor", (method)on_mainthread<do_hidecursor>, {}},
         {"showcursor", (method)on_mainthread<do_showcursor>, {}},
         {"hidemenubar", (method)on_mainthread<do_menubar<false>>, {}},
@@ -222,8 +222,12 @@ std::span<const command> desktop_commands() {
         {"clearzubwindow", (method)zub_clearzubwindow, {}},
         {"favoritefont", (method)on_mainthread<do_favoritefont>, {ATYPE_SYM}},
         {"settranslation", (method)on_mainthread<do_settranslation>, {ATYPE_DEFSYM}},
-        {"addobjecttocategory", (method)zub_addobjecttocategory, {ATYPE_SYM, ATYPE_SYM}},
-        {"setbadgeforcategory", (method)zub_setbadgeforcategory, {ATYPE_SYM, ATYPE_SYM}},
+        {"addobjecttocategory",
+         (method)on_mainthread<zub_addobjecttocategory>,
+         {ATYPE_SYM, ATYPE_SYM}},
+        {"setbadgeforcategory",
+         (method)on_mainthread<zub_setbadgeforcategory>,
+         {ATYPE_SYM, ATYPE_SYM}},
         {"launchbrowser", (method)zub_launchbrowser, {ATYPE_GIMME}},
         {"launch_browser", (method)zub_launchbrowser, {ATYPE_GIMME}},
         {"htmlref", (method)zub_htmlref, {ATYPE_GIMME}},

@@ -1,7 +1,7 @@
 // Messages to the application that open, show and close documents by name, and answer lists of
 // them.
 #include "app/commands.h"
-#include "files/loading/opening.h"
+#include "files/loading/openingloops.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"

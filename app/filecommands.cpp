@@ -2,7 +2,7 @@
 // are, and what is in them.
 #include "app/commands.h"
 #include "files/searchpath/searchpath.h"
-#include "files/userfolders/filedialog.h"
+#include "files/userfolders/dialogfolders.h"
 #include "files/userfolders/fontmap.h"
 #include "patcher/boxes/objectbox.h"
 #include "zub/atom.h"

@@ -3,7 +3,7 @@
 #include "app/commands.h"
 #include "app/settings/preferences.h"
 #include "app/startup.h"
-#include "files/userfolders/filedialog.h"
+#include "files/userfolders/dialogfolders.h"
 #include "kernel/containers/atomlist.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/console/zubwindow.h"

@@ -1,7 +1,7 @@
 #include "objects/constructors.h"
 
 #include "kernel/checks.h"
-#include "kernel/messaging/legacy.h"
+#include "kernel/messaging/olderplugins.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"

@@ -1,5 +1,5 @@
 // Opens, closes and loads other patchers. Everything happens on a later turn of the main thread.
-#include "files/loading/opening.h"
+#include "files/loading/openingloops.h"
 #include "kernel/object/patcheraround.h"
 #include "objects/object_class.h"
 #include "zub/commonsyms.h"

@@ -2,7 +2,7 @@
 
 #include "patcher/patcher.h"
 
-#include "files/userfolders/filedialog.h"
+#include "files/userfolders/dialogfolders.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/class.h"
 #include "kernel/object/header.h"

@@ -1,6 +1,6 @@
 #include "patcher/plugdevice.h"
 
-#include "files/userfolders/filedialog.h"
+#include "files/userfolders/dialogfolders.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/saving/patcherproject.h"
 #include "zub/class.h"

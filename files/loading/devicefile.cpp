@@ -4,7 +4,7 @@
 
 #include "files/paths/pathfiles.h"
 #include "files/types/filetype.h"
-#include "files/userfolders/filedialog.h"
+#include "files/userfolders/dialogfolders.h"
 #include "system/diskfile.h"
 #include "zub/dictionary.h"
 #include "zub/post.h"

@@ -5,7 +5,7 @@
 #include "files/paths/pathobject.h"
 #include "files/types/filetype.h"
 #include "kernel/checks.h"
-#include "kernel/messaging/legacy.h"
+#include "kernel/messaging/olderplugins.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "platform/bundle.h"

@@ -493,4 +493,16 @@ long sndfile_writeheader(sysfile* file, uint32_t type, int64_t datasize, long ch
     return sysfile_write(file, &count, w.bytes.data());
 }
 
+void double_to_ieee_80(unsigned char* bytes, double value) {
+    int exponent = 0;
+    const double fraction = frexp(fabs(value), &exponent); // at least 0.5, below 1
+    const bool finite = std::isfinite(value);
+    const uint64_t mantissa = finite ? (uint64_t)ldexp(fraction, 64) : uint64_t{1} << 63;
+    const unsigned head = !finite ? 0x7fff : value == 0 ? 0 : (unsigned)(exponent - 1 + 16383);
+    bytes[0] = (unsigned char)(head >> 8 | (value < 0 ? 0x80 : 0));
+    bytes[1] = (unsigned char)head;
+    for (int i = 0; i < 8; ++i)
+        bytes[2 + i] = (unsigned char)(mantissa >> (56 - 8 * i));
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,4 +1,5 @@
-// Outlets: the road of every message through the cords.
+// Outlets: how they come, go and are connected. What is sent through them goes its way in
+// sendalongcords.cpp.
 #include "zub/outlet.h"
 
 #include "kernel/checks.h"

@@ -1,7 +1,7 @@
 #include "kernel/object/classic.h"
 
 #include "files/types/filetype.h"
-#include "kernel/messaging/legacy.h"
+#include "kernel/messaging/olderplugins.h"
 #include "kernel/object/class.h"
 #include "kernel/upcalls.h"
 #include "zub/commonsyms.h"

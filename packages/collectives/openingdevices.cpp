@@ -1,6 +1,6 @@
 // Makes patchers of devices. A frozen one is a collective, in which its patcher finds its files.
 #include "files/types/filetype.h"
-#include "files/userfolders/filedialog.h"
+#include "files/userfolders/dialogfolders.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collective.h"

@@ -41,7 +41,8 @@ struct portbox {
     void* port; // on the patcher: an inlet or an outlet
     _string* comment;
     _jpatcher* patcher;
-    long index; // as it was last shown or saved, from 1
+    long index;  // that is shown, from 1; 0 while the patcher is in no box
+    long number; // the last one that it had in a box, or in the file
     _jrgba tricolor;
     char cool;
     char isinlet;
@@ -74,7 +75,7 @@ static long port_getindex(portbox* x) {
 }
 
 static long port_getlastindex(const portbox* x) {
-    return x->index;
+    return x->number;
 }
 
 static bool make_ports(portbox* x) {
@@ -106,7 +107,8 @@ static void* port_new(zubclass* c, bool isinlet, long argc, atom* argv) {
         object_free(x);
         return nullptr;
     }
-    dictionary_getlong(d, "index"_sym, &x->index);
+    dictionary_getlong(d, "index"_sym, &x->number);
+    x->index = x->number;
     port_imbed(x, holder_of(x));
     attr_dictionary_process(x, d);
     jbox_ready(&x->box);
@@ -142,12 +144,12 @@ static const char* text_of(const portbox* x) {
 }
 
 static void port_jsave(portbox* x, _dictionary* d) {
-    const long index = port_getindex(x);
-    if (index) // until the patcher is in its box, the number from the file stands
-        x->index = index;
+    if (const long index = port_getindex(x))
+        x->index = x->number = index;
     if (!dictionary_hasentry(d, "comment"_sym)) // there is one when it began as "#1"
         dictionary_appendstring(d, "comment"_sym, text_of(x));
-    dictionary_appendlong(d, "index"_sym, index);
+    // Boxes around other copies of this patcher have their cords by these numbers.
+    dictionary_appendlong(d, "index"_sym, x->number);
 }
 
 static void port_assist(portbox* x, void*, long, long, char* text) {
@@ -259,6 +261,8 @@ static void draw_index(t_jgraphics* g, const portbox* x, double width) {
 static void port_paint(portbox* x, void* view) {
     if (const long index = port_getindex(x); index != x->index) {
         x->index = index;
+        if (index)
+            x->number = index;
         jbox_redrawpeers(&x->box);
     }
     t_jgraphics* const g = g_windows.patcherview_get_jgraphics(view);

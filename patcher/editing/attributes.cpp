@@ -13,6 +13,7 @@
 #include "patcher/patcher.h"
 #include "patcher/views/patchertabs.h"
 #include "zub/atom.h"
+#include "zub/atomtext.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -95,6 +96,67 @@ long jpatchercontroller_saveattr(void* controller, long which, long count, const
     return KERR_NONE;
 }
 
+namespace {
+// Other attributes that an edit may change on the way: those that "changes" of its attribute names.
+class ChangedBesides {
+public:
+    ChangedBesides(jpatchercontroller* controller, long count, const atom* objects, symbol* name)
+        : x(controller) {
+        const void* plain = nullptr; // a class whose attribute changes nothing else
+        for (long i = 0; i < count; ++i) {
+            void* const object = object_from_atom(x, objects + i);
+            void* const attribute =
+                object && object_class(object) != plain ? object_attr_get(object, name) : nullptr;
+            if (!attribute || !object_attr_get(attribute, "changes"_sym)) {
+                plain = object ? object_class(object) : plain;
+                continue;
+            }
+            const AttributeValue names(attribute, "changes"_sym);
+            for (long n = 0; n < names.count; ++n)
+                keep(objects[i], object, atom_getsym(names.atoms + n));
+        }
+    }
+
+    void record() {
+        for (Kept& each : all) {
+            void* const object = object_from_atom(x, &each.object);
+            if (!object || object_value(object, each.name) == each.value)
+                continue;
+            record_undo(x, "setattr"_sym, std::move(each.before));
+            jpatchercontroller_saveattr(x, 1, 1, &each.object, each.name);
+        }
+    }
+
+private:
+    struct Kept {
+        atom object;
+        symbol* name;
+        Arguments before;
+        std::string value;
+    };
+
+    static std::string object_value(void* object, symbol* name) {
+        const AttributeValue value(object, name);
+        long size = 0;
+        char* text = nullptr;
+        if (value.count < 1 || atom_gettext(value.count, value.atoms, &size, &text, 0) || !text)
+            return {};
+        const std::string copy = text;
+        sysmem_freeptr(text);
+        return copy;
+    }
+
+    void keep(const atom& a, void* object, symbol* name) {
+        Arguments before;
+        if (describe_attr(x, object, name, before))
+            all.push_back({a, name, std::move(before), object_value(object, name)});
+    }
+
+    jpatchercontroller* const x;
+    std::vector<Kept> all;
+};
+} // namespace
+
 static long setattr(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     if (count < 4)
         return KERR_GENERIC;
@@ -116,8 +178,11 @@ static long setattr(jpatchercontroller* x, symbol* message, long count, atom* at
     if (step && name == "background"_sym)
         save_stacking(x, objectcount, objects);
     const bool saves = step && !parameters;
-    if (saves)
+    std::optional<ChangedBesides> besides;
+    if (saves) {
+        besides.emplace(x, objectcount, objects, name);
         jpatchercontroller_saveattr(x, 0, objectcount, objects, name);
+    }
     for (long i = 0; i < objectcount; ++i) {
         void* const object = object_from_atom(x, objects + i);
         if (!object)
@@ -128,8 +193,10 @@ static long setattr(jpatchercontroller* x, symbol* message, long count, atom* at
         if (inherited != KEEP_INHERITANCE)
             object_attr_setinherited(object, name, inherited == 1, 1);
     }
-    if (saves)
+    if (saves) {
         jpatchercontroller_saveattr(x, 1, objectcount, objects, name);
+        besides->record();
+    }
     return KERR_NONE;
 }
 

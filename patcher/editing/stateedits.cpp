@@ -116,6 +116,19 @@ static long namesnapshot(jpatchercontroller* x, symbol* message, long count, ato
     return 0;
 }
 
+static long setsnapshots(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    void* const object = object_with_list(x, count, atoms, 2);
+    _dictionary* const all = dictionary_in(count, atoms, 1);
+    if (!object || !all)
+        return 0;
+    void* const list = list_of(object);
+    record_snapshot(
+        x, "snapshot"_sym, message, about(x, object).add_owned(dictionary_clone(all)), message,
+        about(x, object).add_owned((_dictionary*)object_method(list, "getcontainers"_sym)));
+    object_method(list, "setcontainers"_sym, all);
+    return 0;
+}
+
 static long autosavesnapshot(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     void* const object = count > 1 ? object_from_atom(x, atoms) : nullptr;
     if (!object)
@@ -193,6 +206,11 @@ long jpatchercontroller_autosavesnapshot(void* object, long on) {
     return run(object, "autosavesnapshot"_sym, on);
 }
 
+long jpatchercontroller_setsnapshots(void* object, _dictionary* all) {
+    main_thread_only();
+    return run(object, "setsnapshots"_sym, all);
+}
+
 invocation* jpatchercontroller_replacesnapshotinvocation(void* object, symbol* id,
                                                          _dictionary* snapshot) {
     main_thread_only();
@@ -249,6 +267,7 @@ const editmessage state_edits[] = {
     {"movesnapshot", movesnapshot},
     {"namesnapshot", namesnapshot},
     {"autosavesnapshot", autosavesnapshot},
+    {"setsnapshots", setsnapshots},
     {"adddependency", refuse},
     {"setdependency", refuse},
     {"removedependency", refuse},

@@ -17,6 +17,8 @@ long jpatchercontroller_deletesnapshot(void* object, symbol* id, long position);
 long jpatchercontroller_movesnapshot(void* object, symbol* id, long position);
 long jpatchercontroller_namesnapshot(void* object, symbol* id, symbol* before, symbol* now);
 long jpatchercontroller_autosavesnapshot(void* object, long on);
+// All at once, as the list gives them. No file goes or comes back with them.
+long jpatchercontroller_setsnapshots(void* object, _dictionary* all);
 
 // The same as messages that can be kept and sent later: the caller's.
 invocation* jpatchercontroller_replacesnapshotinvocation(void* object, symbol* id,

@@ -1,6 +1,6 @@
 #include "patcher/saving/patcherproject.h"
 
-#include "files/userfolders/filedialog.h"
+#include "files/userfolders/dialogfolders.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collective.h"

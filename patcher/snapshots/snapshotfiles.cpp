@@ -5,6 +5,7 @@
 #include "kernel/checks.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/editing/stateedits.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "system/diskfile.h"
 #include "zub/atom.h"
@@ -51,6 +52,16 @@ bool snapshotlist_readfile(_snapshotlist* x, symbol* name, long target, long* po
     return done;
 }
 
+// A file may have replaced all that was there: by hand that is a step, too.
+static void record_import(_snapshotlist* x, _dictionary* before) {
+    _dictionary* const now = snapshotlist_getall(x);
+    const bool busy = std::exchange(x->data->busy, true);
+    snapshotlist_setall(x, before);
+    x->data->busy = busy;
+    jpatchercontroller_setsnapshots(x->client, now);
+    object_free(now);
+}
+
 void snapshotlist_import(void* client, symbol*, long argc, atom* argv) {
     main_thread_only();
     _snapshotlist* const x = snapshotlist_of(client);
@@ -61,6 +72,7 @@ void snapshotlist_import(void* client, symbol*, long argc, atom* argv) {
     symbol* const name =
         named < argc && argv[named].type == ATYPE_SYM ? argv[named].value.as_sym : nullptr;
     const ObjectWatch lives(x);
+    _dictionary* const before = snapshotlist_isrecorded(x) ? snapshotlist_getall(x) : nullptr;
     long position = -1;
     bool islist = false;
     if (snapshotlist_readfile(x, name, target, &position, &islist)) {
@@ -68,11 +80,15 @@ void snapshotlist_import(void* client, symbol*, long argc, atom* argv) {
             x->current = position;
             snapshotlist_changed(x);
         }
+        if (before && lives)
+            record_import(x, before);
     } else if (lives && name) {
         object_error(client, "could not read snapshot: %s", name->name);
     } else if (lives) {
         object_error(client, "could not read snapshot");
     }
+    if (before)
+        object_free(before);
 }
 
 void snapshotlist_importany(void* client) {
@@ -116,6 +132,12 @@ void snapshotlist_export(void* client, symbol*, long argc, atom* argv) {
     }
 }
 
+// The list has the state, and needs the file no more.
+static void let_go_of_file(_dictionary* snapshot) {
+    dictionary_deleteentry(snapshot, "fileref"_sym);
+    dictionary_appendlong(snapshot, "embed"_sym, 1);
+}
+
 // Who reads the list elsewhere doesn't have the files that its snapshots lie in.
 static void hold_states(_dictionary* list) {
     long count = 0;
@@ -125,8 +147,7 @@ static void hold_states(_dictionary* list) {
     for (long i = 0; i < count; ++i) {
         auto* const snapshot = (_dictionary*)atom_getobj(entries + i);
         snapshot_holdpayload(snapshot);
-        dictionary_deleteentry(snapshot, "fileref"_sym);
-        dictionary_appendlong(snapshot, "embed"_sym, 1);
+        let_go_of_file(snapshot);
     }
 }
 
@@ -298,6 +319,13 @@ static void clean_up(_snapshotlist* x, const searchdata& wanted) {
             (!name && (there ? wanted.fits(snapshot) : stays_withoutfile(x, snapshot, id)));
         if (stays && name && name != twice)
             snapshot_setname(snapshot, name);
+        if (!stays && !name && x->data->saved && dictionary_hasentry(snapshot, "snapshot"_sym)) {
+            // The client's file was renamed, or comes from another machine.
+            let_go_of_file(snapshot);
+            ids.erase(id);
+            ++i;
+            continue;
+        }
         if (stays)
             ++i;
         else
@@ -317,6 +345,7 @@ static void update(_snapshotlist* x, symbol*, long, atom*) {
     const searchdata wanted(x->client);
     search(x, wanted);
     clean_up(x, wanted);
+    data.saved = false;
     data.busy = false;
     data.searched = true;
     x->momentaryvalid = 0;

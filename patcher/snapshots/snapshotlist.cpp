@@ -256,6 +256,38 @@ static void replacecontainer(_snapshotlist* x, symbol* id, _dictionary* containe
     snapshotlist_replace(x, dictionary_clone(container), snapshotlist_position(x, id));
 }
 
+// What `copy` gives for each position, as entries that the dictionary owns.
+template <class Copy>
+static void append_entries(const _snapshotlist* x, _dictionary* list, Copy copy) {
+    std::vector<atom> entries((size_t)snapshotlist_count(x));
+    for (size_t i = 0; i < entries.size(); ++i)
+        atom_setobj(&entries[i], dictionary_clone(copy(x, (long)i)));
+    _atomarray* const array = atomarray_new((long)entries.size(), entries.data());
+    atomarray_flags(array, ATOMARRAY_FLAG_FREECHILDREN);
+    dictionary_appendatomarray(list, "entries"_sym, array);
+}
+
+_dictionary* snapshotlist_getall(_snapshotlist* x) {
+    main_thread_only();
+    _dictionary* const all = dictionary_new();
+    dictionary_appendlong(all, "current_snapshot"_sym, x->current);
+    append_entries(x, all, snapshotlist_container);
+    return all;
+}
+
+void snapshotlist_setall(_snapshotlist* x, _dictionary* all) {
+    main_thread_only();
+    long count = 0;
+    atom* entries = nullptr;
+    clear(x);
+    dictionary_getatoms(all, "entries"_sym, &count, &entries);
+    for (long i = 0; i < count; ++i)
+        if (atomisdictionary(entries + i))
+            snapshotlist_append(x, dictionary_clone((_dictionary*)atom_getobj(entries + i)), false);
+    dictionary_getdeflong(all, "current_snapshot"_sym, &x->current, -1);
+    snapshotlist_changed(x);
+}
+
 static _dictionary* getcontainerbyid(_snapshotlist* x, symbol* id) {
     return snapshotlist_container(x, snapshotlist_position(x, id));
 }
@@ -317,14 +349,9 @@ _dictionary* snapshotlist_payload(const _snapshotlist* x, _dictionary* snapshot)
 }
 
 static _dictionary* new_list(const _snapshotlist* x) {
-    std::vector<atom> entries((size_t)snapshotlist_count(x));
-    for (size_t i = 0; i < entries.size(); ++i)
-        atom_setobj(&entries[i], dictionary_clone(snapshotlist_at(x, (long)i)));
     _dictionary* const list = dictionary_new();
     dictionary_appendlong(list, "current_snapshot"_sym, x->current);
-    _atomarray* const array = atomarray_new((long)entries.size(), entries.data());
-    atomarray_flags(array, ATOMARRAY_FLAG_FREECHILDREN);
-    dictionary_appendatomarray(list, "entries"_sym, array);
+    append_entries(x, list, snapshotlist_at);
     return list;
 }
 
@@ -476,6 +503,7 @@ static void read_box(_snapshotlist* x, _dictionary* box) {
     if (!reader || !snapshotlist_accepts(x, reader) ||
         !snapshotlist_read(x, reader, -1, &x->current, nullptr))
         x->data->unread = dictionary_clone((_dictionary*)saved);
+    x->data->saved = true;
 }
 
 _snapshotlist* snapshotlist_setup(void* client, symbol*, symbol*, long typecount, symbol** types,
@@ -531,6 +559,8 @@ void snapshot_initclass() {
         {"movecontainer", (method)snapshotlist_move},
         {"namecontainer", (method)snapshotlist_name},
         {"replacecontainer", (method)replacecontainer},
+        {"getcontainers", (method)snapshotlist_getall},
+        {"setcontainers", (method)snapshotlist_setall},
         {"getcontainerbyid", (method)getcontainerbyid},
         {"getcontainerid", (method)getcontainerid},
         {"getcontainerposition", (method)snapshotlist_position},

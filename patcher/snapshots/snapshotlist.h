@@ -36,6 +36,7 @@ struct snapshotlistdata {
     struct clock* revalidation = nullptr;
     bool searched = false; // the files that belong here are known
     bool busy = false;     // while they are looked for: nobody is told
+    bool saved = false;    // the snapshots came with the client, and weren't looked for since
     bool restoring = false;
 };
 
@@ -102,6 +103,9 @@ void snapshotlist_remove(_snapshotlist* x, long index);
 void snapshotlist_removewithfile(_snapshotlist* x, long index);
 void snapshotlist_move(_snapshotlist* x, symbol* id, long to);
 void snapshotlist_name(_snapshotlist* x, symbol* id, symbol* name);
+// All of them with their IDs, as a new dictionary, and back. Files stay as they are.
+_dictionary* snapshotlist_getall(_snapshotlist* x);
+void snapshotlist_setall(_snapshotlist* x, _dictionary* all);
 
 // --- States
 

@@ -1,6 +1,6 @@
 #include "app/commands.h"
 #include "files/types/filetype.h"
-#include "files/userfolders/filedialog.h"
+#include "files/userfolders/dialogfolders.h"
 #include "kernel/codecs/fontinfo.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/app/support/application.h"

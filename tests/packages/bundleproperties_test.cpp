@@ -1,4 +1,4 @@
-#include "kernel/messaging/legacy.h"
+#include "kernel/messaging/olderplugins.h"
 #include "packages/bundleproperties.h"
 #include "tests/support/folder.h"
 #include "zub/symbol.h"

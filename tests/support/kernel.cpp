@@ -3,7 +3,7 @@
 #include "files/loading/oldbinary.h"
 #include "files/paths/pathobject.h"
 #include "files/searchpath/pathcache.h"
-#include "files/userfolders/filedialog.h"
+#include "files/userfolders/dialogfolders.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/atomtext.h"
 #include "kernel/upcalls.h"

@@ -1,5 +1,5 @@
 // The attributes of every class that is there: the built-in ones, those with a face, and plug-ins.
-#include "files/userfolders/filedialog.h"
+#include "files/userfolders/dialogfolders.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/check.h"

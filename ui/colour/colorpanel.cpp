@@ -1,6 +1,6 @@
 #include "ui/colour/colorpanel.h"
 
-#include "files/userfolders/filedialog.h"
+#include "files/userfolders/dialogfolders.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"

@@ -2,7 +2,7 @@
 
 #include "app/settings/translation.h"
 #include "files/types/filetype.h"
-#include "files/userfolders/filedialog.h"
+#include "files/userfolders/dialogfolders.h"
 #include "graphics/readabletext.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"

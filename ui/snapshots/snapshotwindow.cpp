@@ -227,8 +227,10 @@ void export_all(snapshotwindow* x) {
 }
 
 void import(snapshotwindow* x) {
-    if (x->shown)
-        object_method(x->shown, "importsnapshots"_sym);
+    if (!x->shown)
+        return;
+    const SnapshotEdit editing(x->shown);
+    object_method(x->shown, "importsnapshots"_sym);
 }
 
 void close_sidebar(snapshotwindow* x) {

@@ -1,7 +1,7 @@
 // Save and Save As of a window: where its document goes, and whether it may replace what another
 // program wrote meanwhile.
 #include "files/types/filetype.h"
-#include "files/userfolders/filedialog.h"
+#include "files/userfolders/dialogfolders.h"
 #include "packages/project.h"
 #include "patcher/saving/patcherfile.h"
 #include "system/diskfile.h"

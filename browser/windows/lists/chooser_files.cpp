@@ -147,13 +147,13 @@ static std::vector<std::string> search_database(const _chooser* x) {
 }
 
 void chooser_populate(_chooser* x) {
-    if (x->making || !x->autopopulate)
+    const bool database = *x->collection->name || *x->filekind->name;
+    if (x->making || !x->autopopulate || (!database && !x->folder)) // then they are the user's
         return;
     std::vector<std::string> found;
-    const bool database = *x->collection->name || *x->filekind->name;
     if (database) {
         found = search_database(x);
-    } else if (x->folder) {
+    } else {
         FolderListing listing(x);
         listing.add(x->folder, "", 0);
         found = std::move(listing.found);
@@ -161,8 +161,7 @@ void chooser_populate(_chooser* x) {
     atom count;
     atom_setlong(&count, (long)found.size());
     chooser_settexts(x, std::move(found));
-    if (database || x->folder)
-        outlet_anything(x->dump, "populate"_sym, 1, &count);
+    outlet_anything(x->dump, "populate"_sym, 1, &count);
 }
 
 // --- Attributes. A folder, a collection and a kind put each other out of force.
@@ -401,6 +400,8 @@ void chooser_addfileattributes(zubclass* c) {
         row.category = "Files";
         row.marks = "save";
         class_addrow(c, row);
+        class_attr_addattr_parse(c, row.name, "changes", "symbol"_sym, 0,
+                                 "prefix collection filekind items");
     }
 }
 

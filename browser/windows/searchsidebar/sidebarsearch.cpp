@@ -1,6 +1,6 @@
 #include "browser/windows/searchsidebar/sidebarsearch.h"
 
-#include "app/help.h"
+#include "app/helpcommands.h"
 #include "browser/search/searchserver.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/patcheraround.h"

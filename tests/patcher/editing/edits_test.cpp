@@ -133,6 +133,25 @@ TEST_F(Edits, KeepTheNumbersOfInletsAtOneX) {
     EXPECT_EQ(numbers(p), "321");
 }
 
+// An abstraction is edited by itself. The boxes that hold it have their cords by these numbers.
+TEST_F(Edits, KeepTheNumbersOfInletsWhileTheirPatcherIsInNoBox) {
+    _jpatcher* const alone = new_patcher(R"({"boxes": [
+        {"box": {"zubclass": "inlet", "id": "i", "index": 1, "patching_rect": [10, 10, 30, 30]}},
+        {"box": {"zubclass": "inlet", "id": "j", "index": 2, "patching_rect": [10, 60, 30, 30]}}]})");
+    _dictionary* const d = dictionary_new();
+    jpatcher_appendtodictionary(alone, d);
+    void* saved = nullptr;
+    dictionary_getdictionary(d, "patcher"_sym, &saved);
+    _dictionary* const holder = parse(R"({"zubclass": "newobj", "id": "s", "text": "p verse"})");
+    dictionary_appenddictionary(holder, "patcher"_sym, dictionary_clone((_dictionary*)saved));
+    jpatchercontroller_createobject(x, holder, 0);
+    object_free(holder);
+    object_free(d);
+    auto* const inside = (_jpatcher*)jbox_get_object(box("s"));
+    EXPECT_EQ((long)object_method(jpatcher_getboxfromid(inside, "i"_sym), "getindex"_sym), 1);
+    EXPECT_EQ((long)object_method(jpatcher_getboxfromid(inside, "j"_sym), "getindex"_sym), 2);
+}
+
 TEST_F(Edits, RemoveOnceWhatIsNamedTwice) {
     make({"a", "b", "c"});
     atom boxes[3], lines[2];

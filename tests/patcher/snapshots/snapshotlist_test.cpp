@@ -383,6 +383,22 @@ TEST_F(Snapshots, GoIntoOneFileForOthers) {
     send("importsnapshot", ("\"" + (folder / "all.zubsnap").string() + "\"").c_str());
     snapshotlist_forceupdatefilesnapshots(jpatcher_get_snapshotlist(p));
     EXPECT_EQ(listed(), "infile:1 kept:2*");
+
+    // By hand it can be undone, though it replaces all that were there.
+    by_hand([&] { take("snapshot", "1", 7); });
+    const std::string mine = listed();
+    by_hand(
+        [&] { send("importsnapshot", ("\"" + (folder / "all.zubsnap").string() + "\"").c_str()); });
+    const std::string theirs = listed();
+    EXPECT_NE(theirs, mine);
+    undo();
+    EXPECT_EQ(listed(), mine);
+    undo();
+    EXPECT_EQ(listed(), "infile:1 kept:2*");
+    redo();
+    redo();
+    EXPECT_EQ(listed(), theirs);
+    EXPECT_NE(read("all.zubsnap"), "(none)");
 }
 
 TEST_F(Snapshots, StayWhenTheirFileCantBeWritten) {
@@ -457,6 +473,28 @@ TEST_F(Snapshots, TakeThePatchersNewNameAlong) {
     EXPECT_EQ(listed(again), "song:1 infile:30*");
     EXPECT_EQ(((dial*)again->boxes->head->thing)->value, 30);
     object_free(again);
+}
+
+// What its file holds of them outlives a new name of the file, and the files that they lay in.
+TEST_F(Snapshots, StayWhenThePatchersFileIsMoved) {
+    take("snapshot", "", 1);
+    take("addsnapshot", "infile", 30);
+    ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+    take("addsnapshot", "infile", 30);
+    ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+    const std::string before = listed();
+    fs::copy_file(folder / "verse.zubpat", folder / "renamed.zubpat");
+    for (const char* name : {"renamed.zubpat", "verse.zubpat"}) {
+        auto* const again = (_jpatcher*)jpatcher_load(name, id(), 0, nullptr);
+        ASSERT_NE(again, nullptr);
+        jpatcher_loadbang(again);
+        settle();
+        snapshotlist_forceupdatefilesnapshots(jpatcher_get_snapshotlist(again));
+        EXPECT_EQ(listed(again), before) << name;
+        EXPECT_EQ(((dial*)again->boxes->head->thing)->value, 30) << name;
+        object_free(again);
+        fs::remove(userfolder / "infile.zubsnap"); // as on another machine
+    }
 }
 
 TEST_F(Snapshots, AreTakenWhenThePatcherIsSaved) {

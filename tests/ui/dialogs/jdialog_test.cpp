@@ -1,6 +1,6 @@
 // Dialogs on a virtual display, where keys answer.
 #include "files/types/filetype.h"
-#include "files/userfolders/filedialog.h"
+#include "files/userfolders/dialogfolders.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"

@@ -3,7 +3,7 @@
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
-#include "ui/colour/coloreditor.h"
+#include "ui/colour/themefiles.h"
 #include "ui/menus/WindowMenuBar.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/menus/enumeration.h"

@@ -195,6 +195,30 @@ TEST_F(Chooser, KeepsItsSelectionWhenItIsMadeAnew) {
     EXPECT_EQ(selected(), 1);
 }
 
+TEST_F(Chooser, GivesItemsBackThatAFolderReplaced) {
+    write("sounds/kick.wav", "");
+    open(R"(, "items": ["one", ",", "two"])");
+    void* const controller = jpatcher_get_controller(patcher);
+    atom chosen, value;
+    atom_setobj(&chosen, box);
+    const auto set = [&](const char* name) {
+        jpatchercontroller_setattr(controller, 1, &chosen, gensym(name), 0, 1, &value);
+    };
+    atom_setlong(&value, 1);
+    set("autopopulate");
+    EXPECT_EQ(listed(), "one|two");
+    atom_setsym(&value, gensym((folder / "sounds").c_str()));
+    set("prefix");
+    EXPECT_EQ(listed(), "kick.wav");
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(listed(), "one|two");
+    jpatchercontroller_redo(controller);
+    EXPECT_EQ(listed(), "kick.wav");
+    jpatchercontroller_undo(controller);
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(listed(), "one|two");
+}
+
 TEST_F(Chooser, CanBeTyped) {
     _jbox* const typed =
         new_box(patcher, "newobj", R"({"text": "", "patching_rect": [9, 9, 60, 22]})");

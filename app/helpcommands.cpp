@@ -1,5 +1,5 @@
 // Commands that show help: documentation, web pages and guided tours.
-#include "app/help.h"
+#include "app/helpcommands.h"
 
 #include "app/commands.h"
 #include "app/ignoredcommand.h"

@@ -1,5 +1,4 @@
 #include "zub/bitwrap.h"
-
 #include "zub/post.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 // A signed text is the packed form of these bytes: the length of the signature (8 bytes, the lowest
 // first), the signature, and JSON text.
-#include "kernel/codecs/syscrypto.h"
+#include "kernel/codecs/signedtext.h"
 
 #include "kernel/containers/dictionary_files.h"
 #include "zub/atom.h"

@@ -1,4 +1,4 @@
-#include "ui/colour/coloreditor.h"
+#include "ui/colour/themefiles.h"
 
 #include "files/types/filetype.h"
 #include "zub/menu.h"

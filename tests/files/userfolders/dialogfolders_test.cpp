@@ -1,5 +1,5 @@
 #include "files/types/filetype.h"
-#include "files/userfolders/filedialog.h"
+#include "files/userfolders/dialogfolders.h"
 #include "files/userfolders/preferencefolder.h"
 #include "platform/desktop.h"
 #include "tests/support/folder.h"

@@ -1,4 +1,4 @@
-#include "kernel/attributes/patcherdefaults.h"
+#include "kernel/attributes/valuesforsubpatchers.h"
 
 #include "kernel/checks.h"
 #include "zub/attr.h"

@@ -1,6 +1,6 @@
 // The ways in which a file becomes a document or an object.
 #include "files/loading/openers.h"
-#include "files/loading/opening.h"
+#include "files/loading/openingloops.h"
 #include "files/loading/translated.h"
 #include "files/paths/diskname.h"
 #include "files/types/filesuffixes.h"

@@ -1,4 +1,4 @@
-#include "kernel/codecs/syscrypto.h"
+#include "kernel/codecs/signedtext.h"
 #include "tests/support/kernel.h"
 #include "zub/compression.h"
 #include "zub/dictionary.h"

@@ -1,10 +1,11 @@
 // Functions of older plug-ins that ask who is what.
-#include "kernel/messaging/legacy.h"
+#include "kernel/messaging/olderplugins.h"
 
 #include "kernel/object/classic.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "kernel/object/watch.h"
+#include "kernel/upcalls.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -14,6 +15,7 @@
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/symbol.h"
+#include "zub/symobject.h"
 #include "zub/typedmess.h"
 
 #include <iterator>
@@ -178,6 +180,13 @@ long evnum_get() {
 }
 
 void evnum_incr() {
+}
+
+long patcher_boxname(void*, void* box, symbol** name) {
+    if (!box || !name)
+        return -1;
+    *name = g_upcalls.jbox_get_varname(box);
+    return 0;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

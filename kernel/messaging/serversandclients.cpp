@@ -1,10 +1,9 @@
 // Servers and their clients, which find each other by name.
-#include "zub/connection.h"
-
 #include "kernel/object/classic.h"
 #include "kernel/object/header.h"
 #include "kernel/text/wholechars.h"
 #include "zub/class.h"
+#include "zub/connection.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/symbol.h"

@@ -1,4 +1,4 @@
-#include "kernel/messaging/legacy.h"
+#include "kernel/messaging/olderplugins.h"
 #include "tests/support/atoms.h"
 #include "tests/support/kernel.h"
 #include "zub/atom.h"

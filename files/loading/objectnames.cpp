@@ -1,6 +1,4 @@
 // Names of objects, and the files that define, explain or replace them.
-#include "zub/nametab.h"
-
 #include "files/paths/diskname.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
@@ -12,6 +10,7 @@
 #include "zub/fileformat.h"
 #include "zub/legacy.h"
 #include "zub/linklist.h"
+#include "zub/nametab.h"
 #include "zub/path.h"
 #include "zub/stringutil.h"
 #include "zub/symbol.h"

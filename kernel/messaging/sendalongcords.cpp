@@ -1,4 +1,5 @@
-// The send calls: what each message does to one connection. Their common frame is in sends.h.
+// What a box sends goes along its cords, one connection after the other. The frame around that is
+// in sends.h.
 #include "kernel/messaging/directmessage.h"
 #include "kernel/messaging/sends.h"
 #include "kernel/object/typedmess.h"

@@ -1,4 +1,4 @@
-#include "kernel/attributes/patcherdefaults.h"
+#include "kernel/attributes/valuesforsubpatchers.h"
 #include "tests/support/atoms.h"
 #include "tests/support/kernel.h"
 #include "zub/attr.h"

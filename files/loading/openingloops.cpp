@@ -1,4 +1,4 @@
-#include "files/loading/opening.h"
+#include "files/loading/openingloops.h"
 
 #include "zub/path.h"
 #include "zub/symbol.h"

@@ -1,6 +1,4 @@
 // Opens patchers and what works like one, in every format that they were ever saved in.
-#include "zub/loader.h"
-
 #include "files/loading/damagedfiles.h"
 #include "files/loading/oldbinary.h"
 #include "files/loading/openers.h"
@@ -20,6 +18,7 @@
 #include "zub/eventcontext.h"
 #include "zub/fileformat.h"
 #include "zub/legacy.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
