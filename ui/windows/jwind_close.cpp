@@ -236,6 +236,7 @@ template <class Function> static bool is_true_for_all(Function function) {
 // and what plays goes on.
 long jwind_closeall(void*) {
     bool asked = true, agreed = true;
+    void* const front = frontmost_window();
     std::vector<_jwind*> windows;
     find_window([&](_jwind* x) {
         windows.push_back(x);
@@ -248,6 +249,8 @@ long jwind_closeall(void*) {
         asked = false;
         agreed = is_true_for_all([&](_jwind* x) { return agrees(x, asked); });
     }
+    if (!agreed && jwind_isopen(front) && front != frontmost_window()) // behind one that asked
+        jwind_bringtofront((_jwind*)front);
     if (agreed && object_attr_getchar("zub"_sym->thing, "quitting"_sym))
         rescue_quitting(1); // what was new has a file by now
     const bool closed = agreed && is_true_for_all([](_jwind* x) { return jwind_close(x) == 0; });
