@@ -311,8 +311,11 @@ static void clean_up(_snapshotlist* x, const searchdata& wanted) {
                                         (snapshot_fileexists(snapshot) && wanted.fits(snapshot));
         if (stays && name && name != twice)
             snapshot_setname(snapshot, name);
-        if (!stays && !name && x->data->saved && dictionary_hasentry(snapshot, "snapshot"_sym)) {
-            // The client's file was renamed, or comes from another machine.
+        // The client's file was renamed or comes from another machine, or the state was taken
+        // since.
+        const bool only = x->data->saved ||
+                          dictionary_hasentry(snapshotlist_container(x, i), "newerthanfile"_sym);
+        if (!stays && !name && only && dictionary_hasentry(snapshot, "snapshot"_sym)) {
             let_go_of_file(snapshot);
             ids.erase(id);
             ++i;
