@@ -3,7 +3,7 @@
 
 #include "app/commands.h"
 #include "app/ignoredcommand.h"
-#include "app/interface.h"
+#include "app/interfacefolder.h"
 #include "app/menustate.h"
 #include "app/overdrive.h"
 #include "app/tracing.h"

@@ -319,8 +319,11 @@ static void clean_up(_snapshotlist* x, const searchdata& wanted) {
             (!name && (there ? wanted.fits(snapshot) : stays_withoutfile(x, snapshot, id)));
         if (stays && name && name != twice)
             snapshot_setname(snapshot, name);
-        if (!stays && !name && x->data->saved && dictionary_hasentry(snapshot, "snapshot"_sym)) {
-            // The client's file was renamed, or comes from another machine.
+        // The client's file was renamed or comes from another machine, or the state was taken
+        // since.
+        const bool only = x->data->saved ||
+                          dictionary_hasentry(snapshotlist_container(x, i), "newerthanfile"_sym);
+        if (!stays && !name && only && dictionary_hasentry(snapshot, "snapshot"_sym)) {
             let_go_of_file(snapshot);
             ids.erase(id);
             ++i;

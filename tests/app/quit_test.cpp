@@ -1,5 +1,5 @@
-#include "app/keys.h"
 #include "app/quit.h"
+#include "app/typedkeys.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/quittasks.h"

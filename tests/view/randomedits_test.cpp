@@ -5,7 +5,7 @@
 //
 //     EDITS_SEED=5 EDITS_COUNT=3000 build/zub_tests --gtest_filter='HandEdits*'
 //     EDITS_ONLY='inspect,mouse' tries only some kinds
-#include "app/keys.h"
+#include "app/typedkeys.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/hub.h"
 #include "parameters/mapping/parameter_map.h"

@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/lookandfeel/floating.h"
+#include "ui/menus/ZubMenuModel.h"
 #include "ui/menus/menushadow.h"
 #include "ui/windows/childwindows.h"
 #include "view/patcherview.h"
@@ -304,10 +305,14 @@ void JPopupHolderComponent::inputAttemptWhenModal() {
     invis();
 }
 
+// Shortcuts are for the window below.
 bool JPopupHolderComponent::keyPressed(const juce::KeyPress& key) {
-    if (key != juce::KeyPress::escapeKey || !isCurrentlyModal())
+    const bool isShortcut = settings.ignorekeypresses && key.getModifiers().isCommandDown();
+    if ((key != juce::KeyPress::escapeKey && !isShortcut) || !isCurrentlyModal())
         return false;
-    invis();
+    invis(); // may end this
+    if (isShortcut)
+        jm_shortcuts().keyPressed(key, nullptr);
     return true;
 }
 

@@ -1,5 +1,5 @@
 // Mapping by hand, and the windows that show mappings, banks and parameters.
-#include "app/keys.h"
+#include "app/typedkeys.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping/banks.h"

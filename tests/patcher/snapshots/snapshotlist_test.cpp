@@ -361,6 +361,11 @@ TEST_F(Snapshots, HaveTheirFilesNewState) {
     take("addsnapshot", "1 other", 2);
     take("addsnapshot", "mytake", 3);
     EXPECT_EQ(listed(), "mytake:3* other:2");
+    // One that was taken again is newer than its file, and outlives it.
+    take("snapshot", "0", 4);
+    fs::remove(userfolder / "mytake.zubsnap");
+    snapshotlist_forceupdatefilesnapshots(jpatcher_get_snapshotlist(p));
+    EXPECT_EQ(listed(), "mytake:4* other:2");
 }
 
 static fs::path s_chosen;
@@ -478,7 +483,6 @@ TEST_F(Snapshots, TakeThePatchersNewNameAlong) {
 // What its file holds of them outlives a new name of the file, and the files that they lay in.
 TEST_F(Snapshots, StayWhenThePatchersFileIsMoved) {
     take("snapshot", "", 1);
-    take("addsnapshot", "infile", 30);
     ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
     take("addsnapshot", "infile", 30);
     ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);

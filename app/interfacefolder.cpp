@@ -1,4 +1,4 @@
-#include "app/interface.h"
+#include "app/interfacefolder.h"
 
 #include "app/keycommands.h"
 #include "files/types/filetype.h"

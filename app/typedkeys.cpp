@@ -1,4 +1,4 @@
-#include "app/keys.h"
+#include "app/typedkeys.h"
 
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"

@@ -1,5 +1,5 @@
 #include "app/displayanswers.h"
-#include "app/keys.h"
+#include "app/typedkeys.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/builtin.h"
 #include "platform/desktop.h"
