@@ -1,8 +1,9 @@
 // The snapshots of an object, in their order. One is the current one: taken or restored last.
 //
 // A container is a dictionary with an "ID", which stays the same in every copy (undo finds it by
-// that), and the "snapshot". Edits from windows run inside a SnapshotEdit and can be undone; those
-// from messages are made at once.
+// that), and the "snapshot". "newerthanfile" marks one that was taken again since its file was
+// written. Edits from windows run inside a SnapshotEdit and can be undone; those from messages are
+// made at once.
 //
 // Main thread. The client may be freed by what it does with a state, and the list with it:
 // ObjectWatch tells.
@@ -29,6 +30,7 @@ struct snapshotlistdata {
     std::unordered_map<symbol*, symbol*> fileids;
     std::unordered_set<symbol*> written; // files that this list made: their ids, as in the next one
     std::unordered_set<symbol*> deleted; // which undo brings back
+    std::unordered_set<symbol*> seen;    // files that were there since the patcher was opened
     _dictionary* unread = nullptr;       // what a newer version saved, for the next file
     _dictionary* momentary = nullptr;    // the last momentary snapshot
     void* database = nullptr;            // tells when files change; null: nobody does

@@ -119,8 +119,10 @@ static void replace_at(_snapshotlist* x, _snapshotwriter* writer, long index, bo
     _dictionary* snapshot = nullptr;
     snapshotwriter_buildtodictionary(writer, &snapshot);
     symbol* const id = sameid ? container_id(snapshotlist_container(x, index)) : nullptr;
-    if (_dictionary* const container = new_container(snapshot, id))
+    if (_dictionary* const container = new_container(snapshot, id)) {
+        dictionary_appendlong(container, "newerthanfile"_sym, 1);
         put_at(x, container, index);
+    }
 }
 
 static void take(_snapshotlist* x, snapshotwish wish) {

@@ -136,8 +136,8 @@ TEST_F(Edits, KeepTheNumbersOfInletsAtOneX) {
 // An abstraction is edited by itself. The boxes that hold it have their cords by these numbers.
 TEST_F(Edits, KeepTheNumbersOfInletsWhileTheirPatcherIsInNoBox) {
     _jpatcher* const alone = new_patcher(R"({"boxes": [
-        {"box": {"zubclass": "inlet", "id": "i", "index": 1, "patching_rect": [10, 10, 30, 30]}},
-        {"box": {"zubclass": "inlet", "id": "j", "index": 2, "patching_rect": [10, 60, 30, 30]}}]})");
+        {"box": {"zubclass": "inlet", "id": "i", "index": 2, "patching_rect": [10, 10, 30, 30]}},
+        {"box": {"zubclass": "inlet", "id": "j", "index": 1, "patching_rect": [10, 60, 30, 30]}}]})");
     _dictionary* const d = dictionary_new();
     jpatcher_appendtodictionary(alone, d);
     void* saved = nullptr;
@@ -148,8 +148,8 @@ TEST_F(Edits, KeepTheNumbersOfInletsWhileTheirPatcherIsInNoBox) {
     object_free(holder);
     object_free(d);
     auto* const inside = (_jpatcher*)jbox_get_object(box("s"));
-    EXPECT_EQ((long)object_method(jpatcher_getboxfromid(inside, "i"_sym), "getindex"_sym), 1);
-    EXPECT_EQ((long)object_method(jpatcher_getboxfromid(inside, "j"_sym), "getindex"_sym), 2);
+    EXPECT_EQ((long)object_method(jpatcher_getboxfromid(inside, "i"_sym), "getindex"_sym), 2);
+    EXPECT_EQ((long)object_method(jpatcher_getboxfromid(inside, "j"_sym), "getindex"_sym), 1);
 }
 
 TEST_F(Edits, RemoveOnceWhatIsNamedTwice) {
