@@ -1,4 +1,5 @@
 // bag: a collection of numbers, such as the notes that are held.
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 
 #include <algorithm>
@@ -136,6 +137,22 @@ extern "C" void bag_initclass() {
     class_addmethod(c, (method)bag_send, "send", ATYPE_GIMME, 0);
     class_addmethod(c, (method)bag_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
+    class_keeplist<bag>(
+        c,
+        [](auto* x) {
+            std::lock_guard hold(x->values->lock);
+            std::vector all{long_value(x->adds)};
+            for (const long n : x->values->all)
+                all.push_back(long_value(n));
+            return all;
+        },
+        [](auto* x, long count, const atom* all) {
+            std::lock_guard hold(x->values->lock);
+            x->adds = count > 0 ? long_of(all[0]) : 0;
+            x->values->all.clear();
+            for (long i = 1; i < count; ++i)
+                x->values->all.push_back(long_of(all[i]));
+        });
     s_bag_class = c;
     class_register("box"_sym, c);
 }

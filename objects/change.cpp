@@ -1,4 +1,5 @@
 // change: passes a number on only when it differs from the last.
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 
 #include <cmath>
@@ -111,6 +112,15 @@ extern "C" void change_initclass() {
     class_addmethod(c, (method)change_setmode, "mode", ATYPE_DEFSYM, 0);
     class_addmethod(c, (method)change_float, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)change_assist, "assist", ATYPE_CANT, 0);
+    class_keepvalues<change>(
+        c,
+        [](auto* x) {
+            return std::vector{x->stored, long_value((long)x->mode)};
+        },
+        [](auto* x, const atom* values) {
+            store(x, values[0]);
+            x->mode = (change_mode)long_of(values[1]);
+        });
     s_change_class = c;
     class_register("box"_sym, c);
 }

@@ -2,6 +2,7 @@
 #include "zub/expr.h"
 
 #include "objects/expression.h"
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 #include "zub/sysmem.h"
 
@@ -295,6 +296,21 @@ extern "C" void expr_initclass() {
     add_inlets(c, std::make_integer_sequence<int, EXPR_INPUTS>());
     class_addmethod(c, (method)expr_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
+    class_keepvalues<expr>(
+        c,
+        [](auto* x) {
+            std::vector<atom> values;
+            for (const ex_ex& each : x->inputs)
+                values.push_back(each.kind == EX_FLOAT_INPUT ? float_value(each.value.as_float)
+                                 : each.kind == EX_TABLE_INPUT && each.value.as_sym
+                                     ? symbol_value(each.value.as_sym)
+                                     : long_value(each.value.as_long));
+            return values;
+        },
+        [](auto* x, const atom* values) {
+            for (int i = 0; i < EXPR_INPUTS; ++i)
+                atoex(values[i], x->inputs[i]);
+        });
     s_expr_class = c;
     class_register("box"_sym, c);
 }

@@ -1,6 +1,7 @@
 // if: sends one thing or another, as a condition holds.
 #include "kernel/text/evaluate.h"
 #include "objects/expression.h"
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 #include "zub/binbuf.h"
 
@@ -247,6 +248,9 @@ extern "C" void ifthen_initclass() {
     add_inlets(c, std::make_integer_sequence<int, EXPR_INPUTS>());
     class_addmethod(c, (method)ifthen_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
+    class_keepvalues<ifthen>(
+        c, [](auto* x) { return std::vector(x->inputs, x->inputs + EXPR_INPUTS); },
+        [](auto* x, const atom* values) { std::copy_n(values, EXPR_INPUTS, x->inputs); });
     s_ifthen_class = c;
     class_register("box"_sym, c);
 }

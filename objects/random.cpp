@@ -1,6 +1,7 @@
 // random: a whole number below a limit.
 #include "zub/random.h"
 
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 
 #include <algorithm>
@@ -73,6 +74,21 @@ extern "C" void random_initclass() {
     class_addmethod(c, (method)random_seed, "seed", ATYPE_LONG, 0);
     class_addmethod(c, (method)random_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
+    class_keepvalues<random_object>(
+        c,
+        [](auto* x) {
+            std::vector all{long_value(x->range), long_value(x->seed), long_value(x->last)};
+            for (const int32_t n : x->table)
+                all.push_back(long_value(n));
+            return all;
+        },
+        [](auto* x, const atom* all) {
+            random_in1(x, long_of(all[0]));
+            x->seed = (int32_t)long_of(all[1]);
+            x->last = (int32_t)long_of(all[2]);
+            for (int32_t& n : x->table)
+                n = (int32_t)std::clamp(long_of(all[3 + (&n - x->table)]), 0L, 2147483647L);
+        });
     s_random_class = c;
     class_register("box"_sym, c);
 }

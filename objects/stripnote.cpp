@@ -1,5 +1,6 @@
 // stripnote: lets only notes pass that begin.
 #include "objects/constructors.h"
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 
 struct stripnote {
@@ -58,6 +59,9 @@ extern "C" void stripnote_initclass() {
     class_addmethod(c, (method)stripnote_ft1, "ft1", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)stripnote_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
+    class_keepvalues<stripnote>(
+        c, [](auto* x) { return std::vector{long_value(x->velocity)}; },
+        [](auto* x, const atom* velocity) { x->velocity = long_of(*velocity); });
     s_stripnote_class = c;
     class_register("box"_sym, c);
 }

@@ -1,4 +1,5 @@
 // Objects of one name share a message, which they keep in the bus of that name.
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 #include "zub/bus.h"
 
@@ -8,6 +9,7 @@
 struct value {
     object ob;
     through* bus;
+    bool typed; // its box has a message, which it stores when it is made
 };
 
 static zubclass* s_value_class;
@@ -46,7 +48,8 @@ static void* value_new(symbol*, long argc, atom* argv) {
         return nullptr;
     }
     outlet_new(x, nullptr);
-    if (argc > 1)
+    x->typed = argc > 1;
+    if (x->typed)
         store(x, nullptr, argc - 1, argv + 1);
     return x;
 }
@@ -91,6 +94,13 @@ static void value_anything(value* x, symbol* selector, long argc, atom* argv) {
     store(x, selector, argc, argv);
 }
 
+constexpr auto stored_message = [](value* x) {
+    std::lock_guard hold(s_messages);
+    long count = 0;
+    const atom* const stored = through_getdata(x->bus, &count);
+    return std::vector(stored, stored + count);
+};
+
 static void value_dblclick(value* x) {
     through_dblclick(x->bus);
 }
@@ -113,6 +123,10 @@ extern "C" void value_initclass() {
     class_addmethod(c, (method)value_anything, "anything", ATYPE_GIMME, 0);
     class_addmethod(c, (method)value_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)value_assist, "assist", ATYPE_CANT, 0);
+    class_keeplist<value>(c, stored_message, [](auto* x, long count, const atom* message) {
+        if (x->typed || stored_message(x).empty()) // else others of that name have kept theirs
+            store(x, nullptr, count, message);
+    });
     s_value_class = c;
     class_register("box"_sym, c);
     class_alias(c, "v"_sym);

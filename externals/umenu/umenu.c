@@ -163,10 +163,15 @@ static void list_addfolder(itemlist* l, t_pathid folder, const char* way, long d
         path_closefolder(state);
 }
 
+// Until a folder is chosen, the items are the user's.
+static bool umenu_listsfiles(const umenu* x) {
+    return x->autopopulate && *x->prefix->name;
+}
+
 // The chosen file stays chosen.
 static void umenu_populate(umenu* x) {
     t_pathid folder;
-    if (!x->autopopulate)
+    if (!umenu_listsfiles(x))
         return;
     itemlist files = {NULL, 0}; // read without the lock: other threads don't wait for the disk
     bool found = places_findfolder(x->prefix->name, &folder);
@@ -184,7 +189,7 @@ static void umenu_populate(umenu* x) {
     systhread_mutex_unlock(x->lock);
     if (old.items)
         sysmem_freeptr(old.items);
-    if (!found && *x->prefix->name)
+    if (!found)
         object_error(x, "can't find the folder %s", x->prefix->name);
     umenu_changed(x);
     umenu_tellitems(x);
@@ -487,7 +492,7 @@ static void umenu_jsave(umenu* x, _dictionary* d) {
         dictionary_appendsym(d, gensym("prefix"), places_tosave(x->place));
     else
         dictionary_deleteentry(d, gensym("prefix"));
-    if (x->autopopulate || !x->list.count)
+    if (umenu_listsfiles(x) || !x->list.count)
         dictionary_deleteentry(d, common_sym(items));
 }
 
@@ -573,6 +578,9 @@ void ext_main(void* bundle) {
     class_attr_addattr_parse(c, "autopopulate", "style", gensym("symbol"), 0, "onoff");
     umenu_addsetting(c, "depth", "Levels of Folders", "long", "1", NULL, (method)umenu_setdepth,
                      offsetof(umenu, depth));
+    const char* const filling[] = {"prefix", "autopopulate", "depth"};
+    for (int i = 0; i < 3; ++i) // undo brings the old items back
+        class_attr_addattr_parse(c, filling[i], "changes", gensym("symbol"), 0, "items");
 
     class_addattr(c, attr_offset_new("activename", gensym("symbol"),
                                      ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET,

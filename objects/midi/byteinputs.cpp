@@ -99,6 +99,7 @@ template <int index> static void input_initclass() {
     class_addmethod(c, (method)byteinput_input, "input", ATYPE_GIMME, 0);
     class_addmethod(c, (method)input1, "input1", ATYPE_CANT, 0);
     class_addmethod(c, (method)byteinput_assist<index>, "assist", ATYPE_CANT, 0);
+    midicommon_keepvalues(c);
     s_classes[index] = c;
     class_register("box"_sym, c);
     for (int i = 0; i < KINDS; ++i)

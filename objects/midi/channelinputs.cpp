@@ -1,5 +1,6 @@
 // notein, polyin, ctlin, pgmin, touchin and bendin: the numbers of one kind of channel message
 // each.
+#include "objects/keepvalues.h"
 #include "objects/midi/midicommon.h"
 #include "objects/midi/standardinput.h"
 #include "objects/startupclasses.h"
@@ -176,6 +177,17 @@ template <int index> static void input_initclass() {
     if (index == CONTROL)
         class_addmethod(c, (method)ctlin_set, "set", ATYPE_LONG, 0);
     class_addmethod(c, (method)channelinput_assist, "assist", ATYPE_CANT, 0);
+    class_keepvalues<channelinput>(
+        c,
+        [](auto* x) {
+            std::vector<atom> values = midicommon_values(&x->common);
+            values.push_back(long_value(x->match));
+            return values;
+        },
+        [](auto* x, const atom* values) {
+            x->match = long_of(values[2]);
+            midicommon_takevalues(&x->common, values);
+        });
     s_classes[index] = c;
     s_buses[index] = midicommon_newbus(kind.name);
     class_register("box"_sym, c);

@@ -3,6 +3,7 @@
 #include "kernel/checks.h"
 #include "objects/midi/midiseq.h"
 #include "objects/startupclasses.h"
+#include "zub/dictionary.h"
 
 #include <algorithm>
 #include <array>
@@ -280,6 +281,28 @@ static void* follow_new(symbol*, long argc, atom* argv) {
     return x;
 }
 
+static void follow_appendprogress(follow* x, _dictionary* d) {
+    midiseq_appendprogress(&x->seq, d);
+    const Lock hold(*x->seq.lock);
+    atom place[] = {long_value(x->seq.following), long_value(x->number),
+                    float_value(x->expectedtime), float_value(x->lastmatch)};
+    dictionary_appendatoms(d, "place"_sym, (long)std::size(place), place);
+}
+
+static void follow_takeprogress(follow* x, _dictionary* d) {
+    midiseq_takeprogress(&x->seq, d);
+    constexpr long values = 4;
+    long count = 0;
+    atom* place = nullptr;
+    const Lock hold(*x->seq.lock);
+    if (dictionary_getatoms(d, "place"_sym, &count, &place) || count != values)
+        return;
+    x->seq.following = long_of(place[0]) != 0;
+    x->number = long_of(place[1]);
+    x->expectedtime = float_of(place[2]);
+    x->lastmatch = float_of(place[3]);
+}
+
 static void follow_assist(follow*, void*, long kind, long index, char* text) {
     write_answer(text, kind == ASSIST_INLET ? " MIDI Pitch Input, Many Other Messages"
                        : index              ? " MIDI Pitch Output"
@@ -295,6 +318,8 @@ void follow_initclass() {
     class_addmethod(c, (method)follow_next, "next", 0);
     class_addmethod(c, (method)follow_in1, "in1", ATYPE_LONG, 0);
     class_addmethod(c, (method)follow_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)follow_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)follow_takeprogress, "takeprogress", ATYPE_CANT, 0);
     s_follow_class = c;
     class_register("box"_sym, c);
 }

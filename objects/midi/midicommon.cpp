@@ -4,6 +4,7 @@
 #include "kernel/checks.h"
 #include "kernel/messaging/directmessage.h"
 #include "kernel/object/patcheraround.h"
+#include "objects/keepvalues.h"
 #include "objects/midi/midiclasses.h"
 #include "zub/attr.h"
 #include "zub/clock.h"
@@ -183,6 +184,24 @@ static void midicommon_portchanged(midicommon* x, _midiportinfo* changed) {
 
 static void midicommon_enable(midicommon* x, long on) {
     x->enabled = on != 0;
+}
+
+std::vector<atom> midicommon_values(midicommon* x) {
+    return {long_value(x->enabled), symbol_value(portname(x))};
+}
+
+void midicommon_takevalues(midicommon* x, const atom* values) {
+    main_thread_only();
+    midicommon_enable(x, long_of(values[0]));
+    if (values[1].type == ATYPE_SYM && values[1].value.as_sym != portname(x))
+        midicommon_port(x, values[1].value.as_sym);
+}
+
+void midicommon_keepvalues(zubclass* c) {
+    main_thread_only();
+    class_keepvalues<midicommon>(
+        c, [](auto* x) { return midicommon_values(x); },
+        [](auto* x, const atom* values) { midicommon_takevalues(x, values); });
 }
 
 // --- Arguments

@@ -9,6 +9,8 @@
 #include "zub/bus.h"
 #include "zub/clock.h"
 
+#include <vector>
+
 // How an object found its port, or waits for one, under the name that it showed.
 struct formerport {
     symbol* name; // null: there is nothing to go back to
@@ -70,6 +72,12 @@ _midiportinfo* midicommon_askport(midicommon* x);
 inline _midiportinfo* midicommon_getport(midicommon* x) {
     return x->context ? midicommon_askport(x) : x->port;
 }
+
+// What messages have set, with which objects go on that an edit makes anew: whether they are
+// enabled, and the name of their port. Classes that have more than these two values add them.
+std::vector<atom> midicommon_values(midicommon* x);
+void midicommon_takevalues(midicommon* x, const atom* values);
+void midicommon_keepvalues(zubclass* c);
 
 // The messages and attributes of every class. Menus come with midicommon_ui_initclasses.
 void midicommon_addcommon(zubclass* c, bool isinput);

@@ -2,6 +2,7 @@
 
 #include "kernel/checks.h"
 #include "objects/startupclasses.h"
+#include "zub/dictionary.h"
 #include "zub/fileusage.h"
 
 #include <algorithm>
@@ -78,6 +79,12 @@ static void midiseq_clear(midiseq* x) {
 
 // --- Playback
 
+static void play_after(midiseq* x, double delay) {
+    needs_lock(*x->lock);
+    x->due = now(x) + delay;
+    clock_fdelay(x->clock, delay);
+}
+
 static void midiseq_start(midiseq* x, long speed) {
     constexpr double normal_speed = 1024;
     midiseq_stop(x);
@@ -92,7 +99,7 @@ static void midiseq_start(midiseq* x, long speed) {
     x->position = first.time;
     x->ticks = 0;
     if (x->syncmode == 0)
-        clock_fdelay(x->clock, first.time * x->timefactor);
+        play_after(x, first.time * x->timefactor);
     else
         clock_unset(x->clock); // of an earlier playback: ticks come first
 }
@@ -113,7 +120,7 @@ static bool ends_playback(midiseq* x, double time) {
     if (x->syncmode == 0)
         x->position = following.time;
     if (following.time <= x->position) // else a later tick plays it
-        clock_fdelay(x->clock, (following.time - time) * x->timefactor);
+        play_after(x, (following.time - time) * x->timefactor);
     return false;
 }
 
@@ -264,6 +271,79 @@ static void midiseq_print(midiseq* x) {
         object_post(x, "%s", line.c_str());
 }
 
+// --- Going on
+
+// The time of each event, the number of its bytes, and these.
+static std::vector<atom> events_of(midiseq* x) {
+    needs_lock(*x->lock);
+    std::vector<atom> all;
+    _midifile_event event;
+    for (long i = 0; !jmidifile_getevent(x->store, i, &event); ++i) {
+        all.push_back(float_value(event.time));
+        all.push_back(long_value(event.size));
+        for (long n = 0; n < event.size; ++n)
+            all.push_back(long_value(event.data[n]));
+    }
+    return all;
+}
+
+static void take_events(midiseq* x, long count, const atom* all) {
+    needs_lock(*x->lock);
+    const std::vector<atom> now = events_of(x);
+    if (std::equal(now.begin(), now.end(), all, all + count,
+                   [](const atom& a, const atom& b) { return float_of(a) == float_of(b); }))
+        return; // read from its file, whose tracks stay with it
+    jmidifile_clear(x->store);
+    for (long i = 0; i + 1 < count;) {
+        const double time = float_of(all[i]);
+        const long end = i + 2 + std::clamp(long_of(all[i + 1]), 0L, count - i - 2);
+        for (i += 2; i < end; ++i) {
+            const _midifile_byte byte = {time, (uint8_t)long_of(all[i])};
+            jmidifile_addbyte(x->store, &byte);
+        }
+    }
+}
+
+void midiseq_appendprogress(midiseq* x, _dictionary* d) {
+    main_thread_only();
+    const Lock hold(*x->lock);
+    std::vector<atom> events = events_of(x);
+    dictionary_appendatoms(d, "events"_sym, (long)events.size(), events.data());
+    atom state[] = {
+        long_value(x->playing),       long_value(x->recording), long_value(x->next),
+        long_value(x->ticks),         long_value(x->lasttick),  float_value(x->syncmode),
+        float_value(x->timefactor),   float_value(x->position), float_value(x->recordstart),
+        float_value(x->appendoffset), float_value(x->due)};
+    dictionary_appendatoms(d, "state"_sym, (long)std::size(state), state);
+}
+
+void midiseq_takeprogress(midiseq* x, _dictionary* d) {
+    main_thread_only();
+    constexpr long values = 11;
+    long count = 0;
+    atom* state = nullptr;
+    const Lock hold(*x->lock);
+    if (dictionary_getatoms(d, "state"_sym, &count, &state) || count != values)
+        return;
+    x->playing = long_of(state[0]) != 0;
+    x->recording = long_of(state[1]) != 0;
+    x->next = long_of(state[2]);
+    x->ticks = long_of(state[3]);
+    x->lasttick = long_of(state[4]);
+    x->syncmode = float_of(state[5]);
+    x->timefactor = float_of(state[6]);
+    x->position = float_of(state[7]);
+    x->recordstart = float_of(state[8]);
+    x->appendoffset = float_of(state[9]);
+    const double due = float_of(state[10]);
+    atom* events = nullptr;
+    if (dictionary_getatoms(d, "events"_sym, &count, &events))
+        count = 0;
+    take_events(x, count, events);
+    if (x->playing && x->syncmode == 0)
+        play_after(x, std::max(due - now(x), 0.0));
+}
+
 // --- Life
 
 bool midiseq_setup(midiseq* x) {
@@ -336,6 +416,8 @@ void midiseq_initclass() {
     class_addmethod(c, (method)midiseq_addeventdelay, "addeventdelay", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)midiseq_hook, "hook", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)midiseq_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)midiseq_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)midiseq_takeprogress, "takeprogress", ATYPE_CANT, 0);
     s_midiseq_class = c;
     class_register("box"_sym, c);
 }

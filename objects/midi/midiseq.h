@@ -10,6 +10,8 @@
 
 #include <mutex>
 
+struct _dictionary;
+
 struct midiseq {
     object ob;
     outlet* out;      // the bytes of each event; null in "follow"
@@ -29,6 +31,7 @@ struct midiseq {
     double timefactor; // real milliseconds per millisecond of the sequence
     double position;   // of playback, in the sequence's time
     double appendoffset;
+    double due; // when the next event plays by itself
 
     std::recursive_mutex* lock; // guards all above but the outlets
     int64_t turns;              // how often playback was started or stopped
@@ -38,7 +41,10 @@ struct midiseq {
 // For constructors and free functions. False when memory runs out.
 bool midiseq_setup(midiseq* x);
 void midiseq_teardown(midiseq* x);
-// The messages of both classes, but for "int".
+// An edit makes the object anew: it goes on there, with what it has recorded.
+void midiseq_appendprogress(midiseq* x, _dictionary* d);
+void midiseq_takeprogress(midiseq* x, _dictionary* d);
+// The messages of both classes, but for "int" and these two.
 void midiseq_addcommon(zubclass* c);
 
 void midiseq_int(midiseq* x, long byte); // records it

@@ -1,5 +1,6 @@
 // noteout, polyout, ctlout, pgmout, touchout and bendout, which send one kind of channel message
 // each, and midiout, which sends bytes.
+#include "objects/keepvalues.h"
 #include "objects/midi/midicommon.h"
 #include "objects/startupclasses.h"
 #include "zub/qelem.h"
@@ -142,6 +143,19 @@ template <int index> static void output_initclass() {
     if (has_middle(kinds[index]))
         class_addmethod(c, (method)channeloutput_in2, "in2", ATYPE_LONG, 0);
     class_addmethod(c, (method)channeloutput_assist, "assist", ATYPE_CANT, 0);
+    class_keepvalues<channeloutput>(
+        c,
+        [](auto* x) {
+            std::vector<atom> values = midicommon_values(&x->common);
+            values.push_back(long_value(x->common.channel));
+            values.push_back(long_value(x->data));
+            return values;
+        },
+        [](auto* x, const atom* values) {
+            set_channel(x, long_of(values[2]));
+            x->data = clip(long_of(values[3]));
+            midicommon_takevalues(&x->common, values);
+        });
     s_classes[index] = c;
     class_register("box"_sym, c);
 }
@@ -210,6 +224,7 @@ void midiout_initclass() {
     class_addmethod(c, (method)midiout_list, "list", ATYPE_GIMME, 0);
     class_addmethod(c, (method)midiout_info, "info", 0);
     class_addmethod(c, (method)midiout_assist, "assist", ATYPE_CANT, 0);
+    midicommon_keepvalues(c);
     s_midiout_class = c;
     class_register("box"_sym, c);
 }

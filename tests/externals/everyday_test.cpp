@@ -280,6 +280,31 @@ TEST_F(EverydayBoxes, ChooseAFile) {
     EXPECT_EQ(posted(), "can't find the folder /no/such/folder");
 }
 
+TEST_F(EverydayBoxes, GiveItemsBackThatAFolderReplaced) {
+    write("a.txt", "");
+    _jbox* const box = make("umenu", R"({"items": ["one", ",", "two"]})");
+    void* const controller = jpatcher_get_controller(patcher);
+    atom chosen, value;
+    atom_setobj(&chosen, box);
+    const auto first = [&] {
+        send_text(box, 0, "0");
+        return sent();
+    };
+    atom_setlong(&value, 1);
+    jpatchercontroller_setattr(controller, 1, &chosen, "autopopulate"_sym, 0, 1, &value);
+    EXPECT_EQ(first(), "1: one, 0: int 0");
+    _dictionary* const d = saved_record(box);
+    EXPECT_TRUE(dictionary_hasentry(d, "items"_sym));
+    object_free(d);
+    atom_setsym(&value, gensym(folder.c_str()));
+    jpatchercontroller_setattr(controller, 1, &chosen, "prefix"_sym, 0, 1, &value);
+    EXPECT_EQ(first(), "1: " + folder.string() + "/a.txt, 0: int 0");
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(first(), "1: one, 0: int 0");
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(first(), "1: one, 0: int 0");
+}
+
 TEST_F(EverydayBoxes, OpenTheirMenu) {
     if (!runs_on_display())
         return;

@@ -1,5 +1,6 @@
 // The sequencer and the score follower.
 #include "tests/support/folder.h"
+#include "tests/support/goingon.h"
 #include "tests/support/objects.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -57,6 +58,24 @@ protected:
         net.send(box, "stop");
     }
 };
+
+// What was recorded may be nowhere else.
+TEST_F(Sequences, GoOnInAnotherBox) {
+    path_setdefault(id(), 0);
+    write("two.txt", "100 144 60 100; 200 144 60 0;");
+    Network net("x: seq");
+    net.send("x", "read two.txt");
+    path_restoredefault(0);
+    posted();
+    net.send("x", "start");
+    for (int i = 0; i < 150; ++i)
+        pass_time(1);
+    Network other("x: seq");
+    go_on(net["x"], other["x"]);
+    EXPECT_EQ(played(other, "hook 1.", 500), " 144 60 0 bang");
+    EXPECT_LT(first, 100);
+    EXPECT_EQ(played(other, "bang", 500), " 144 60 100, +100: 144 60 0 bang");
+}
 
 TEST_F(Sequences, PlayWhatWasRecordedAtAnySpeed) {
     path_setdefault(id(), 0);

@@ -1,5 +1,6 @@
 // What the MIDI output objects send, and what midiparse and midiformat make of it.
 #include "tests/objects/midi/support/virtualmidi.h"
+#include "tests/support/goingon.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
 
@@ -36,6 +37,31 @@ TEST_F(MidiOutputs, SendMessagesToTheirPortAndChannel) {
     EXPECT_EQ(posted(), "");
     answers("midiout", "info");
     EXPECT_NE(posted().find("output ports\n 1 -- Synth (virtual) a 0 "), std::string::npos);
+}
+
+TEST_F(MidiOutputs, GoOnInAnotherBox) {
+    start_midi({}, {"Synth", "Drums"});
+    const struct {
+        const char* box;
+        std::vector<std::pair<long, const char*>> set;
+        const char *ask, *sent;
+    } cases[] = {
+        {"ctlout", {{1, "8"}, {2, "2"}}, "5", "Synth: 177 8 5"},
+        {"noteout", {{1, "100"}, {2, "18"}}, "60", "Drums: 145 60 100"},
+        {"noteout 3", {{0, "port Drums"}}, "60", "Drums: 146 60 0"},
+        {"noteout b", {{0, "port none"}}, "60", ""},
+        {"midiout", {{0, "port Drums"}}, "1", "Drums: 1"},
+        {"midiout", {{0, "enable 0"}}, "1", ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.box);
+        Network net("x: " + std::string(c.box) + "\ny: " + c.box);
+        for (const auto& [inlet, message] : c.set)
+            net.send("x", message, inlet);
+        go_on(net["x"], net["y"]);
+        net.send("y", c.ask);
+        EXPECT_EQ(midi->sent(), c.sent);
+    }
 }
 
 TEST_F(MidiOutputs, FollowTheChannelsOfTheirPorts) {

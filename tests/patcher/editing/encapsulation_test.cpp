@@ -310,12 +310,24 @@ TEST_F(Encapsulation, KeepsWhatMessagesHaveSet) {
     const struct {
         const char *text, *set, *ask, *answer;
     } cases[] = {
-        {"int 1", "set 5", "bang", "int 5"}, {"float 1.", "set 0.5", "bang", "float 0.5"},
-        {"+ 1", "1: 5", "1", "int 6"},       {"* 1.", "1: 0.5", "1", "float 0.5"},
-        {"accum", "set 5", "bang", "int 5"}, {"gate", "1", "1: 7", "int 7"},
-        {"switch", "2", "2: 7", "int 7"},    {"pack 1 2", "1: 5", "bang", "list 1 5"},
-        {"select 1", "1: 5", "5", "bang"},   {"route 1", "1: 5", "5 7", "int 7"},
-        {"swap 1", "1: 5", "2", "int 5"},    {"dict", "set key 5", "get key", "key 5"},
+        {"int 1", "set 5", "bang", "int 5"},
+        {"float 1.", "set 0.5", "bang", "float 0.5"},
+        {"+ 1", "1: 5", "1", "int 6"},
+        {"* 1.", "1: 0.5", "1", "float 0.5"},
+        {"accum", "set 5", "bang", "int 5"},
+        {"gate", "1", "1: 7", "int 7"},
+        {"switch", "2", "2: 7", "int 7"},
+        {"pack 1 2", "1: 5", "bang", "list 1 5"},
+        {"select 1", "1: 5", "5", "bang"},
+        {"route 1", "1: 5", "5 7", "int 7"},
+        {"swap 1", "1: 5", "2", "int 5"},
+        {"dict", "set key 5", "get key", "key 5"},
+        {"bag", "7 1", "bang", "int 7"},
+        {"stripnote", "1: 100", "60", "int 60"},
+        {"value v 1", "5", "bang", "int 5"},
+        {"random 100 3", "1: 1", "bang", "int 0"},
+        {"expr $i1 + $f2", "1: 0.5", "1", "float 1.5"},
+        {"if $i1 > $i2 then 7 else 8", "1: 5", "4", "int 8"},
     };
     const auto send_each = [](void* object, const std::string& message) {
         const bool inlet = message.size() > 1 && message[1] == ':';
