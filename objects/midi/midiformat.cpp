@@ -1,4 +1,5 @@
 // midiformat: a stream of bytes from numbers.
+#include "objects/keepvalues.h"
 #include "objects/midi/bend.h"
 #include "objects/startupclasses.h"
 
@@ -157,6 +158,9 @@ void midiformat_initclass() {
     class_addmethod(c, (method)midiformat_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)midiformat_inletinfo, "inletinfo", ATYPE_CANT, 0);
     add_hires(c, "char", offsetof(midiformatter, hires));
+    class_keepvalues<midiformatter>(
+        c, [](auto* x) { return std::vector{long_value(x->channel)}; },
+        [](auto* x, const atom* channel) { x->channel = (int8_t)(long_of(*channel) & 15); });
     s_midiformat_class = c;
     class_register("box"_sym, c);
 }

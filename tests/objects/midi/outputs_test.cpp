@@ -62,6 +62,14 @@ TEST_F(MidiOutputs, GoOnInAnotherBox) {
         net.send("y", c.ask);
         EXPECT_EQ(midi->sent(), c.sent);
     }
+
+    Network net("x: midiformat\ny: midiformat");
+    net.send("x", "3", 6);
+    go_on(net["x"], net["y"]);
+    net.listen("y");
+    heard();
+    net.send("y", "5", 3);
+    EXPECT_NE(heard().find("midievent 194 5"), std::string::npos);
 }
 
 TEST_F(MidiOutputs, FollowTheChannelsOfTheirPorts) {
