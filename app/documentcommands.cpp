@@ -122,9 +122,10 @@ static void do_closefile(void*, symbol* name, long, atom*) {
         return;
     }
     object_method(patcher, "clean"_sym); // it doesn't ask
-    object_free(patcher);
     s_bound.erase(patcher);
-    name->thing = nullptr;
+    name->thing = nullptr; // for the next one
+    // The message may come from one of its boxes, which must still be there when it has passed.
+    defer_low(patcher, (method)object_free, nullptr, 0, nullptr);
 }
 
 static void zub_closefile(void* x, symbol* name) {

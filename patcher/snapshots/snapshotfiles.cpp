@@ -292,12 +292,6 @@ static void search(_snapshotlist* x, const searchdata& wanted) {
     object_free(result);
 }
 
-// Who takes a file away takes its snapshot out of the list. A patcher that was opened on another
-// machine, where the file has never been, keeps the state that it holds.
-static bool stays_withoutfile(const _snapshotlist* x, _dictionary* snapshot, symbol* id) {
-    return dictionary_hasentry(snapshot, "snapshot"_sym) && !x->data->seen.count(id);
-}
-
 // Takes out what the files no longer have, and what stands there twice.
 static void clean_up(_snapshotlist* x, const searchdata& wanted) {
     symbol* const twice = "##DUPLICATEXXDETECTOR##"_sym;
@@ -311,12 +305,10 @@ static void clean_up(_snapshotlist* x, const searchdata& wanted) {
         }
         const auto known = ids.find(id);
         symbol* const name = known == ids.end() ? nullptr : known->second;
-        const bool there = snapshot_fileexists(snapshot);
-        if (there)
-            x->data->seen.insert(id);
-        const bool stays =
-            snapshot_getembed(snapshot) || (name && name != twice) ||
-            (!name && (there ? wanted.fits(snapshot) : stays_withoutfile(x, snapshot, id)));
+        const bool stays = name == twice ? snapshot_getembed(snapshot)
+                           : name        ? true
+                                         : snapshot_getembed(snapshot) ||
+                                        (snapshot_fileexists(snapshot) && wanted.fits(snapshot));
         if (stays && name && name != twice)
             snapshot_setname(snapshot, name);
         // The client's file was renamed or comes from another machine, or the state was taken

@@ -30,7 +30,6 @@ struct snapshotlistdata {
     std::unordered_map<symbol*, symbol*> fileids;
     std::unordered_set<symbol*> written; // files that this list made: their ids, as in the next one
     std::unordered_set<symbol*> deleted; // which undo brings back
-    std::unordered_set<symbol*> seen;    // files that were there since the patcher was opened
     _dictionary* unread = nullptr;       // what a newer version saved, for the next file
     _dictionary* momentary = nullptr;    // the last momentary snapshot
     void* database = nullptr;            // tells when files change; null: nobody does

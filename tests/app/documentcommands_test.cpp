@@ -74,6 +74,15 @@ TEST_F(Documents, OpenUnderANameUntilTheyAreClosed) {
     sched_dequeue();
     EXPECT_EQ("a"_sym->thing, nullptr);
 
+    // One that closes itself lives until its message has passed. Its name is free for the next.
+    sched_dequeue();
+    send("openfile a " + file);
+    object_method("zub"_sym->thing, "closefile"_sym, "a"_sym);
+    EXPECT_EQ("a"_sym->thing, nullptr);
+    EXPECT_EQ(patchers(), before + 1);
+    sched_dequeue();
+    EXPECT_EQ(patchers(), before);
+
     // Closed by somebody else, it leaves its name.
     send("openfile a " + file);
     object_free("a"_sym->thing);

@@ -130,7 +130,21 @@ static void show_page(inspectorcontroller* x) {
                       x->window.view);
 }
 
+// An earlier search would hide the name.
+static void end_search(inspectorcontroller* x) {
+    if (inspector_of(x)->parts->search.empty())
+        return;
+    if (x->window.view)
+        object_method(x->window.view, "refreshtoolbars"_sym); // with an empty search field
+    if (!inspector_of(x))
+        return;
+    jinspector_setsearch(inspector_of(x), "");
+    jinspector_selectview(inspector_of(x), x->viewindex);
+}
+
 static void edit_name(inspectorcontroller* x, symbol*, long, const atom*) {
+    if (inspector_of(x))
+        end_search(x);
     if (!inspector_of(x))
         return;
     inspectorcontroller_showtab(x, VIEW_ALL);

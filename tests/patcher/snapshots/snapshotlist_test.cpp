@@ -460,7 +460,7 @@ TEST_F(Snapshots, TakeThePatchersNewNameAlong) {
     // back.
     take("addsnapshot", "infile", 30);
     ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
-    auto* again = (_jpatcher*)jpatcher_load("verse.zubpat", id(), 0, nullptr);
+    auto* const again = (_jpatcher*)jpatcher_load("verse.zubpat", id(), 0, nullptr);
     ASSERT_NE(again, nullptr);
     jpatcher_loadbang(again);
     settle();
@@ -469,15 +469,6 @@ TEST_F(Snapshots, TakeThePatchersNewNameAlong) {
     EXPECT_EQ(object_attr_getlong(again, "snapshotvalid"_sym), 1);
     object_free(again);
     EXPECT_EQ(files(), "infile.zubsnap");
-
-    fs::remove(userfolder / "infile.zubsnap"); // as on another machine
-    again = (_jpatcher*)jpatcher_load("verse.zubpat", id(), 0, nullptr);
-    ASSERT_NE(again, nullptr);
-    jpatcher_loadbang(again);
-    settle();
-    EXPECT_EQ(listed(again), "song:1 infile:30*");
-    EXPECT_EQ(((dial*)again->boxes->head->thing)->value, 30);
-    object_free(again);
 }
 
 // What its file holds of them outlives a new name of the file, and the files that they lay in.
