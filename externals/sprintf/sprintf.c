@@ -156,6 +156,27 @@ static void sprintf_getargs(sprintfbox* x, long* count, atom** atoms) {
     *count = x->count;
 }
 
+// An edit makes the box anew: the values go along.
+static void sprintf_appendprogress(sprintfbox* x, _dictionary* d) {
+    long count = 0;
+    atom* values = NULL;
+    sprintf_getargs(x, &count, &values);
+    if (!values)
+        return;
+    dictionary_appendatoms(d, gensym("values"), count, values);
+    sysmem_freeptr(values);
+}
+
+static void sprintf_takeprogress(sprintfbox* x, _dictionary* d) {
+    long count = 0;
+    atom* values = NULL;
+    if (dictionary_getatoms(d, gensym("values"), &count, &values) || count != x->count)
+        return;
+    pthread_mutex_lock(&x->lock);
+    memcpy(x->values, values, count * sizeof(atom));
+    pthread_mutex_unlock(&x->lock);
+}
+
 // --- Messages. The receivers may free the box: sending comes last.
 
 static void sprintf_bang(sprintfbox* x) {
@@ -271,6 +292,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)sprintf_anything, "anything", ATYPE_GIMME, 0);
     class_addmethod(c, (method)sprintf_getargs, "getargs", ATYPE_CANT, 0);
     class_addmethod(c, (method)sprintf_eval, "eval", ATYPE_CANT, 0);
+    class_addmethod(c, (method)sprintf_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)sprintf_takeprogress, "takeprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)sprintf_assist, "assist", ATYPE_CANT, 0);
     class_addattr(
         c, attr_offset_new("symout", gensym("long"), 0, NULL, NULL, offsetof(sprintfbox, symout)));

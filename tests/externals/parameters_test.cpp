@@ -4,6 +4,7 @@
 #include "parameters/parameters.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/externals/support/externals.h"
+#include "tests/support/goingon.h"
 #include "tests/support/objects.h"
 #include "tests/view/support/view.h"
 #include "zub/atom.h"
@@ -196,6 +197,14 @@ TEST_F(BoxesAsParameters, FormatMessages) {
     EXPECT_EQ(ObjectTest::answers("sprintf voice %d: %.1f Hz", "1: 440; 3"), "0: voice 3: 440 Hz");
     EXPECT_EQ(ObjectTest::answers("sprintf %s-%s @symout 1", "1: b; a"), "0: symbol a-b");
     EXPECT_EQ(ObjectTest::answers("sprintf %d %d", "7 8"), "0: list 7 8");
+
+    Network before("x: sprintf %d %d"), after("x: sprintf %d %d"); // as it is packed
+    before.send("x", "8", 1);
+    go_on(before["x"], after["x"]);
+    after.listen("x");
+    ::heard();
+    after.send("x", "7");
+    EXPECT_EQ(::heard(), "x 0: list 7 8");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
