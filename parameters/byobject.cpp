@@ -727,8 +727,7 @@ static _jpatcher* patcher_of(void* x) {
         return ((param_hub*)x)->data->owner;
     if (object_classname_compare(x, param_sym(param_object)))
         x = ((param_object*)x)->owner;
-    void* const patcher = patcher_around(x);
-    return (_jpatcher*)patcher;
+    return (_jpatcher*)patcher_around(x);
 }
 
 void* object_parameter_get_hub(void* x) {

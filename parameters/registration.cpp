@@ -34,7 +34,7 @@ symbol* param_object_patcher_to_hashtab_name(void* patcher) {
 }
 
 static _jpatcher* patcher_of(const param_object* p) {
-    return p->owner ? (_jpatcher*)patcher_around(p->owner) : nullptr;
+    return (_jpatcher*)patcher_around(p->owner);
 }
 
 _jpatcher* param_object_toplevelpatcher(param_object* p) {
