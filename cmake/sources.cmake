@@ -42,9 +42,10 @@ pkg_check_modules(base_needs REQUIRED IMPORTED_TARGET
 find_layer(base_sources "" base)
 add_library(zub_base OBJECT ${base_sources})
 target_link_libraries(zub_base PUBLIC own_sources juce_core juce_cryptography PkgConfig::base_needs fontconfig)
-# Sends are so short that it matters where they lie: a message through ten objects took four times as
-# long where these functions began in the middle of a line of the cache.
-set_source_files_properties(kernel/messaging/sendalongcords.cpp PROPERTIES COMPILE_OPTIONS -falign-functions=64)
+# Sends are so short that it matters where they lie: a message through ten objects took four times
+# as long where these functions began in the middle of a line of the cache.
+set_source_files_properties(kernel/messaging/sendalongcords.cpp PROPERTIES
+                            COMPILE_OPTIONS -falign-functions=64)
 
 # Patchers, what they measure and draw with, and the built-in objects, above the lower layers. No
 # display is needed here either.

@@ -27,6 +27,7 @@ typedef struct coll {
     outlet* keys;
     rows* rows;
     contents contents;
+    bool first; // nobody had its rows before
     char embed;
 } coll;
 
@@ -376,23 +377,22 @@ static void coll_edclose(coll* x, char** text, long length, void* editor) {
 
 // --- Life
 
-static void append_rows(coll* x, _dictionary* d) {
-    atombuf* all = rows_copy(x->rows);
+static void coll_appendtodictionary(coll* x, _dictionary* d) {
+    atombuf* all = x->embed ? rows_copy(x->rows) : NULL;
     if (!all)
         return;
     dictionary_appendatoms(d, gensym("rows"), all->count, all->atoms);
     atombuf_free(all);
 }
 
-static void coll_appendtodictionary(coll* x, _dictionary* d) {
-    if (x->embed)
-        append_rows(x, d);
-}
-
-// An edit makes the box anew: what the patcher doesn't keep goes along.
+// An edit makes the box anew: what the patcher doesn't keep goes along, also that nothing is left.
 static void coll_appendprogress(coll* x, _dictionary* d) {
-    if (!x->embed)
-        append_rows(x, d);
+    if (x->embed)
+        return;
+    atombuf* all = rows_copy(x->rows);
+    dictionary_appendatoms(d, gensym("rows"), all ? all->count : 0, all ? all->atoms : NULL);
+    if (all)
+        atombuf_free(all);
 }
 
 // The list comes from a file, which may say anything.
@@ -414,9 +414,14 @@ static bool coll_restore(coll* x, _dictionary* d) {
     return true;
 }
 
+// In place of what the file holds.
 static void coll_takeprogress(coll* x, _dictionary* d) {
-    if (!x->rows->data.rows->count)
-        coll_restore(x, d);
+    if (!x->first || !dictionary_hasentry(d, gensym("rows")))
+        return; // others have kept them, or the patcher has
+    systhread_mutex_lock(x->rows->data.lock);
+    rows_clear(x->rows);
+    systhread_mutex_unlock(x->rows->data.lock);
+    coll_restore(x, d);
 }
 
 // What the patcher keeps needs no file.
@@ -449,7 +454,9 @@ static void* coll_new(symbol* selector, long argc, atom* argv) {
     atom_arg_getlong(&nofile, 1, plain, argv);
     if (name && !*name->name)
         name = NULL;
-    x->rows = shared_join(x, name, rows_new());
+    rows* made = rows_new();
+    x->rows = shared_join(x, name, made);
+    x->first = x->rows == made;
     if (!contents_init(&x->contents, x, coll_gettext, coll_settext) || !x->rows) {
         object_free(x);
         return NULL;

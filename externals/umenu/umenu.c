@@ -387,7 +387,7 @@ static void umenu_mousedown(umenu* x, void* view, _pt point, long modifiers) {
         return;
     }
     t_jpopupmenu* menu = jpopupmenu_create();
-    if (x->autopopulate)
+    if (umenu_listsfiles(x))
         umenu_fill(menu, items, 0, count, 0, value);
     else
         for (long i = 0; i < count; ++i)
@@ -439,7 +439,7 @@ static void umenu_paint(umenu* x, void* view) {
     jgraphics_fill(g);
 
     symbol* item = umenu_chosen(x);
-    const char* slash = x->autopopulate ? strrchr(item->name, '/') : NULL;
+    const char* slash = umenu_listsfiles(x) ? strrchr(item->name, '/') : NULL;
     t_jfont* font = jbox_createfont(x);
     t_jtextlayout* layout = jtextlayout_create();
     jtextlayout_set(layout, slash ? slash + 1 : item->name, font, UMENU_TEXTLEFT, 0,

@@ -318,6 +318,13 @@ TEST_F(EverydayBoxes, OpenTheirMenu) {
     press(view, 20, 20);
     EXPECT_EQ(sent(), "");
 
+    // Texts are no names of files until a folder is chosen.
+    make("umenu", R"({"patching_rect": [10, 60, 100, 22], "autopopulate": 1,
+        "items": ["1/4", ",", "1/8"]})");
+    type({juce::KeyPress::downKey, juce::KeyPress::returnKey});
+    press(view, 20, 70);
+    EXPECT_EQ(sent(), "1: 1/8, 0: int 1");
+
     // The box may be gone when its menu closes.
     juce::MessageManager::callAsync([box] { object_free(box); });
     type({juce::KeyPress::returnKey});

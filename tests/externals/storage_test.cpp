@@ -297,6 +297,38 @@ TEST_F(Storage, ReportsTheFilesThatAPatcherNeeds) {
     object_free(song);
 }
 
+// An edit makes boxes anew, as undo does.
+TEST_F(Storage, GoesOnWithWhatItsFileDoesntHold) {
+    write("words.txt", "1, la;\n");
+    const std::string text = R"(coll \")" + folder.string() + R"(/words.txt\" @embed 0)";
+    const struct {
+        const char *messages, *answer;
+    } cases[] = {{"1", "1: int 1, 0: la"}, {"store 1 lo", "1: int 1, 0: lo"}, {"clear", ""}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.messages);
+        _jbox* const before = object_box(text);
+        send(before, c.messages);
+        _dictionary* const d = dictionary_new();
+        object_method(before->firstin, "appendprogress"_sym, d);
+        object_free(before);
+        _jbox* const after = object_box(text);
+        object_method(after->firstin, "takeprogress"_sym, d);
+        sent();
+        send(after, "dump");
+        EXPECT_EQ(sent(), c.answer);
+
+        // Those that share its rows have kept them.
+        send(after, "store 1 new");
+        _jbox* const other = object_box(text);
+        object_method(other->firstin, "takeprogress"_sym, d);
+        send(after, "1");
+        EXPECT_EQ(sent(), "1: int 1, 0: new");
+        object_free(d);
+        object_free(other);
+        object_free(after);
+    }
+}
+
 TEST_F(Storage, SharesByName) {
     _jpatcher* const elsewhere_patcher = new_patcher();
     _jbox* const one = object_box("coll shared");

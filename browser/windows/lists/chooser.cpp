@@ -845,8 +845,7 @@ static void* chooser_new(symbol*, long count, atom* atoms) {
     x->making = 0;
     measure_rows(x);
     jbox_ready(&x->box);
-    if (x->folder || *x->collection->name || *x->filekind->name) // else the items are the user's
-        chooser_populate(x);
+    chooser_populate(x);
     if (GoingOn::isOn())
         take_progress((object*)x, d, "progress"_sym);
     return x;
