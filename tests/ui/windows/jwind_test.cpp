@@ -358,7 +358,7 @@ TEST_F(Windows, MayGoWhenTheyBecomeActive) {
     s_content = nullptr;
 }
 
-// That of a plug-in is known by the object that holds the plug-in.
+// The window of a plug-in is known by the object that holds the plug-in, which is no window.
 TEST_F(Windows, ComeToTheFrontAfterThoseOfOthers) {
     if (!runs_on_display())
         return;
@@ -396,7 +396,8 @@ TEST_F(Windows, LeaveTheKeysToTheOneInFront) {
         return;
     juce::Component contents[3];
     const auto is_active = [this](int i) {
-        return wait_until([=, this] { return jwind_component(owners[i]->window)->isActiveWindow(); });
+        return wait_until(
+            [=, this] { return jwind_component(owners[i]->window)->isActiveWindow(); });
     };
     for (int i = 0; i < 3; ++i) {
         contents[i].setWantsKeyboardFocus(true);
