@@ -518,6 +518,10 @@ void embed_later(_jbpatcher* x, symbol* attribute, long count, atom* atoms) {
     object_attr_setvalueof(x, attribute, count, atoms);
 }
 
+bool is_edited_in_place(const _jbpatcher* x) {
+    return x->patcher && object_attr_getlong(x->patcher, "editedabstraction"_sym);
+}
+
 long jbpatcher_attrsetembed(_jbpatcher* x, void*, long count, atom* atoms) {
     if (!systhread_ismainthread()) {
         defer(x, (method)embed_later, "embed"_sym, count, atoms);
@@ -534,6 +538,8 @@ long jbpatcher_attrsetembed(_jbpatcher* x, void*, long count, atom* atoms) {
         jbpatcher_doreplace(x, x->name, true);
         return KERR_NONE;
     }
+    if (is_edited_in_place(x))
+        save_for(x, 0, "patcheredits"_sym); // undo reads the file again
     if (!x->patcher) {
         jbpatcher_fromdictionary(x, nullptr);
         if (x->patcher && zubworkspace_inside_restore(zubworkspace_getglobal()))
@@ -545,10 +551,6 @@ long jbpatcher_attrsetembed(_jbpatcher* x, void*, long count, atom* atoms) {
         object_method(x->patcher, "filename"_sym, x->name->name, 0L, 0L);
     }
     return KERR_NONE;
-}
-
-bool is_edited_in_place(const _jbpatcher* x) {
-    return x->patcher && object_attr_getlong(x->patcher, "editedabstraction"_sym);
 }
 
 // Returns whether the box's own handling follows.

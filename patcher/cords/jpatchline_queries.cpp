@@ -209,6 +209,8 @@ void jpatcher_freelinesconnectedto(void* patcher, void* box, long rebuild, void*
     jbox_io(b);
     jbox_applytolines(b, (method)jpatchline_updateifconnected_func, b);
     jpatcher_boxnotify(patcher, b, "inletoutlet"_sym);
+    if (b->firstin) // others may be wired to it without a cord
+        object_notify(b->firstin, "inletoutlet"_sym, nullptr);
     jbox_redraw(b);
 }
 

@@ -98,10 +98,11 @@ long jpatchercontroller_saveattr(void* controller, long which, long count, const
 
 namespace {
 // Other attributes that an edit may change on the way: those that "changes" of its attribute names.
+// Made before the attribute itself is saved. Undo sets that one first, as it may change them again.
 class ChangedBesides {
 public:
     ChangedBesides(jpatchercontroller* controller, long count, const atom* objects, symbol* name)
-        : x(controller) {
+        : x(controller), recorded(x->command->undo_list->count) {
         const void* plain = nullptr; // a class whose attribute changes nothing else
         for (long i = 0; i < count; ++i) {
             void* const object = object_from_atom(x, objects + i);
@@ -122,7 +123,9 @@ public:
             void* const object = object_from_atom(x, &each.object);
             if (!object || object_value(object, each.name) == each.value)
                 continue;
-            record_undo(x, "setattr"_sym, std::move(each.before));
+            undoable_command_insert_undo_invocation(x->command,
+                                                    x->command->undo_list->count - recorded,
+                                                    each.before.send_to(x, "setattr"_sym));
             jpatchercontroller_saveattr(x, 1, 1, &each.object, each.name);
         }
     }
@@ -153,6 +156,7 @@ private:
     }
 
     jpatchercontroller* const x;
+    const long recorded; // for undo, of earlier edits
     std::vector<Kept> all;
 };
 } // namespace
@@ -177,7 +181,7 @@ static long setattr(jpatchercontroller* x, symbol* message, long count, atom* at
         parameters.emplace(x, objectcount, objects);
     if (step && name == "background"_sym)
         save_stacking(x, objectcount, objects);
-    const bool saves = step && !parameters;
+    const bool saves = step && x->command && !parameters;
     std::optional<ChangedBesides> besides;
     if (saves) {
         besides.emplace(x, objectcount, objects, name);

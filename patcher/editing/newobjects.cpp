@@ -32,8 +32,6 @@
 #include <algorithm>
 #include <utility>
 
-// What is recorded of boxes: "newobjects" bits, {"box": ...}, {"box": ...}...
-
 // Ten thousand boxes are more than the caches hold: those that come soon are fetched meanwhile.
 static void fetch(const _jbox* box) {
     constexpr size_t cacheline = 64;
@@ -48,6 +46,7 @@ static void fetch_parts(const _jbox* box) {
         __builtin_prefetch(part);
 }
 
+// What is recorded of boxes: "newobjects" bits, {"box": ...}, {"box": ...}...
 // From the front to the rear: the box above each one is there before it is made again.
 static Arguments describe_boxes(const jpatchercontroller* x, long bits, long count,
                                 const atom* boxes) {

@@ -197,9 +197,7 @@ static long write_file(_jpatcher* x, const char* filename, short path, uint32_t 
 }
 
 void jpatcher_marksaved(_jpatcher* x) {
-    const auto take = [](_jpatcher* inner, _jpatcher* top) -> long {
-        if (inner != top && inner->path)
-            return 1; // has a file of its own
+    const auto take = [](_jpatcher* inner) -> long {
         if (auto* const controller = (jpatchercontroller*)inner->controller) {
             inner->savedserial = jpatchercontroller_topserialnumber(controller);
             controller->contentschanged = false;
@@ -207,14 +205,12 @@ void jpatcher_marksaved(_jpatcher* x) {
         return 0;
     };
     const auto tell = [](_jpatcher* inner, _jpatcher* top) -> long {
-        if (inner != top && inner->path)
-            return 1;
         if (inner != top)
             jpatcher_patchernotify(inner, "dirty"_sym);
         return 0;
     };
-    jpatcher_traverse_flags(x, (method) + take, x, nullptr, PT_PRUNE);
-    jpatcher_traverse_flags(x, (method) + tell, x, nullptr, PT_PRUNE);
+    jpatcher_traverse_flags(x, (method) + take, nullptr, nullptr, PT_SKIPFILES);
+    jpatcher_traverse_flags(x, (method) + tell, x, nullptr, PT_SKIPFILES);
     jpatcher_updatedirty(x);
 }
 

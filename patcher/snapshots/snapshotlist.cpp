@@ -476,8 +476,11 @@ void snapshotlist_rewriteorigin(_snapshotlist* x, symbol* origin) {
             !(snapshot_getembed(snapshot) || snapshot_fileexists(snapshot)))
             continue;
         // With its ID: what was done before the patcher was saved can still be undone.
-        _dictionary* const container = new_container(with_origin(x, snapshot, origin),
-                                                     container_id(snapshotlist_container(x, i)));
+        _dictionary* const old = snapshotlist_container(x, i);
+        _dictionary* const container =
+            new_container(with_origin(x, snapshot, origin), container_id(old));
+        if (container && dictionary_hasentry(old, "newerthanfile"_sym))
+            dictionary_appendlong(container, "newerthanfile"_sym, 1);
         changed = changed || container;
         snapshotlist_replace(x, container, i);
     }

@@ -207,14 +207,18 @@ TEST_F(PatcherObjects, PvarFollowsAName) {
 TEST_F(PatcherObjects, PvarFollowsTheOutletsOfASubpatcher) {
     _jpatcher* patcher = new_patcher();
     _jbox* const sub = new_box(patcher, R"({"zubclass": "newobj", "varname": "osc", "text": "p",
-        "patcher": {"boxes": [{"box": {"zubclass": "outlet", "id": "out"}}]}})",
+        "patcher": {"boxes": [
+            {"box": {"zubclass": "outlet", "id": "left", "patching_rect": [0, 0, 30, 30]}},
+            {"box": {"zubclass": "outlet", "id": "out", "patching_rect": [50, 0, 30, 30]}}]}})",
                                "newobj");
     auto* const inner = (_jpatcher*)jbox_get_object(sub);
-    ASSERT_EQ(outlet_count(inner), 1);
+    ASSERT_EQ(outlet_count(inner), 2);
     void* const pvar = make_in(patcher, "pvar osc");
     receiver* const out = receiver_new("out");
     outlet_add(outlet_nth(pvar, 0), out);
     posted();
+    freeobject(jpatcher_getboxfromid(inner, gensym("left")));
+    ASSERT_EQ(outlet_count(inner), 1);
     for (int round = 0; round < 2; ++round) {
         outlet_int(outlet_nth(inner, 0), 7);
         EXPECT_EQ(heard(), "out: int 7");

@@ -156,7 +156,7 @@ void PullCord::catchEnd(const OfferedPorts::Port* port) {
 }
 
 void PullCord::drop(const juce::MouseEvent&) {
-    if (canvas && line)
+    if (canvas && line && !inHand) // in hand, the next press decides
         connect();
 }
 

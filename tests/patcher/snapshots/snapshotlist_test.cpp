@@ -357,6 +357,7 @@ TEST_F(Snapshots, MakeTheFolderForTheirFiles) {
 }
 
 TEST_F(Snapshots, HaveTheirFilesNewState) {
+    p->name = gensym(jwind_getuntitledprefix());
     take("addsnapshot", "mytake", 1);
     take("addsnapshot", "1 other", 2);
     take("addsnapshot", "mytake", 3);
@@ -366,6 +367,13 @@ TEST_F(Snapshots, HaveTheirFilesNewState) {
     fs::remove(userfolder / "mytake.zubsnap");
     snapshotlist_forceupdatefilesnapshots(jpatcher_get_snapshotlist(p));
     EXPECT_EQ(listed(), "mytake:4* other:2");
+    // Also when the patcher got its first name meanwhile.
+    take("addsnapshot", "more", 5);
+    take("snapshot", "2", 6);
+    ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+    fs::remove(userfolder / "more.zubsnap");
+    snapshotlist_forceupdatefilesnapshots(jpatcher_get_snapshotlist(p));
+    EXPECT_EQ(listed(), "mytake:4 other:2 more:6*");
 }
 
 static fs::path s_chosen;

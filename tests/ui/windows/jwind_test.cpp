@@ -672,6 +672,31 @@ TEST_F(Windows, BearBoxesThatCloseOrFreeTheirPatcher) {
         }
 }
 
+TEST_F(Windows, SaveAWholeDocumentFromAPartOfIt) {
+    if (!runs_on_display())
+        return;
+    const TestFolder folder;
+    static t_pathid place;
+    place = folder.id();
+    const auto dialog = g_desktop.savefile;
+    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                            const char*, const char*, const char*, long) -> long {
+        strcpy(name, "song.zubpat");
+        *path = place;
+        return 0;
+    };
+    _jpatcher* const outer = new_patcher();
+    _jbox* const box = new_box(outer, "newobj", R"({"text": "p verse"})");
+    open_window(outer);
+    void* const part = open_window((_jpatcher*)jbox_get_object(box))->holder;
+    edit(outer);
+    EXPECT_EQ(jwind_save(part), 0);
+    EXPECT_NE(folder.read("song.zubpat").find("p verse"), std::string::npos);
+    EXPECT_FALSE(jpatcher_getdirty(outer));
+    EXPECT_EQ(jwind_closeall(nullptr), 0);
+    g_desktop.savefile = dialog;
+}
+
 TEST_F(Windows, StayOpenWhenAnEditedFileInsideThemDoes) {
     if (!runs_on_display())
         return;

@@ -245,6 +245,11 @@ TEST_F(PatchersInBoxes, KeepUnsavedEditsThroughUndo) {
         atom_setsym(&name, "other.zubpat"_sym);
         jpatchercontroller_setattr(p->controller, 1, box, "name"_sym, -1, 1, &name);
     };
+    const auto embed = [this](atom* box) {
+        atom on;
+        atom_setlong(&on, 1);
+        jpatchercontroller_setattr(p->controller, 1, box, "embed"_sym, -1, 1, &on);
+    };
     const struct {
         const char *what, *box;
         std::function<void(atom*)> edit;
@@ -252,6 +257,7 @@ TEST_F(PatchersInBoxes, KeepUnsavedEditsThroughUndo) {
         {"removed", R"("zubclass": "bpatcher", "name": "small.zubpat")", remove},
         {"packed", R"("zubclass": "bpatcher", "name": "small.zubpat")", pack},
         {"another file", R"("zubclass": "bpatcher", "name": "small.zubpat")", choose_other},
+        {"embedded", R"("zubclass": "bpatcher", "name": "small.zubpat")", embed},
         {"object removed", R"("zubclass": "newobj", "text": "small")", remove},
         {"object packed", R"("zubclass": "newobj", "text": "small")", pack},
     };

@@ -1,4 +1,5 @@
 // What the hands do on an unlocked canvas: each gesture is tried with its undo step.
+#include "app/zubobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/cords/probes.h"
@@ -18,6 +19,7 @@
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/preferences.h"
 #include "zub/typedmess.h"
 
 #include <cmath>
@@ -414,6 +416,53 @@ TEST_F(Gestures, ConnectTheNearestPortThatFits) {
     pull(port(a, 0, true), port(a, 0, false)); // on itself
     pull(port(a, 0, true), port(c, 0, false)); // once more
     EXPECT_EQ(cords(), 1);
+}
+
+// A click on an outlet leaves the cord in hand until a port is clicked.
+TEST_F(Gestures, BendACordInHandAtEachClick) {
+    m_obj_init(); // which makes the preferences
+    const auto take = [&] {
+        const _pt from = port(a, 1, true);
+        move(view, from.x, from.y);
+        juce::Thread::sleep(310); // a click on a port that was passed by is meant for its box
+        click(from.x, from.y);
+    };
+    for (const bool segmented : {true, false}) {
+        SCOPED_TRACE(segmented ? "segmented" : "plain");
+        start();
+        preferences_setlong("segpatchcords", segmented);
+        take();
+        click(300, 160);
+        press(view, 400, 170);
+        drag(view, 408, 175); // a hand that isn't still
+        release(view, 408, 175);
+        const _pt to = port(b, 0, false);
+        click(to.x, to.y);
+        preferences_setlong("segpatchcords", 0);
+        ASSERT_EQ(cords(), segmented);
+        if (!segmented)
+            continue;
+        const auto has_corners = [&] {
+            const _jpatchline* const line = jpatcher_getpatchline(p, a, 1, b, 0);
+            return line && line->trail->count == 2 && line->trail->points[0].x == 300 &&
+                   line->trail->points[0].y == 160 && line->trail->points[1].x == 400 &&
+                   line->trail->points[1].y == 170;
+        };
+        EXPECT_TRUE(has_corners());
+        jpatchercontroller_undo(controller());
+        EXPECT_EQ(cords(), 0);
+        EXPECT_EQ(undo_name(), "");
+        jpatchercontroller_redo(controller());
+        EXPECT_TRUE(has_corners());
+
+        preferences_setlong("segpatchcords", 1);
+        take();
+        click(300, 160);
+        type(juce::KeyPress(juce::KeyPress::escapeKey));
+        click(to.x, to.y);
+        preferences_setlong("segpatchcords", 0);
+        EXPECT_EQ(cords(), 1);
+    }
 }
 
 TEST_F(Gestures, GiveACordAnotherEnd) {

@@ -217,6 +217,19 @@ TEST_F(Chooser, GivesItemsBackThatAFolderReplaced) {
     jpatchercontroller_undo(controller);
     jpatchercontroller_undo(controller);
     EXPECT_EQ(listed(), "one|two");
+
+    // Those that replaced a folder's files, too.
+    object_attr_setlong(box, "autopopulate"_sym, 1);
+    object_attr_setsym(box, "prefix"_sym, atom_getsym(&value));
+    object_attr_setsym(box, "items"_sym, "mine"_sym);
+    EXPECT_EQ(listed(), "mine");
+    atom_setlong(&value, 1);
+    set("showdotfiles");
+    EXPECT_EQ(listed(), "kick.wav");
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(listed(), "mine");
+    jpatchercontroller_redo(controller);
+    EXPECT_EQ(listed(), "kick.wav");
 }
 
 TEST_F(Chooser, CanBeTyped) {
