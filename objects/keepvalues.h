@@ -7,6 +7,7 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 
+#include <algorithm>
 #include <vector>
 
 // For a class, or with null for the one whose messages are being added by c_addmess.
@@ -15,7 +16,9 @@
 template <class T, class Get, class Set> void class_keeplist(zubclass* c, Get, Set) {
     const auto append = [](T* x, _dictionary* d) {
         std::vector<atom> values = Get()(x);
-        dictionary_appendatoms(d, "values"_sym, (long)values.size(), values.data());
+        // Objects in messages belong to others, and may be gone.
+        if (std::ranges::none_of(values, [](const atom& a) { return a.type == ATYPE_OBJ; }))
+            dictionary_appendatoms(d, "values"_sym, (long)values.size(), values.data());
     };
     const auto take = [](T* x, _dictionary* d) {
         long count = 0;

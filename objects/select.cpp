@@ -185,8 +185,16 @@ extern "C" void select_initclass() {
     class_attr_addattr_parse(c, "exact", "save", "long"_sym, 0, "2");
     class_attr_addattr_parse(c, "exact", "default", "long"_sym, 0, "0");
     class_keepvalues<select_object>(
-        c, [](auto* x) { return std::vector(x->values, x->values + x->count); },
-        [](auto* x, const atom* values) { std::copy_n(values, x->count, x->values); });
+        c,
+        [](auto* x) {
+            std::vector all(x->values, x->values + x->count);
+            all.push_back(long_value(x->loose));
+            return all;
+        },
+        [](auto* x, const atom* all) {
+            std::copy_n(all, x->count, x->values);
+            x->loose = long_of(all[x->count]) != 0;
+        });
     s_select_class = c;
     class_register("box"_sym, c);
     class_alias(c, "sel"_sym);

@@ -1,7 +1,7 @@
-#include "kernel/object/patcheraround.h"
 #include "zub/patcherdomain.h"
 
 #include "kernel/checks.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
 #include "zub/class.h"

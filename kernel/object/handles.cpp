@@ -66,7 +66,7 @@ static void SetHandleSize(sysmem_handle handle, uint64_t size) {
     if (size > h->capacity || (h->capacity > 4096 && size < h->capacity / 4)) {
         const bool grows = size > h->capacity;
         uint64_t capacity = std::max<uint64_t>(grows ? h->capacity + h->capacity / 2 : size, 16);
-        capacity = std::max(capacity, grows ? size + 1 : size);
+        capacity = std::max({capacity, size, grows ? size + 1 : 0});
         char* moved =
             refused(capacity) ? nullptr : static_cast<char*>(realloc(h->master, capacity));
         if (moved == nullptr && grows) {

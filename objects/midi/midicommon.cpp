@@ -187,13 +187,17 @@ static void midicommon_enable(midicommon* x, long on) {
 }
 
 std::vector<atom> midicommon_values(midicommon* x) {
-    return {long_value(x->enabled), symbol_value(portname(x))};
+    const bool bychannel =
+        !x->isinput && !x->raw && !x->portnum && !x->missing && x->portmode == PORTMODE_BYCHANNEL;
+    return {long_value(x->enabled), symbol_value(bychannel ? "all"_sym : portname(x)),
+            long_value(x->portnum != 0)};
 }
 
 void midicommon_takevalues(midicommon* x, const atom* values) {
     main_thread_only();
     midicommon_enable(x, long_of(values[0]));
-    if (values[1].type == ATYPE_SYM && values[1].value.as_sym != portname(x))
+    const bool only_found = long_of(values[2]) && !x->portnum && !x->missing;
+    if (values[1].type == ATYPE_SYM && (only_found || values[1].value.as_sym != portname(x)))
         midicommon_port(x, values[1].value.as_sym);
 }
 

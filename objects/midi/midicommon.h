@@ -74,7 +74,8 @@ inline _midiportinfo* midicommon_getport(midicommon* x) {
 }
 
 // What messages have set, with which objects go on that an edit makes anew: whether they are
-// enabled, and the name of their port. Classes that have more than these two values add them.
+// enabled, the name of their port, and whether somebody named it. Classes that have more than these
+// three values add them.
 std::vector<atom> midicommon_values(midicommon* x);
 void midicommon_takevalues(midicommon* x, const atom* values);
 void midicommon_keepvalues(zubclass* c);

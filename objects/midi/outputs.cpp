@@ -152,8 +152,8 @@ template <int index> static void output_initclass() {
             return values;
         },
         [](auto* x, const atom* values) {
-            set_channel(x, long_of(values[2]));
-            x->data = clip(long_of(values[3]));
+            set_channel(x, long_of(values[3]));
+            x->data = clip(long_of(values[4]));
             midicommon_takevalues(&x->common, values);
         });
     s_classes[index] = c;

@@ -5,6 +5,8 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/walkedpatcher.h"
+#include "zub/atom.h"
+#include "zub/binbuf.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
@@ -16,6 +18,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <vector>
 
 void save_edits(_jpatcher* x, _dictionary* d) {
     _dictionary* const whole = jpatcher_folder(x) && jpatcher_getdirty(x) ? new_record() : nullptr;
@@ -62,6 +65,29 @@ static _jpatcher* patcher_in(object* x) {
     return (_jpatcher*)object_subpatcher(x, &index, nullptr);
 }
 
+// A file that is read anew may have another object, or another text, in the box of that id.
+static std::vector<atom> made_from(_jbox* box) {
+    std::vector<atom> all(1);
+    atom_setsym(all.data(), object_classname(jbox_get_object(box)));
+    if (box->text && isnewex(box))
+        all.insert(all.end(), box->text->atoms, box->text->atoms + box->text->count);
+    return all;
+}
+
+static bool is_made_from(_jbox* box, _dictionary* d, symbol* id) {
+    void* record = nullptr;
+    long count = 0;
+    atom* before = nullptr;
+    if (dictionary_getdictionary(d, id, &record) ||
+        dictionary_getatoms((_dictionary*)record, "##madefrom##"_sym, &count, &before))
+        return false;
+    const std::vector<atom> now = made_from(box);
+    return std::equal(now.begin(), now.end(), before, before + count,
+                      [](const atom& a, const atom& b) {
+                          return a.type == b.type && a.value.as_long == b.value.as_long;
+                      });
+}
+
 static void append_progress(object* x, _dictionary* d) {
     if (const method append = zgetfn(x, "appendprogress"_sym)) {
         append(x, d);
@@ -74,8 +100,15 @@ static void append_progress(object* x, _dictionary* d) {
         save_edits(patcher, d);
     for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next) {
         auto* const box = (_jbox*)e->thing;
-        if (object* const held = box ? (object*)jbox_get_object(box) : nullptr)
-            save_progress(held, d, jbox_get_id(box));
+        object* const held = box ? (object*)jbox_get_object(box) : nullptr;
+        if (!held)
+            continue;
+        save_progress(held, d, jbox_get_id(box));
+        if (void* record = nullptr; !dictionary_getdictionary(d, jbox_get_id(box), &record)) {
+            std::vector<atom> from = made_from(box);
+            dictionary_appendatoms((_dictionary*)record, "##madefrom##"_sym, (long)from.size(),
+                                   from.data());
+        }
     }
 }
 
@@ -113,7 +146,8 @@ void take_progress(object* x, _dictionary* d, symbol* name) {
     symbol** ids = nullptr;
     dictionary_getkeys_ordered(record, &count, &ids);
     for (long i = 0; i < count && walked.there(); ++i)
-        if (_jbox* const box = jpatcher_getboxfromid(patcher, ids[i]))
+        if (_jbox* const box = jpatcher_getboxfromid(patcher, ids[i]);
+            box && is_made_from(box, record, ids[i]))
             take_progress((object*)jbox_get_object(box), record, ids[i]);
     if (ids)
         dictionary_freekeys(record, count, ids);

@@ -1,8 +1,8 @@
 // Searches objects, examples, lessons, snippets and the user's own patchers for the search page.
 //
-// The program starts it, writes lines to its input ("token", "folder KIND PATH", "recent PATH...")
-// and reads "port" with the number on which it listens. Whoever asks has to know the token. It ends
-// when its input does, so at the latest with the program.
+// The program starts it, writes lines to its input ("token", "nofolders", "folder KIND PATH",
+// "recent PATH...") and reads "port" with the number on which it listens. Whoever asks has to know
+// the token. It ends when its input does, so at the latest with the program.
 "use strict";
 const crypto = require("crypto");
 const fs = require("fs");
@@ -173,7 +173,7 @@ function refreshSoon() {
     });
 }
 
-// What is being looked for now may have been without it.
+// A refresh that runs already may have missed it: the next question begins another.
 function changed() {
     ++changeCount;
     refreshed = 0;

@@ -33,8 +33,8 @@ using inspectedobjects = std::vector<void*>;
 
 extern int8_t g_inspector_showpatcher; // in new sidebars, while nothing is selected
 // In the preferences.
-extern _rect g_inspector_rect;         // of the window
-extern long g_inspector_lasttab;       // or -1
+extern _rect g_inspector_rect;   // of the window
+extern long g_inspector_lasttab; // or -1
 void inspector_definepreferences();
 void inspector_keeprect(const _rect& rect);
 

@@ -270,7 +270,7 @@ juce::Rectangle<int> PatcherComponent::contentArea() const {
     juce::Rectangle<int> used;
     for (const auto& [box, component] : boxes)
         if (component->isVisible())
-            used = used.getUnion(component->getComponentBounds()); // where it may still be going
+            used = used.getUnion(component->getComponentBounds());    // where it may still be going
     for (const juce::Component* const cord : lineLayer.getChildren()) // in a row, unlike `lines`
         if (cord->isVisible())
             used = used.getUnion(cord->getBounds());

@@ -2,8 +2,8 @@
 // of squares for each level, with the state of its lessons, below a list of one topic or of all. A
 // patcher with these boxes.
 #include "browser/lessons/registry.h"
-#include "browser/windows/newbox.h"
 #include "browser/windows/lessonbrowser/lessonlist.h"
+#include "browser/windows/newbox.h"
 #include "graphics/context.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"

@@ -3,8 +3,8 @@
 // "lessondescui", which paints the card and lets one drag it.
 //
 // The player makes one for each text, and hears when it goes: the user may close it.
-#include "browser/windows/newbox.h"
 #include "browser/windows/lessonplayer/player.h"
+#include "browser/windows/newbox.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "patcher/boxes/facebox.h"

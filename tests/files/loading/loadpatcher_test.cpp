@@ -129,9 +129,9 @@ TEST_F(Loader, SaysWhyAFileCannotBeRead) {
 
 TEST_F(Loader, WarnsWhoOpensAFileThatCannotBeRead) {
     static std::string warning;
-    const auto before = std::exchange(
-        g_desktop.advise, [](void*, const char* message, const char*, const char*, const char*,
-                             const char*, long, long, long) {
+    const auto before =
+        std::exchange(g_desktop.advise, [](void*, const char* message, const char*, const char*,
+                                           const char*, const char*, long, long, long) {
             warning = message;
             return 1L;
         });

@@ -98,6 +98,8 @@ TEST_F(Memory, AnswersNullWhenThereIsNone) {
     EXPECT_NE(s_log.find("sysmem_newptr: unable to allocate block of size"), std::string::npos);
 
     sysmem_handle handle = handle_with("kept");
+    EXPECT_EQ(growhandle(handle, -1), -1);
+    EXPECT_EQ(text_of(handle), "kept");
     g_sysmem_refuse = [](uint64_t) { return true; };
     EXPECT_EQ(sysmem_newptr(8), nullptr);
     EXPECT_EQ(sysmem_newhandle(8), nullptr);

@@ -246,8 +246,8 @@ TEST_F(MidiInputs, KeepAChosenPortWhileItIsAbsent) {
     }
 }
 
-// Undo sets the name that a box showed: it finds its port as before, also one that comes later. So
-// may a clock.
+// Undo sets the name that a box showed: it finds its port as before, also one that comes later. A
+// clock may set it, too.
 TEST_F(MidiInputs, FindTheirPortAsBeforeAfterUndo) {
     const struct {
         const char *box, *ports; // after undo, and with Piano and Knobs there

@@ -63,6 +63,23 @@ TEST_F(MidiOutputs, GoOnInAnotherBox) {
         EXPECT_EQ(midi->sent(), c.sent);
     }
 
+    // A port that was named stays for all channels.
+    const struct {
+        const char *box, *port, *sent;
+    } channels[] = {{"noteout", "port Synth", "Synth: 145 60 0"},
+                    {"noteout b", "port all", "Drums: 145 60 0"}};
+    for (const auto& c : channels) {
+        SCOPED_TRACE(c.box);
+        Network net("x: " + std::string(c.box) + "\ny: " + c.box);
+        net.send("x", c.port);
+        net.send("x", "1");
+        midi->sent();
+        go_on(net["x"], net["y"]);
+        net.send("y", "18", 2);
+        net.send("y", "60");
+        EXPECT_EQ(midi->sent(), c.sent);
+    }
+
     Network net("x: midiformat\ny: midiformat");
     net.send("x", "3", 6);
     go_on(net["x"], net["y"]);

@@ -137,7 +137,8 @@ TEST_F(Edits, KeepTheNumbersOfInletsAtOneX) {
 TEST_F(Edits, KeepTheNumbersOfInletsWhileTheirPatcherIsInNoBox) {
     _jpatcher* const alone = new_patcher(R"({"boxes": [
         {"box": {"zubclass": "inlet", "id": "i", "index": 2, "patching_rect": [10, 10, 30, 30]}},
-        {"box": {"zubclass": "inlet", "id": "j", "index": 1, "patching_rect": [10, 60, 30, 30]}}]})");
+        {"box": {"zubclass": "inlet", "id": "j", "index": 1, "patching_rect": [10, 60, 30, 30]}}
+    ]})");
     _dictionary* const d = dictionary_new();
     jpatcher_appendtodictionary(alone, d);
     void* saved = nullptr;

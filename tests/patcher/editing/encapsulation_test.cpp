@@ -287,6 +287,42 @@ TEST_F(Encapsulation, LetsPatchersFromFilesGoOn) {
     path_remove(&s_pathlist_search, files.id(), 1);
 }
 
+// Somebody may have changed the file before the box comes back.
+TEST_F(Encapsulation, LetsOtherObjectsOfAFileBeginAnew) {
+    start_objects();
+    const TestFolder files;
+    const auto write = [&](const std::string& text) {
+        files.write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "n", "text": ")" +
+                                        text + "\"}}]}}");
+    };
+    write("- 0");
+    if (!path_getcache())
+        path_buildcache();
+    path_build(&s_pathlist_search, files.id(), 1);
+    for (const char* const text : {"% 5", "- 2"}) {
+        SCOPED_TRACE(text);
+        write("- 0");
+        new_box(p, R"({"id": "v", "text": "verse", "patching_rect": [10, 10, 50, 22]})", "newobj");
+        const std::vector<atom> all = boxes("v");
+        jpatchercontroller_removeobjects(x, 1, all.data());
+        ASSERT_EQ(box("v"), nullptr);
+        write(text);
+        jpatchercontroller_undo(x);
+        ASSERT_NE(box("v"), nullptr);
+        auto* const inner = (_jpatcher*)jbox_get_object(box("v"));
+        void* const object = jbox_get_object(jpatcher_getboxfromid(inner, "n"_sym));
+        receiver* const hears = receiver_new("out");
+        outlet_add(outlet_nth(object, 0), hears);
+        heard();
+        send_text(object, 0, "7");
+        EXPECT_EQ(heard(), *text == '%' ? "out: int 2" : "out: int 5");
+        object_free(box("v"));
+        object_free(hears);
+    }
+    path_remove(&s_pathlist_search, files.id(), 1);
+}
+
 // Or a switch would start its clock again, out of time.
 TEST_F(Encapsulation, SendsNothingFromControls) {
     start_objects();
@@ -319,6 +355,7 @@ TEST_F(Encapsulation, KeepsWhatMessagesHaveSet) {
         {"switch", "2", "2: 7", "int 7"},
         {"pack 1 2", "1: 5", "bang", "list 1 5"},
         {"select 1", "1: 5", "5", "bang"},
+        {"select 1", "1: 5.", "5", "bang"},
         {"route 1", "1: 5", "5 7", "int 7"},
         {"swap 1", "1: 5", "2", "int 5"},
         {"dict", "set key 5", "get key", "key 5"},

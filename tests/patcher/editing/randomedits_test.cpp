@@ -49,7 +49,8 @@ protected:
         if (!path_getcache())
             path_buildcache();
         shown.write("narrow.zubpat", R"({"patcher": {"boxes": [
-            {"box": {"zubclass": "inlet", "id": "i"}}, {"box": {"zubclass": "outlet", "id": "o"}}]}})");
+            {"box": {"zubclass": "inlet", "id": "i"}},
+            {"box": {"zubclass": "outlet", "id": "o"}}]}})");
         shown.write("wide.zubpat", R"({"patcher": {"boxes": [
             {"box": {"zubclass": "inlet", "id": "i", "patching_rect": [0, 0, 9, 9]}},
             {"box": {"zubclass": "inlet", "id": "j", "patching_rect": [50, 0, 9, 9]}},
@@ -122,9 +123,6 @@ protected:
         switch (below(5)) {
         case 0:
             return R"({"box": {"zubclass": "textbox", "text": "two three", )" + at;
-        case 3:
-            return std::string(R"({"box": {"zubclass": "bpatcher", "name": ")") +
-                   one_of("wide", "narrow") + ".zubpat\", " + at;
         case 1:
             return R"({"box": {"zubclass": "testbox", "varname": "osc", )" + at;
         case 2:
@@ -132,6 +130,9 @@ protected:
                 {"zubclass": "newobj", "text": "int 7", "id": "z",
                  "patching_rect": [20, 20, 60, 22]}}]}, )" +
                    at;
+        case 3:
+            return std::string(R"({"box": {"zubclass": "bpatcher", "name": ")") +
+                   one_of("wide", "narrow") + ".zubpat\", " + at;
         default:
             return std::string(R"({"box": {"zubclass": "newobj", "text": ")") + texts[below(5)] +
                    "\", " + at;

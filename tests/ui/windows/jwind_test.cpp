@@ -358,7 +358,7 @@ TEST_F(Windows, MayGoWhenTheyBecomeActive) {
     s_content = nullptr;
 }
 
-// That of a plug-in is known by the object that holds the plug-in.
+// The window of a plug-in is known by the object that holds the plug-in, which is no window.
 TEST_F(Windows, ComeToTheFrontAfterThoseOfOthers) {
     if (!runs_on_display())
         return;
@@ -396,7 +396,8 @@ TEST_F(Windows, LeaveTheKeysToTheOneInFront) {
         return;
     juce::Component contents[3];
     const auto is_active = [this](int i) {
-        return wait_until([=, this] { return jwind_component(owners[i]->window)->isActiveWindow(); });
+        return wait_until(
+            [=, this] { return jwind_component(owners[i]->window)->isActiveWindow(); });
     };
     for (int i = 0; i < 3; ++i) {
         contents[i].setWantsKeyboardFocus(true);
@@ -669,6 +670,31 @@ TEST_F(Windows, BearBoxesThatCloseOrFreeTheirPatcher) {
             EXPECT_EQ(jwind_getcount(), 0);
             EXPECT_NE(heard().find(std::string("a ") + when), std::string::npos);
         }
+}
+
+TEST_F(Windows, SaveAWholeDocumentFromAPartOfIt) {
+    if (!runs_on_display())
+        return;
+    const TestFolder folder;
+    static t_pathid place;
+    place = folder.id();
+    const auto dialog = g_desktop.savefile;
+    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                            const char*, const char*, const char*, long) -> long {
+        strcpy(name, "song.zubpat");
+        *path = place;
+        return 0;
+    };
+    _jpatcher* const outer = new_patcher();
+    _jbox* const box = new_box(outer, "newobj", R"({"text": "p verse"})");
+    open_window(outer);
+    void* const part = open_window((_jpatcher*)jbox_get_object(box))->holder;
+    edit(outer);
+    EXPECT_EQ(jwind_save(part), 0);
+    EXPECT_NE(folder.read("song.zubpat").find("p verse"), std::string::npos);
+    EXPECT_FALSE(jpatcher_getdirty(outer));
+    EXPECT_EQ(jwind_closeall(nullptr), 0);
+    g_desktop.savefile = dialog;
 }
 
 TEST_F(Windows, StayOpenWhenAnEditedFileInsideThemDoes) {
