@@ -175,10 +175,17 @@ static void forget_options() {
 }
 
 // The window manager would choose the one that was active before, which may lie behind all others.
+// The one in front may also be a plug-in's.
 static void activate_front() {
-    for (void* each = frontmost_window(); each; each = jwind_getnext(each))
-        if (!((_jwind*)each)->component->isFloating())
-            return jwind_bringtofront((_jwind*)each);
+    using Peer = juce::ComponentPeer;
+    const juce::Desktop& desktop = juce::Desktop::getInstance();
+    for (int i = desktop.getNumComponents(); --i >= 0;) {
+        auto* const window = dynamic_cast<juce::TopLevelWindow*>(desktop.getComponent(i));
+        const Peer* const peer = window && window->isVisible() ? window->getPeer() : nullptr;
+        if (peer && !peer->isMinimised() &&
+            !(peer->getStyleFlags() & (Peer::windowIsFloating | Peer::windowIsTemporary)))
+            return window->toFront(true);
+    }
 }
 
 long jwind_close(void* window) {

@@ -410,8 +410,17 @@ TEST_F(Windows, LeaveTheKeysToTheOneInFront) {
     ASSERT_TRUE(is_active(1));
     EXPECT_EQ(jwind_close(owners[1]->window), 0);
     EXPECT_TRUE(is_active(0));
-    for (int i : {0, 2})
-        object_method(owners[i]->window, "invis"_sym);
+
+    juce::DocumentWindow plugin("plug-in", juce::Colours::white, 0);
+    plugin.setBounds(200, 200, 200, 100);
+    plugin.setVisible(true);
+    plugin.toFront(true);
+    ASSERT_TRUE(wait_until([&] { return plugin.isActiveWindow(); }));
+    object_method(owners[2]->window, "bringtofront"_sym);
+    ASSERT_TRUE(is_active(2));
+    EXPECT_EQ(jwind_close(owners[2]->window), 0);
+    EXPECT_TRUE(wait_until([&] { return plugin.isActiveWindow(); }));
+    object_method(owners[0]->window, "invis"_sym);
     s_content = nullptr;
 }
 
