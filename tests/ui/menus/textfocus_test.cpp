@@ -2,12 +2,20 @@
 #include "app/menustate.h"
 #include "app/zubobject.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/menus/jmenu.h"
 #include "ui/menus/textfocus.h"
+#include "view/boxes/BoxComponent.h"
+#include "zub/attr.h"
+#include "zub/object.h"
+#include "zub/typedmess.h"
+
+#include <string>
+#include <utility>
 
 using TextFocus = ViewTest;
 
@@ -65,6 +73,43 @@ TEST_F(TextFocus, GivesEditCommandsToTheTextAndEndsTypingForOthers) {
     text.setVisible(false);
     interface_processkey(copy->id, nullptr); // now it is the patcher's
     EXPECT_EQ(::heard(), "patcher: copy 4100");
+}
+
+// Who saves goes on where the caret stood, and what was typed counts before it is saved.
+TEST_F(TextFocus, ComesBackAfterSaving) {
+    if (!runs_on_display())
+        return;
+    start_objects();
+    jmenu_init();
+    _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 500, 300], "boxes": [
+        {"box": {"id": "b", "zubclass": "newobj", "text": "t b",
+                 "patching_rect": [20, 20, 60, 22]}}]})");
+    object_method(p, "vis"_sym);
+    auto* const view = (_patcherview*)jpatcher_get_firstview(p);
+    object_attr_setchar(view, "locked"_sym, 0);
+    std::string saved;
+    "texttest"_sym->thing = receiver_new("patcher");
+    receiver_react((receiver*)"texttest"_sym->thing, [&] {
+        saved =
+            (const char*)object_method(jpatcher_getboxfromid(p, "b"_sym)->textfield, "getptr"_sym);
+    });
+    const auto editor = [] {
+        return dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent());
+    };
+    for (const char* const name : {"windsave", "other"}) {
+        SCOPED_TRACE(name);
+        const _jcommand* const command = make_command(gensym(name), "S"_sym);
+        view->canvas->boxComponentFromBox(jpatcher_getboxfromid(p, "b"_sym))->beginEdit();
+        ASSERT_TRUE(wait_until([&] { return editor() != nullptr; }));
+        editor()->setText("t b l", true);
+        editor()->setCaretPosition(3);
+        interface_process(command->id, view->holder);
+        ASSERT_TRUE(wait_until([&] { return !saved.empty(); }));
+        EXPECT_EQ(std::exchange(saved, ""), "t b l");
+        handle_messages(20);
+        ASSERT_EQ(editor() != nullptr, command->name == "windsave"_sym);
+        EXPECT_EQ(editor() ? editor()->getCaretPosition() : 3, 3);
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
