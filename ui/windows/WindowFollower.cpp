@@ -33,10 +33,16 @@ void WindowFollower::componentMovedOrResized(juce::Component&, bool, bool) {
 }
 
 // The window manager raises both. The framework, which looks for what is under the mouse from the
-// front to the back, only has to hear of it: to ask for more would make the follower active.
+// front to the back, only has to hear of it: to ask for more would make the follower active. While a
+// dialog is open, the framework would raise that instead, and be heard here again when the followed
+// window is the dialog.
 void WindowFollower::componentBroughtToFront(juce::Component&) {
-    if (juce::ComponentPeer* const peer =
-            follower && follower->isOnDesktop() ? follower->getPeer() : nullptr)
+    if (!follower || !follower->isOnDesktop())
+        return;
+    const juce::Component* const dialog = juce::Component::getCurrentlyModalComponent();
+    if (dialog && dialog->getTopLevelComponent() != follower)
+        return;
+    if (juce::ComponentPeer* const peer = follower->getPeer())
         peer->handleBroughtToFront();
 }
 

@@ -196,6 +196,20 @@ TEST_F(Popover, FollowsTheWindowOfItsOwner) {
     EXPECT_FALSE(view->visible || shown.isOnDesktop());
 }
 
+TEST_F(Popover, LeavesADialogThatItBelongsToInFront) {
+    if (!runs_on_display())
+        return;
+    juce::Component& around = show_window();
+    _patcherview* const view = open("@followownerview 1");
+    object_method(view, "vis"_sym);
+    ASSERT_TRUE(panel(view)->getPeer());
+    around.enterModalState(false);
+    around.toFront(false); // endless, when each raises the other
+    EXPECT_TRUE(view->visible);
+    around.exitModalState(0);
+    object_free(view);
+}
+
 TEST_F(Popover, GoesByTheFirstClickOutsideOnlyWhenToldTo) {
     if (!runs_on_display())
         return;
