@@ -33,9 +33,9 @@ void WindowFollower::componentMovedOrResized(juce::Component&, bool, bool) {
 }
 
 // The window manager raises both. The framework, which looks for what is under the mouse from the
-// front to the back, only has to hear of it: to ask for more would make the follower active. While a
-// dialog is open, the framework would raise that instead, and be heard here again when the followed
-// window is the dialog.
+// front to the back, only has to hear of it: to ask for more would make the follower active. While
+// a dialog is open, the framework would raise that instead, and be heard here again when the
+// followed window is the dialog.
 void WindowFollower::componentBroughtToFront(juce::Component&) {
     if (!follower || !follower->isOnDesktop())
         return;
