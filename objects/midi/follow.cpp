@@ -282,19 +282,19 @@ static void* follow_new(symbol*, long argc, atom* argv) {
 }
 
 static void follow_appendprogress(follow* x, _dictionary* d) {
-    midiseq_appendprogress(&x->seq, d);
     const Lock hold(*x->seq.lock);
+    midiseq_appendprogress(&x->seq, d);
     atom place[] = {long_value(x->seq.following), long_value(x->number),
                     float_value(x->expectedtime), float_value(x->lastmatch)};
     dictionary_appendatoms(d, "place"_sym, (long)std::size(place), place);
 }
 
 static void follow_takeprogress(follow* x, _dictionary* d) {
+    const Lock hold(*x->seq.lock);
     midiseq_takeprogress(&x->seq, d);
     constexpr long values = 4;
     long count = 0;
     atom* place = nullptr;
-    const Lock hold(*x->seq.lock);
     if (dictionary_getatoms(d, "place"_sym, &count, &place) || count != values)
         return;
     x->seq.following = long_of(place[0]) != 0;

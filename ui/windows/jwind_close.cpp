@@ -28,10 +28,14 @@
 // An edit that is given up counts as saved, or the next window of the document asks again.
 static void discard_changes(object* owner) {
     object_attr_setchar(owner, "dirty"_sym, 0);
-    if (auto* const patcher = (_jpatcher*)object_attr_getobj(owner, "patcher"_sym)) {
+    if (auto* const patcher = (_jpatcher*)object_attr_getobj(owner, "patcher"_sym))
         jpatcher_marksaved(patcher);
-        editorlog_saved(patcher); // and don't come back after a crash
-    }
+}
+
+// And doesn't come back after a crash, once nobody can cancel any more.
+static void forget_changes(object* owner) {
+    if (auto* const patcher = (_jpatcher*)object_attr_getobj(owner, "patcher"_sym))
+        editorlog_saved(patcher);
 }
 
 static void* patcher_of(const _jwind* x) {
@@ -159,14 +163,21 @@ static long ask_and_close(_jwind* x) {
     const Verdict verdict = x->agreed != Verdict::unasked             ? x->agreed
                             : object_attr_getchar(owner, "dirty"_sym) ? ask_about_edits(x, owner)
                                                                       : Verdict::close;
-    if (verdict == Verdict::discard || verdict == Verdict::discard_alone)
+    const bool discards = verdict == Verdict::discard || verdict == Verdict::discard_alone;
+    if (discards)
         discard_changes(owner);
     const bool alone = verdict == Verdict::close_alone || verdict == Verdict::discard_alone;
-    if (verdict == Verdict::stay || (!alone && !close_inner_windows(x)))
+    if (verdict == Verdict::stay || (!alone && !close_inner_windows(x))) {
+        if (discards && jwind_shows(x, owner)) // somebody cancelled: the edits are still there
+            object_attr_setchar(owner, "dirty"_sym, 1);
         return -1;
+    }
     // Unless someone else closed it while a question stood. This frees the window object.
-    if (jwind_shows(x, owner))
+    if (jwind_shows(x, owner)) {
+        if (discards)
+            forget_changes(owner);
         object_method(owner, "close"_sym);
+    }
     return 0;
 }
 

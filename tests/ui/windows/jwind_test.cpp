@@ -29,6 +29,7 @@
 
 #include <cstring>
 #include <set>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -48,7 +49,7 @@ struct owner {
 
 zubclass* s_owner_class;
 std::string s_told;
-std::string s_button; // of the next alert
+std::string s_button, s_after; // of the next alert, and of those after it if given
 juce::Component* s_content;
 
 void tell(const std::string& what) {
@@ -114,10 +115,10 @@ void make_owner_class() {
 long advise(void*, const char* message, const char*, const char* button1, const char* button2,
             const char* button3, long, long, long) {
     tell(message);
-    return s_button == button1              ? 1
-           : s_button == button2            ? 3
-           : button3 && s_button == button3 ? 2
-                                            : 0;
+    const std::string button = s_button;
+    if (!s_after.empty())
+        s_button = std::exchange(s_after, "");
+    return button == button1 ? 1 : button == button2 ? 3 : button3 && button == button3 ? 2 : 0;
 }
 
 class Windows : public ViewTest {
@@ -722,6 +723,14 @@ TEST_F(Windows, StayOpenWhenAnEditedFileInsideThemDoes) {
     EXPECT_EQ(jwind_close(windows[0]), -1);
     EXPECT_NE(told().find("Save changes to "), std::string::npos);
     EXPECT_EQ(jwind_getcount(), 2);
+
+    // What was given up before somebody cancelled is asked about again.
+    edit(outer);
+    s_button = "Don't Save";
+    s_after = "Cancel";
+    EXPECT_EQ(jwind_close(windows[0]), -1);
+    EXPECT_EQ(jwind_getcount(), 2);
+    EXPECT_TRUE(jpatcher_getdirty(outer));
     s_button = "Don't Save";
     EXPECT_EQ(jwind_close(windows[0]), 0);
     EXPECT_EQ(jwind_getcount(), 0);
