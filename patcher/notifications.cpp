@@ -448,6 +448,7 @@ void jpatcher_notifybegintransaction(void* patcher, void* view) {
 }
 
 void jpatcher_notifyendtransaction(void* patcher, void* view) {
+    jpatcher_patchernotify(patcher, "editended"_sym);
     notify_views(patcher, view, "endtransaction"_sym);
 }
 

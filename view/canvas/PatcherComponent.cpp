@@ -333,6 +333,10 @@ void PatcherComponent::contentBoundsChanged(bool staying) {
     if (staying && !boxes.empty() && !viewport.getViewArea().isEmpty())
         wanted = wanted.getUnion(viewport.getViewArea() + area.getPosition());
     hasSpareRoom = wanted != needed;
+    scrollOver(wanted);
+}
+
+void PatcherComponent::scrollOver(juce::Rectangle<int> wanted) {
     if (wanted.getX() < 0 || wanted.getY() < 0) {
         const juce::Point<int> more(std::max(0, -wanted.getX()), std::max(0, -wanted.getY()));
         zoomController.moveOrigin(more);
@@ -358,11 +362,16 @@ void PatcherComponent::contentBoundsChanged(bool staying) {
     viewport.constrainVisibleArea();
 }
 
-// Looks at the other boxes only when it lies beyond them.
+// Looks at no other box: that may follow once for many.
 void PatcherComponent::makeRoomFor(const BoxComponent& component) {
     const int margin = component.getMarginForScreen();
-    if (!area.contains(component.getBounds().withTrimmedLeft(margin).withTrimmedTop(margin)))
-        contentBoundsChanged(movingBoxes); // else it would run away from the mouse
+    const juce::Rectangle<int> bounds =
+        component.getBounds().withTrimmedLeft(margin).withTrimmedTop(margin);
+    if (area.contains(bounds))
+        return;
+    scrollOver(area.getUnion(component.getBounds().expanded(room)));
+    if (!movingBoxes) // else it would run away from the mouse
+        triggerAsyncUpdate();
 }
 
 void PatcherComponent::sizeToView() {
@@ -485,6 +494,39 @@ void PatcherComponent::placeInStack(_jbox* box) {
         component->toFront(false);
 }
 
+// As all boxes of the patcher lie. The framework walks through the layer for each one that it moves,
+// so the most that lie in the right order already stay, and the others are put between them.
+void PatcherComponent::restack() {
+    std::vector<BoxComponent*> wanted; // from the bottom up
+    for (_jbox* const box : stack_of(view->patcher))
+        if (BoxComponent* const component = boxComponentFromBox(box))
+            wanted.push_back(component);
+    std::unordered_map<const juce::Component*, int> places;
+    for (const juce::Component* const c : boxLayer.getChildren())
+        places.emplace(c, (int)places.size());
+    constexpr size_t none = (size_t)-1;
+    std::vector<size_t> ends; // of the runs that rise, by their length: the lowest possible
+    std::vector<size_t> below(wanted.size(), none);
+    for (size_t i = 0; i < wanted.size(); ++i) {
+        const auto end = std::lower_bound(
+            ends.begin(), ends.end(), places[wanted[i]],
+            [&](size_t other, int place) { return places[wanted[other]] < place; });
+        below[i] = end == ends.begin() ? none : end[-1];
+        if (end == ends.end())
+            ends.push_back(i);
+        else
+            *end = i;
+    }
+    size_t stays = ends.empty() ? none : ends.back();
+    for (size_t i = wanted.size(); i-- > 0;)
+        if (i == stays)
+            stays = below[i];
+        else if (i + 1 < wanted.size())
+            wanted[i]->toBehind(wanted[i + 1]);
+        else
+            wanted[i]->toFront(false);
+}
+
 void PatcherComponent::removeBox(_jbox* box) {
     for (_jbox** kept : {&pressed, &hovered, &focused, &hot, &individual})
         if (*kept == box)
@@ -544,7 +586,7 @@ void PatcherComponent::remakeBox(_jbox* box) {
         return;
     addBox(box, place_in(boxLayer, component_above(*this, box), s_lastbox));
     if (selected)
-        boxSelection.addToSelection(boxComponentFromBox(box));
+        boxSelection.addToSelection({boxComponentFromBox(box)});
     if (alive && boxComponentFromBox(box))
         object_method(box, "internalnewpatcherview"_sym, view);
 }
@@ -629,6 +671,10 @@ void PatcherComponent::notifyPatchlineComponentIsAboutToDie(PatchlineComponent* 
 void PatcherComponent::patchernotify(symbol* what) {
     if (what == "redraw"_sym)
         repaint();
+    else if (what == "editended"_sym)
+        editEnded();
+    else if (what == "zorder"_sym)
+        restack();
     else if (what == "bgcolor"_sym || what == "locked_bgcolor"_sym || what == "bglocked"_sym)
         backgroundChanged();
     else if (what == "enablehscroll"_sym || what == "enablevscroll"_sym)
@@ -677,19 +723,20 @@ void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
     } else if (what == "presentation"_sym || what == "hidden"_sym) {
         component->setVisible(isShown(box));
         component->updateComponentBounds();
-        const juce::WeakReference<juce::Component> alive(this);
+        if (component->isVisible())
+            makeRoomFor(*component);
+        triggerAsyncUpdate(); // once for all that come and go
         if (!component->isVisible())
             boxSelection.deselect(component);
-        if (alive)
-            contentBoundsChanged();
-    } else if (what == "background"_sym || what == "zorder"_sym) {
+    } else if (what == "zorder"_sym) {
         placeInStack(box);
     } else if (what == "grabfocus"_sym) {
         const juce::WeakReference<juce::Component> alive(this);
         grabKeyboardFocus();
         if (alive)
             setFocusBox(box);
-    } else if (what != "varname_set"_sym && what != "varname_unset"_sym) {
+    } else if (what != "varname_set"_sym && what != "varname_unset"_sym &&
+               what != "background"_sym) {
         component->textfieldChanged(); // its looks, its text or its ports
         component->repaint();
     }
