@@ -10,8 +10,6 @@
 #include "patcher/views/eachview.h"
 #include "zub/atom.h"
 #include "zub/linklist.h"
-#include "zub/sysmem.h"
-#include "zub/typedmess.h"
 
 #include <algorithm>
 #include <iterator>

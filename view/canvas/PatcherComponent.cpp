@@ -494,8 +494,8 @@ void PatcherComponent::placeInStack(_jbox* box) {
         component->toFront(false);
 }
 
-// As all boxes of the patcher lie. The framework walks through the layer for each one that it moves,
-// so the most that lie in the right order already stay, and the others are put between them.
+// As all boxes of the patcher lie. The framework walks through the layer for each one that it
+// moves, so the most that lie in the right order already stay, and the others are put between them.
 void PatcherComponent::restack() {
     std::vector<BoxComponent*> wanted; // from the bottom up
     for (_jbox* const box : stack_of(view->patcher))

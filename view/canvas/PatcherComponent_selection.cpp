@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "ui/colour/colorpanel.h"
 #include "view/boxes/BoxComponent.h"
 #include "view/boxes/BoxScalingComponent.h"
@@ -71,7 +72,7 @@ void PatcherComponent::deselectAll() {
 }
 
 bool PatcherComponent::isEdited() const {
-    const auto* const controller = (const jpatchercontroller*)jpatcher_get_controller(view->patcher);
+    const auto* const controller = (const jpatchercontroller*)view->patcher->controller;
     return controller && (controller->command || is_replaying(controller));
 }
 

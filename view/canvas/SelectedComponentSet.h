@@ -17,8 +17,8 @@ public:
     bool isSelected(const SelectableComponent* c) const { return c->isSelected(); }
 
     // Whoever hears of a change may free the view, and this set with it. The view tells once of all
-    // that changes together, and of what an edit, an undo or a redo selects when that has ended: who
-    // listens reads the whole selection.
+    // that changes together, and of what an edit, an undo or a redo selects when that has ended:
+    // who listens reads the whole selection.
 
     void setSelectedComponents(const std::vector<SelectableComponent*>& wanted);
     void addToSelection(const std::vector<SelectableComponent*>& more);
