@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/editing/clipboard.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/editing/ownattributes.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "zub/atom.h"
@@ -182,8 +183,12 @@ void jinspector_tool_settofrozenvalue(jinspector* x, attreditor* row) {
 
 void jinspector_tool_freeze(jinspector* x, attreditor* row, long on) {
     main_thread_only();
-    for (long i = 0; i < objectlist_count(row->list); ++i)
-        object_attr_freeze(row->list->objects[i], row->name, on);
+    for (long i = 0; i < objectlist_count(row->list); ++i) {
+        void* const one = row->list->objects[i];
+        _jbox* const box = jpatcher_getjboxfromobj(nullptr, one);
+        if (!object_attr_freeze(one, row->name, on) && box)
+            jbox_contentschanged(box); // it is saved with the box
+    }
     jdataview_redrawrow(x->table, row);
 }
 

@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
+#include "patcher/functions.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/ui/inspector/support/inspected.h"
@@ -341,10 +342,12 @@ TEST_F(Inspector, RevertsFreezesAndNamesFrozenValues) {
 TEST_F(Inspector, KeepsRowsThatAreFrozen) {
     for (const auto& [target, name] :
          {std::pair(box("slider"), "bgcolor"), {box("newobj", R"({"text": "clerk"})"), "wage"}}) {
+        jpatcher_marksaved(document);
         Inspected shown(view, {target});
         jinspector_tool_freeze(shown.x, shown.row(name), 1);
         settle();
         EXPECT_NE(shown.row(name), nullptr) << name;
+        EXPECT_TRUE(jpatcher_get_dirty(document)) << name; // it is in the file
     }
 }
 
