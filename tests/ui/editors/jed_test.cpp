@@ -485,6 +485,36 @@ TEST_F(TextWindows, EditDictionaries) {
             object_free(x);
         EXPECT_EQ(jwind_getcount(), 0);
     }
+
+    // Nothing is left to ask about once the text is in a file.
+    for (const bool valid : {false, true}) {
+        object_method(box->firstin, "dblclick"_sym);
+        jed* const x = newest();
+        ASSERT_NE(x, nullptr);
+        code_editor(x).selectAll();
+        type(x, valid ? "{\"a\": 7}" : "{\"a\": ");
+        posted();
+        EXPECT_EQ((long)object_method(x, "saveto"_sym, "words.json", (long)id()), 0);
+        EXPECT_EQ(posted(), valid ? "" : "unable to parse dictionary from the editor window");
+        EXPECT_EQ(jwind_close(x->window), 0);
+        EXPECT_EQ(value(), valid ? 7 : 5);
+    }
+
+    // What is typed later would come back from there as it was.
+    object_attr_setchar(box->firstin, "embed"_sym, 0);
+    for (const bool saves : {true, false}) {
+        object_method(box->firstin, "dblclick"_sym);
+        jed* const x = newest();
+        ASSERT_NE(x, nullptr);
+        code_editor(x).selectAll();
+        type(x, saves ? "{\"a\": 8}" : "{\"a\": 9}");
+        s_asked.clear();
+        s_button = saves ? "Save" : "Don't Save";
+        EXPECT_EQ(jwind_close(x->window), 0);
+        EXPECT_EQ(s_asked, "Save changes to words.json before closing?");
+        EXPECT_EQ(value(), saves ? 8 : 9);
+        EXPECT_EQ(read("words.json"), "{\"a\": 8}");
+    }
     object_free(patcher);
     posted();
 }
