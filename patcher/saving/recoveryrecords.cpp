@@ -39,6 +39,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <string>
 #include <utility>
 #include <vector>
@@ -256,7 +257,10 @@ void jpatcher_restorefromzubworkspace_initpatcher(_jpatcher* x, _dictionary* d) 
     if (!jpatcher_is_patcher(x))
         return;
     mark_restored(x);
-    if (symbol* const name = text_at(d, "name"_sym); given(name)) {
+    symbol* name = text_at(d, "name"_sym);
+    if (symbol* const lost = text_at(d, "filepath"_sym); given(lost) && !given(x->filename))
+        name = gensym(std::filesystem::path(lost->name).stem().c_str());
+    if (given(name)) {
         const char* const prefix = jwind_getuntitledprefix();
         const size_t length = strlen(prefix);
         const long number = strncmp(name->name, prefix, length) ? 0 : atol(name->name + length);

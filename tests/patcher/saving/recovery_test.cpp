@@ -139,6 +139,7 @@ TEST_F(PatcherWorkspace, BringsEditsBackWhoseFileWasGone) {
         _jpatcher* const x = opened_beside(before);
         ASSERT_TRUE(x) << posted();
         EXPECT_EQ(x->filename, connected ? "song.zubpat"_sym : ps_);
+        EXPECT_EQ(x->name, "song"_sym);
         EXPECT_EQ(left(x, "a"), 100);
         EXPECT_EQ(left(inside(x), "c"), 20);
         EXPECT_TRUE(jpatcher_getdirty(x));
