@@ -36,8 +36,7 @@ private:
 };
 
 // By patcher view. The views own them.
-using shownselectors =
-    std::map<void*, juce::Component::SafePointer<ColourSelectorWithSwatches>>;
+using shownselectors = std::map<void*, juce::Component::SafePointer<ColourSelectorWithSwatches>>;
 
 struct colorselector {
     _jbox box;

@@ -6,7 +6,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/editing/clipboard.h"
-#include "patcher/editing/editorlog.h"
 #include "patcher/editing/ownattributes.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "zub/atom.h"
@@ -18,6 +17,7 @@
 #include "zub/object.h"
 #include "zub/style.h"
 #include "zub/sysmem.h"
+#include "zub/typedmess.h"
 
 #include <algorithm>
 #include <string>
@@ -187,7 +187,7 @@ void jinspector_tool_freeze(jinspector* x, attreditor* row, long on) {
         void* const one = row->list->objects[i];
         _jbox* const box = jpatcher_getjboxfromobj(nullptr, one);
         if (!object_attr_freeze(one, row->name, on) && box)
-            jbox_contentschanged(box); // it is saved with the box
+            object_method(box, "contentschanged"_sym); // it goes with the patcher's file
     }
     jdataview_redrawrow(x->table, row);
 }

@@ -342,12 +342,15 @@ TEST_F(Inspector, RevertsFreezesAndNamesFrozenValues) {
 TEST_F(Inspector, KeepsRowsThatAreFrozen) {
     for (const auto& [target, name] :
          {std::pair(box("slider"), "bgcolor"), {box("newobj", R"({"text": "clerk"})"), "wage"}}) {
-        jpatcher_marksaved(document);
         Inspected shown(view, {target});
-        jinspector_tool_freeze(shown.x, shown.row(name), 1);
-        settle();
-        EXPECT_NE(shown.row(name), nullptr) << name;
-        EXPECT_TRUE(jpatcher_get_dirty(document)) << name; // it is in the file
+        for (const long on : {1, 0}) {
+            jpatcher_marksaved(document);
+            EXPECT_FALSE(jpatcher_getdirty(document));
+            jinspector_tool_freeze(shown.x, shown.row(name), on);
+            EXPECT_TRUE(jpatcher_getdirty(document)) << name; // the file keeps it
+            settle();
+            EXPECT_NE(shown.row(name), nullptr) << name;
+        }
     }
 }
 
