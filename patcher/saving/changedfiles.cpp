@@ -5,6 +5,7 @@
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/dependencies.h"
+#include "patcher/saving/recovery.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "zub/eventcontext.h"
 #include "zub/jbox.h"
@@ -30,6 +31,7 @@ long jpatcher_pupdate(void* patcher, void* owner) {
 
 void jpatcher_filechanged(void* patcher) {
     auto* x = (_jpatcher*)patcher;
+    rescue_soon(); // it may be gone: what is kept of unsaved edits has to do without it then
     void* owner = x->box ? (void*)x->box : x->owner;
     if (!owner || jpatcher_is_in_zubtilde(x))
         return;
