@@ -334,6 +334,7 @@ static void* s_disposed;
 TEST_F(Saving, EndsWithThePatcher) {
     _jpatcher* const p = new_patcher(s_patcher);
     s_disposed = p;
+    posted();
     const auto before = std::exchange(
         g_desktop.savefile, [](char* name, short*, uint32_t*, const uint32_t*, long, short,
                                const char*, const char*, const char*, long) -> long {
