@@ -41,14 +41,6 @@ void restack(_jpatcher* x, const std::vector<_jbox*>& order) {
     jpatcher_patchernotify(x, "zorder"_sym);
 }
 
-// Sorts by numbers; what has the same number keeps its order.
-template <class Rank> static void sort_stack(_jpatcher* x, Rank rank) {
-    std::vector<_jbox*> order = stack_of(x);
-    std::stable_sort(order.begin(), order.end(),
-                     [&](_jbox* a, _jbox* b) { return rank(a) < rank(b); });
-    restack(x, order);
-}
-
 // Those that are named, from the bottom up. For a single one nobody walks through the patcher.
 static std::vector<_jbox*> in_order(const _jpatcher* x, const BoxSet& named) {
     if (named.size() < 2)
@@ -75,6 +67,28 @@ static bool move_each(_jpatcher* x, symbol* message, bool upwards, const BoxSet&
 
 static bool in_front(const _jbox* box) {
     return !box->background;
+}
+
+// To the front or the back of their layers. The others keep their order, so that undo need only put
+// these back.
+static void move_to_end(_jpatcher* x, std::vector<_jbox*> moved, bool front) {
+    std::sort(moved.begin(), moved.end());
+    std::vector<_jbox*> order, layers[2]; // the background first
+    for (_jbox* const box : stack_of(x)) {
+        const bool moves = std::binary_search(moved.begin(), moved.end(), box);
+        (moves ? layers[in_front(box)] : order).push_back(box);
+    }
+    const auto border = order.begin() + std::count_if(order.begin(), order.end(),
+                                                      [](_jbox* box) { return !in_front(box); });
+    const auto& [behind, before] = layers;
+    if (front) {
+        order.insert(border, behind.begin(), behind.end());
+        order.insert(order.end(), before.begin(), before.end());
+    } else {
+        order.insert(border, before.begin(), before.end());
+        order.insert(order.begin(), behind.begin(), behind.end());
+    }
+    restack(x, order);
 }
 
 // Past the next box, unless that is named, too: neighbours move together. `step` is 1 or -1.
@@ -105,10 +119,7 @@ static long change_layer(_jpatcher* x, bool background, long count, const atom* 
     if (!together || !walked.there())
         return 0;
     record_of<latelayers>(x).on = false;
-    std::sort(changed.begin(), changed.end());
-    sort_stack(x, [&](_jbox* box) {
-        return 2 * in_front(box) + !std::binary_search(changed.begin(), changed.end(), box);
-    });
+    move_to_end(x, std::move(changed), false);
     return 0;
 }
 
@@ -117,14 +128,14 @@ extern "C" {
 long jpatcher_bringtofront(_jpatcher* x, symbol*, long count, atom* atoms) {
     const BoxSet named(x, count, atoms);
     if (!move_each(x, "bringtofront"_sym, true, named))
-        sort_stack(x, [&](_jbox* box) { return 2 * in_front(box) + named.has(box); });
+        move_to_end(x, {named.begin(), named.end()}, true);
     return 0;
 }
 
 long jpatcher_sendtoback(_jpatcher* x, symbol*, long count, atom* atoms) {
     const BoxSet named(x, count, atoms);
     if (!move_each(x, "sendtoback"_sym, false, named))
-        sort_stack(x, [&](_jbox* box) { return 2 * in_front(box) + !named.has(box); });
+        move_to_end(x, {named.begin(), named.end()}, false);
     return 0;
 }
 

@@ -240,7 +240,8 @@ long jboxgroup_newforpatcherview(void* view, _jpatcher* patcher, long count, ato
         linklist_readonly(groups, 1);
         object_obex_store(patcher, "##jboxgrouplist##"_sym, groups);
     }
-    auto* const x = (_jboxgroup*)object_new_typed("nobox"_sym, "jboxgroup"_sym, count, atoms);
+    jboxgroup_initclass();
+    _jboxgroup* const x = jboxgroup_new(nullptr, count, atoms); // a message holds fewer boxes
     if (!x)
         return KERR_GENERIC;
     x->number = linklist_append(groups, x);
