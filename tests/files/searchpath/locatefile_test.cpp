@@ -35,6 +35,7 @@ TEST_F(LocateFile, CompletesNamesAndLeavesThemWhenNothingIsThere) {
     write("a/plain", "text");
     write("default/near.zubpat", "{}");
     write("default/sub/deep.zubpat", "{}");
+    write("default/take 1:2.zubpat", "{}");
     search("a");
     const struct {
         const char* name;
@@ -52,6 +53,8 @@ TEST_F(LocateFile, CompletesNamesAndLeavesThemWhenNothingIsThere) {
         {"near", {"JSON"}, "default/near.zubpat JSON"},
         {"sub/deep.zubpat", {"JSON"}, "default/sub/deep.zubpat JSON"},
         {"./near.zubpat", {}, "default/near.zubpat JSON"},
+        {"take 1:2", {"JSON"}, "default/take 1:2.zubpat JSON"}, // which could be a place, too
+        {"take 1:3", {"JSON"}, "(none)"},
         {"other/verse.zubpat", {"JSON"}, "(none)"}, // its last part alone isn't looked for
         {"", {}, "(none)"},
     };
@@ -206,14 +209,14 @@ TEST_F(SearchPath, GivesEachSettingASlot) {
     EXPECT_STREQ(text->name, pathname);
     path_getpreflabel(1, 20, &text);
     EXPECT_STREQ(text->name, "label");
-    set({sym(pathname)}); // the first empty one
-    EXPECT_EQ(path_getprefstring(1, 1, &text), 0);
+    set({sym(pathname)}); // the first empty one that is the user's
+    EXPECT_EQ(path_getprefstring(1, 5, &text), 0);
     EXPECT_STREQ(text->name, pathname);
-    path_getprefstring(1, 2, &text);
+    path_getprefstring(1, 6, &text);
     EXPECT_STREQ(text->name, "<none>");
     atom_setlong(&number, 1l << 60);
     set({number, sym(pathname)});
-    path_getprefstring(1, 2, &text);
+    path_getprefstring(1, 6, &text);
     EXPECT_STREQ(text->name, pathname);
 }
 
