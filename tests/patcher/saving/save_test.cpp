@@ -4,6 +4,7 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/savedsettings.h"
+#include "platform/desktop.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/unsaved.h"
@@ -324,6 +325,24 @@ TEST_F(Saving, MakesThePatcherClean) {
     EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0), 0);
     EXPECT_FALSE(jpatcher_getdirty(p));
     posted();
+}
+
+TEST_F(Saving, WritesNothingOfAPatcherThatIsClosedMeanwhile) {
+    static _jpatcher* closed;
+    static t_pathid place;
+    closed = new_patcher(s_patcher);
+    place = id;
+    const desktop_calls desktop = g_desktop;
+    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                            const char*, const char*, const char*, long) {
+        object_free(closed);
+        strcpy(name, "late.zubpat");
+        *path = place;
+        return 0L;
+    };
+    object_method(closed, "writeas"_sym);
+    g_desktop = desktop;
+    EXPECT_TRUE(std::filesystem::is_empty(folder));
 }
 
 TEST_F(Saving, LeavesTheOldFileWhenTheDiskIsFull) {
