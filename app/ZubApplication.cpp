@@ -3,6 +3,7 @@
 #include "app/applicationobject.h"
 #include "app/lostdisplay.h"
 #include "app/startup.h"
+#include "files/loading/openers.h"
 #include "patcher/functions.h"
 #include "patcher/saving/recovery.h"
 #include "platform/desktop.h"
@@ -70,6 +71,14 @@ void quitOnSignals() {
 
 int s_requests = -1; // files that the user opens in the desktop
 
+// The console may be closed, and nobody started the program to see what it writes there.
+void openRequested(const juce::String& file) {
+    const long damaged = loader_damagedfiles(), windows = jwind_getcount();
+    ZubApplication::processCommandLine({file});
+    if (loader_damagedfiles() != damaged && jwind_getcount() == windows)
+        warn_unopened(juce::File(file).getFileName().toRawUTF8(), true);
+}
+
 void hearRequests() {
     s_requests = openrequests_listen();
     if (s_requests < 0)
@@ -80,7 +89,8 @@ void hearRequests() {
             files.add(juce::String::fromUTF8(file.c_str()));
         // Not here: opening a file may ask the user, and the next request comes meanwhile.
         juce::MessageManager::callAsync([files] {
-            ZubApplication::processCommandLine(files);
+            for (const juce::String& each : files)
+                openRequested(each);
             sysprocess_activate(sysprocess_getcurrentid());
         });
     });

@@ -28,6 +28,7 @@
 #include <fstream>
 #include <iterator>
 #include <set>
+#include <utility>
 
 class Saving : public PatcherTest {
 protected:
@@ -327,22 +328,22 @@ TEST_F(Saving, MakesThePatcherClean) {
     posted();
 }
 
-TEST_F(Saving, WritesNothingOfAPatcherThatIsClosedMeanwhile) {
-    static _jpatcher* closed;
-    static t_pathid place;
-    closed = new_patcher(s_patcher);
-    place = id;
-    const desktop_calls desktop = g_desktop;
-    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
-                            const char*, const char*, const char*, long) {
-        object_free(closed);
-        strcpy(name, "late.zubpat");
-        *path = place;
-        return 0L;
-    };
-    object_method(closed, "writeas"_sym);
-    g_desktop = desktop;
-    EXPECT_TRUE(std::filesystem::is_empty(folder));
+static void* s_disposed;
+
+// A clock may dispose of it while the user thinks about a name.
+TEST_F(Saving, EndsWithThePatcher) {
+    _jpatcher* const p = new_patcher(s_patcher);
+    s_disposed = p;
+    posted();
+    const auto before = std::exchange(
+        g_desktop.savefile, [](char* name, short*, uint32_t*, const uint32_t*, long, short,
+                               const char*, const char*, const char*, long) -> long {
+            strcpy(name, "verse.zubpat");
+            return object_free(s_disposed), 0;
+        });
+    object_method_typed(p, "writeas"_sym, 0, nullptr, nullptr);
+    g_desktop.savefile = before;
+    EXPECT_EQ(posted(), "");
 }
 
 TEST_F(Saving, LeavesTheOldFileWhenTheDiskIsFull) {
