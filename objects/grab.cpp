@@ -1,4 +1,5 @@
 // grab: asks another object, and takes its answer in place of whoever it is connected to.
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 #include "zub/bus.h"
 #include "zub/clock.h"
@@ -87,6 +88,9 @@ extern "C" void grab_initclass() {
     class_addmethod(c, (method)grab_anything, "list", ATYPE_GIMME, 0);
     class_addmethod(c, (method)grab_anything, "anything", ATYPE_GIMME, 0);
     class_addmethod(c, (method)grab_assist, "assist", ATYPE_CANT, 0);
+    class_keepvalues<grab>(
+        c, [](grab* x) { return std::vector{symbol_value(x->name ? x->name : ps_)}; },
+        [](grab* x, const atom* name) { grab_set(x, name->value.as_sym); });
     s_grab_class = c;
     class_register("box"_sym, c);
 }

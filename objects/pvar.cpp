@@ -2,6 +2,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/patcheraround.h"
 #include "objects/builtin.h"
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 #include "zub/commonsyms.h"
 #include "zub/jbox.h"
@@ -227,6 +228,9 @@ extern "C" void pvar_initclass() {
     class_addmethod(c, (method)pvar_setname, "setname", ATYPE_DEFSYM, 0);
     class_addmethod(c, (method)pvar_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)pvar_assist, "assist", ATYPE_CANT, 0);
+    class_keepvalues<pvar>(
+        c, [](pvar* x) { return std::vector{symbol_value(x->name)}; },
+        [](pvar* x, const atom* name) { pvar_setname(x, name->value.as_sym); });
     s_pvar_class = c;
     class_register("box"_sym, c);
 }

@@ -1,4 +1,5 @@
 // receive: gets what is sent to its name, without a cord.
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 #include "objects/sendreceive.h"
 #include "zub/qelem.h"
@@ -85,6 +86,12 @@ extern "C" void receive_initclass() {
     class_addmethod(c, (method)method_false, "objectspecific_enumerate", ATYPE_CANT, 0);
     class_addmethod(c, (method)method_false, "objectspecific_itemchosen", ATYPE_CANT, 0);
     name_method(c, "dblclick", "Show Others");
+    class_keepvalues<receive_object>(
+        c,
+        [](receive_object* x) {
+            return std::vector{symbol_value(x->bus ? through_getname(x->bus) : ps_)};
+        },
+        [](receive_object* x, const atom* name) { receive_doset(x, name->value.as_sym); });
     s_receive_class = c;
     class_register("box"_sym, c);
     class_alias(c, "r"_sym);

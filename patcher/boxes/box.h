@@ -38,6 +38,10 @@ std::vector<symbol*> saved_attributes(zubclass* c); // that files keep
 // the ports.
 std::vector<symbol*> jbox_getportorder(const _jbox* holder, bool outlets);
 void jbox_setportorder(_jbox* holder, bool outlets, const std::vector<symbol*>& ids);
+// The id of the box that makes a port, or null: its number changes when others come and go. And the
+// number that it has now; `port` where only that is known, -1 when it has gone.
+symbol* jbox_getportid(const _jbox* holder, bool outlet, long port);
+long jbox_findport(const _jbox* holder, bool outlet, symbol* id, long port);
 
 // To which inlets an outlet sends, the first one first: the ids of their boxes and their numbers.
 // Where it decides, which is where two of them lie at one place; else none.

@@ -6,6 +6,7 @@
 #include "tests/audio/engine.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/goingon.h"
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "zub/attr.h"
@@ -106,6 +107,31 @@ TEST_F(PlayedFiles, PlayFromDiskAndTellTheirEndOnce) {
     send("play", "toggleplay"); // from the beginning
     render(1000);
     EXPECT_NEAR(peak(render(441)), 0.032, 0.002);
+}
+
+// As when their boxes are packed, with a file that came by message.
+TEST_F(PlayedFiles, GoOnWhereAnEditMakesThemAnew) {
+    make("before: sfplay~ 1 0 1\n"
+         "after: sfplay~ 1 0 1\n"
+         "out: dac~ 1 2\n"
+         "before 1 -> out 0\n"
+         "after 1 -> out 1");
+    send("out", "1");
+    send("before", "open " + save("a.wav", 44100));
+    send("before", "loop 1");
+    send("before", "1");
+    const std::vector<double> ms = render(22050);
+    go_on((*this)["before"], (*this)["after"]);
+    EXPECT_NEAR(render(441, 1)[0], ms.back(), 5);
+    render(44100);
+    EXPECT_GT(peak(render(441, 1)), 0); // round and round
+    send("before", "loop 0");
+    send("before", "0");
+    go_on((*this)["before"], (*this)["after"]);
+    render(2000);
+    EXPECT_EQ(peak(render(441, 1)), 0);
+    send("after", "1");
+    EXPECT_GT(peak(render(4410, 1)), 0); // it has its file
 }
 
 // The position counts from the frame in which the file began.
