@@ -580,8 +580,8 @@ void param_object_fileref_changed(param_object* p) {
     }
 }
 
-// All values in one dictionary. Two names in it are taken: a number of such a parameter stands among
-// the blobs.
+// All values in one dictionary. Two names in it are taken: a number of such a parameter stands
+// among the blobs.
 
 static bool is_taken(const symbol* name) {
     return name == param_sym(blob) || name == param_sym(fileref);

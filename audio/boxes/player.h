@@ -5,6 +5,7 @@
 #include "../engine/graph.h"
 #include "../engine/reader.h"
 
+struct _dictionary;
 struct clock;
 struct qelem;
 

@@ -393,7 +393,7 @@ symbol* jbox_getportid(const _jbox* holder, bool outlet, long port) {
 }
 
 long jbox_findport(const _jbox* holder, bool outlet, symbol* id, long port) {
-    if (!id || !jpatcher_is_patcher(holder->firstin))
+    if (!id || id == ps_ || !jpatcher_is_patcher(holder->firstin))
         return port;
     const std::vector<symbol*> ids = jbox_getportorder(holder, outlet);
     const auto found = std::find(ids.begin(), ids.end(), id);

@@ -453,8 +453,8 @@ struct lineend {
 };
 } // namespace
 
-// Only code names a box by its pointer; files and the clipboard give an id or a name. What undo keeps
-// may name the port, too.
+// Only code names a box by its pointer; files and the clipboard give an id or a name. What undo
+// keeps may name the port, too.
 static lineend jpatchline_initboxandindex(_jpatcher* patcher, long argc, const atom* argv,
                                           bool fromdictionary, bool isoutlet) {
     if (argc < 2)

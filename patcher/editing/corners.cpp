@@ -113,8 +113,7 @@ static invocation* put_back(jpatchercontroller* x, const KeptCorners::cord& cord
                             const KeptCorners::corners& corners,
                             symbol* message = "setcorners"_sym) {
     const auto& [from, outlet, to, inlet] = cord;
-    _dictionary* const moniker =
-        moniker_for_cord(patcher_for(x, message), from, outlet, to, inlet);
+    _dictionary* const moniker = moniker_for_cord(patcher_for(x, message), from, outlet, to, inlet);
     if (!moniker)
         return nullptr;
     Arguments arguments = Arguments()

@@ -338,8 +338,7 @@ void time_setclock(timevalue* t, symbol* name) {
     if (!t->clock)
         return;
     const Hold hold(time_getitm(t));
-    const double remaining =
-        clock_isset_nolock(t->clock) ? t->clock->time - time_of_clock(t) : -1;
+    const double remaining = clock_isset_nolock(t->clock) ? t->clock->time - time_of_clock(t) : -1;
     setclock_unset(setclock_of(t), t->clock);
     t->setclock = name ? name : ps_;
     if (remaining >= 0)
@@ -408,8 +407,7 @@ static void time_takeprogress(timevalue* t, _dictionary* d) {
     if (const double wait = until_call(d, "nexttime"_sym, time_of_clock(t), time_getms(t));
         wait >= 0)
         after(t, wait);
-    else if (const double ticks =
-                 until_call(d, "nextticks"_sym, itm_getticks(x), time_getticks(t));
+    else if (const double ticks = until_call(d, "nextticks"_sym, itm_getticks(x), time_getticks(t));
              ticks >= 0)
         itmclock_delay(t->positioned, x, nullptr, 0, ticks);
 }

@@ -6,6 +6,7 @@
 #include "zub/dictionary.h"
 #include "zub/itm.h"
 #include "zub/object.h"
+#include "zub/typedmess.h"
 
 #include <cctype>
 #include <cmath>

@@ -164,7 +164,8 @@ TEST_F(Hub, RestoresValuesOfAnyName) {
         SCOPED_TRACE(name);
         _jpatcher* const patcher = new_patcher();
         dial* const x = new_dial(patcher, {.name = name, .max = 100});
-        dial* const stored = new_dial(patcher, {.name = "b", .more = ", \"parameter_invisible\": 1"});
+        dial* const stored =
+            new_dial(patcher, {.name = "b", .more = ", \"parameter_invisible\": 1"});
         set(x, 25);
         set(stored, 3);
         param_hub* const h = hub(patcher);

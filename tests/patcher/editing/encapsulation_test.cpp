@@ -17,10 +17,12 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
+#include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <set>
 
 namespace {
 
@@ -98,29 +100,30 @@ TEST_F(Encapsulation, FindsItsPortsAgainAfterEditsInside) {
     EXPECT_EQ(send("encapsulate", boxes("a b c")), 0);
     const auto inner = [this] { return (_jpatcher*)jbox_get_object(the_subpatcher()); };
     const auto ways = [&] { // through each outlet
-        std::string all;
+        std::set<std::string> all;
         for (const linklistelem* e = jpatcher_linelist(p)->head; e; e = e->next) {
             const auto* const line = (const _jpatchline*)e->thing;
             const std::vector<symbol*> ports = jbox_getportorder(the_subpatcher(), true);
             const auto* const port = jpatcher_getboxfromid(inner(), ports[(size_t)line->outletnum]);
             for (const linklistelem* i = jpatcher_linelist(inner())->head; i; i = i->next)
                 if (const auto* const way = (const _jpatchline*)i->thing; way->box2 == port)
-                    all += std::string(jbox_get_varname(way->box1)->name) + ">" +
-                           jbox_get_varname(line->box2)->name + " ";
+                    all.insert(std::string(jbox_get_varname(way->box1)->name) + ">" +
+                               jbox_get_varname(line->box2)->name);
         }
         return all;
     };
-    ASSERT_EQ(ways(), "a>d b>e c>f ");
-    const atom first = atom_of(
-        jpatcher_getboxfromid(inner(), jbox_getportorder(the_subpatcher(), true).front()));
+    using Ways = std::set<std::string>;
+    ASSERT_EQ(ways(), (Ways{"a>d", "b>e", "c>f"}));
+    const atom first =
+        atom_of(jpatcher_getboxfromid(inner(), jbox_getportorder(the_subpatcher(), true).front()));
     jpatchercontroller_removeobjects(jpatcher_get_controller(inner()), 1, &first);
-    ASSERT_EQ(ways(), "b>e c>f ");
+    ASSERT_EQ(ways(), (Ways{"b>e", "c>f"}));
     for (int i = 0; i < 2; ++i) {
         jpatchercontroller_undo(x);
         EXPECT_EQ(cords(p), before);
         jpatchercontroller_redo(x);
         ASSERT_NE(the_subpatcher(), nullptr);
-        EXPECT_EQ(ways(), "b>e c>f ");
+        EXPECT_EQ(ways(), (Ways{"b>e", "c>f"}));
     }
 }
 
@@ -436,9 +439,15 @@ TEST_F(Encapsulation, KeepsWhatMessagesHaveSet) {
 // "set b" and the like, where the text of the box says another one.
 TEST_F(Encapsulation, KeepsNamesThatMessagesHaveSet) {
     start_objects();
-    new_box(p, R"({"id": "i", "text": "int 7", "varname": "seven"})", "newobj");
-    new_box(p, R"({"id": "r", "text": "receive b"})", "newobj");
-    new_box(p, R"({"id": "s", "text": "send c"})", "newobj");
+    const auto make = [this](const std::string& more) {
+        _dictionary* const d = parse((R"({"box": {"zubclass": "newobj", )" + more + "}}").c_str());
+        const atom record = atom_of(d);
+        jpatchercontroller_newobjects(x, 0, 1, &record);
+        object_free(d);
+    };
+    make(R"("id": "i", "text": "int 7", "varname": "seven")");
+    make(R"("id": "r", "text": "receive b")");
+    make(R"("id": "s", "text": "send c")");
     connect("r", "i");
     const struct {
         const char *text, *set, *asked, *ask; // which box, and what
@@ -450,19 +459,21 @@ TEST_F(Encapsulation, KeepsNamesThatMessagesHaveSet) {
     const auto held = [](const _jpatcher* patcher, const char* name, bool unnamed) -> void* {
         for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next)
             if (void* const object = jbox_get_object((_jbox*)e->thing);
-                object_classname(object) == gensym(name) && (!unnamed || ((::object*)object)->inlets))
+                object_classname(object) == gensym(name) &&
+                (!unnamed || ((::object*)object)->inlets))
                 return object;
         return nullptr;
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);
-        new_box(p, (R"({"id": "b", "text": ")" + std::string(c.text) + "\"}").c_str(), "newobj");
+        make(R"("id": "b", "text": ")" + std::string(c.text) + '"');
         send_text(jbox_get_object(box("b")), 0, c.set);
         const char* const name = object_classname(jbox_get_object(box("b")))->name;
         const auto answer = [&](const _jpatcher* patcher) {
             void* const object = held(patcher, name, !strcmp(name, "receive"));
             if (!object)
                 return std::string("none");
+            sched_dequeue(); // names are told a little later
             receiver* const hears = receiver_new("out");
             outlet* const from = outlet_nth(object, 0);
             outlet_add(from, hears);

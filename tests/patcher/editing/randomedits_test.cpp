@@ -134,7 +134,8 @@ protected:
             return std::string(R"({"box": {"zubclass": "bpatcher", "name": ")") +
                    one_of("wide", "narrow") + ".zubpat\", " + at;
         case 4:
-            return std::string(R"({"box": {"zubclass": ")") + one_of("inlet", "outlet") + "\", " + at;
+            return std::string(R"({"box": {"zubclass": ")") + one_of("inlet", "outlet") + "\", " +
+                   at;
         default:
             return std::string(R"({"box": {"zubclass": "newobj", "text": ")") + texts[below(5)] +
                    "\", " + at;
@@ -382,7 +383,9 @@ protected:
                 else if (!atomisdictionary(each->atoms + i))
                     text += " \"...\""; // what was typed
                 else if (dictionary_getsym((_dictionary*)object, "id"_sym, &id))
-                    text += " {}";
+                    text += dictionary_hasentry((_dictionary*)object, "box1"_sym)
+                                ? " " + ::json((_dictionary*)object)
+                                : " {}";
                 else
                     text += std::string(" ") + id->name;
             }
@@ -397,6 +400,8 @@ protected:
     long done() const { return x->undo->undostack->count; }
 
     void one_edit() {
+        if (!jpatcher_boxlist(p)->count)
+            return make_boxes();
         const auto& each = kinds[below(kind_count)];
         doing += std::string(" ") + each.name;
         (this->*each.run)();
@@ -544,6 +549,12 @@ protected:
         p = patcher;
         x = (jpatchercontroller*)jpatcher_get_controller(p);
     }
+    void open() { // edits see what lies in groups
+        if (jpatcher_get_firstview(p))
+            return;
+        show(p);
+        jpatcher_update_boxes_before_vis(p);
+    }
     void look_anywhere() {
         look_at(document);
         while (chance(30)) {
@@ -555,20 +566,37 @@ protected:
             look_at(inner);
         }
     }
+    // The ids of the boxes around the patcher.
+    std::string where() const {
+        std::string ids;
+        for (void* each = p; _jbox* const box = (_jbox*)jpatcher_get_box(each); each = box->patcher)
+            ids = std::string(" ") + box->id->name + ids;
+        return ids;
+    }
     // The document's.
     std::string whole_file() {
         _jpatcher* const shown = p;
         look_at(document);
-        const std::string text = file();
+        std::string text = file();
+        const std::string open = "\"visible\":1,"; // which parts are open is no edit
+        for (size_t at; (at = text.find(open)) != std::string::npos;)
+            text.erase(at, open.size());
         look_at(shown);
         return text;
     }
-    bool expect_whole(const std::string& wanted, const std::string& when) {
+    bool expect_whole(const std::string& wanted, const std::string& when, long steps = 1) {
         const std::string now = whole_file();
         if (now == wanted)
             return true;
-        ADD_FAILURE() << when << " in " << p->patcherid->name << difference(wanted, now)
-                      << messages(top()->do_list);
+        std::string ran;
+        for (const _linklist* stack : {x->undo->undostack, x->undo->redostack}) {
+            const linklistelem* e = stack->head;
+            for (long i = 0; i < steps && e; ++i, e = e->next)
+                ran += messages(((undoable_command*)e->thing)->do_list) + " | " +
+                       messages(((undoable_command*)e->thing)->undo_list);
+            ran += "\n or";
+        }
+        ADD_FAILURE() << when << " in" << where() << difference(wanted, now) << ran;
         return false;
     }
     // Edits that were made around a part or in it meanwhile stay.
@@ -580,8 +608,10 @@ protected:
                 break;
         for (long n = gone; n--;)
             undo ? jpatchercontroller_redo(x) : jpatchercontroller_undo(x);
-        return !gone || expect_whole(before, std::to_string(gone) +
-                                                 (undo ? " undone and redone" : " redone and undone"));
+        return !gone || expect_whole(before,
+                                     std::to_string(gone) +
+                                         (undo ? " undone and redone" : " redone and undone"),
+                                     gone);
     }
     bool edit_and_undo() {
         const long before = jpatchercontroller_topserialnumber(x);
@@ -604,10 +634,12 @@ protected:
 
 TEST_F(NestedEdits, AreUndoneAroundEachOther) {
     random.seed(new_seed());
+    shows_another = getenv("EDITS_SHOW");
     std::string last;
     for (long i = setting("EDITS_COUNT", 600); i--;) {
         look_anywhere();
-        const std::string where = p->patcherid->name;
+        open();
+        const std::string there = where();
         bool good = true;
         if (chance(60))
             good = edit_and_undo();
@@ -620,7 +652,7 @@ TEST_F(NestedEdits, AreUndoneAroundEachOther) {
         look_at(document);
         const std::string wrong = patcher_check(p);
         EXPECT_EQ(wrong, "");
-        last = (last + "\n " + where + ":" + doing);
+        last = (last + "\n" + there + ":" + doing);
         last.erase(0, last.size() > 2000 ? last.size() - 2000 : 0);
         ASSERT_TRUE(good && wrong.empty()) << last;
     }

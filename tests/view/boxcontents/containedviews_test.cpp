@@ -316,8 +316,8 @@ TEST_F(PatchersInBoxes, TakeUnsavedEditsAlongWhenTheyAreCut) {
     write("holder.zubpat", R"({"patcher": {"boxes": [
         {"box": {"zubclass": "newobj", "id": "in-1", "text": "small"}}]}})");
     const auto box = [this] { return jpatcher_getnamedbox(p, "cut"_sym); };
-    for (const char* const content : {R"("zubclass": "newobj", "text": ")",
-                                      R"("zubclass": "bpatcher", "name": ")"})
+    for (const char* const content :
+         {R"("zubclass": "newobj", "text": ")", R"("zubclass": "bpatcher", "name": ")"})
         for (const char* const file : {"small.zubpat", "holder.zubpat"}) {
             SCOPED_TRACE(std::string(content) + file);
             make(R"({"id": "typed", "varname": "cut", )" + std::string(content) + file + "\"}");
