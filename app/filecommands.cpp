@@ -29,6 +29,22 @@ static void zub_fileformat(void*, symbol*, long argc, atom* argv) {
                         long(kinds.size()), kinds.data());
 }
 
+static void zub_definesniffer(void* zub, symbol* selector, long argc, atom* argv) {
+    fileformat_definesniffer(zub, selector, argc, argv);
+}
+
+static void zub_definekind(void* zub, symbol* selector, long argc, atom* argv) {
+    filekind_define(zub, selector, argc, argv);
+}
+
+static void zub_dumpkinds(void*) {
+    filekind_dump();
+}
+
+static void zub_dumppathcache(void*) {
+    path_dumppathcache();
+}
+
 static void zub_objectfile(void*, symbol* objectname, symbol* filename, symbol* helpname,
                            symbol* helptab) {
     nametab_add(objectname, filename, helpname, helptab);
@@ -46,36 +62,54 @@ static void zub_testing_dialogsuppress(void*, long on) {
 
 std::span<const command> file_commands() {
     static const command rows[] = {
-        {"dumppathcache", (method)path_dumppathcache, {}},
-        {"pathtest", (method)zub_pathtest, {ATYPE_DEFSYM, ATYPE_DEFLONG}},
+        {"dumppathcache", (method)on_mainthread<zub_dumppathcache>, {}},
+        {"pathtest", (method)on_mainthread<zub_pathtest>, {ATYPE_DEFSYM, ATYPE_DEFLONG}},
         {"sendapppath", (method)zub_sendapppath, {ATYPE_SYM}},
-        {"setsearchpath", (method)zub_setsearchpath, {ATYPE_GIMME}},
-        {"setsearchpath_nonrecursive", (method)zub_setsearchpath_nonrecursive, {ATYPE_GIMME}},
-        {"sethelppath", (method)zub_sethelppath, {ATYPE_DEFSYM}},
-        {"setactionpath", (method)zub_setactionpath, {ATYPE_DEFSYM}},
-        {"fileformat", (method)zub_fileformat, {ATYPE_GIMME}},
-        {"definesniffer", (method)fileformat_definesniffer, {ATYPE_GIMME}},
-        {"definekind", (method)filekind_define, {ATYPE_GIMME}},
-        {"dumpkinds", (method)filekind_dump, {}},
-        {"fontmap", (method)fontmap_add, {ATYPE_SYM, ATYPE_SYM}},
-        {"genericfontmap", (method)fontmap_addgeneric, {ATYPE_SYM, ATYPE_SYM}},
-        {"savefontmap", (method)fontmap_addsave, {ATYPE_SYM, ATYPE_SYM}},
-        {"genericsavefontmap", (method)fontmap_addsavegeneric, {ATYPE_SYM, ATYPE_SYM}},
-        {"objectfile", (method)zub_objectfile, {ATYPE_SYM, ATYPE_SYM, ATYPE_DEFSYM, ATYPE_DEFSYM}},
-        {"definesubstitution", (method)zub_definesubstitution, {ATYPE_GIMME}},
-        {"classnamehelpcategory",
-         (method)nametab_defineclassnamehelpcategory,
+        {"setsearchpath", (method)on_mainthread<zub_setsearchpath>, {ATYPE_GIMME}},
+        {"setsearchpath_nonrecursive",
+         (method)on_mainthread<zub_setsearchpath_nonrecursive>,
+         {ATYPE_GIMME}},
+        {"sethelppath", (method)on_mainthread<zub_sethelppath>, {ATYPE_DEFSYM}},
+        {"setactionpath", (method)on_mainthread<zub_setactionpath>, {ATYPE_DEFSYM}},
+        {"fileformat", (method)on_mainthread<zub_fileformat>, {ATYPE_GIMME}},
+        {"definesniffer", (method)on_mainthread<zub_definesniffer>, {ATYPE_GIMME}},
+        {"definekind", (method)on_mainthread<zub_definekind>, {ATYPE_GIMME}},
+        {"dumpkinds", (method)on_mainthread<zub_dumpkinds>, {}},
+        {"fontmap", (method)on_mainthread<fontmap_add>, {ATYPE_SYM, ATYPE_SYM}},
+        {"genericfontmap", (method)on_mainthread<fontmap_addgeneric>, {ATYPE_SYM, ATYPE_SYM}},
+        {"savefontmap", (method)on_mainthread<fontmap_addsave>, {ATYPE_SYM, ATYPE_SYM}},
+        {"genericsavefontmap",
+         (method)on_mainthread<fontmap_addsavegeneric>,
          {ATYPE_SYM, ATYPE_SYM}},
-        {"texthelpcategory", (method)nametab_definetexthelpcategory, {ATYPE_SYM, ATYPE_SYM}},
-        {"taghelpcategory", (method)nametab_definetaghelpcategory, {ATYPE_SYM, ATYPE_SYM}},
-        {"generalhelpcategory", (method)nametab_definegeneralhelpcategory, {ATYPE_SYM, ATYPE_SYM}},
+        {"objectfile",
+         (method)on_mainthread<zub_objectfile>,
+         {ATYPE_SYM, ATYPE_SYM, ATYPE_DEFSYM, ATYPE_DEFSYM}},
+        {"definesubstitution", (method)on_mainthread<zub_definesubstitution>, {ATYPE_GIMME}},
+        {"classnamehelpcategory",
+         (method)on_mainthread<nametab_defineclassnamehelpcategory>,
+         {ATYPE_SYM, ATYPE_SYM}},
+        {"texthelpcategory",
+         (method)on_mainthread<nametab_definetexthelpcategory>,
+         {ATYPE_SYM, ATYPE_SYM}},
+        {"taghelpcategory",
+         (method)on_mainthread<nametab_definetaghelpcategory>,
+         {ATYPE_SYM, ATYPE_SYM}},
+        {"generalhelpcategory",
+         (method)on_mainthread<nametab_definegeneralhelpcategory>,
+         {ATYPE_SYM, ATYPE_SYM}},
         {"categoryhelp",
-         (method)nametab_definehelpnameforcategory,
+         (method)on_mainthread<nametab_definehelpnameforcategory>,
          {ATYPE_SYM, ATYPE_SYM, ATYPE_SYM}},
-        {"setdialogpath", (method)fileutils_setdialogpath, {ATYPE_SYM, ATYPE_SYM}},
-        {"testing_dialogsuppress", (method)zub_testing_dialogsuppress, {ATYPE_DEFLONG}},
-        {"recentfile", (method)recent_recentfile, {ATYPE_SYM, ATYPE_SYM, ATYPE_DEFLONG}},
-        {"recentproject", (method)recent_recentfile, {ATYPE_SYM, ATYPE_SYM, ATYPE_DEFLONG}},
+        {"setdialogpath", (method)on_mainthread<fileutils_setdialogpath>, {ATYPE_SYM, ATYPE_SYM}},
+        {"testing_dialogsuppress",
+         (method)on_mainthread<zub_testing_dialogsuppress>,
+         {ATYPE_DEFLONG}},
+        {"recentfile",
+         (method)on_mainthread<recent_recentfile>,
+         {ATYPE_SYM, ATYPE_SYM, ATYPE_DEFLONG}},
+        {"recentproject",
+         (method)on_mainthread<recent_recentfile>,
+         {ATYPE_SYM, ATYPE_SYM, ATYPE_DEFLONG}},
     };
     return rows;
 }

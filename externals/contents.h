@@ -151,6 +151,18 @@ static inline void contents_edclose(contents* c, char** text, long length) {
     contents_tellchange(c);
 }
 
+// For "appendprogress": an edit is about to make the object anew, and its text editor goes. What
+// was typed there shall not go with it.
+static inline void contents_taketext(contents* c) {
+    char* text = NULL;
+    if (!c->editor || !object_attr_getchar(c->editor, gensym("dirty")))
+        return;
+    object_method(c->editor, gensym("gettext"), &text);
+    if (text)
+        c->settext(c->owner, text, (long)strlen(text));
+    sysmem_freeptr(text);
+}
+
 // What an object of this class wrote with "appendtodictionary" and what the new one shall begin
 // with: from the file, or from the object whose box was typed over. Null: nothing.
 static inline _dictionary* contents_saved(const char* classname) {

@@ -168,8 +168,26 @@ static void dictobj_appendtodictionary(dictobj* x, _dictionary* box) {
         dictionary_appenddictionary(box, "data"_sym, copy);
 }
 
+// What was typed in the text editor, which doesn't close as usual.
+static void take_text(dictobj* x) {
+    char* text = nullptr;
+    _dictionary* parsed = nullptr;
+    if (x->editor)
+        object_method(x->editor, "gettext"_sym, &text);
+    if (text && *text && dictobj_dictionaryfromstring(&parsed, text, 1, nullptr))
+        object_error(x, "unable to parse dictionary from the editor window");
+    if (text)
+        sysmem_freeptr(text);
+    if (parsed) {
+        dictobj_replace(x, parsed);
+        object_free(parsed);
+    }
+}
+
 // An edit may make the box anew, as packing and undo do: what the patcher doesn't keep goes along.
 static void dictobj_appendprogress(dictobj* x, _dictionary* d) {
+    if (x->editor && object_attr_getchar(x->editor, "dirty"_sym))
+        take_text(x); // the editor goes with the old box
     DictInUse dict(x);
     _dictionary* const copy = x->embed ? nullptr : dictionary_clone(dict.root);
     if (copy)
@@ -226,12 +244,14 @@ static void dictobj_edclose(dictobj* x) {
     dictobj_modify(x, nullptr);
 }
 
+// Closing doesn't ask about a text that was saved, so the box takes it now.
 static void dictobj_eddidsave(dictobj* x, const char* name, short folder) {
     dictobj_remember(x, name, folder, true);
+    take_text(x);
 }
 
 static void dictobj_okclose(dictobj* x, char*, short* answer) {
-    enum { close = 3, stay = 4 };
+    enum { ask = 0, close = 3, stay = 4 };
     char* text = nullptr;
     if (x->editor)
         object_method(x->editor, "gettext"_sym, &text);
@@ -248,6 +268,8 @@ static void dictobj_okclose(dictobj* x, char*, short* answer) {
                 object_attr_setchar(x, "embed"_sym, 1);
             if (x->embed && typed && !object_obex_lookup(x, "#B"_sym, &box) && box)
                 object_method(box, "contentschanged"_sym);
+            if (typed && !x->embed) // the file would bring the old contents back
+                *answer = ask;
         } else if (wind_advise_explain(object_attr_getobj(x->editor, "wind"_sym),
                                        "Cannot Parse JSON: Please Fix The Errors", message,
                                        "Stop and Fix Problem", "Discard Changes and Continue",

@@ -3,7 +3,6 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/containers/heldpath.h"
 #include "kernel/object/obex.h"
-#include "kernel/object/patcheraround.h"
 #include "kernel/text/numbertext.h"
 #include "objects/dict.h"
 #include "objects/object_class.h"
@@ -131,8 +130,9 @@ void dictobj_addnameattributes(zubclass* c) {
 
 // On the main thread, soon after one or more changes.
 static void tell_change(dictobj* x) {
-    if (void* const patcher = x->embed ? patcher_around(x) : nullptr)
-        object_attr_setchar(patcher, common_sym(dirty), 1);
+    void* box = nullptr; // which alone is recorded anew: these come often while a patcher plays
+    if (x->embed && !object_obex_lookup(x, common_sym(hash_B), &box) && box)
+        object_method(box, "contentschanged"_sym);
     object_notify(x, common_sym(modified), nullptr);
 }
 

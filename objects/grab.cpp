@@ -89,8 +89,8 @@ extern "C" void grab_initclass() {
     class_addmethod(c, (method)grab_anything, "anything", ATYPE_GIMME, 0);
     class_addmethod(c, (method)grab_assist, "assist", ATYPE_CANT, 0);
     class_keepvalues<grab>(
-        c, [](grab* x) { return std::vector{symbol_value(x->name ? x->name : ps_)}; },
-        [](grab* x, const atom* name) { grab_set(x, name->value.as_sym); });
+        c, [](auto* x) { return std::vector{symbol_value(x->name ? x->name : ps_)}; },
+        [](auto* x, const atom* name) { grab_set(x, atom_getsym(name)); });
     s_grab_class = c;
     class_register("box"_sym, c);
 }

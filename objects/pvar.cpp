@@ -229,8 +229,8 @@ extern "C" void pvar_initclass() {
     class_addmethod(c, (method)pvar_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)pvar_assist, "assist", ATYPE_CANT, 0);
     class_keepvalues<pvar>(
-        c, [](pvar* x) { return std::vector{symbol_value(x->name)}; },
-        [](pvar* x, const atom* name) { pvar_setname(x, name->value.as_sym); });
+        c, [](auto* x) { return std::vector{symbol_value(x->name)}; },
+        [](auto* x, const atom* name) { pvar_setname(x, atom_getsym(name)); });
     s_pvar_class = c;
     class_register("box"_sym, c);
 }

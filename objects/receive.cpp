@@ -88,10 +88,8 @@ extern "C" void receive_initclass() {
     name_method(c, "dblclick", "Show Others");
     class_keepvalues<receive_object>(
         c,
-        [](receive_object* x) {
-            return std::vector{symbol_value(x->bus ? through_getname(x->bus) : ps_)};
-        },
-        [](receive_object* x, const atom* name) { receive_doset(x, name->value.as_sym); });
+        [](auto* x) { return std::vector{symbol_value(x->bus ? through_getname(x->bus) : ps_)}; },
+        [](auto* x, const atom* name) { receive_doset(x, atom_getsym(name)); });
     s_receive_class = c;
     class_register("box"_sym, c);
     class_alias(c, "r"_sym);

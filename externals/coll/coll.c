@@ -387,6 +387,7 @@ static void coll_appendtodictionary(coll* x, _dictionary* d) {
 
 // An edit makes the box anew: what the patcher doesn't keep goes along, also that nothing is left.
 static void coll_appendprogress(coll* x, _dictionary* d) {
+    contents_taketext(&x->contents);
     if (x->embed)
         return;
     atombuf* all = rows_copy(x->rows);

@@ -147,6 +147,10 @@ static void text_appendtodictionary(text* x, _dictionary* d) {
     sysmem_freehandle(lines);
 }
 
+static void text_appendprogress(text* x, _dictionary* d) {
+    contents_taketext(&x->contents);
+}
+
 static void text_fileusage(text* x, void* collector) {
     if (x->file)
         fileusage_addfile(collector, 0, x->file->name, 0);
@@ -214,6 +218,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)text_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_edclose, "edclose", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
+    class_addmethod(c, (method)text_appendprogress, "appendprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

@@ -83,6 +83,15 @@ static void warn_unopened(const char* name, bool damaged) {
     ouchstring("%s", translated(text, name).c_str());
 }
 
+void* open_chosen(const char* name, short path, uint32_t type, long reuse) {
+    const long before = loader_damagedfiles();
+    void* const document = fileload_unique(name, path, type, reuse);
+    const bool damaged = loader_damagedfiles() != before;
+    if (!document && (damaged || !is_text(name, path, type)))
+        warn_unopened(name, damaged);
+    return document;
+}
+
 void* menuload() {
     const typelist wanted(OPENED_TYPES);
     char name[PATH_NAME_SIZE] = "";
@@ -110,14 +119,7 @@ void* menuload_doload(const char* name, short path, uint32_t dialogtype, uint32_
     } else if (is_collective(dialogtype)) {
         g_upcalls.xpcoll_open(name, path, dialogtype, 1, 0, nullptr);
     } else {
-        documentarguments arguments;
-        long flags;
-        const long before = loader_damagedfiles();
-        void* const document = fileload_extended(name, path, type, 10, arguments.atoms, &flags);
-        const bool damaged = loader_damagedfiles() != before;
-        if (!document && (damaged || !is_text(name, path, type)))
-            warn_unopened(name, damaged);
-        return document;
+        return open_chosen(name, path, type, 0);
     }
     return nullptr;
 }

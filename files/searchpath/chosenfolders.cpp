@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 #include <vector>
 
 static symbol* none() {
@@ -22,6 +23,7 @@ namespace {
 struct slot {
     symbol *pathname, *label;
     long flags;
+    bool operator==(const slot&) const = default;
 };
 } // namespace
 
@@ -35,6 +37,7 @@ static symbol* s_helppath;
 static symbol* s_startuppath;
 static bool s_reading; // the preference file
 static bool s_kept;    // there is one: what is set goes there
+static bool s_changed; // since it was read or written: another running program may have written too
 
 static bool is_empty(const slot& each) {
     return each.pathname == none();
@@ -60,7 +63,7 @@ static long path_expandsearchnames(long number, bool reading, long flags) {
             number = free ? free : count + 1;
         }
     }
-    if (number <= 0 && !(number = first_empty(1)))
+    if (number <= 0 && !(number = first_empty(FIRST_USER_SLOT))) // the first ones aren't kept
         number = count + 10;
     if (number > count)
         s_slots.resize(number, empty);
@@ -83,13 +86,14 @@ void path_setprefstring(long type, long number, const char* pathname, long flags
         s_startuppath = name;
     else if (type == 1) {
         const long used = path_expandsearchnames(number, s_reading, flags);
-        s_slots[used - 1] = {name, gensym(label), flags};
+        const slot before = std::exchange(s_slots[used - 1], {name, gensym(label), flags});
         if (used != number)
             save = 1;
+        s_changed |= s_slots[used - 1] != before && (!s_reading || used != number);
         if (used >= 2)
             g_upcalls.filepreferences_update();
     }
-    if (save)
+    if (save && !s_reading) // the rest of the file would be lost
         path_saveprefpaths();
 }
 
@@ -136,7 +140,7 @@ long path_getprefsize(long type) {
 }
 
 void path_saveprefpaths() {
-    if (!s_kept && !(g_zub_target_flags & EDITION_PRODUCT_FOLDERS))
+    if (!s_changed || (!s_kept && !(g_zub_target_flags & EDITION_PRODUCT_FOLDERS)))
         return;
     t_pathid folder = 0;
     binbuf* lines = preferences_savefolder(SLOT_FILE, &folder) ? nullptr : textpreferences_open();
@@ -150,7 +154,7 @@ void path_saveprefpaths() {
                                                                     : "setsearchpath_nonrecursive"),
                                 (int)i, each.pathname, each.label);
     }
-    textpreferences_close(lines, SLOT_FILE, folder);
+    s_changed = textpreferences_close(lines, SLOT_FILE, folder) != 0;
 }
 
 // ---- Messages of the object "zub"

@@ -16,6 +16,7 @@
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 pathlink* s_pathlist_search;
 pathlink* s_pathlist_startup;
@@ -56,6 +57,16 @@ void path_setskipping(long on) {
         s_skipped.clear();
 }
 
+// There is an end to identifiers, and whoever opens or saves files elsewhere needs some, too.
+static bool has_room(const std::string& path) {
+    constexpr long most = 28 * 1024;
+    static bool told;
+    const bool room = path_tablesize() <= most;
+    if (!room && !std::exchange(told, true))
+        error("%s isn't searched, nor are others: there are too many folders", path.c_str());
+    return room;
+}
+
 // The folders in a folder that may join a list, in the order of their names.
 static std::vector<t_pathid> searched_subfolders(t_pathid id) {
     pathobject record;
@@ -79,11 +90,12 @@ static std::vector<t_pathid> searched_subfolders(t_pathid id) {
     std::vector<t_pathid> folders;
     for (const auto& [name, link] : names) {
         const std::string below = disk_join(path, name);
-        if (folderplace* place = link ? place_offolder(below) : place_ofrealpath(below)) {
-            pathobject subfolder{place->id, {place, nullptr}};
-            if (const t_pathid found = pathobject_genpath(&subfolder))
-                folders.push_back(found);
-        }
+        folderplace* const place = link ? place_offolder(below) : place_ofrealpath(below);
+        if (!place || (!place->id && !has_room(below)))
+            continue;
+        pathobject subfolder{place->id, {place, nullptr}};
+        if (const t_pathid found = pathobject_genpath(&subfolder))
+            folders.push_back(found);
     }
     return folders;
 }

@@ -30,8 +30,9 @@ struct dialogfolder {
 };
 
 std::vector<dialogfolder> s_folders; // in the order in which the keys were first used
-uint32_t s_key;                      // 0: none
-t_pathid s_savestart;                // for the next save dialog, as the type
+bool s_changed; // since they were read: another running program may have written them meanwhile
+uint32_t s_key; // 0: none
+t_pathid s_savestart; // for the next save dialog, as the type
 uint32_t s_savetype;
 char s_autosuffix = 1;
 std::string s_openprompt, s_openmessage, s_saveprompt, s_savemessage;
@@ -54,6 +55,7 @@ void fileutils_savedialogpath(uint32_t key, t_pathid folder, char cancelled) {
                               [=](const dialogfolder& entry) { return entry.key == key; });
     if (place == s_folders.end())
         place = s_folders.insert(place, dialogfolder{key, 0, 0});
+    s_changed |= place->folder != folder || place->cancelled != cancelled;
     place->folder = folder;
     place->cancelled = cancelled;
 }
@@ -81,11 +83,12 @@ void fileutils_init() {
     gensym("dialog_setkey")->thing = (void*)dialog_setkey;
     s_folders.clear();
     textpreferences_read(FILE_NAME, 0, 0);
+    s_changed = false;
 }
 
 void fileutils_saveprefs() {
     t_pathid preferences = 0;
-    if (preferences_savefolder(FILE_NAME, &preferences))
+    if (!s_changed || preferences_savefolder(FILE_NAME, &preferences))
         return;
     binbuf* const buffer = textpreferences_open();
     if (!buffer)
@@ -98,7 +101,7 @@ void fileutils_saveprefs() {
         fileformat_filetypetosym(entry.key, &key);
         textpreferences_add(buffer, "sss", gensym("setdialogpath"), key, gensym(pathname));
     }
-    textpreferences_close(buffer, FILE_NAME, preferences);
+    s_changed = textpreferences_close(buffer, FILE_NAME, preferences) != 0;
 }
 
 // --- Dialogs

@@ -206,7 +206,7 @@ uint64_t recent_openfile(const char* name, short path, uint32_t type) {
     default: // a second window of a file would overwrite what is saved from the first
         if (type == filetype("mLsn") || strstr(name, ".zublesson"))
             g_upcalls.lesson_open(name, path, 1);
-        else if (void* patcher = fileload_unique(name, path, 0, 1))
+        else if (void* patcher = open_chosen(name, path, 0, 1))
             object_method(patcher, "vis"_sym);
     }
     return systime_seconds();

@@ -50,7 +50,6 @@ void zubcache_free(zubcache* x) {
 }
 
 void zubcache_tick(zubcache* x) {
-    main_thread_only();
     qelem_set(x->writing);
 }
 

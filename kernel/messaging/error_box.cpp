@@ -1,6 +1,7 @@
 // The "error" box: sends the error lines of the console out of its outlet while it listens.
 #include "kernel/messaging/post.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
 #include "zub/symbol.h"
@@ -50,6 +51,17 @@ void error_error(error_box* x, symbol* selector, long argc, atom* argv) {
     outlet_anything(x->out, selector, short(argc), argv);
 }
 
+// An edit may make the box anew, as packing and undo do: it goes on listening.
+void error_appendprogress(error_box* x, _dictionary* d) {
+    dictionary_appendlong(d, gensym("listening"), x->listening);
+}
+
+void error_takeprogress(error_box* x, _dictionary* d) {
+    long listening = x->listening;
+    dictionary_getlong(d, gensym("listening"), &listening);
+    error_int(x, listening);
+}
+
 void error_assist(error_box*, void*, long kind, long, char* text) {
     strcpy(text,
            kind == 1 ? " 1 Turns Error Listening On, 0 Turns It Off" : " Error Message Output");
@@ -64,6 +76,10 @@ void error_initclass() {
     class_addmethod(s_error_class, reinterpret_cast<method>(error_int), "int", ATYPE_LONG, 0);
     class_addmethod(s_error_class, reinterpret_cast<method>(error_float), "float", ATYPE_FLOAT, 0);
     class_addmethod(s_error_class, reinterpret_cast<method>(error_error), "error", ATYPE_GIMME, 0);
+    class_addmethod(s_error_class, reinterpret_cast<method>(error_appendprogress), "appendprogress",
+                    ATYPE_CANT, 0);
+    class_addmethod(s_error_class, reinterpret_cast<method>(error_takeprogress), "takeprogress",
+                    ATYPE_CANT, 0);
     class_addmethod(s_error_class, reinterpret_cast<method>(error_assist), "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), s_error_class);
 }

@@ -226,6 +226,8 @@ struct EditorLog {
     std::vector<Change> changes;
     bool begun = false;       // the file holds its first record
     bool whole = false;       // the patcher has changed in a way that no step tells
+    bool complete = false;    // that record holds the patcher: its file isn't needed
+    bool filechanged = false; // or is gone
     bool disregarded = false; // no file holds the edits, although none is left to ask about
     bool missed = false;      // there were edits while nobody wanted a log
     double next = 0;          // nothing that takes long before this time, by systimer_gettime
@@ -242,6 +244,11 @@ constexpr double rest = 300;
 
 static bool has_file(const _jpatcher* x) {
     return x->path && x->filename != ps_;
+}
+
+// Somebody deleted it, or its disk isn't connected any more.
+static bool lacks_file(const _jpatcher* x) {
+    return has_file(x) && x->path < 0 && !path_exists((t_pathid)x->path, x->filename->name);
 }
 
 // Null for patchers of which no file or window is made.
@@ -263,7 +270,7 @@ static void restart(EditorLog& log) {
     log.events.clear();
     log.changes.clear();
     log.number = ++numbers;
-    log.begun = log.whole = false;
+    log.begun = log.whole = log.complete = false;
 }
 
 static EditorLog* log_for(const jpatchercontroller* x, std::string& in) {
@@ -721,6 +728,10 @@ static void write(EditorLog& log) {
         log.whole = true;
         log.next = 0;
     }
+    // Not each time: a disk far away may not answer.
+    const bool looks = std::exchange(log.filechanged, false) || s_ending;
+    if (!log.complete && looks && lacks_file(x->patcher)) // which the steps alone would follow
+        log.whole = true;
     const bool failed = *log.failed;
     if (log.events.empty() && log.changes.empty() && !log.whole && !failed)
         return;
@@ -742,6 +753,7 @@ static void write(EditorLog& log) {
         *log.failed = false;
         restart(log);
         texts.push_back(made(whole_text(log)));
+        log.complete = true;
     } else {
         if (!log.begun) {
             _dictionary* const first = new_record();
@@ -785,6 +797,14 @@ void editorlog_writeall() {
 
 void undomanager_updatelogfile(undomanager*) {
     rescue_soon();
+}
+
+void editorlog_filechanged(_jpatcher* document) {
+    main_thread_only();
+    if (EditorLog* const log = log_of((jpatchercontroller*)document->controller)) {
+        log->filechanged = true;
+        rescue_soon();
+    }
 }
 
 void editorlog_willsave(_jpatcher* document) {

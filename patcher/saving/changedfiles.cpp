@@ -1,6 +1,7 @@
 // When the file of a patcher changes on disk, all boxes that show it take the new one; a patcher
 // with unsaved edits keeps them and says so.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
@@ -30,6 +31,7 @@ long jpatcher_pupdate(void* patcher, void* owner) {
 
 void jpatcher_filechanged(void* patcher) {
     auto* x = (_jpatcher*)patcher;
+    editorlog_filechanged(x);
     void* owner = x->box ? (void*)x->box : x->owner;
     if (!owner || jpatcher_is_in_zubtilde(x))
         return;

@@ -1,5 +1,8 @@
 #include "patcher/saving/recoveryrecords.h"
 
+#include "files/paths/diskname.h"
+#include "files/paths/folderplace.h"
+#include "files/paths/pathobject.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
@@ -36,6 +39,8 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -65,7 +70,13 @@ static symbol* file_of(_jpatcher* x) {
         !object_obex_lookuplong(x, "###pluginvol###"_sym, &volume) &&
         !path_topathname((t_pathid)volume, x->filename->name, pathname))
         return gensym(pathname);
-    return jpatcher_getfilepath(x);
+    const pathobject* const folder = x->path < 0 ? path_indexlookup((t_pathid)x->path) : nullptr;
+    if (!folder || !given(x->filename) || path_exists(folder->id, x->filename->name))
+        return jpatcher_getfilepath(x);
+    // Its disk may come back, and hold it there.
+    const std::string place =
+        disk_join(place_lastpath(folder->ref.folder), disk_name(x->filename->name));
+    return gensym(absolute_name(place).c_str());
 }
 
 // The program that shows the patcher in a window of its own may want to restore it itself, or know
@@ -246,7 +257,10 @@ void jpatcher_restorefromzubworkspace_initpatcher(_jpatcher* x, _dictionary* d) 
     if (!jpatcher_is_patcher(x))
         return;
     mark_restored(x);
-    if (symbol* const name = text_at(d, "name"_sym); given(name)) {
+    symbol* name = text_at(d, "name"_sym);
+    if (symbol* const lost = text_at(d, "filepath"_sym); given(lost) && !given(x->filename))
+        name = gensym(std::filesystem::path(lost->name).stem().c_str());
+    if (given(name)) {
         const char* const prefix = jwind_getuntitledprefix();
         const size_t length = strlen(prefix);
         const long number = strncmp(name->name, prefix, length) ? 0 : atol(name->name + length);

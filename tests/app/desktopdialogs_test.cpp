@@ -50,6 +50,7 @@ TEST_F(Dialogs, SaveWhereTheUserSeesIt) {
         {"verse.txt", "verse.txt"},
         {"bridge/chorus", "bridge-chorus.zubpat"}, // not in the folder "bridge"
         {"../verse", "..-verse.zubpat"},
+        {"Desktop:verse", "Desktop\uF03Averse.zubpat"}, // a name, as all files have them here
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.proposed);
@@ -72,6 +73,12 @@ TEST_F(Dialogs, SaveWhereTheUserSeesIt) {
     EXPECT_STREQ(name, "verse.txt");
     EXPECT_EQ(type, both[1]);
 
+    const t_pathid program = id("songs.app"); // a folder, whatever its name says
+    answer(1);
+    EXPECT_EQ(g_desktop.savefile(name, &path, &type, both, 2, program, "verse", "", "", 1), 0);
+    EXPECT_STREQ(name, "verse.txt");
+    EXPECT_EQ(path, program);
+
     strcpy(name, "untouched");
     answer(0);
     EXPECT_NE(g_desktop.savefile(name, &path, nullptr, &json, 1, songs, "verse", "", "", 1), 0);
@@ -83,9 +90,11 @@ TEST_F(Dialogs, ChooseTheFolderTheyShow) {
         return;
     const t_pathid songs = id("songs");
     t_pathid path = 0;
-    answer(1);
-    EXPECT_EQ(g_desktop.choosefolder(&path, songs), 0);
-    EXPECT_EQ(path, songs);
+    for (const t_pathid each : {songs, id("songs.app")}) {
+        answer(1);
+        EXPECT_EQ(g_desktop.choosefolder(&path, each), 0);
+        EXPECT_EQ(path, each);
+    }
     answer(0);
     path = 0;
     EXPECT_NE(g_desktop.choosefolder(&path, songs), 0);

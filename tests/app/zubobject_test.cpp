@@ -152,7 +152,7 @@ TEST_F(Zub, TakesMessagesOnAnyThread) {
         for (const auto& rows :
              {document_commands(), desktop_commands(), menu_commands(), documentation_commands(),
               appearance_commands(), option_commands(), audio_commands(), device_commands(),
-              menustate_commands(), pastefrom_commands(), key_commands()})
+              menustate_commands(), pastefrom_commands(), key_commands(), file_commands()})
             for (const command& each : rows) {
                 if (each.types[0] == ATYPE_CANT || each.types[0] == ATYPE_GIMMEBACK)
                     continue;
@@ -326,6 +326,28 @@ TEST_F(Zub, KeepsTheDistanceOfClocksWhenItSetsTheTime) {
     send("set 0");
     EXPECT_NEAR(waiting->time, 5000, 1000);
     freeobject(waiting);
+}
+
+TEST_F(Zub, KeepsTheFoldersThatAreSearched) {
+    const auto line = [](int slot, const std::string& name) {
+        return "zub setsearchpath " + std::to_string(slot) + " /" + name + " " + name + ";\n";
+    };
+    const std::string written = line(5, "a") + line(5, "b") + line(9, "d"); // by hand
+    write_settings("zubsearchpaths.txt", written);
+    path_initprefs();
+    EXPECT_EQ(read_settings("zubsearchpaths.txt"), written) << "it must stay whole";
+    path_saveprefpaths();
+    EXPECT_EQ(read_settings("zubsearchpaths.txt"), line(5, "a") + line(6, "b") + line(9, "d"));
+
+    const std::string another =
+        line(5, "a") + line(7, "other"); // of a program that ended meanwhile
+    write_settings("zubsearchpaths.txt", another);
+    path_saveprefpaths();
+    EXPECT_EQ(read_settings("zubsearchpaths.txt"), another);
+
+    send("setsearchpath /c c");
+    EXPECT_EQ(read_settings("zubsearchpaths.txt"),
+              line(5, "a") + line(6, "b") + line(7, "c") + line(9, "d"));
 }
 
 // As patchers send them, which expect no answer.

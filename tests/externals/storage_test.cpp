@@ -19,6 +19,7 @@
 #include "zub/coll.h"
 #include "zub/dictionary.h"
 #include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/json.h"
 #include "zub/loader.h"
 #include "zub/object.h"
@@ -415,6 +416,40 @@ TEST_F(Storage, KeepsWhatComesWhileItsTextIsOpen) {
         EXPECT_EQ(sent(), edits ? "1: int 1, 0: c" : "1: int 1, 0: a, 1: int 2, 0: b");
     }
     object_free(box);
+}
+
+TEST_F(Storage, KeepsWhatIsTypedWhenAnEditMakesTheBoxAnew) {
+    if (!runs_on_display())
+        return;
+    const struct {
+        const char *text, *typed, *ask, *answers;
+    } cases[] = {
+        {"coll", "1, c;", "dump", "1: int 1, 0: c"},
+        {"coll words @embed 0", "1, c;", "dump", "1: int 1, 0: c"},
+        {"text", "c 5\n", "bang", "0: c 5"},
+        {"table", "3 4", "1", "0: int 4"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        _jbox* const box = object_box(c.text);
+        symbol* const id = jbox_get_id(box);
+        object_method(box->firstin, "dblclick"_sym);
+        void* const editor = jwind_owner(jwind_getat(0));
+        ASSERT_NE(editor, nullptr);
+        object_method(editor, "settext"_sym, c.typed, "utf-8"_sym);
+        object_attr_setchar(editor, "dirty"_sym, 1);
+        atom deleted;
+        atom_setobj(&deleted, box);
+        void* const controller = jpatcher_get_controller(patcher);
+        jpatchercontroller_removeobjects(controller, 1, &deleted);
+        EXPECT_EQ(jwind_getcount(), 0);
+        jpatchercontroller_undo(controller);
+        _jbox* const again = listen(jpatcher_getboxfromid(patcher, id));
+        sent();
+        send(again, c.ask);
+        EXPECT_EQ(sent(), c.answers);
+        object_free(again);
+    }
 }
 
 TEST_F(Storage, TellsOfChangesOnce) {

@@ -4,6 +4,7 @@
 #include "patcher/loadbangs.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/atoms.h"
+#include "tests/support/goingon.h"
 #include "tests/support/objects.h"
 #include "zub/bus.h"
 #include "zub/clock.h"
@@ -111,6 +112,39 @@ TEST_F(PatcherObjects, BusesRefuseNamesOfOtherObjects) {
     freeobject(x);
     gensym("taken name")->thing = nullptr;
     freeobject(other);
+}
+
+// An edit that makes the boxes anew, as packing and undo do.
+TEST_F(PatcherObjects, GoOnWithTheNamesThatMessagesGave) {
+    _jpatcher* patcher = new_patcher();
+    void* counter = object_from_text("int 7");
+    gensym("named")->thing = counter;
+    const struct {
+        const char *text, *message, *answer;
+    } cases[] = {
+        {"receive", "set heardname", "Message Received from send heardname"},
+        {"pvar before", "setname after", "Object after (Disconnected) output 1 (Not In Use)"},
+        {"grab 1 before", "set named", "out: int 7"},
+    };
+    for (const auto& c : cases) {
+        void* const old = make_in(patcher, c.text);
+        void* const made = make_in(patcher, c.text);
+        send_text(old, 0, c.message);
+        go_on(old, made);
+        freeobject(old);
+        char text[512] = "";
+        object_method(made, gensym("assist"), nullptr, 2, 0L, text);
+        receiver* out = receiver_new("out");
+        outlet_add(outlet_nth(made, 0), out);
+        send_text(made, 0, "bang");
+        const std::string sent = heard();
+        EXPECT_EQ(sent.empty() ? text : sent, c.answer) << c.text;
+        freeobject(made);
+        freeobject(out);
+    }
+    posted();
+    gensym("named")->thing = nullptr;
+    freeobject(counter);
 }
 
 TEST_F(PatcherObjects, SendStoresThePresetsOfItsReceivers) {

@@ -2,6 +2,8 @@
 
 #include "app/menustate.h"
 #include "app/settings/translation.h"
+#include "files/paths/diskname.h"
+#include "files/paths/pathobject.h"
 #include "files/types/filetype.h"
 #include "graphics/readabletext.h"
 #include "kernel/checks.h"
@@ -52,6 +54,12 @@ static bool take_file(const juce::File& file, t_pathid* path, char* name) {
     char pathname[PATH_NAME_SIZE];
     return !path_fromabsolutesystempath(file.getFullPathName().toRawUTF8(), pathname) &&
            !path_frompathname(pathname, path, name);
+}
+
+// Also of a folder whose name looks like that of a program: it isn't a file in the one around it.
+static bool take_folder(const juce::File& folder, t_pathid* path) {
+    *path = pathid_fromdiskpath(folder.getFullPathName().toStdString());
+    return *path != 0;
 }
 
 static juce::StringArray suffixes_of(uint32_t type) {
@@ -254,9 +262,9 @@ long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* ty
     } while (file.isDirectory()); // then it is asked for what goes in there
     if (file != typed && file.existsAsFile() && !ask_about("Replace the file?", file, "Replace"))
         return -1;
-    if (!take_file(file.getParentDirectory(), path, name))
+    if (!take_folder(file.getParentDirectory(), path))
         return -1;
-    strncpy_zero(name, file.getFileName().toRawUTF8(), FILE_NAME_SIZE);
+    copy_filename(name, system_name(file.getFileName().toStdString()));
     if (type && chosen)
         *type = chosen;
     return 0;
@@ -267,10 +275,8 @@ long filedialog_folder(short* path, short start) {
     // New folders can only be made where something is to be saved.
     const auto chosen = ask(Browser::saveMode | Browser::canSelectDirectories, nullptr,
                             "Choose a Folder", start_of(start), {});
-    char name[FILE_NAME_SIZE];
-    return !chosen.isEmpty() && chosen[0].createDirectory() && take_file(chosen[0], path, name)
-               ? 0
-               : -1;
+    return !chosen.isEmpty() && chosen[0].createDirectory() && take_folder(chosen[0], path) ? 0
+                                                                                            : -1;
 }
 
 static chosenfile* new_record(const juce::File& file) {

@@ -17,6 +17,7 @@
 #include "zub/object.h"
 #include "zub/style.h"
 #include "zub/sysmem.h"
+#include "zub/typedmess.h"
 
 #include <algorithm>
 #include <string>
@@ -182,8 +183,12 @@ void jinspector_tool_settofrozenvalue(jinspector* x, attreditor* row) {
 
 void jinspector_tool_freeze(jinspector* x, attreditor* row, long on) {
     main_thread_only();
-    for (long i = 0; i < objectlist_count(row->list); ++i)
-        object_attr_freeze(row->list->objects[i], row->name, on);
+    for (long i = 0; i < objectlist_count(row->list); ++i) {
+        void* const one = row->list->objects[i];
+        _jbox* const box = jpatcher_getjboxfromobj(nullptr, one);
+        if (!object_attr_freeze(one, row->name, on) && box)
+            object_method(box, "contentschanged"_sym); // it goes with the patcher's file
+    }
     jdataview_redrawrow(x->table, row);
 }
 

@@ -152,6 +152,8 @@ TEST_F(Loader, WarnsWhoOpensAFileThatCannotBeRead) {
         drop(menuload_doload(name, id("a"), 0, 0));
         EXPECT_EQ(warning, text);
     }
+    recent_openfile("cut.zubpat", id("a"), type_code("JSON"));
+    EXPECT_EQ(warning, cases[0].second);
     g_desktop.advise = before;
     posted();
 }

@@ -1,5 +1,6 @@
 #include "files/paths/folderplace.h"
 #include "files/paths/pathobject.h"
+#include "files/searchpath/searchpath.h"
 #include "tests/support/folder.h"
 
 #include <cstdio>
@@ -37,7 +38,25 @@ void fill_table() {
     exit(0);
 }
 
+void search_many_folders(const TestFolder& files) {
+    start_kernel();
+    files.write("searched/inside/x", "");
+    const t_pathid searched = files.id("searched");
+    while (register_another() > -30000) {
+    }
+    const long before = path_listcount(s_pathlist_search);
+    path_build(&s_pathlist_search, searched, 1);
+    fprintf(stderr, "%ld more, then %d\n", path_listcount(s_pathlist_search) - before,
+            files.id("elsewhere"));
+    exit(0);
+}
+
 } // namespace
+
+TEST_F(PathTable, KeepsNumbersForFoldersThatAreNotSearched) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(search_many_folders(*this), testing::ExitedWithCode(0), "1 more, then -30001");
+}
 
 TEST_F(PathTable, GrowsUntilItHasNoMoreNumbers) {
     GTEST_FLAG_SET(death_test_style, "threadsafe"); // a program of its own, with an empty table

@@ -206,14 +206,14 @@ TEST_F(SearchPath, GivesEachSettingASlot) {
     EXPECT_STREQ(text->name, pathname);
     path_getpreflabel(1, 20, &text);
     EXPECT_STREQ(text->name, "label");
-    set({sym(pathname)}); // the first empty one
-    EXPECT_EQ(path_getprefstring(1, 1, &text), 0);
+    set({sym(pathname)}); // the first empty one that is the user's
+    EXPECT_EQ(path_getprefstring(1, 5, &text), 0);
     EXPECT_STREQ(text->name, pathname);
-    path_getprefstring(1, 2, &text);
+    path_getprefstring(1, 6, &text);
     EXPECT_STREQ(text->name, "<none>");
     atom_setlong(&number, 1l << 60);
     set({number, sym(pathname)});
-    path_getprefstring(1, 2, &text);
+    path_getprefstring(1, 6, &text);
     EXPECT_STREQ(text->name, pathname);
 }
 

@@ -1,5 +1,6 @@
 #include "kernel/messaging/post.h"
 #include "tests/support/atoms.h"
+#include "tests/support/goingon.h"
 #include "tests/support/kernel.h"
 #include "zub/class.h"
 #include "zub/object.h"
@@ -74,6 +75,21 @@ TEST_F(ErrorBox, SendsErrorLinesWhileItListens) {
         EXPECT_EQ(heard, c.heard);
     }
     object_free(box);
+}
+
+TEST_F(ErrorBox, GoesOnListeningWhenAnEditMakesItAnew) {
+    for (const long listening : {1, 0}) {
+        void* const before = new_box(!listening);
+        atom message = long_atom(listening);
+        typedmess(before, ps_int, 1, &message);
+        void* const after = new_box(!listening);
+        go_on(before, after);
+        object_free(before);
+        heard.clear();
+        error("two");
+        EXPECT_EQ(heard, listening ? "error stwo|" : "");
+        object_free(after);
+    }
 }
 
 TEST_F(ErrorBox, StopsListeningWhenItIsFreed) {

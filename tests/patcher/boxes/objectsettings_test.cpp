@@ -1,6 +1,7 @@
 // What the inspector sets of objects without a face.
 #include "objects/builtin.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/functions.h"
 #include "tests/objects/midi/support/virtualmidi.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/patcher/support/steps.h"
@@ -15,6 +16,7 @@
 #include "zub/linklist.h"
 #include "zub/loader.h"
 #include "zub/object_attr.h"
+#include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
 
@@ -131,6 +133,17 @@ TEST_F(ObjectSettings, ThatTheTextGivesAreNotSavedOnceMore) {
           "node.script page.js a 5 @autostart 1", "midiparse @hires 1", "print @deltatime 1",
           "metro 100 @transport song"})
         EXPECT_EQ(saved_box(make_object(text), "saved_object_attributes"), "") << text;
+}
+
+TEST_F(ObjectSettings, MakeMessagesToADictUnsavedEdits) {
+    for (const bool embedded : {true, false}) {
+        _jbox* const box = make_object(embedded ? "dict @embed 1" : "dict");
+        sched_dequeue();
+        jpatcher_marksaved(p);
+        send_text(jbox_get_object(box), 0, "set title \"a song\"");
+        sched_dequeue();
+        EXPECT_EQ(jpatcher_getdirty(p), embedded);
+    }
 }
 
 TEST_F(ObjectSettings, KeepTheContentsOfADictWhoseTextIsTypedAnew) {

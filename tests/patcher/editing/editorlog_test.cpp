@@ -15,7 +15,8 @@ class EditorLog : public EditingTest, public TestFolder {
 protected:
     void SetUp() override {
         EditingTest::SetUp();
-        g_editorlogs_folder = id();
+        g_editorlogs_folder = id("logs");
+        write("song.zubpat", "");
         make_saved();
     }
     // With three steps that the file holds.
@@ -82,7 +83,7 @@ TEST_F(EditorLog, BringsAPatcherBackAsItWasBeforeTheCrash) {
         const std::string name = log(), lost = places("a");
         const long saved = p->savedserial;
         _jpatcher* const crashed = p;
-        ASSERT_EQ(listing(), name);
+        ASSERT_EQ(listing("logs"), name);
 
         p = new_patcher(R"({"boxes": [{"box": {"zubclass": "testbox", "id": "a",
             "patching_rect": [30, 0, 50, 20]}}]})");
@@ -145,12 +146,12 @@ TEST_F(EditorLog, GoesWhenNothingIsUnsaved) {
     EXPECT_NE(log(), "");
     jpatchercontroller_undo(x);
     EXPECT_EQ(log(), "");
-    EXPECT_EQ(listing(), "");
+    EXPECT_EQ(listing("logs"), "");
     jpatchercontroller_undo(x);
     EXPECT_NE(log(), "");
     object_free(p);
     writing_finish();
-    EXPECT_EQ(listing(), "");
+    EXPECT_EQ(listing("logs"), "");
 }
 
 TEST_F(EditorLog, IsNotWrittenWhenNobodyWantsIt) {
@@ -168,14 +169,14 @@ TEST_F(EditorLog, HoldsWhatWasDoneWhileNobodyWantedIt) {
     add_box("b", 0, 0);
     move(50);
     EXPECT_EQ(log(), "");
-    EXPECT_EQ(listing(), "");
+    EXPECT_EQ(listing("logs"), "");
     g_zubapp_disablecrashrecovery = 0;
     move(60);
     const std::string name = log();
     _dictionary* const whole = editorlog_whole(name.c_str());
-    ASSERT_TRUE(whole) << read(name.c_str());
+    ASSERT_TRUE(whole) << read("logs/" + name);
     object_free(whole);
-    EXPECT_NE(read(name.c_str()).find("\"b\""), std::string::npos);
+    EXPECT_NE(read("logs/" + name).find("\"b\""), std::string::npos);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

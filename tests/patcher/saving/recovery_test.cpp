@@ -115,6 +115,38 @@ TEST_F(PatcherWorkspace, BringsUnsavedEditsBack) {
     EXPECT_EQ(listing("logs"), "");
 }
 
+// As on a disk that was pulled out, and is or isn't there again when the program starts.
+TEST_F(PatcherWorkspace, BringsEditsBackWhoseFileWasGone) {
+    const std::string song = read("song.zubpat");
+    for (const bool connected : {true, false}) {
+        SCOPED_TRACE(connected);
+        write("disk/song.zubpat", song);
+        auto* const crashed = (_jpatcher*)fileload("song.zubpat", id("disk"));
+        show(crashed);
+        move(crashed, "a", 100);
+        editorlog_writeall();
+        std::filesystem::remove_all(folder / "disk");
+        if (connected) {
+            object_method(crashed, "getzubworkspacedata"_sym, data);
+            write("disk/song.zubpat", song);
+        } else {
+            editorlog_writeall();
+            dictionary_clear(data);
+            object_method(crashed, "getzubworkspacedata"_sym, data);
+        }
+        const auto before = documents();
+        jpatcher_restorefromzubworkspace(data, 1);
+        _jpatcher* const x = opened_beside(before);
+        ASSERT_TRUE(x) << posted();
+        EXPECT_EQ(x->filename, connected ? "song.zubpat"_sym : ps_);
+        EXPECT_EQ(x->name, "song"_sym);
+        EXPECT_EQ(left(x, "a"), 100);
+        EXPECT_EQ(left(inside(x), "c"), 20);
+        EXPECT_TRUE(jpatcher_getdirty(x));
+    }
+    posted();
+}
+
 TEST_F(PatcherWorkspace, KeepsOnlyWhatIsNeeded) {
     _jpatcher* const untitled = new_patcher(R"({"boxes": [{"box": {"zubclass": "testbox",
         "id": "a", "patching_rect": [10, 10, 50, 20]}}]})");

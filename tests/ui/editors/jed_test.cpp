@@ -16,6 +16,7 @@
 #include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/dictobj.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/object.h"
 #include "zub/registry.h"
 #include "zub/typedmess.h"
@@ -485,6 +486,48 @@ TEST_F(TextWindows, EditDictionaries) {
             object_free(x);
         EXPECT_EQ(jwind_getcount(), 0);
     }
+
+    // Nothing is left to ask about once the text is in a file.
+    for (const bool valid : {false, true}) {
+        object_method(box->firstin, "dblclick"_sym);
+        jed* const x = newest();
+        ASSERT_NE(x, nullptr);
+        code_editor(x).selectAll();
+        type(x, valid ? "{\"a\": 7}" : "{\"a\": ");
+        posted();
+        EXPECT_EQ((long)object_method(x, "saveto"_sym, "words.json", (long)id()), 0);
+        EXPECT_EQ(posted(), valid ? "" : "unable to parse dictionary from the editor window");
+        EXPECT_EQ(jwind_close(x->window), 0);
+        EXPECT_EQ(value(), valid ? 7 : 5);
+    }
+
+    // What is typed later would come back from there as it was.
+    object_attr_setchar(box->firstin, "embed"_sym, 0);
+    for (const bool saves : {true, false}) {
+        object_method(box->firstin, "dblclick"_sym);
+        jed* const x = newest();
+        ASSERT_NE(x, nullptr);
+        code_editor(x).selectAll();
+        type(x, saves ? "{\"a\": 8}" : "{\"a\": 9}");
+        s_asked.clear();
+        s_button = saves ? "Save" : "Don't Save";
+        EXPECT_EQ(jwind_close(x->window), 0);
+        EXPECT_EQ(s_asked, "Save changes to words.json before closing?");
+        EXPECT_EQ(value(), saves ? 8 : 9);
+        EXPECT_EQ(read("words.json"), "{\"a\": 8}");
+    }
+
+    // The window goes with a box that an edit makes anew, the text doesn't.
+    object_method(box->firstin, "dblclick"_sym);
+    code_editor(newest()).selectAll();
+    type(newest(), "{\"a\": 10}");
+    atom deleted;
+    atom_setobj(&deleted, box);
+    void* const controller = jpatcher_get_controller(patcher);
+    jpatchercontroller_removeobjects(controller, 1, &deleted);
+    EXPECT_EQ(jwind_getcount(), 0);
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(value(), 10);
     object_free(patcher);
     posted();
 }

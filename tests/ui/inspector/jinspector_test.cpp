@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
+#include "patcher/functions.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/atoms.h"
 #include "tests/ui/inspector/support/inspected.h"
@@ -342,9 +343,14 @@ TEST_F(Inspector, KeepsRowsThatAreFrozen) {
     for (const auto& [target, name] :
          {std::pair(box("slider"), "bgcolor"), {box("newobj", R"({"text": "clerk"})"), "wage"}}) {
         Inspected shown(view, {target});
-        jinspector_tool_freeze(shown.x, shown.row(name), 1);
-        settle();
-        EXPECT_NE(shown.row(name), nullptr) << name;
+        for (const long on : {1, 0}) {
+            jpatcher_marksaved(document);
+            EXPECT_FALSE(jpatcher_getdirty(document));
+            jinspector_tool_freeze(shown.x, shown.row(name), on);
+            EXPECT_TRUE(jpatcher_getdirty(document)) << name; // the file keeps it
+            settle();
+            EXPECT_NE(shown.row(name), nullptr) << name;
+        }
     }
 }
 
