@@ -145,7 +145,8 @@ long time_store(timevalue* t, long argc, const atom* argv) {
     symbol* unit = nullptr;
     itm_barbeatunits record;
     char filled;
-    if (itm_parse(x, argc, argv, t->flags, &ticks, &ms, &unit, &record, &filled))
+    if (itm_parse(x, argc, argv, t->flags, &ticks, &ms, &unit, &record, &filled) ||
+        std::isnan(ticks) || std::isnan(ms))
         return KERR_GENERIC;
     if (t->flags & TIME_POSITIVE && t->minimum) {
         double leastticks, leastms;

@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <cstdio>
 #include <thread>
 
@@ -388,8 +389,13 @@ TEST_F(Times, RunOnSettableClocks) {
     timevalue* const t = time_new(o, nullptr, (method)call, TIME_CLOCKS);
     atom ms = long_atom(500);
     time_setvalue(t, nullptr, 1, &ms);
+    atom none = float_atom(NAN);
+    time_setvalue(t, nullptr, 1, &none);
+    EXPECT_EQ(time_getms(t), 500);
     time_setclock(t, "base"_sym);
     send(c, "float", 1000);
+    send(c, "float", NAN);
+    send(c, "set", NAN);
     time_schedule(t, nullptr);
     pass_time(5000);
     send(c, "float", 1499);
