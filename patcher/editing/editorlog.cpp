@@ -6,6 +6,7 @@
 #include "files/paths/writingthread.h"
 #include "files/types/filetype.h"
 #include "kernel/checks.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/newobjects.h"
@@ -840,10 +841,7 @@ void editorlog_disregarded(_jpatcher* document) {
 
 namespace {
 
-struct FreeObject {
-    void operator()(void* x) const { object_free(x); }
-};
-using Record = std::unique_ptr<_dictionary, FreeObject>;
+using Record = Owned<_dictionary>;
 
 // Reads the records of a log one after the other.
 class LogReader {
