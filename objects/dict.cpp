@@ -9,6 +9,7 @@
 #include "zub/atomarray.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
+#include "zub/eventcontext.h"
 #include "zub/fileusage.h"
 #include "zub/json.h"
 #include "zub/obex.h"
@@ -270,13 +271,17 @@ static void dictobj_okclose(dictobj* x, char*, short* answer) {
                 object_method(box, "contentschanged"_sym);
             if (typed && !x->embed) // the file would bring the old contents back
                 *answer = ask;
-        } else if (wind_advise_explain(object_attr_getobj(x->editor, "wind"_sym),
-                                       "Cannot Parse JSON: Please Fix The Errors", message,
-                                       "Stop and Fix Problem", "Discard Changes and Continue",
-                                       nullptr) == ADVISE_FIRST) {
-            *answer = stay;
         } else {
-            object_error(x, "unable to parse dictionary from the editor window");
+            eventcontext_watch(x); // a patcher that plays may close meanwhile
+            const long chosen = wind_advise_explain(object_attr_getobj(x->editor, "wind"_sym),
+                                                    "Cannot Parse JSON: Please Fix The Errors",
+                                                    message, "Stop and Fix Problem",
+                                                    "Discard Changes and Continue", nullptr);
+            const bool there = eventcontext_unwatch();
+            if (chosen == ADVISE_FIRST)
+                *answer = stay;
+            else if (there)
+                object_error(x, "unable to parse dictionary from the editor window");
         }
     }
     if (text)
