@@ -2,6 +2,7 @@
 #include "kernel/object/patcheraround.h"
 #include "objects/object_class.h"
 #include "objects/sendreceive.h"
+#include "patcher/functions.h"
 #include "ui/console/reveal.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
@@ -15,8 +16,9 @@
 #include "zub/sysmem.h"
 #include "zub/translation.h"
 
-#include <iterator>
 #include <string>
+#include <utility>
+#include <vector>
 
 // A translated text with a name in place of "%s".
 static std::string with_name(const char* text, const char* name) {
@@ -102,8 +104,7 @@ extern "C" void receive_ui_initclass() {
 struct through_context {
     through* bus;
     t_jpopupmenu* menu;
-    long count;
-    void* found[256];
+    std::vector<std::pair<symbol*, symbol*>> found; // by patcher and id: clocks run meanwhile
 };
 
 static through* bus_of(void* x) {
@@ -114,18 +115,19 @@ static through* bus_of(void* x) {
 }
 
 static long through_search_fun(through_context* context, void* box) {
-    if (context->count == std::ssize(context->found))
+    if (context->found.size() == 256)
         return -1;
     void* x = isnewex(box) ? jbox_get_object(box) : nullptr;
     void* const patcher = patcher_around(x);
     if (!patcher || bus_of(x) != context->bus)
         return 0;
-    context->found[context->count++] = x;
+    context->found.emplace_back(jpatcher_patcherid((_jpatcher*)patcher), jbox_get_id(box));
     symbol* title = object_attr_getsym(patcher, "fulltitle"_sym);
     const std::string text = std::string(object_classname(x)->name) + ' ' +
                              through_getname(context->bus)->name + " (" +
                              (title ? title->name : "") + ')';
-    jpopupmenu_additem(context->menu, (int)context->count, text.c_str(), nullptr, 0, 0, nullptr);
+    jpopupmenu_additem(context->menu, (int)context->found.size(), text.c_str(), nullptr, 0, 0,
+                       nullptr);
     return 0;
 }
 
@@ -134,18 +136,19 @@ static void through_search(void* patcher, through_context* context) {
 }
 
 static void through_ui_dblclick(through* bus) {
-    through_context context = {bus, jpopupmenu_create(), 0, {}};
+    through_context context = {bus, jpopupmenu_create(), {}};
     jpopupmenu_setstandardstyle(context.menu, 1, 0, 0);
     int x, y;
     jmouse_getposition_global(&x, &y);
     patcher_eachdo((method)through_search, &context);
-    const int chosen =
-        context.count ? jpopupmenu_popup(context.menu, {double(x), double(y)}, 0) : 0;
-    void* box = nullptr;
-    if (chosen > 0 && chosen <= context.count && !object_isnogood(context.found[chosen - 1]))
-        object_obex_lookup(context.found[chosen - 1], common_sym(hash_B), &box);
-    if (box)
-        object_show(1, &box, nullptr);
+    const long count = (long)context.found.size();
+    const long chosen = count ? jpopupmenu_popup(context.menu, {double(x), double(y)}, 0) : 0;
+    if (chosen > 0 && chosen <= count) {
+        const auto& [patcher, id] = context.found[(size_t)chosen - 1];
+        void* box = jpatcher_getboxfromid(jpatcher_frompatcherid(patcher), id);
+        if (box)
+            object_show(1, &box, nullptr);
+    }
     jpopupmenu_destroy(context.menu);
 }
 

@@ -140,7 +140,14 @@ static symbol* toolbars_of(_jpatcher* patcher) {
     return id == ps_ && document ? "patcher"_sym : id;
 }
 
-static void patcherview_patchernotify(_patcherview* x, symbol*, long, atom* atoms) {
+// Patchers pass on what users send to their views: only code names patchers, boxes and cords.
+static bool names_object(long count, const atom* atoms) {
+    return count > 1 && atom_getobj(atoms + 1);
+}
+
+static void patcherview_patchernotify(_patcherview* x, symbol*, long count, atom* atoms) {
+    if (!names_object(count, atoms))
+        return;
     symbol* const what = atom_getsym(atoms);
     if (what == "free"_sym) { // a moment later its boxes and cords are gone
         if (x->freeing)
@@ -198,20 +205,20 @@ static void greet(_patcherview* x, _jbox* box) {
     }
 }
 
-static void patcherview_boxnotify(_patcherview* x, symbol*, long, atom* atoms) {
+static void patcherview_boxnotify(_patcherview* x, symbol*, long count, atom* atoms) {
+    if (!x->canvas || !names_object(count, atoms))
+        return;
     symbol* const what = atom_getsym(atoms);
     auto* const box = (_jbox*)atom_getobj(atoms + 1);
-    if (!x->canvas)
-        return;
     x->canvas->boxnotify(what, box);
     if (what == "newobject"_sym && !x->freeing)
         greet(x, box);
 }
 
-static void patcherview_linenotify(_patcherview* x, symbol*, long, atom* atoms) {
-    symbol* const what = atom_getsym(atoms);
-    if (!x->canvas)
+static void patcherview_linenotify(_patcherview* x, symbol*, long count, atom* atoms) {
+    if (!x->canvas || !names_object(count, atoms))
         return;
+    symbol* const what = atom_getsym(atoms);
     x->canvas->linenotify(what, (_jpatchline*)atom_getobj(atoms + 1));
     if (what == "lineconnected"_sym || what == "linedisconnected"_sym)
         object_notify(x, what, atom_getobj(atoms + 1));

@@ -2,7 +2,9 @@
 
 #include "../engine/engine.h"
 #include "../engine/pulse.h"
+#include "zub/class.h"
 #include "zub/clock.h"
+#include "zub/dictionary.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
@@ -306,6 +308,51 @@ void Player::rateChanged(long rate) {
     reader_wake();
     if (ended)
         clock_fdelay(clock, 0); // it may not be told yet
+}
+
+void Player::appendProgress(_dictionary* d) const {
+    long plays = 0, looping = 0;
+    double place = 0;
+    getState(&plays, &place, &looping);
+    dictionary_appendlong(d, gensym("loop"), looping);
+    dictionary_appendlong(d, gensym("plays"), plays);
+    dictionary_appendfloat(d, gensym("place"), place);
+    if (symbol* const file = getFile())
+        dictionary_appendsym(d, gensym("file"), file);
+}
+
+void Player::takeProgress(_dictionary* d) {
+    long plays = 0, looping = 0;
+    double place = 0;
+    symbol* file = nullptr;
+    dictionary_getlong(d, gensym("loop"), &looping);
+    dictionary_getlong(d, gensym("plays"), &plays);
+    dictionary_getfloat(d, gensym("place"), &place);
+    dictionary_getsym(d, gensym("file"), &file);
+    loop(looping);
+    if (!plays && (place <= 0 || place >= 1)) {
+        if (file != getFile())
+            open(file);
+        return;
+    }
+    std::shared_ptr<Playback> next =
+        file ? Playback::open(x, file, channels, engine().getRate(), loops, place) : nullptr;
+    if (!next)
+        return;
+    next->plays = plays;
+    begun = plays;
+    play(std::move(next));
+    reader_wake();
+    changed();
+}
+
+void Player::addProgressTo(zubclass* c) {
+    class_addmethod(
+        c, (method) + [](playerobject* x, _dictionary* d) { x->player->appendProgress(d); },
+        "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(
+        c, (method) + [](playerobject* x, _dictionary* d) { x->player->takeProgress(d); },
+        "takeprogress", ATYPE_CANT, 0);
 }
 
 void Player::getState(long* playing, double* place, long* looping) const {

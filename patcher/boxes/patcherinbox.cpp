@@ -508,7 +508,7 @@ long jbpatcher_attrsetedits(_jbpatcher* x, void*, long count, atom* atoms) {
 void jbpatcher_jsave(_jbpatcher* x, _dictionary* d) {
     if (x->embed && x->patcher)
         object_method(x->patcher, "appendtodictionary"_sym, d);
-    else if (x->patcher && GoingOn::isOn())
+    else if (x->patcher)
         save_progress((object*)x->patcher, d, "progress"_sym);
 }
 
@@ -822,7 +822,7 @@ void* jbpatcher_new(symbol*, long argc, atom* argv) {
             jbpatcher_fromdictionary(x, nullptr);
     }
     jbox_ready(&x->box);
-    if (GoingOn::isOn())
+    if (!g_loader_depth)
         take_progress((object*)x->patcher, d, "progress"_sym);
     if (x->embed)
         x->fromfile = 0;

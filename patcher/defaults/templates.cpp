@@ -124,6 +124,7 @@ long preferences_attr_gettemplate_enum(void*, void*, long* count, atom** atoms) 
 
 static void file_name(const char* name, char* file) {
     std::string text = name;
+    std::replace(text.begin(), text.end(), '/', '-'); // it would lead into another folder
     if (text.find(".zubpat") == text.npos)
         text = text.substr(0, (size_t)whole_characters(
                                   name, std::min<long>((long)text.size(), FILE_NAME_SIZE - 8))) +
@@ -242,9 +243,13 @@ void templates_savepatcher(void* patcher, symbol* name, long setdefault) {
     const sysmem_handle text = sysmem_newhandle(0);
     bool created = false;
     constexpr uint32_t json = filetype("JSON");
-    if (!object_method(patcher, "savetohandle"_sym, text) &&
-        !replace_textfile(file, folder, json, text, 0, &created) && setdefault)
-        templates_setdefaultname(name, jpatcher_classnamespace((_jpatcher*)patcher));
+    if (!object_method(patcher, "savetohandle"_sym, text)) {
+        const long failed = replace_textfile(file, folder, json, text, 0, &created);
+        if (failed)
+            post_writeerror(file, failed);
+        else if (setdefault)
+            templates_setdefaultname(name, jpatcher_classnamespace((_jpatcher*)patcher));
+    }
     sysmem_freehandle(text);
     s_folders.clear();
     g_windows.jmenu_command_invalidate("template"_sym, nullptr, nullptr);

@@ -4,6 +4,7 @@
 #include "kernel/containers/dictobj.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/goingon.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/clipboard.h"
@@ -98,6 +99,7 @@ static long copy(jpatchercontroller* x, symbol*, long count, atom* boxes) {
 
 static long cut(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
+    const WithEdits withedits;
     // What isn't on the clipboard must not leave the patcher.
     if (const long failed = jpatchercontroller_copyboxes(x, count, boxes, 0))
         return failed;

@@ -227,6 +227,7 @@ struct EditorLog {
     bool begun = false;       // the file holds its first record
     bool whole = false;       // the patcher has changed in a way that no step tells
     bool complete = false;    // that record holds the patcher: its file isn't needed
+    bool filechanged = false; // or is gone
     bool disregarded = false; // no file holds the edits, although none is left to ask about
     bool missed = false;      // there were edits while nobody wanted a log
     double next = 0;          // nothing that takes long before this time, by systimer_gettime
@@ -727,7 +728,9 @@ static void write(EditorLog& log) {
         log.whole = true;
         log.next = 0;
     }
-    if (!log.complete && lacks_file(x->patcher)) // which the steps alone would follow
+    // Not each time: a disk far away may not answer.
+    const bool looks = std::exchange(log.filechanged, false) || s_ending;
+    if (!log.complete && looks && lacks_file(x->patcher)) // which the steps alone would follow
         log.whole = true;
     const bool failed = *log.failed;
     if (log.events.empty() && log.changes.empty() && !log.whole && !failed)
@@ -794,6 +797,14 @@ void editorlog_writeall() {
 
 void undomanager_updatelogfile(undomanager*) {
     rescue_soon();
+}
+
+void editorlog_filechanged(_jpatcher* document) {
+    main_thread_only();
+    if (EditorLog* const log = log_of((jpatchercontroller*)document->controller)) {
+        log->filechanged = true;
+        rescue_soon();
+    }
 }
 
 void editorlog_willsave(_jpatcher* document) {

@@ -39,6 +39,7 @@ void editorlog_freed(undoable_command* command);
 void editorlog_contentschanged(jpatchercontroller* x, _jbox* box);
 extern "C" void jbox_contentschanged(_jbox* box); // whoever closes the patcher is asked, too
 
+void editorlog_filechanged(_jpatcher* document); // once it is gone, the log has to do without it
 void editorlog_willsave(_jpatcher* document);
 void editorlog_saved(_jpatcher* document);
 // Its edits don't count any more, but no file holds them.

@@ -124,35 +124,61 @@ static symbol* id_at(const atom* a) {
 static bool make_the_same(const invocation* a, const invocation* b) {
     if (a->message != "newobjects"_sym || a->count != b->count)
         return false;
-    for (long i = 1; i < a->count; ++i)
-        if (symbol* const id = id_at(a->atoms + i); !id || id != id_at(b->atoms + i))
-            return false;
-    return true;
+    const auto ids = [](const invocation* x) {
+        std::vector<symbol*> all;
+        for (long i = 1; i < x->count; ++i)
+            all.push_back(id_at(x->atoms + i));
+        std::sort(all.begin(), all.end());
+        return all;
+    };
+    return ids(a) == ids(b);
+}
+
+static bool makes_outer_cords_of(const jpatchercontroller* x, const invocation* made, long count,
+                                 const atom* boxes) {
+    return made->message == "newoutercords"_sym &&
+           std::any_of(boxes, boxes + count, [=](const atom& each) {
+               const _jbox* const box = jpatcher_boxfromatom(x->patcher, &each);
+               return box && box->id == atom_getsym(made->atoms);
+           });
+}
+
+// Those at the inlets and outlets among the boxes, which come back behind them.
+static void refresh_outer_cords(jpatchercontroller* x, _linklist* records, invocation* made,
+                                long count, const atom* boxes) {
+    std::vector<invocation*> old;
+    for (const linklistelem* e = records->head; e; e = e->next)
+        if (auto* const each = (invocation*)e->thing;
+            each && makes_outer_cords_of(x, each, count, boxes))
+            old.push_back(each);
+    for (invocation* const each : old)
+        linklist_deleteindex(records, linklist_objptr2index(records, each));
+    const long place = linklist_objptr2index(records, made) + 1;
+    for (Arguments& cords : describe_outer_cords(x, count, boxes))
+        linklist_insertindex(records, cords.send_to(x, "newoutercords"_sym), place);
 }
 
 // The boxes may have changed since they were made, without a step of their own, as a subpatcher
-// does when it is edited: the other direction brings them back as they are now. Where boxes of the
-// same names go more than once in a step, redo can't tell which time this is.
-static void refresh_boxes(jpatchercontroller* x, undoable_command* running, long count,
+// does when it is edited: the other direction brings them back as they are now. Where a step makes
+// boxes of the same names more than once, the last ones are the first to go.
+static void refresh_boxes(jpatchercontroller* x, const undoable_command* running, long count,
                           const atom* boxes) {
-    const bool undo = undomanager_insideundo(x->undo);
     invocation* const now =
         describe_boxes(x, NEWOBJECTS_SELECT, count, boxes).send_to(x, "newobjects"_sym);
-    invocation* known = nullptr;
-    const _linklist* const records = undo ? running->do_list : running->undo_list;
-    for (const linklistelem* e = now ? records->head : nullptr; e; e = e->next)
-        if (auto* const old = (invocation*)e->thing; old && make_the_same(old, now)) {
-            const bool first = !known;
-            known = first ? old : nullptr;
-            if (undo || !first)
-                break;
+    if (!now)
+        return;
+    _linklist* const records =
+        undomanager_insideundo(x->undo) ? running->do_list : running->undo_list;
+    for (const linklistelem* e = records->tail; e; e = e->prev)
+        if (auto* const known = (invocation*)e->thing;
+            known && known->refreshed != x->undo->runs && make_the_same(known, now)) {
+            now->atoms[0] = known->atoms[0];
+            std::swap(known->atoms, now->atoms);
+            known->refreshed = x->undo->runs;
+            refresh_outer_cords(x, records, known, count, boxes);
+            break;
         }
-    if (known) {
-        now->atoms[0] = known->atoms[0];
-        std::swap(known->atoms, now->atoms);
-    }
-    if (now)
-        object_free(now);
+    object_free(now);
 }
 
 // The log of new boxes has one end for everybody, so only the first who began it ends it.

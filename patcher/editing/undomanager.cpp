@@ -276,6 +276,7 @@ static long run_top(undomanager* x, _linklist* from, _linklist* to, int8_t& insi
         return KERR_GENERIC;
     editorlog_willrun((jpatchercontroller*)x->owner, command, &inside == &x->insideundo);
     ++inside;
+    ++x->runs;
     undoable_command* const outer = std::exchange(x->current, command);
     run(command);
     x->current = outer;

@@ -1,11 +1,11 @@
 // When the file of a patcher changes on disk, all boxes that show it take the new one; a patcher
 // with unsaved edits keeps them and says so.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/dependencies.h"
-#include "patcher/saving/recovery.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "zub/eventcontext.h"
 #include "zub/jbox.h"
@@ -31,7 +31,7 @@ long jpatcher_pupdate(void* patcher, void* owner) {
 
 void jpatcher_filechanged(void* patcher) {
     auto* x = (_jpatcher*)patcher;
-    rescue_soon(); // it may be gone: what is kept of unsaved edits has to do without it then
+    editorlog_filechanged(x);
     void* owner = x->box ? (void*)x->box : x->owner;
     if (!owner || jpatcher_is_in_zubtilde(x))
         return;

@@ -342,7 +342,8 @@ void jpatcher_writeas(_jpatcher* x) {
     strncpy_zero(name, x->name->name, sizeof(name));
     short path = (short)x->path;
     uint32_t type = jpatcher_filetype(x), types[] = {type};
-    if (!saveasdialog_extended(name, &path, &type, types, 1))
+    const WalkedPatcher walked(x); // clocks run while the dialog is open
+    if (!saveasdialog_extended(name, &path, &type, types, 1) && walked.there())
         jpatcher_saveto(x, first_view(x), name, path, 0);
 }
 

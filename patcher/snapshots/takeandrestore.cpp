@@ -232,8 +232,10 @@ static void restore(_snapshotlist* x, long argc, const atom* argv) {
     const long named = argc > 0 && argv->type == ATYPE_LONG;
     if (named < argc && argv[named].type == ATYPE_SYM) {
         symbol* const file = argv[named].value.as_sym;
+        const ObjectWatch lives(x); // without a name, the user is asked
         if (!snapshotlist_readfile(x, file, named ? index : -1, &index, nullptr)) {
-            object_error(x->client, "could not read snapshot: %s", file->name);
+            if (lives)
+                object_error(x->client, "could not read snapshot: %s", file->name);
             return;
         }
         x->current = index;

@@ -50,6 +50,7 @@ TEST_F(Dialogs, SaveWhereTheUserSeesIt) {
         {"verse.txt", "verse.txt"},
         {"bridge/chorus", "bridge-chorus.zubpat"}, // not in the folder "bridge"
         {"../verse", "..-verse.zubpat"},
+        {"Desktop:verse", "Desktop\uF03Averse.zubpat"}, // a name, as all files have them here
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.proposed);

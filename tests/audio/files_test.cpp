@@ -6,6 +6,7 @@
 #include "tests/audio/engine.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/goingon.h"
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "zub/attr.h"
@@ -106,6 +107,31 @@ TEST_F(PlayedFiles, PlayFromDiskAndTellTheirEndOnce) {
     send("play", "toggleplay"); // from the beginning
     render(1000);
     EXPECT_NEAR(peak(render(441)), 0.032, 0.002);
+}
+
+// As when their boxes are packed, with a file that came by message.
+TEST_F(PlayedFiles, GoOnWhereAnEditMakesThemAnew) {
+    make("before: sfplay~ 1 0 1\n"
+         "after: sfplay~ 1 0 1\n"
+         "last: sfplay~ 1 0 1\n"
+         "out: dac~ 1 2 3\n"
+         "before 1 -> out 0\n"
+         "after 1 -> out 1\n"
+         "last 1 -> out 2");
+    send("out", "1");
+    send("before", "open " + save("a.wav", 44100));
+    send("before", "loop 1");
+    send("before", "1");
+    const std::vector<double> ms = render(22050);
+    go_on((*this)["before"], (*this)["after"]);
+    EXPECT_NEAR(render(2205, 1).back(), ms.back() + 50, 30);
+    render(44100);
+    EXPECT_GT(peak(render(441, 1)), 0); // round and round
+    send("after", "0");
+    go_on((*this)["after"], (*this)["last"]);
+    EXPECT_EQ(peak(render(4410, 2)), 0);
+    send("last", "1");
+    EXPECT_GT(peak(render(4410, 2)), 0); // it has its file
 }
 
 // The position counts from the frame in which the file began.

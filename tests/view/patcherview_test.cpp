@@ -907,4 +907,19 @@ TEST_F(PatcherView, ScrollsNoFartherThanWholeNumbersGo) {
     EXPECT_EQ(view->canvas->getWidth(), 16384);
 }
 
+// "view boxnotify redraw" reaches it from a message box.
+TEST_F(PatcherView, IsToldOfChangesByCodeAlone) {
+    _jpatcher* const p = new_patcher();
+    _patcherview* const view = show(p);
+    for (const char* const notice : {"patchernotify", "boxnotify", "linenotify"}) {
+        atom atoms[3];
+        atom_setsym(atoms, gensym(notice));
+        atom_setsym(atoms + 1, "free"_sym);
+        atom_setsym(atoms + 2, "verse"_sym);
+        for (const long count : {1, 2, 3})
+            object_method_typed(p, "view"_sym, count, atoms, nullptr);
+        EXPECT_EQ(view->patcher, p);
+    }
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -17,6 +17,7 @@
 #include "zub/registry.h"
 #include "zub/typedmess.h"
 
+#include <map>
 #include <utility>
 
 static zubclass* s_class;
@@ -34,10 +35,12 @@ private:
     colorselector* const box;
 };
 
+// By patcher view. The views own them.
+using shownselectors = std::map<void*, juce::Component::SafePointer<ColourSelectorWithSwatches>>;
+
 struct colorselector {
     _jbox box;
-    ColourSelectorWithSwatches* component; // of the view below
-    void* view;
+    shownselectors* shown;
     ColorSelectorListener* listener;
     _jrgba color;
     object* panel; // hears of changes
@@ -52,8 +55,9 @@ void ColorSelectorListener::changeListenerCallback(juce::ChangeBroadcaster* sour
 } // namespace
 
 static void show_color(colorselector* x) {
-    if (x->component)
-        x->component->setCurrentColour(juce_color_from_jrgba(x->color), true);
+    for (const auto& [view, component] : *x->shown)
+        if (component)
+            component->setCurrentColour(juce_color_from_jrgba(x->color), true);
 }
 
 static long set_color(colorselector* x, void* attribute, long count, atom* atoms) {
@@ -83,18 +87,18 @@ static void colorselector_newpatcherview(colorselector* x, void* view) {
     auto made = std::make_unique<ColourSelectorWithSwatches>(31, 4, 7);
     made->setEmbedded(true);
     made->addChangeListener(x->listener);
-    x->component = give_to_view(view, x, std::move(made));
-    x->view = view;
+    if (auto* const component = give_to_view(view, x, std::move(made)))
+        (*x->shown)[view] = component;
     show_color(x);
 }
 
 static void colorselector_freepatcherview(colorselector* x, void* view) {
-    if (view != x->view)
+    const auto found = x->shown->find(view);
+    if (found == x->shown->end())
         return;
-    if (x->component)
-        x->component->removeChangeListener(x->listener);
-    x->component = nullptr;
-    x->view = nullptr;
+    if (found->second)
+        found->second->removeChangeListener(x->listener);
+    x->shown->erase(found);
 }
 
 static void* colorselector_notify(colorselector* x, symbol* name, symbol* message, void* sender,
@@ -110,11 +114,13 @@ static void* colorselector_notify(colorselector* x, symbol* name, symbol* messag
 static void colorselector_free(colorselector* x) {
     jbox_free(&x->box);
     colorselector_setpanel(x, nullptr);
-    delete std::exchange(x->listener, nullptr);
+    delete x->listener;
+    delete x->shown;
 }
 
 static void* colorselector_new(symbol*, long count, atom* atoms) {
-    auto* const x = facebox_new<colorselector>(s_class, count, atoms);
+    auto* const x = facebox_new<colorselector>(
+        s_class, count, atoms, [](colorselector* x) { x->shown = new shownselectors; });
     if (!x)
         return nullptr;
     x->listener = new ColorSelectorListener(x);

@@ -2,6 +2,7 @@
 
 #include "app/menustate.h"
 #include "app/settings/translation.h"
+#include "files/paths/diskname.h"
 #include "files/paths/pathobject.h"
 #include "files/types/filetype.h"
 #include "graphics/readabletext.h"
@@ -263,7 +264,7 @@ long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* ty
         return -1;
     if (!take_folder(file.getParentDirectory(), path))
         return -1;
-    strncpy_zero(name, file.getFileName().toRawUTF8(), FILE_NAME_SIZE);
+    copy_filename(name, system_name(file.getFileName().toStdString()));
     if (type && chosen)
         *type = chosen;
     return 0;

@@ -38,8 +38,15 @@ JedTextEditor::~JedTextEditor() {
     document.removeListener(this);
 }
 
+void JedTextEditor::setSavePoint() {
+    document.setSavePoint();
+    savedText = document.getAllContent().hashCode64();
+}
+
+// The document only counts its edits: what was undone since then may have made room for others.
 void JedTextEditor::documentChanged() {
-    set_dirty(owner, document.hasChangedSinceSavePoint());
+    set_dirty(owner, document.hasChangedSinceSavePoint() ||
+                         document.getAllContent().hashCode64() != savedText);
     if (g_zubworkspace_changed) // which keeps what is typed
         g_zubworkspace_changed();
     annotationComponent->updateAnnotations();
@@ -57,7 +64,7 @@ void JedTextEditor::setText(const juce::String& text, bool resetHistory) {
         annotations[i]->setLine(lines[i]);
     if (resetHistory) {
         document.clearUndoHistory();
-        document.setSavePoint();
+        setSavePoint();
         set_dirty(owner, false);
     }
     setCaretPosition(0);

@@ -16,6 +16,7 @@ public:
 
     // All of it; the caret goes to its start. Resetting the history makes it the saved text.
     void setText(const juce::String& text, bool resetHistory);
+    void setSavePoint(); // from now on it is the saved text
     void setCaretPosition(int index);
     void normalize(); // every line ends with a line feed
 
@@ -28,6 +29,7 @@ private:
 
     object* const owner;
     juce::CodeDocument document;
+    juce::int64 savedText = 0; // what its hashCode64 was
     const std::unique_ptr<juce::CodeTokeniser> tokeniser;
     const std::unique_ptr<JedCodeAnnotationComponent> annotationComponent;
 

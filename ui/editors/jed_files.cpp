@@ -247,7 +247,7 @@ static long saveto(jed* x, const char* name, long path) {
         return failed ? KERR_GENERIC : KERR_NONE;
     jed_savelocation(x, gensym(name));
     jed_setfile(x, name, path);
-    text_editor(x).getDocument().setSavePoint();
+    text_editor(x).setSavePoint();
     code_editor(x).sendChangeMessage(); // other commands may be enabled: it has a file
     object_attr_setchar(x, "dirty"_sym, 0);
     eventcontext_watch(x);

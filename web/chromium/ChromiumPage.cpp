@@ -159,6 +159,8 @@ void ChromiumPage::navigate(const std::string& url) {
 }
 
 void ChromiumPage::Reload() {
+    if (mainSession.empty() || unresponsive) // nothing is left that could load again
+        return LoadURL(opening || address.empty() ? wanted : address);
     call("Page.reload");
     listen();
 }

@@ -5,6 +5,7 @@
 #include "patcher/defaults/prototypes.h"
 #include "patcher/defaults/templates.h"
 #include "tests/patcher/support/steps.h"
+#include "tests/support/failing.h"
 #include "tests/support/folder.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/sysmem.h"
@@ -92,6 +93,22 @@ TEST_F(Settings, OfTemplatesDontMakeANewPatcherAnotherFile) {
     EXPECT_EQ(made->path, 0);
     EXPECT_EQ(made->filename, ps_);
     object_free(made);
+}
+
+TEST_F(Settings, AreSavedAsATemplateOfAnyNameOrNotWithoutAWord) {
+    make({"a"});
+    symbol* name = "Drums / Loud"_sym;
+    templates_savepatcher(p, name, 0);
+    EXPECT_EQ(posted(), "");
+    char file[FILE_NAME_SIZE];
+    t_pathid folder = 0;
+    ASSERT_EQ(templates_find(&name, file, &folder), 0);
+    EXPECT_STREQ(file, "Drums - Loud.zubpat");
+    path_deletefile(file, folder);
+    const FullDisk full(1);
+    templates_savepatcher(p, name, 1);
+    EXPECT_NE(posted().find(" writing Drums - Loud.zubpat"), std::string::npos);
+    EXPECT_EQ(templates_getdefaultname("box"_sym), ps_);
 }
 
 TEST_F(Settings, OfBoxesComeFromTheFirstPrototypeOfAName) {

@@ -4,6 +4,7 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/savedsettings.h"
+#include "platform/desktop.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/unsaved.h"
@@ -27,6 +28,7 @@
 #include <fstream>
 #include <iterator>
 #include <set>
+#include <utility>
 
 class Saving : public PatcherTest {
 protected:
@@ -324,6 +326,24 @@ TEST_F(Saving, MakesThePatcherClean) {
     EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0), 0);
     EXPECT_FALSE(jpatcher_getdirty(p));
     posted();
+}
+
+static void* s_disposed;
+
+// A clock may dispose of it while the user thinks about a name.
+TEST_F(Saving, EndsWithThePatcher) {
+    _jpatcher* const p = new_patcher(s_patcher);
+    s_disposed = p;
+    posted();
+    const auto before = std::exchange(
+        g_desktop.savefile, [](char* name, short*, uint32_t*, const uint32_t*, long, short,
+                               const char*, const char*, const char*, long) -> long {
+            strcpy(name, "verse.zubpat");
+            return object_free(s_disposed), 0;
+        });
+    object_method_typed(p, "writeas"_sym, 0, nullptr, nullptr);
+    g_desktop.savefile = before;
+    EXPECT_EQ(posted(), "");
 }
 
 TEST_F(Saving, LeavesTheOldFileWhenTheDiskIsFull) {

@@ -9,6 +9,7 @@
 #include "zub/class.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/object.h"
+#include "zub/typedmess.h"
 
 #include <optional>
 
@@ -154,6 +155,28 @@ TEST_F(ColorPanel, ColorsWhatIsSelectedInOneStep) {
     EXPECT_EQ(jpatchercontroller_canundo(controller), 0);
     "zub"_sym->thing = before;
     object_free(front);
+}
+
+TEST_F(ColorPanel, IsOneBoxInAllViews) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const patcher = new_patcher();
+    _jbox* const box = new_box(patcher, "colorselector", R"({"color": [1, 0, 0, 1]})");
+    _patcherview *const one = show(patcher), *const other = show(patcher);
+    const auto in = [box](_patcherview* view) -> JColourSelector& {
+        juce::Component* found = nullptr;
+        object_method(view, "getcontainedcomponent"_sym, box, &found);
+        return dynamic_cast<JColourSelector&>(*found);
+    };
+    in(other).setCurrentColour(juce::Colours::lime);
+    EXPECT_EQ(in(one).getCurrentColour(), juce::Colours::lime);
+    in(one).setCurrentColour(juce::Colours::blue);
+    EXPECT_EQ(in(other).getCurrentColour(), juce::Colours::blue);
+    object_free(other);
+    const _jrgba red{1, 0, 0, 1};
+    object_attr_setjrgba(box, "color"_sym, &red);
+    EXPECT_EQ(in(one).getCurrentColour(), juce::Colours::red);
+    object_free(one);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -289,4 +289,19 @@ TEST_F(CodeEditor, TakesItsColoursFromTheTheme) {
     }
 }
 
+TEST_F(CodeEditor, KnowsWhetherItsTextIsTheSavedOne) {
+    set("one|");
+    editor().insertTextAtCaret("two");
+    EXPECT_TRUE(owner->dirty);
+    text().setSavePoint();
+    editor().undo();
+    EXPECT_TRUE(owner->dirty);
+    editor().redo();
+    EXPECT_FALSE(owner->dirty);
+    editor().undo();
+    editor().insertTextAtCaret("six"); // as many edits as there were, but others
+    EXPECT_EQ(get(), "onesix|");
+    EXPECT_TRUE(owner->dirty);
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -230,6 +230,9 @@ TEST_F(Chromium, GoesOnAfterAPageCrashed) {
     page->page->LoadURL("chrome://crash");
     EXPECT_TRUE(eventually([&] { return page->ended == (int)Termination::crashed; }));
     EXPECT_EQ(other->ended, -1);
+    page->title.clear();
+    page->page->Reload();
+    EXPECT_TRUE(eventually([&] { return page->title == "Two"; })); // what was there before
     write("next.html", "<title>Three</title>");
     page->page->LoadURL(address("next.html"));
     EXPECT_TRUE(eventually([&] { return page->title == "Three"; }));
@@ -245,8 +248,8 @@ TEST_F(Chromium, TellsOfAPageThatHangs) {
     page->page->ExecuteJavaScript("document.title");
     page->page->ExecuteJavaScript("for (;;);");
     EXPECT_TRUE(eventually([&] { return page->ended == (int)Termination::unresponsive; }));
-    write("next.html", "<title>Two</title>");
-    page->page->LoadURL(address("next.html"));
+    write("page.html", "<title>Two</title>");
+    page->page->Reload();
     EXPECT_TRUE(eventually([&] { return page->title == "Two"; }));
 }
 
