@@ -5,11 +5,11 @@
 #include "kernel/containers/dictobj.h"
 #include "kernel/containers/heldpath.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/watch.h"
 #include "objects/object_class.h"
 #include "zub/atomarray.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
-#include "zub/eventcontext.h"
 #include "zub/fileusage.h"
 #include "zub/json.h"
 #include "zub/obex.h"
@@ -254,6 +254,7 @@ static void dictobj_eddidsave(dictobj* x, const char* name, short folder) {
 
 static void dictobj_okclose(dictobj* x, char*, short* answer) {
     enum { ask = 0, close = 3, stay = 4 };
+    const ObjectWatch lives(x); // somebody may delete the box while the question stands
     char* text = nullptr;
     if (x->editor)
         object_method(x->editor, "gettext"_sym, &text);
@@ -272,17 +273,13 @@ static void dictobj_okclose(dictobj* x, char*, short* answer) {
                 object_method(box, "contentschanged"_sym);
             if (typed && !x->embed) // the file would bring the old contents back
                 *answer = ask;
+        } else if (wind_advise_explain(object_attr_getobj(x->editor, "wind"_sym),
+                                       "Cannot Parse JSON: Please Fix The Errors", message,
+                                       "Stop and Fix Problem", "Discard Changes and Continue",
+                                       nullptr) == ADVISE_FIRST) {
+            *answer = stay;
         } else {
-            eventcontext_watch(x); // a patcher that plays may close meanwhile
-            const long chosen = wind_advise_explain(object_attr_getobj(x->editor, "wind"_sym),
-                                                    "Cannot Parse JSON: Please Fix The Errors",
-                                                    message, "Stop and Fix Problem",
-                                                    "Discard Changes and Continue", nullptr);
-            const bool there = eventcontext_unwatch();
-            if (chosen == ADVISE_FIRST)
-                *answer = stay;
-            else if (there)
-                object_error(x, "unable to parse dictionary from the editor window");
+            object_error(lives.x, "unable to parse dictionary from the editor window");
         }
     }
     if (text)

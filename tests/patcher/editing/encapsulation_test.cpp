@@ -1,5 +1,4 @@
 // Packing boxes into a subpatcher and unpacking it.
-#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
@@ -9,6 +8,7 @@
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/searched.h"
 #include "zub/class.h"
 #include "zub/format.h"
 #include "zub/jbox.h"
@@ -290,9 +290,7 @@ TEST_F(Encapsulation, LetsPatchersFromFilesGoOn) {
     files.write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"zubclass": "toggle", "id": "t"}},
         {"box": {"zubclass": "newobj", "id": "w", "text": "worker"}}]}})");
-    if (!path_getcache())
-        path_buildcache();
-    path_build(&s_pathlist_search, files.id(), 1);
+    const Searched searched(files);
     const auto state = [&] {
         const worker* const found = find_worker(p);
         void* patcher = nullptr;
@@ -325,7 +323,6 @@ TEST_F(Encapsulation, LetsPatchersFromFilesGoOn) {
         EXPECT_EQ(state(), "7 1");
         object_free(box("v"));
     }
-    path_remove(&s_pathlist_search, files.id(), 1);
 }
 
 // Somebody may have changed the file before the box comes back.
@@ -338,9 +335,7 @@ TEST_F(Encapsulation, LetsOtherObjectsOfAFileBeginAnew) {
                                         text + "\"}}]}}");
     };
     write("- 0");
-    if (!path_getcache())
-        path_buildcache();
-    path_build(&s_pathlist_search, files.id(), 1);
+    const Searched searched(files);
     for (const char* const text : {"% 5", "- 2"}) {
         SCOPED_TRACE(text);
         write("- 0");
@@ -361,7 +356,6 @@ TEST_F(Encapsulation, LetsOtherObjectsOfAFileBeginAnew) {
         object_free(box("v"));
         object_free(hears);
     }
-    path_remove(&s_pathlist_search, files.id(), 1);
 }
 
 // Or a switch would start its clock again, out of time.
