@@ -3,12 +3,14 @@
 #include "app/applicationobject.h"
 #include "app/lostdisplay.h"
 #include "app/startup.h"
+#include "files/loading/openers.h"
 #include "patcher/functions.h"
 #include "patcher/saving/recovery.h"
 #include "platform/desktop.h"
 #include "platform/openrequests.h"
 #include "system/remote/server.h"
 #include "ui/console/zubwindow.h"
+#include "ui/menus/textfocus.h"
 #include "ui/userinterface.h"
 #include "web/cweb.h"
 #include "zub/attr.h"
@@ -70,6 +72,14 @@ void quitOnSignals() {
 
 int s_requests = -1; // files that the user opens in the desktop
 
+// The console may be closed, and nobody started the program to see what it writes there.
+void openRequested(const juce::String& file) {
+    const long damaged = loader_damagedfiles(), windows = jwind_getcount();
+    ZubApplication::processCommandLine({file});
+    if (loader_damagedfiles() != damaged && jwind_getcount() == windows)
+        warn_unopened(juce::File(file).getFileName().toRawUTF8(), true);
+}
+
 void hearRequests() {
     s_requests = openrequests_listen();
     if (s_requests < 0)
@@ -80,7 +90,8 @@ void hearRequests() {
             files.add(juce::String::fromUTF8(file.c_str()));
         // Not here: opening a file may ask the user, and the next request comes meanwhile.
         juce::MessageManager::callAsync([files] {
-            ZubApplication::processCommandLine(files);
+            for (const juce::String& each : files)
+                openRequested(each);
             sysprocess_activate(sysprocess_getcurrentid());
         });
     });
@@ -183,8 +194,10 @@ void ZubApplication::anotherInstanceStarted(const juce::String& commandLine) {
 }
 
 void ZubApplication::systemRequestedQuit() {
-    if (void* zub = gensym("zub")->thing)
-        object_method_typed(zub, gensym("quit"), 0, nullptr, nullptr);
+    text_finish([] {
+        if (void* zub = gensym("zub")->thing)
+            object_method_typed(zub, gensym("quit"), 0, nullptr, nullptr);
+    });
 }
 
 juce::StringArray ZubApplication::filesOfCommandLine(const juce::StringArray& arguments) {

@@ -6,6 +6,7 @@
 // A document that somebody chose: a warning tells when it can't be opened. With `reuse`, an open
 // window of the file gives its patcher.
 void* open_chosen(const char* name, short path, uint32_t type, long reuse);
+void warn_unopened(const char* name, bool damaged); // which it does
 
 // The patcher of a device file, or null after a line in the console. Without collectives, null.
 extern void* (*g_open_device)(const char* name, short path);

@@ -77,7 +77,7 @@ static bool is_text(const char* name, short path, uint32_t type) {
     return type == filetype("TEXT") || std::string_view(name).ends_with(".json");
 }
 
-static void warn_unopened(const char* name, bool damaged) {
+void warn_unopened(const char* name, bool damaged) {
     const char* const text = damaged ? "%s is damaged and can't be opened. The console says why."
                                      : "%s can't be opened: it holds no patcher.";
     ouchstring("%s", translated(text, name).c_str());

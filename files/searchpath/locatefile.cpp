@@ -287,6 +287,15 @@ short locatefile_extended_flags_internal(char* name, t_pathid* id, uint32_t* typ
         return KERR_GENERIC;
     if (!path_searchpathname(name, id, type, types, 0, count))
         return KERR_NONE;
+    const bool closed = flags & LOCATE_NO_PROJECT || g_collective_exclusive; // to the disk
+    if (!closed && strpbrk(name, ":\\") && !strchr(name, '/')) { // a file may be called so
+        char whole[PATH_NAME_SIZE];
+        copy_pathname(whole, system_name(name));
+        if (!locatefile_extended_flags_internal(whole, id, type, types, count, flags)) {
+            copy_pathname(name, whole);
+            return KERR_NONE;
+        }
+    }
     short relative;
     const bool cut = path_namehasseparators(name, nullptr) && !path_nameisrelative(name, &relative);
     if (cut)
@@ -325,7 +334,7 @@ short locatefile_extended_flags_internal(char* name, t_pathid* id, uint32_t* typ
     if (cut)
         return failed();
 
-    if (flags & LOCATE_NO_PROJECT || g_collective_exclusive) {
+    if (closed) {
         if (spare == collective::spare)
             return use_collective();
         if (folders(s_pathlist_support).locate(name, id, type, types, count))

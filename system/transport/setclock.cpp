@@ -24,6 +24,7 @@
 #include "zub/stringutil.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 #include <vector>
 
@@ -90,7 +91,7 @@ setclock* setclock_find(symbol* name) {
 
 void setclock_fdelay(setclock* x, struct clock* c, double delay) {
     if (x)
-        clock_insertinto(&x->scheduled, c, x->time + delay);
+        clock_insertinto(&x->scheduled, c, x->time + (std::isnan(delay) ? 0 : delay));
     else
         clock_fdelay(c, delay);
 }
@@ -200,7 +201,10 @@ static void setclock_tick(setclock* x) {
         schedule_tick(x, x->interval);
 }
 
+// Once its time is no number, nothing makes it one again.
 static void setclock_float(setclock* x, double number) {
+    if (!std::isfinite(number))
+        return;
     const Region region;
     x = master_of(x);
     switch (x->mode) {
@@ -241,6 +245,8 @@ static void setclock_int(setclock* x, long number) {
 }
 
 static void setclock_ft1(setclock* x, double interval) {
+    if (!std::isfinite(interval))
+        return;
     const Region region;
     x = master_of(x);
     x->interval = std::clamp(interval, 0.001, 50000.0);
@@ -253,6 +259,8 @@ static void setclock_ft1(setclock* x, double interval) {
 }
 
 static void setclock_set(setclock* x, double time) {
+    if (!std::isfinite(time))
+        return;
     const Region region;
     x = master_of(x);
     x->time = x->mode == PASS || x->mode == ADD ? time : x->time + time;
@@ -260,6 +268,8 @@ static void setclock_set(setclock* x, double time) {
 }
 
 static void setclock_reset(setclock* x, double time) {
+    if (!std::isfinite(time))
+        return;
     const Region region;
     x = master_of(x);
     if (x->mode != INTERP)

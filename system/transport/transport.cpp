@@ -20,6 +20,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 double g_itm_resolution = 480;
@@ -236,6 +237,11 @@ static long settempo(itm* x, void*, long count, atom* atoms) {
         error("cannot set master clock tempo negative or zero");
         return KERR_NONE;
     }
+    constexpr double highest = 1e6; // beyond, positions soon lose their ticks for good
+    if (tempo > highest) {
+        error("cannot set master clock tempo above %.0f", highest);
+        return KERR_NONE;
+    }
     const Hold hold(x);
     transport& t = *x->state;
     if (tempo == t.lasttempo)
@@ -251,6 +257,8 @@ static long settempo(itm* x, void*, long count, atom* atoms) {
 }
 
 void itm_seek(itm* x, double oldticks, double newticks) {
+    if (!std::isfinite(newticks)) // nothing would lead back from there
+        return;
     const Hold hold(x);
     transport& t = *x->state;
     set_line(x, newticks);

@@ -525,6 +525,11 @@ TEST_F(ProgramTest, TakesFilesOfALaterLaunch) {
     EXPECT_EQ(second.end(0), 0);
     EXPECT_EQ(second.log, ""); // it didn't even start
     EXPECT_TRUE(first.shows("octave"));
+    const fs::path cut = fs::path(name) / "cut.zubpat";
+    std::ofstream(cut) << R"({"patcher": {"boxes": [{"box)";
+    Program third({"--running", cut}, {runtime});
+    EXPECT_TRUE(first.play("cut.zubpat is damaged .*", "key Return sleep 0.1"));
+    EXPECT_EQ(third.end(0), 0);
     EXPECT_EQ(first.end(SIGTERM), 0);
     Program alone({"--running", example("chord")}, {runtime});
     EXPECT_TRUE(alone.shows("chord"));

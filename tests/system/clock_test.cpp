@@ -7,6 +7,7 @@
 #include "zub/timerthread.h"
 
 #include <algorithm>
+#include <cmath>
 #include <random>
 #include <string>
 #include <vector>
@@ -149,6 +150,19 @@ TEST_F(Clocks, LeaveWhatIsOverTheThrottleForTheNextPoll) {
     pass_time(0);
     EXPECT_EQ(log, "01234");
     EXPECT_EQ(sched_setpollthrottle(before, nullptr), 3);
+}
+
+// As after a division by zero.
+TEST_F(Clocks, LeaveOthersTheirTurnWhenTheirTimeIsNoNumber) {
+    static struct clock* restless;
+    restless = clock_new(nullptr, (method) + [](void*) { clock_fdelay(restless, NAN); });
+    note other(&log, "other");
+    clock_fdelay(restless, NAN);
+    clock_fdelay(other.timer, 10);
+    for (int i = 0; i < 20; ++i)
+        pass_time(1);
+    EXPECT_EQ(log, "other");
+    freeobject(restless);
 }
 
 // On its scheduler or the global one.

@@ -14,6 +14,13 @@ bool text_hasfocus() {
     return focused_text() != nullptr;
 }
 
+void text_finish(std::function<void()> then) {
+    if (!text_hasfocus())
+        return then();
+    juce::Component::unfocusAllComponents(); // posts a message, and the function comes behind it
+    juce::MessageManager::callAsync(std::move(then));
+}
+
 std::array<symbol*, 6> textcommands() {
     return {"cut"_sym, "copy"_sym, "paste"_sym, "undo"_sym, "redo"_sym, "selectall"_sym};
 }

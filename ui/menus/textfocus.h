@@ -5,8 +5,11 @@
 #include "zub/base.h"
 
 #include <array>
+#include <functional>
 
 bool text_hasfocus();
+// Takes the focus from a text, and calls the function when whoever has it edited has heard of that.
+void text_finish(std::function<void()> then);
 std::array<symbol*, 6> textcommands();
 bool is_textcommand(symbol* command);
 bool text_isenabled(symbol* command); // while a text has the focus

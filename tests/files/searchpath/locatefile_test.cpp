@@ -35,6 +35,7 @@ TEST_F(LocateFile, CompletesNamesAndLeavesThemWhenNothingIsThere) {
     write("a/plain", "text");
     write("default/near.zubpat", "{}");
     write("default/sub/deep.zubpat", "{}");
+    write("default/take 1:2.zubpat", "{}");
     search("a");
     const struct {
         const char* name;
@@ -52,6 +53,8 @@ TEST_F(LocateFile, CompletesNamesAndLeavesThemWhenNothingIsThere) {
         {"near", {"JSON"}, "default/near.zubpat JSON"},
         {"sub/deep.zubpat", {"JSON"}, "default/sub/deep.zubpat JSON"},
         {"./near.zubpat", {}, "default/near.zubpat JSON"},
+        {"take 1:2", {"JSON"}, "default/take 1:2.zubpat JSON"}, // which could be a place, too
+        {"take 1:3", {"JSON"}, "(none)"},
         {"other/verse.zubpat", {"JSON"}, "(none)"}, // its last part alone isn't looked for
         {"", {}, "(none)"},
     };

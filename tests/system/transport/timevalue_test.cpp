@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <cstdio>
 #include <thread>
 
@@ -56,7 +57,6 @@ TEST_F(Times, ReadEveryUnit) {
         {"4n", 0, "480 0 notevalues"},
         {"4n", TIME_FIXEDONLY, "0 500 ms"},
         {"4n ms", 0, "0 500 ms"},
-        {"7n", 0, "0 0 notevalues"},
         {"1.1.0", 0, "2400 0 bbu 1.1.0"},
         {"1.1.0", TIME_POSITION, "0 0 bbu 1.1.0"},
         {"2 240", 0, "1200 0 bars.beats.units 0.2.240"},
@@ -75,6 +75,11 @@ TEST_F(Times, ReadEveryUnit) {
         {"480 ticks", TIME_FIXEDONLY, "0 500 ms"},
         {"500 ms", TIME_TICKSONLY, "480 0 ticks"},
         {"foo", 0, "no"},
+        {"7n", 0, "no"},
+        {"10min", 0, "no"},
+        {"4.7s", 0, "no"},
+        {"1:3o", 0, "no"},
+        {"a:b", 0, "no"},
         {"foo ms", 0, "no"},
         {"1 foo 2", 0, "no"},
         {"", 0, "no"},
@@ -384,8 +389,13 @@ TEST_F(Times, RunOnSettableClocks) {
     timevalue* const t = time_new(o, nullptr, (method)call, TIME_CLOCKS);
     atom ms = long_atom(500);
     time_setvalue(t, nullptr, 1, &ms);
+    atom none = float_atom(NAN);
+    time_setvalue(t, nullptr, 1, &none);
+    EXPECT_EQ(time_getms(t), 500);
     time_setclock(t, "base"_sym);
     send(c, "float", 1000);
+    send(c, "float", NAN);
+    send(c, "set", NAN);
     time_schedule(t, nullptr);
     pass_time(5000);
     send(c, "float", 1499);

@@ -71,6 +71,12 @@ TEST_F(Transport, KeepsItsPlaceWhenTheTempoChanges) {
         object_attr_setfloat(x, "tempo"_sym, wrong);
         EXPECT_EQ(posted(), "cannot set master clock tempo negative or zero");
     }
+    for (const double wrong : {1e300, HUGE_VAL}) {
+        object_attr_setfloat(x, "tempo"_sym, wrong);
+        EXPECT_EQ(posted(), "cannot set master clock tempo above 1000000");
+        itm_seek(x, itm_getticks(x), HUGE_VAL);
+    }
+    expect_ticks(1440);
     EXPECT_EQ(itm_gettempo(x), 60);
 }
 
