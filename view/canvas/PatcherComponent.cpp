@@ -318,7 +318,13 @@ static void invite(juce::Component& canvas, const char* text) {
     invitation->toFront(false);
 }
 
+// How often boxes beyond the area have lately made a canvas look at all of them.
+static int s_searches;
+constexpr int mostSearches = 50;
+
 void PatcherComponent::contentBoundsChanged(bool staying) {
+    if (staying && std::exchange(s_searches, 0) >= mostSearches)
+        staying = false; // as it would have been each time
     // Only where the user builds.
     const bool presented = getPresentation() && !boxes.empty();
     if (view->box || view->owner || view->patcher->noedit || (getLocked() && !presented) ||
@@ -362,15 +368,18 @@ void PatcherComponent::scrollOver(juce::Rectangle<int> wanted) {
     viewport.constrainVisibleArea();
 }
 
-// Looks at no other box: that may follow once for many.
+// When there are many, the area only grows, and all are looked at once in the end.
 void PatcherComponent::makeRoomFor(const BoxComponent& component) {
     const int margin = component.getMarginForScreen();
-    const juce::Rectangle<int> bounds =
-        component.getBounds().withTrimmedLeft(margin).withTrimmedTop(margin);
-    if (area.contains(bounds))
+    if (area.contains(component.getBounds().withTrimmedLeft(margin).withTrimmedTop(margin)))
         return;
-    scrollOver(area.getUnion(component.getBounds().expanded(room)));
-    if (!movingBoxes) // else it would run away from the mouse
+    if (movingBoxes || s_searches >= mostSearches) { // it must not run away from the mouse
+        scrollOver(area.getUnion(component.getBounds().expanded(room)));
+    } else {
+        ++s_searches;
+        contentBoundsChanged();
+    }
+    if (!movingBoxes)
         triggerAsyncUpdate();
 }
 
