@@ -10,6 +10,7 @@
 #include "platform/openrequests.h"
 #include "system/remote/server.h"
 #include "ui/console/zubwindow.h"
+#include "ui/menus/textfocus.h"
 #include "ui/userinterface.h"
 #include "web/cweb.h"
 #include "zub/attr.h"
@@ -193,8 +194,10 @@ void ZubApplication::anotherInstanceStarted(const juce::String& commandLine) {
 }
 
 void ZubApplication::systemRequestedQuit() {
-    if (void* zub = gensym("zub")->thing)
-        object_method_typed(zub, gensym("quit"), 0, nullptr, nullptr);
+    text_finish(jwind_gettopwindow(), [] {
+        if (void* zub = gensym("zub")->thing)
+            object_method_typed(zub, gensym("quit"), 0, nullptr, nullptr);
+    });
 }
 
 juce::StringArray ZubApplication::filesOfCommandLine(const juce::StringArray& arguments) {

@@ -5,6 +5,7 @@
 #include "kernel/containers/dictobj.h"
 #include "kernel/containers/heldpath.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/watch.h"
 #include "objects/object_class.h"
 #include "zub/atomarray.h"
 #include "zub/attr.h"
@@ -61,6 +62,7 @@ static void dictobj_get(dictobj* x, symbol*, long argc, atom* argv) {
                 if (stored[i].type == ATYPE_NOTHING)
                     stored[i] = long_value(0);
                 values[i] = stored[i];
+                dictobj_marktotext(values + i);
                 if (count == 1 && atomisdictionary(values)) {
                     held = (_dictionary*)values->value.as_obj;
                     object_retain(held);
@@ -252,6 +254,7 @@ static void dictobj_eddidsave(dictobj* x, const char* name, short folder) {
 
 static void dictobj_okclose(dictobj* x, char*, short* answer) {
     enum { ask = 0, close = 3, stay = 4 };
+    const ObjectWatch lives(x); // somebody may delete the box while the question stands
     char* text = nullptr;
     if (x->editor)
         object_method(x->editor, "gettext"_sym, &text);
@@ -276,7 +279,7 @@ static void dictobj_okclose(dictobj* x, char*, short* answer) {
                                        nullptr) == ADVISE_FIRST) {
             *answer = stay;
         } else {
-            object_error(x, "unable to parse dictionary from the editor window");
+            object_error(lives.x, "unable to parse dictionary from the editor window");
         }
     }
     if (text)

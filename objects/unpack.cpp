@@ -1,5 +1,6 @@
 // unpack: a list's elements, each from an outlet of its own.
 #include "objects/constructors.h"
+#include "objects/keepvalues.h"
 #include "objects/object_class.h"
 #include "zub/sysmem.h"
 
@@ -98,6 +99,24 @@ static void unpack_bang(unpack* x) {
         receive(x->entries[i], atom(x->entries[i].last));
 }
 
+static std::vector<atom> last_values(unpack* x) {
+    std::vector<atom> values;
+    for (long i = 0; i < x->count; ++i) {
+        const atom& last = x->entries[i].last;
+        const bool none = last.type == ATYPE_SYM && !last.value.as_sym;
+        values.push_back(none ? symbol_value(ps_) : last);
+    }
+    return values;
+}
+
+static void unpack_restore(unpack* x, const atom* values) {
+    for (long i = 0; i < x->count; ++i)
+        if (atom& last = x->entries[i].last; last.type == values[i].type)
+            last = values[i].type == ATYPE_SYM && values[i].value.as_sym == ps_
+                       ? symbol_value(nullptr)
+                       : values[i];
+}
+
 static void unpack_assist(unpack*, void*, long kind, long index, char* text) {
     if (kind == ASSIST_INLET)
         write_answer(text, "List to be Unpacked");
@@ -114,6 +133,9 @@ extern "C" void unpack_initclass() {
     class_addmethod(c, (method)unpack_float, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)unpack_anything, "anything", ATYPE_GIMME, 0);
     class_addmethod(c, (method)unpack_assist, "assist", ATYPE_CANT, 0);
+    class_keepvalues<unpack>(
+        c, [](unpack* x) { return last_values(x); },
+        [](unpack* x, const atom* values) { unpack_restore(x, values); });
     s_unpack_class = c;
     class_register("box"_sym, c);
 }

@@ -580,17 +580,27 @@ void param_object_fileref_changed(param_object* p) {
     }
 }
 
-// All values in one dictionary.
+// All values in one dictionary. Two names in it are taken: a number of such a parameter stands
+// among the blobs.
+
+static bool is_taken(const symbol* name) {
+    return name == param_sym(blob) || name == param_sym(fileref);
+}
 
 static long param_hub_saveparamstodictionary(param_hub* hub, _dictionary* d) {
     if (!d)
         return KERR_GENERIC;
     param_hub_gatherandswap(hub);
+    _dictionary* blob = param_hub_getblob_dictionary(hub);
     if (hub->data->current)
-        for (const param_object* p : hub->data->current->indexed)
+        for (const param_object* p : hub->data->current->indexed) {
+            if (p && is_taken(p->longname) && !blob)
+                blob = dictionary_new();
             if (p)
-                dictionary_appendfloat(d, p->longname, p->automation.value);
-    if (_dictionary* const blob = param_hub_getblob_dictionary(hub))
+                dictionary_appendfloat(is_taken(p->longname) ? blob : d, p->longname,
+                                       p->automation.value);
+        }
+    if (blob)
         dictionary_appenddictionary(d, param_sym(blob), blob);
     _dictionary* files = nullptr;
     for (const param_object* p : param_hub_parameters(hub))
@@ -605,16 +615,18 @@ static long param_hub_restoreparamsfromdictionary(param_hub* hub, _dictionary* d
     if (!d)
         return KERR_GENERIC;
     param_hub_beginrestore(hub);
+    void *blobs = nullptr, *inner = nullptr;
+    dictionary_getdictionary(d, param_sym(blob), &blobs);
     if (hub->data->current)
         for (param_object* p : hub->data->current->indexed) {
             double value;
-            if (p && !dictionary_getfloat(d, p->longname, &value))
+            if (p && !dictionary_getfloat(is_taken(p->longname) && blobs ? (_dictionary*)blobs : d,
+                                          p->longname, &value))
                 param_hub_keep_for_restore(hub, p->longname,
                                            one_value(param_object_clip_and_step(p, value)));
         }
-    void* inner = nullptr;
-    if (!dictionary_getdictionary(d, param_sym(blob), &inner))
-        param_hub_setblob_dictionary(hub, (_dictionary*)inner);
+    if (blobs)
+        param_hub_setblob_dictionary(hub, (_dictionary*)blobs);
     if (!dictionary_getdictionary(d, param_sym(fileref), &inner))
         for (const param_object* p : param_hub_parameters(hub))
             if (symbol * path; p->type == PARAMETER_TYPE_FILE &&

@@ -2,6 +2,7 @@
 // inlet; the right one takes a phase from 0 to 1 to begin from.
 #include "classes.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
 #include "zub/inlet.h"
 #include "zub/jbox.h"
 #include "zub/object.h"
@@ -80,6 +81,20 @@ void cycle_int(cycle* x, long value) {
     cycle_float(x, (double)value);
 }
 
+// An edit makes it anew elsewhere: it goes on with what it was sent.
+void cycle_appendprogress(cycle* x, _dictionary* d) {
+    dictionary_appendfloat(d, gensym("frequency"), x->state->frequency);
+    dictionary_appendfloat(d, gensym("phase"), x->state->phase);
+}
+
+void cycle_takeprogress(cycle* x, _dictionary* d) {
+    double value = 0;
+    if (!dictionary_getfloat(d, gensym("frequency"), &value))
+        x->state->frequency = value;
+    if (!dictionary_getfloat(d, gensym("phase"), &value))
+        x->state->phase = value;
+}
+
 void cycle_assist(cycle*, void*, long kind, long index, char* text) {
     give_assistance(text, kind == ASSIST_OUTLET ? "Sine (signal)"
                           : index               ? "Phase, 0 to 1 (signal or float)"
@@ -109,6 +124,8 @@ void cycle_initclass() {
                                   nullptr, ATYPE_GIMME, 0);
     class_addmethod(c, (method)cycle_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)cycle_float, "float", ATYPE_FLOAT, 0);
+    class_addmethod(c, (method)cycle_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)cycle_takeprogress, "takeprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)cycle_assist, "assist", ATYPE_CANT, 0);
     class_addsignal(c);
     class_register(gensym("box"), c);

@@ -2,7 +2,9 @@
 
 #include "../engine/engine.h"
 #include "../engine/pulse.h"
+#include "zub/class.h"
 #include "zub/clock.h"
+#include "zub/dictionary.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
@@ -176,7 +178,7 @@ void Player::play(std::shared_ptr<Playback> next, bool behind) {
         graph_silence(signal);
         return;
     }
-    playback->loops = loops;
+    playback->setLoop(loops);
     if (behind) {
         playing->follow(playback);
     } else if (playing && engine().isActive()) {
@@ -214,12 +216,10 @@ void Player::change(symbol* file, double when) {
     std::shared_ptr<Playback> next = Playback::open(x, file, channels, engine().getRate(), loops);
     if (!next)
         return;
-    next->asked = when;
-    next->plays = true;
+    next->playFrom(when);
     const bool untold = begun.exchange(true);
     const bool behind = waitsBefore(when);
     play(std::move(next), behind);
-    reader_wake();
     changed();
     if (untold)
         outlet_bang(end);
@@ -238,11 +238,9 @@ void Player::start(double when) {
     if (fresh && !behind) {
         resume(when);
     } else if (std::shared_ptr<Playback> next = openAgain()) { // or it may be there again later
-        next->asked = when;
-        next->plays = true; // the one before goes on until then
+        next->playFrom(when);                                  // the one before goes on until then
         begun = true;
         play(std::move(next), behind);
-        reader_wake();
         changed();
     }
     if (untold)
@@ -274,9 +272,7 @@ void Player::resume(double when) {
     if (!playback || playback->ended || playback->plays)
         return;
     begun = true;
-    playback->asked = when;
-    playback->plays = true;
-    reader_wake();
+    playback->playFrom(when);
     changed();
 }
 
@@ -291,8 +287,8 @@ void Player::toggle(double when) {
 
 void Player::loop(bool on) {
     loops = on;
-    if (playback && playback->loops.exchange(on) != on)
-        reader_wake();
+    if (playback)
+        playback->setLoop(on);
 }
 
 void Player::rateChanged(long rate) {
@@ -301,11 +297,55 @@ void Player::rateChanged(long rate) {
     const bool ended = playback->ended, plays = playback->plays && !ended;
     play(Playback::open(x, playback->getFile(), channels, (double)rate, loops,
                         playback->getPosition()));
-    if (playback)
-        playback->plays = plays;
-    reader_wake();
+    if (playback && plays)
+        playback->playFrom(playback->asked);
     if (ended)
         clock_fdelay(clock, 0); // it may not be told yet
+}
+
+void Player::appendProgress(_dictionary* d) const {
+    long plays = 0, looping = 0;
+    double place = 0;
+    getState(&plays, &place, &looping);
+    dictionary_appendlong(d, gensym("loop"), looping);
+    dictionary_appendlong(d, gensym("plays"), plays);
+    dictionary_appendfloat(d, gensym("place"), place);
+    if (symbol* const file = getFile())
+        dictionary_appendsym(d, gensym("file"), file);
+}
+
+void Player::takeProgress(_dictionary* d) {
+    long plays = 0, looping = 0;
+    double place = 0;
+    symbol* file = nullptr;
+    dictionary_getlong(d, gensym("loop"), &looping);
+    dictionary_getlong(d, gensym("plays"), &plays);
+    dictionary_getfloat(d, gensym("place"), &place);
+    dictionary_getsym(d, gensym("file"), &file);
+    loop(looping);
+    if (!plays && (place <= 0 || place >= 1)) {
+        if (file != getFile())
+            open(file);
+        return;
+    }
+    std::shared_ptr<Playback> next =
+        file ? Playback::open(x, file, channels, engine().getRate(), loops, place) : nullptr;
+    if (!next)
+        return;
+    next->plays = plays;
+    begun = plays;
+    play(std::move(next));
+    reader_wake();
+    changed();
+}
+
+void Player::addProgressTo(zubclass* c) {
+    class_addmethod(
+        c, (method) + [](playerobject* x, _dictionary* d) { x->player->appendProgress(d); },
+        "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(
+        c, (method) + [](playerobject* x, _dictionary* d) { x->player->takeProgress(d); },
+        "takeprogress", ATYPE_CANT, 0);
 }
 
 void Player::getState(long* playing, double* place, long* looping) const {

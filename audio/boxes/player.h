@@ -5,6 +5,7 @@
 #include "../engine/graph.h"
 #include "../engine/reader.h"
 
+struct _dictionary;
 struct clock;
 struct qelem;
 
@@ -34,6 +35,10 @@ public:
     void loop(bool on);
     void rateChanged(long rate);
     void getState(long* playing, double* position, long* looping) const;
+    // When an edit makes the object anew: a file that plays goes on there.
+    void appendProgress(_dictionary* d) const;
+    void takeProgress(_dictionary* d);
+    static void addProgressTo(zubclass* c);
     symbol* getFile() const { return playback ? playback->getFile() : nullptr; }
 
 private:

@@ -152,6 +152,7 @@ void playlist_initclass() {
     class_attr_addattr_parse(c, "autochan", "style", gensym("symbol"), 0, "onoff");
     class_attr_addattr_parse(c, "autochan", "save", gensym("long"), 0, "2");
     class_attr_addattr_parse(c, "autochan", "default", gensym("long"), 0, "0");
+    Player::addProgressTo(c);
     graph_addsignal(c);
     class_register(gensym("box"), c);
     s_class = c;

@@ -203,6 +203,7 @@ void sfplay_initclass() {
     class_attr_addattr_parse(c, "chosenfile", "save", gensym("long"), 0, "1");
     class_attr_addattr_parse(c, "chosenfile", "invisible", gensym("long"), 0, "1");
     class_attr_addattr_parse(c, "chosenfile", "default", gensym("symbol"), 0, "\"\"");
+    Player::addProgressTo(c);
     graph_addsignal(c);
     class_register(gensym("box"), c);
     s_class = c;

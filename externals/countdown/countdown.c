@@ -33,6 +33,27 @@ static void countdown_stop(countdown* x) {
     clock_unset(x->clock);
 }
 
+// When an edit makes the object anew elsewhere, as when it is packed into a subpatcher, it goes on
+// there with what it has written here.
+static void countdown_appendprogress(countdown* x, _dictionary* d) {
+    double now;
+    object_getftime(x, &now);
+    if (!clock_isset_nolock(x->clock))
+        return;
+    dictionary_appendlong(d, gensym("next"), x->next);
+    dictionary_appendfloat(d, gensym("wait"), x->clock->time - now);
+}
+
+static void countdown_takeprogress(countdown* x, _dictionary* d) {
+    long next;
+    double wait;
+    if (dictionary_getlong(d, gensym("next"), &next) ||
+        dictionary_getfloat(d, gensym("wait"), &wait))
+        return;
+    x->next = next;
+    clock_fdelay(x->clock, wait > 0 ? wait : 0);
+}
+
 static void countdown_assist(countdown* x, void* box, long kind, long index, char* text) {
     strncpy_zero(text, kind == ASSIST_INLET ? "Number to Count From, \"stop\"" : "Count", 512);
 }
@@ -58,6 +79,8 @@ void ext_main(void* bundle) {
                             sizeof(countdown), NULL, ATYPE_GIMME, 0);
     class_addmethod(c, (method)countdown_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)countdown_stop, "stop", 0);
+    class_addmethod(c, (method)countdown_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)countdown_takeprogress, "takeprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)countdown_assist, "assist", ATYPE_CANT, 0);
 
     void* interval = attr_offset_new("interval", gensym("float64"), 0, NULL, NULL,

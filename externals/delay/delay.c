@@ -89,6 +89,19 @@ static void delay_reschedule(delay* x, timevalue* time) {
         time_schedule(time, NULL);
 }
 
+// An edit makes it anew elsewhere: a bang that waits comes in time.
+static void delay_appendprogress(delay* x, _dictionary* d) {
+    object_method(x->time, gensym("appendprogress"), d);
+    dictionary_appendlong(d, gensym("follows"), x->follows);
+}
+
+static void delay_takeprogress(delay* x, _dictionary* d) {
+    long follows = 0;
+    dictionary_getdeflong(d, gensym("follows"), &follows, 0);
+    x->follows = follows != 0;
+    object_method(x->time, gensym("takeprogress"), d);
+}
+
 static void delay_assist(delay* x, void* box, long kind, long index, char* text) {
     const char* texts[] = {"Bang Gets Delayed", "Time of Delay"};
     strncpy_zero(text, kind == ASSIST_INLET ? texts[index != 0] : "Delayed Bang", 512);
@@ -131,6 +144,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)delay_stop, "stop", 0);
     class_addmethod(c, (method)delay_clock, "clock", ATYPE_DEFSYM, 0);
     class_addmethod(c, (method)delay_reschedule, "reschedule", ATYPE_CANT, 0);
+    class_addmethod(c, (method)delay_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)delay_takeprogress, "takeprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)delay_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

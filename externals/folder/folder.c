@@ -53,6 +53,15 @@ static void folder_anything(folder* x, symbol* path, long argc, atom* argv) {
     folder_symbol(x, path);
 }
 
+// An edit makes it anew elsewhere: it keeps its folder.
+static void folder_appendprogress(folder* x, _dictionary* d) {
+    dictionary_appendsym(d, gensym("path"), x->path);
+}
+
+static void folder_takeprogress(folder* x, _dictionary* d) {
+    dictionary_getsym(d, gensym("path"), &x->path);
+}
+
 static void folder_fileusage(folder* x, void* collector) {
     t_pathid id;
     if (places_findfolder(x->path->name, &id))
@@ -82,6 +91,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)folder_bang, "bang", 0);
     class_addmethod(c, (method)folder_symbol, "symbol", ATYPE_SYM, 0);
     class_addmethod(c, (method)folder_anything, "anything", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)folder_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)folder_takeprogress, "takeprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)folder_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)folder_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

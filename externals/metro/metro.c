@@ -106,28 +106,17 @@ static void metro_reschedule(metro* x, timevalue* interval) {
         time_schedule(interval, NULL);
 }
 
-// An edit makes it anew elsewhere: it goes on there, with the interval that it was sent.
+// An edit makes it anew elsewhere: it goes on there, in time.
 static void metro_appendprogress(metro* x, _dictionary* d) {
-    long count = 0;
-    atom* interval = NULL;
-    if (!object_attr_getvalueof(x, gensym("interval"), &count, &interval))
-        dictionary_appendatoms(d, gensym("interval"), count, interval);
-    if (interval)
-        sysmem_freeptr(interval);
+    object_method(x->interval, gensym("appendprogress"), d);
     dictionary_appendlong(d, gensym("running"), x->running);
 }
 
 static void metro_takeprogress(metro* x, _dictionary* d) {
-    long count = 0, running = 0;
-    atom* interval = NULL;
-    if (!dictionary_getatoms(d, gensym("interval"), &count, &interval))
-        object_attr_setvalueof(x, gensym("interval"), count, interval);
+    long running = 0;
     dictionary_getdeflong(d, gensym("running"), &running, 0);
     x->running = running != 0;
-    if (running)
-        time_schedule(x->interval, NULL);
-    else
-        time_stop(x->interval); // what opens with it may have started it
+    object_method(x->interval, gensym("takeprogress"), d);
 }
 
 static void metro_assist(metro* x, void* box, long kind, long index, char* text) {

@@ -11,6 +11,8 @@
 //
 // The owner frees its time values with object_free. It may answer "reschedule" (time value), after
 // its transport was changed, and "unitchanged" (time value), when ticks replace ms or the reverse.
+// When an edit makes the owner anew, it goes on in time if it passes the dictionaries of its own
+// "appendprogress" and "takeprogress" to the time value.
 #pragma once
 
 #include "zub/itm.h"

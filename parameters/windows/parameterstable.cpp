@@ -487,7 +487,8 @@ static void hear_setting(tablebox* x, const param_modification* m) {
     resort_by(x, m->name);
 }
 
-// The row that went last: one with a new name comes back at once.
+// The row that went last, unless its parameter has left the hub: one with a new name comes back at
+// once.
 static struct {
     const void* row; // only to compare
     long place;
@@ -524,7 +525,8 @@ static void table_notify(tablebox* x, symbol* name, symbol* message, void* sende
         long place = 0;
         _jdvsection* section = nullptr;
         const bool shown = jdataview_findrow(x->table, data, &place, &section) != 0;
-        s_gone = {shown ? data : nullptr, place, is_selected(x, data)};
+        const bool stays = shown && ((const param_object*)data)->hub;
+        s_gone = {stays ? data : nullptr, place, is_selected(x, data)};
         jdataview_deleterow(x->table, data);
     } else if (message == param_sym(param_modify)) {
         hear_setting(x, (const param_modification*)data);

@@ -16,8 +16,8 @@ inline _jpatcher* patcher_of(const _jbox* x) {
     return (_jpatcher*)x->patcher;
 }
 
-// How a new box's text is laid out. It waits under "boxtextinfo" until the class has told the text's
-// margins, and as long as nothing shows the patcher.
+// How a new box's text is laid out. It waits under "boxtextinfo" until the class has told the
+// text's margins, and as long as nothing shows the patcher.
 struct boxtextinfo {
     int64_t fixwidth;
     int64_t linecount;
@@ -38,6 +38,11 @@ std::vector<symbol*> saved_attributes(zubclass* c); // that files keep
 // the ports.
 std::vector<symbol*> jbox_getportorder(const _jbox* holder, bool outlets);
 void jbox_setportorder(_jbox* holder, bool outlets, const std::vector<symbol*>& ids);
+// The id of the box that makes a port, or null: its number changes when others come and go. And the
+// number that it has now; `port` where only that is known (no id, or an empty one), -1 when it has
+// gone.
+symbol* jbox_getportid(const _jbox* holder, bool outlet, long port);
+long jbox_findport(const _jbox* holder, bool outlet, symbol* id, long port);
 
 // To which inlets an outlet sends, the first one first: the ids of their boxes and their numbers.
 // Where it decides, which is where two of them lie at one place; else none.

@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/fields.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -382,6 +383,24 @@ std::vector<symbol*> jbox_getportorder(const _jbox* holder, bool outlets) {
     if (!holder->firstin)
         return {};
     return outlets ? ids_along(holder->firstin->outlets) : ids_along(inlets_of(holder->firstin));
+}
+
+symbol* jbox_getportid(const _jbox* holder, bool outlet, long port) {
+    if (!jpatcher_is_patcher(holder->firstin))
+        return nullptr;
+    const std::vector<symbol*> ids = jbox_getportorder(holder, outlet);
+    return port >= 0 && port < (long)ids.size() ? ids[(size_t)port] : nullptr;
+}
+
+long jbox_findport(const _jbox* holder, bool outlet, symbol* id, long port) {
+    if (!id || id == ps_ || !jpatcher_is_patcher(holder->firstin))
+        return port;
+    const std::vector<symbol*> ids = jbox_getportorder(holder, outlet);
+    const auto found = std::find(ids.begin(), ids.end(), id);
+    if (found != ids.end())
+        return found - ids.begin();
+    // Somebody may have written the file anew.
+    return jpatcher_folder((const _jpatcher*)holder->firstin) ? port : -1;
 }
 
 // The others stay behind these.

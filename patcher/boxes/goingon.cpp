@@ -20,14 +20,15 @@
 #include <algorithm>
 #include <vector>
 
-void save_edits(_jpatcher* x, _dictionary* d) {
+bool save_edits(_jpatcher* x, _dictionary* d) {
     _dictionary* const whole = jpatcher_folder(x) && jpatcher_getdirty(x) ? new_record() : nullptr;
     if (!whole)
-        return;
+        return false;
+    const WithEdits inner;
     jpatcher_appendtodictionary(x, whole);
     if (x->editedabstraction)
         dictionary_appendlong(whole, "allowmod"_sym, 1);
-    add_record(d, "##edits##"_sym, whole);
+    return add_record(d, "##edits##"_sym, whole);
 }
 
 void take_edits(_jpatcher* x, _dictionary* d) {
@@ -89,15 +90,15 @@ static bool is_made_from(_jbox* box, _dictionary* d, symbol* id) {
 }
 
 static void append_progress(object* x, _dictionary* d) {
-    if (const method append = zgetfn(x, "appendprogress"_sym)) {
-        append(x, d);
+    const method append = zgetfn(x, "appendprogress"_sym);
+    _jpatcher* const patcher = append ? nullptr : patcher_in(x);
+    if (!patcher) {
+        if (GoingOn::isOn())
+            append ? (void)append(x, d) : append_value(x, d);
         return;
     }
-    _jpatcher* const patcher = patcher_in(x);
-    if (!patcher)
-        return append_value(x, d);
-    if ((object*)patcher == x)
-        save_edits(patcher, d);
+    if ((object*)patcher == x && save_edits(patcher, d))
+        return; // in which the boxes say how they go on
     for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next) {
         auto* const box = (_jbox*)e->thing;
         object* const held = box ? (object*)jbox_get_object(box) : nullptr;
@@ -113,7 +114,7 @@ static void append_progress(object* x, _dictionary* d) {
 }
 
 void save_progress(object* x, _dictionary* d, symbol* name) {
-    _dictionary* const record = new_record();
+    _dictionary* const record = GoingOn::isOn() || WithEdits::isOn() ? new_record() : nullptr;
     if (!record)
         return;
     append_progress(x, record);

@@ -12,13 +12,14 @@
 struct _dictionary;
 struct _jpatcher;
 
-// An entry of the record, unless the object has nothing to go on with.
+// An entry of the record, unless the object has nothing to go on with. Does nothing while neither a
+// GoingOn nor a WithEdits lives.
 void save_progress(object* x, _dictionary* d, symbol* name);
 void take_progress(object* x, _dictionary* d, symbol* name);
 
 // The contents of a patcher that differs from its file, and those in place of what has just been
-// read from there: nobody was asked whether the edits may go.
-void save_edits(_jpatcher* x, _dictionary* d);
+// read from there: nobody was asked whether the edits may go. False when there are none.
+bool save_edits(_jpatcher* x, _dictionary* d);
 void take_edits(_jpatcher* x, _dictionary* d);
 
 class GoingOn {
@@ -32,6 +33,20 @@ public:
 private:
     static inline int count = 0;
     const bool goes;
+};
+
+// While this lives, records hold those edits and nothing else of the above: boxes that are cut take
+// them along, and begin anew.
+class WithEdits {
+public:
+    WithEdits() { ++count; }
+    ~WithEdits() { --count; }
+    WithEdits(const WithEdits&) = delete;
+
+    static bool isOn() { return count > 0 && !g_loader_depth; }
+
+private:
+    static inline int count = 0;
 };
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

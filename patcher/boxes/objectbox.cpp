@@ -455,12 +455,8 @@ static void* jnewobj_new(symbol*, long argc, atom* argv) {
     if (held && jpatcher_is_patcher(held) && jnewobj_containspatcher(x))
         atombuf_eval(x->box.text, 0, nullptr, held);
     jbox_ready(&x->box);
-    void* progress = nullptr;
-    if (GoingOn::isOn())
+    if (!g_loader_depth)
         take_progress(x->box.firstin, d, "progress"_sym);
-    else if (!g_loader_depth && held && jpatcher_is_patcher(held) &&
-             !dictionary_getdictionary(d, "progress"_sym, &progress))
-        take_edits((_jpatcher*)held, (_dictionary*)progress); // it was typed anew
     return x;
 }
 
@@ -533,7 +529,7 @@ static void jnewobj_jsave(_jnewobj* x, _dictionary* d) {
     object* const held = x->box.firstin;
     if (!held)
         return;
-    if (GoingOn::isOn() && !jnewobj_containspatcher(x) && // whose boxes are saved
+    if (!jnewobj_containspatcher(x) && // whose boxes are saved
         (jpatcher_is_patcher(held) || zgetfn(held, "appendprogress"_sym)))
         save_progress(held, d, "progress"_sym);
     if (jpatcher_is_patcher(held) && !jnewobj_containspatcher(x))

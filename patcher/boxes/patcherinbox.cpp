@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "patcher/boxes/box.h"
@@ -105,10 +106,6 @@ public:
 private:
     symbol* const name;
     void* const before;
-};
-
-struct FreeObject {
-    void operator()(void* x) const { object_free(x); }
 };
 
 class SuspendedLoadbang {
@@ -356,7 +353,7 @@ void save_for(_jbpatcher* x, long which, symbol* attribute = "patcherdictionary"
 }
 
 void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
-    const std::unique_ptr<_dictionary, FreeObject> edits(std::exchange(x->edits, nullptr));
+    const Owned<_dictionary> edits(std::exchange(x->edits, nullptr));
     const LostCords lost(x);
     if (saveundo && x->patcher)
         save_for(x, 0, x->fromfile ? "patcheredits"_sym : "patcherdictionary"_sym);
@@ -508,7 +505,7 @@ long jbpatcher_attrsetedits(_jbpatcher* x, void*, long count, atom* atoms) {
 void jbpatcher_jsave(_jbpatcher* x, _dictionary* d) {
     if (x->embed && x->patcher)
         object_method(x->patcher, "appendtodictionary"_sym, d);
-    else if (x->patcher && GoingOn::isOn())
+    else if (x->patcher)
         save_progress((object*)x->patcher, d, "progress"_sym);
 }
 
@@ -822,7 +819,7 @@ void* jbpatcher_new(symbol*, long argc, atom* argv) {
             jbpatcher_fromdictionary(x, nullptr);
     }
     jbox_ready(&x->box);
-    if (GoingOn::isOn())
+    if (!g_loader_depth)
         take_progress((object*)x->patcher, d, "progress"_sym);
     if (x->embed)
         x->fromfile = 0;

@@ -115,14 +115,10 @@ static _dictionary* describe_old_object(_jnewobj* x) {
 
 // The file of an abstraction doesn't hold them: other arguments are no reason to lose them.
 static void keep_edits(_jnewobj* x, _dictionary* record) {
-    auto* const held = (_jpatcher*)x->box.firstin;
-    if (!held || !jpatcher_is_patcher(held) || jnewobj_containspatcher(x) ||
-        !held->editedabstraction)
-        return;
-    if (_dictionary* const progress = new_record()) {
-        save_edits(held, progress);
-        add_record(record, "progress"_sym, progress);
-    }
+    object* const held = x->box.firstin;
+    const WithEdits withedits;
+    if (held && jpatcher_is_patcher(held) && !jnewobj_containspatcher(x))
+        save_progress(held, record, "progress"_sym);
 }
 
 static _dictionary* wrap_box(_dictionary* record) {

@@ -453,9 +453,10 @@ struct lineend {
 };
 } // namespace
 
-// Only code names a box by its pointer; files and the clipboard give an id or a name.
+// Only code names a box by its pointer; files and the clipboard give an id or a name. What undo
+// keeps may name the port, too.
 static lineend jpatchline_initboxandindex(_jpatcher* patcher, long argc, const atom* argv,
-                                          bool fromdictionary) {
+                                          bool fromdictionary, bool isoutlet) {
     if (argc < 2)
         return {};
     lineend end{nullptr, (long)atom_getlong(argv + 1)};
@@ -467,15 +468,17 @@ static lineend jpatchline_initboxandindex(_jpatcher* patcher, long argc, const a
     } else if (argv->type == ATYPE_OBJ && !fromdictionary) {
         end.box = (_jbox*)argv->value.as_obj;
     }
+    if (end.box && fromdictionary && argc > 2)
+        end.index = jbox_findport(end.box, isoutlet, atom_getsym(argv + 2), end.index);
     return end;
 }
 
-static lineend end_in(_dictionary* d, symbol* key, _jpatcher* patcher) {
+static lineend end_in(_dictionary* d, symbol* key, _jpatcher* patcher, bool isoutlet) {
     long count = 0;
     atom* atoms = nullptr;
     if (dictionary_getatoms(d, key, &count, &atoms))
         return {};
-    return jpatchline_initboxandindex(patcher, count, atoms, true);
+    return jpatchline_initboxandindex(patcher, count, atoms, true, isoutlet);
 }
 
 static void apply_dictionary(_jpatchline* line, _dictionary* d) {
@@ -500,11 +503,11 @@ static void* jpatchline_new(symbol*, long argc, atom* argv) {
     auto* d = argc > 1 ? (_dictionary*)atom_getobjclass(argv + 1, "dictionary"_sym) : nullptr;
     lineend start, end;
     if (d) {
-        start = end_in(d, "source"_sym, patcher);
-        end = end_in(d, "destination"_sym, patcher);
+        start = end_in(d, "source"_sym, patcher, true);
+        end = end_in(d, "destination"_sym, patcher, false);
     } else {
-        start = jpatchline_initboxandindex(patcher, argc - 1, argv + 1, false);
-        end = jpatchline_initboxandindex(patcher, argc - 3, argv + 3, false);
+        start = jpatchline_initboxandindex(patcher, argc - 1, argv + 1, false, true);
+        end = jpatchline_initboxandindex(patcher, argc - 3, argv + 3, false, false);
     }
     if (start.box && !jbox_get_bogus(start.box) && start.index >= jbox_numoutlets(start.box))
         object_error(start.box, "%s", str_tr("patchcord outlet out of range: deleting patchcord"));

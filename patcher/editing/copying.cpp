@@ -4,6 +4,7 @@
 #include "kernel/containers/dictobj.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/goingon.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/clipboard.h"
@@ -98,6 +99,7 @@ static long copy(jpatchercontroller* x, symbol*, long count, atom* boxes) {
 
 static long cut(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
+    const WithEdits withedits;
     // What isn't on the clipboard must not leave the patcher.
     if (const long failed = jpatchercontroller_copyboxes(x, count, boxes, 0))
         return failed;
@@ -185,7 +187,8 @@ static long paste_clipboard(jpatchercontroller* x, long bits) {
 
 static long paste(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
-    const long result = paste_clipboard(x, count > 0 ? atom_getlong(atoms) : 0);
+    const long bits = count > 0 ? atom_getlong(atoms) : 0;
+    const long result = paste_clipboard(x, x->depth == 1 ? bits | NEWOBJECTS_RECORDLATER : bits);
     x->pasteoffset.x += paste_step;
     x->pasteoffset.y += paste_step;
     return result;

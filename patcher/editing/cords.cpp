@@ -11,6 +11,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
 #include "zub/jpatchline.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
@@ -38,12 +39,34 @@ static void tell_outlet(const _jpatchline* line) {
         outlet_notify(jbox_getoutlet(line->box1, line->outletnum));
 }
 
+// Adds which box makes the port.
+static void name_port(_dictionary* line, symbol* key, const _jbox* box, bool isoutlet, long port) {
+    symbol* const id = box ? jbox_getportid(box, isoutlet, port) : nullptr;
+    if (!id)
+        return;
+    atom end[3];
+    atom_setsym(end, box->id);
+    atom_setlong(end + 1, port);
+    atom_setsym(end + 2, id);
+    dictionary_appendatoms(line, key, 3, end);
+}
+
 Arguments describe_lines(const jpatchercontroller* x, long count, const atom* lines) {
     Arguments records;
     atom* dictionaries = nullptr;
     if (count > 0 && !jpatcher_linestodictionaries(x->patcher, count, lines, &dictionaries)) {
-        for (long i = 0; i < count; ++i)
+        for (long i = 0; i < count; ++i) {
+            void* record = nullptr;
+            if (const _jpatchline* const line = line_from(x, lines + i);
+                line && atomisdictionary(dictionaries + i) &&
+                !dictionary_getdictionary((_dictionary*)dictionaries[i].value.as_obj,
+                                          "patchline"_sym, &record)) {
+                name_port((_dictionary*)record, "source"_sym, line->box1, true, line->outletnum);
+                name_port((_dictionary*)record, "destination"_sym, line->box2, false,
+                          line->inletnum);
+            }
             records.add_owned(atom_getobj(dictionaries + i));
+        }
         sysmem_freeptr(dictionaries);
     }
     return records;

@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/beforechange.h"
+#include "patcher/names/monikers.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
@@ -103,18 +104,18 @@ void edits_keepnewcord(_jpatchline* line) {
         kept->keepNew(line);
 }
 
+static void* patcher_for(const jpatchercontroller* x, symbol* message) {
+    return message == "setoutercorners"_sym ? jpatcher_getparentpatcher(x->patcher) : x->patcher;
+}
+
 // "setcorners" cord, whether each end follows its box, x, y, x, y...
 static invocation* put_back(jpatchercontroller* x, const KeptCorners::cord& cord,
                             const KeptCorners::corners& corners,
                             symbol* message = "setcorners"_sym) {
-    _dictionary* const moniker = new_record();
+    const auto& [from, outlet, to, inlet] = cord;
+    _dictionary* const moniker = moniker_for_cord(patcher_for(x, message), from, outlet, to, inlet);
     if (!moniker)
         return nullptr;
-    dictionary_appendsym(moniker, "type"_sym, "jpatchline"_sym);
-    dictionary_appendsym(moniker, "box1"_sym, std::get<0>(cord));
-    dictionary_appendlong(moniker, "outletnum"_sym, std::get<1>(cord));
-    dictionary_appendsym(moniker, "box2"_sym, std::get<2>(cord));
-    dictionary_appendlong(moniker, "inletnum"_sym, std::get<3>(cord));
     Arguments arguments = Arguments()
                               .add_owned(moniker)
                               .add(long(corners.straightstart))
@@ -168,8 +169,7 @@ void KeptCorners::recordOutside(jpatchercontroller* x) const {
 }
 
 static long setcorners(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
-    void* const patcher =
-        message == "setoutercorners"_sym ? jpatcher_getparentpatcher(x->patcher) : x->patcher;
+    void* const patcher = patcher_for(x, message);
     void* const object = count < 3 || !patcher || !atomisdictionary(atoms)
                              ? nullptr
                              : jpatcher_objectformoniker(patcher, atoms->value.as_obj);

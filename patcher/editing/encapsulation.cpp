@@ -1,6 +1,7 @@
 // Packing boxes into a new subpatcher, and unpacking one again. All cords stay: one that led into
 // or out of the boxes goes through an inlet or an outlet.
 
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/goingon.h"
 #include "patcher/boxes/objectbox.h"
@@ -39,10 +40,7 @@ constexpr double port_room = 11; // on the new box, so that the mouse can aim at
 constexpr long bits = NEWOBJECTS_TOFRONT | NEWOBJECTS_SELECT;
 
 namespace {
-struct ObjectDeleter {
-    void operator()(_dictionary* d) const { object_free(d); }
-};
-using Record = std::unique_ptr<_dictionary, ObjectDeleter>;
+using Record = Owned<_dictionary>;
 
 struct End {
     _jbox* box;

@@ -30,6 +30,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <memory>
 #include <utility>
 
 // Ten thousand boxes are more than the caches hold: those that come soon are fetched meanwhile.
@@ -112,6 +113,73 @@ bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* lis
     return true;
 }
 
+// Redo's records of boxes that were pasted. Those of thousands take long, and nobody needs them at
+// once: they are made before anything else is edited, undone or written down.
+
+namespace {
+struct WaitingBoxes {
+    jpatchercontroller* x;
+    const undoable_command* command;
+    invocation *boxes, *cords; // still without their records
+    std::vector<symbol*> ids;
+};
+} // namespace
+
+static std::unique_ptr<WaitingBoxes> s_waiting;
+
+static void save_boxes_later(jpatchercontroller* x, long bits, const std::vector<atom>& boxes) {
+    record_waitingboxes();
+    auto waiting = std::make_unique<WaitingBoxes>();
+    for (const atom& each : boxes)
+        waiting->ids.push_back(((const _jbox*)each.value.as_obj)->id);
+    const auto add = [x](symbol* message, Arguments&& arguments) {
+        invocation* const made = arguments.send_to(x, message);
+        undoable_command_add_do_invocation(x->command, made, nullptr, nullptr);
+        return made;
+    };
+    waiting->x = x;
+    waiting->command = x->command;
+    waiting->boxes = add("newobjects"_sym, Arguments().add(bits | NEWOBJECTS_ASTHEYWERE));
+    waiting->cords = add("newlines"_sym, Arguments());
+    if (waiting->boxes && waiting->cords)
+        s_waiting = std::move(waiting);
+}
+
+static void fill(invocation* made, Arguments&& arguments) {
+    invocation* const full = arguments.send_to(nullptr, nullptr);
+    if (!full)
+        return;
+    std::swap(made->count, full->count);
+    std::swap(made->atoms, full->atoms);
+    object_free(full);
+}
+
+void record_waitingboxes() {
+    const std::unique_ptr<WaitingBoxes> waiting = std::move(s_waiting);
+    if (!waiting)
+        return;
+    jpatchercontroller* const x = waiting->x;
+    std::vector<atom> boxes;
+    for (symbol* const id : waiting->ids)
+        if (_jbox* const box = jpatcher_getboxfromid(x->patcher, id))
+            atom_setobj(&boxes.emplace_back(), box);
+    const long count = (long)boxes.size();
+    fill(waiting->boxes,
+         describe_boxes(x, atom_getlong(waiting->boxes->atoms), count, boxes.data()));
+    long linecount = 0;
+    atom* lines = nullptr;
+    jpatcher_getsemiconnectedlines(x->patcher, count, boxes.data(), &linecount, &lines);
+    if (linecount)
+        fill(waiting->cords, describe_lines(x, linecount, lines));
+    if (lines)
+        sysmem_freeptr(lines);
+}
+
+void forget_waitingboxes(const void* owner) {
+    if (s_waiting && (s_waiting->command == owner || s_waiting->x == owner))
+        s_waiting.reset();
+}
+
 static symbol* id_at(const atom* a) {
     void* box = nullptr;
     symbol* id = nullptr;
@@ -124,35 +192,61 @@ static symbol* id_at(const atom* a) {
 static bool make_the_same(const invocation* a, const invocation* b) {
     if (a->message != "newobjects"_sym || a->count != b->count)
         return false;
-    for (long i = 1; i < a->count; ++i)
-        if (symbol* const id = id_at(a->atoms + i); !id || id != id_at(b->atoms + i))
-            return false;
-    return true;
+    const auto ids = [](const invocation* x) {
+        std::vector<symbol*> all;
+        for (long i = 1; i < x->count; ++i)
+            all.push_back(id_at(x->atoms + i));
+        std::sort(all.begin(), all.end());
+        return all;
+    };
+    return ids(a) == ids(b);
+}
+
+static bool makes_outer_cords_of(const jpatchercontroller* x, const invocation* made, long count,
+                                 const atom* boxes) {
+    return made->message == "newoutercords"_sym &&
+           std::any_of(boxes, boxes + count, [=](const atom& each) {
+               const _jbox* const box = jpatcher_boxfromatom(x->patcher, &each);
+               return box && box->id == atom_getsym(made->atoms);
+           });
+}
+
+// Those at the inlets and outlets among the boxes, which come back behind them.
+static void refresh_outer_cords(jpatchercontroller* x, _linklist* records, invocation* made,
+                                long count, const atom* boxes) {
+    std::vector<invocation*> old;
+    for (const linklistelem* e = records->head; e; e = e->next)
+        if (auto* const each = (invocation*)e->thing;
+            each && makes_outer_cords_of(x, each, count, boxes))
+            old.push_back(each);
+    for (invocation* const each : old)
+        linklist_deleteindex(records, linklist_objptr2index(records, each));
+    const long place = linklist_objptr2index(records, made) + 1;
+    for (Arguments& cords : describe_outer_cords(x, count, boxes))
+        linklist_insertindex(records, cords.send_to(x, "newoutercords"_sym), place);
 }
 
 // The boxes may have changed since they were made, without a step of their own, as a subpatcher
-// does when it is edited: the other direction brings them back as they are now. Where boxes of the
-// same names go more than once in a step, redo can't tell which time this is.
-static void refresh_boxes(jpatchercontroller* x, undoable_command* running, long count,
+// does when it is edited: the other direction brings them back as they are now. Where a step makes
+// boxes of the same names more than once, the last ones are the first to go.
+static void refresh_boxes(jpatchercontroller* x, const undoable_command* running, long count,
                           const atom* boxes) {
-    const bool undo = undomanager_insideundo(x->undo);
     invocation* const now =
         describe_boxes(x, NEWOBJECTS_SELECT, count, boxes).send_to(x, "newobjects"_sym);
-    invocation* known = nullptr;
-    const _linklist* const records = undo ? running->do_list : running->undo_list;
-    for (const linklistelem* e = now ? records->head : nullptr; e; e = e->next)
-        if (auto* const old = (invocation*)e->thing; old && make_the_same(old, now)) {
-            const bool first = !known;
-            known = first ? old : nullptr;
-            if (undo || !first)
-                break;
+    if (!now)
+        return;
+    _linklist* const records =
+        undomanager_insideundo(x->undo) ? running->do_list : running->undo_list;
+    for (const linklistelem* e = records->tail; e; e = e->prev)
+        if (auto* const known = (invocation*)e->thing;
+            known && known->refreshed != x->undo->runs && make_the_same(known, now)) {
+            now->atoms[0] = known->atoms[0];
+            std::swap(known->atoms, now->atoms);
+            known->refreshed = x->undo->runs;
+            refresh_outer_cords(x, records, known, count, boxes);
+            break;
         }
-    if (known) {
-        now->atoms[0] = known->atoms[0];
-        std::swap(known->atoms, now->atoms);
-    }
-    if (now)
-        object_free(now);
+    object_free(now);
 }
 
 // The log of new boxes has one end for everybody, so only the first who began it ends it.
@@ -235,7 +329,8 @@ static void place_boxes(jpatchercontroller* x, void* view, long bits,
 
 // What the records of the boxes say already: redo must not do it once more.
 constexpr long done_with = NEWOBJECTS_ATOFFSET | NEWOBJECTS_AVOIDOTHERS | NEWOBJECTS_INSIGHT |
-                           NEWOBJECTS_PROTOTYPE | NEWOBJECTS_ATPOSITION | NEWOBJECTS_CONNECT;
+                           NEWOBJECTS_PROTOTYPE | NEWOBJECTS_ATPOSITION | NEWOBJECTS_CONNECT |
+                           NEWOBJECTS_RECORDLATER;
 
 static void process_boxes(jpatchercontroller* x, long bits, std::vector<atom> boxes) {
     const bool edit = std::exchange(x->autoeditnextbox, 0) && boxes.size() == 1;
@@ -279,7 +374,10 @@ static void process_boxes(jpatchercontroller* x, long bits, std::vector<atom> bo
         jpatchercontroller_autoconnectnewobjects(x);
     if (command) {
         append_undo(x, "removeobjects"_sym, Arguments().add_monikers(x, count, boxes.data()));
-        save_boxes(x, command, command->do_list, bits & ~done_with, count, boxes.data());
+        if (bits & NEWOBJECTS_RECORDLATER)
+            save_boxes_later(x, bits & ~done_with, boxes);
+        else
+            save_boxes(x, command, command->do_list, bits & ~done_with, count, boxes.data());
     }
     if (typing && view)
         object_method(view, "begineditbox"_sym, boxes[0].value.as_obj);

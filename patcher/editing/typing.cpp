@@ -176,7 +176,7 @@ static long replace(jpatchercontroller* x, symbol* message, long count, atom* at
         return KERR_GENERIC;
     RegroupBoxes groups(x, idcount, ids);
     if (step) {
-        append_do(x, "removeobjects"_sym, Arguments().add(0L).add_monikers(x, idcount, ids));
+        append_do(x, "removeobjects"_sym, Arguments().add_monikers(x, idcount, ids));
         save_boxes(x, x->command, x->command->undo_list, bits, idcount, ids);
     }
     const NewBoxes made(x);
@@ -187,8 +187,7 @@ static long replace(jpatchercontroller* x, symbol* message, long count, atom* at
     const long count_made = (long)boxes.size();
     if (step && count_made) {
         save_boxes(x, x->command, x->command->do_list, bits, count_made, boxes.data());
-        append_undo(x, "removeobjects"_sym,
-                    Arguments().add(0L).add_monikers(x, count_made, boxes.data()));
+        append_undo(x, "removeobjects"_sym, Arguments().add_monikers(x, count_made, boxes.data()));
     }
     jpatchercontroller_processnewgroups(x);
     jboxgroup_endlognewgroups();

@@ -19,6 +19,7 @@ struct invocation {
     symbol* message;
     long count;
     atom* atoms;
+    long refreshed; // by which run of undo or redo
 };
 
 // Whether two invocations set the same thing, so that one of them is enough.
@@ -48,6 +49,7 @@ struct undomanager {
     long serialnumber;         // given last
     long savedserialnumber;    // stands for an empty undo stack
     undoable_command* current; // while it is undone or redone
+    long runs;                 // how often something was
     int8_t insideundo;
     int8_t insideredo;
     int8_t insideload;

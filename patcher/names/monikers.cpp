@@ -1,7 +1,10 @@
 // Names that outlive the boxes and cords they stand for, the log of new boxes, and marks.
 
+#include "patcher/names/monikers.h"
+
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
@@ -28,15 +31,27 @@ static bool has_text(symbol* name) {
     return name && name != ps_;
 }
 
-static _dictionary* moniker_for_line(_jpatchline* line) {
-    _dictionary* d = new_moniker("jpatchline"_sym);
+static void append_end(_dictionary* d, void* patcher, bool isoutlet, symbol* box, long port) {
+    dictionary_appendsym(d, isoutlet ? "box1"_sym : "box2"_sym, box);
+    dictionary_appendlong(d, isoutlet ? "outletnum"_sym : "inletnum"_sym, port);
+    const _jbox* const there = jpatcher_getboxfromid(patcher, box);
+    if (symbol* const id = there ? jbox_getportid(there, isoutlet, port) : nullptr)
+        dictionary_appendsym(d, isoutlet ? "outletid"_sym : "inletid"_sym, id);
+}
+
+_dictionary* moniker_for_cord(void* patcher, symbol* from, long outlet, symbol* to, long inlet) {
+    _dictionary* const d = new_moniker("jpatchline"_sym);
     if (!d)
         return nullptr;
-    dictionary_appendsym(d, "box1"_sym, line->box1 ? line->box1->id : ps_);
-    dictionary_appendlong(d, "outletnum"_sym, line->outletnum);
-    dictionary_appendsym(d, "box2"_sym, line->box2 ? line->box2->id : ps_);
-    dictionary_appendlong(d, "inletnum"_sym, line->inletnum);
+    append_end(d, patcher, true, from, outlet);
+    append_end(d, patcher, false, to, inlet);
     return d;
+}
+
+static _dictionary* moniker_for_line(_jpatchline* line) {
+    const auto id_of = [](const _jbox* box) { return box ? box->id : ps_; };
+    return moniker_for_cord(line->patcher, id_of(line->box1), line->outletnum, id_of(line->box2),
+                            line->inletnum);
 }
 
 _dictionary* jpatcher_monikerforobject(void* patcher, void* x) {
@@ -94,10 +109,14 @@ void* jpatcher_objectformoniker(void* patcher, void* moniker) {
         return nullptr;
     _jbox* box1 = jpatcher_getboxfromid(patcher, text_at(d, "box1"_sym));
     _jbox* box2 = jpatcher_getboxfromid(patcher, text_at(d, "box2"_sym));
+    if (!box1 || !box2)
+        return nullptr;
     long outlet = 0, inlet = 0;
     dictionary_getlong(d, "outletnum"_sym, &outlet);
     dictionary_getlong(d, "inletnum"_sym, &inlet);
-    return box1 && box2 ? jpatcher_getpatchline(patcher, box1, outlet, box2, inlet) : nullptr;
+    return jpatcher_getpatchline(
+        patcher, box1, jbox_findport(box1, true, text_at(d, "outletid"_sym), outlet), box2,
+        jbox_findport(box2, false, text_at(d, "inletid"_sym), inlet));
 }
 
 static bool same_text(void* a, void* b, symbol* key) {

@@ -7,9 +7,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <iterator>
+#include <string_view>
 
 // Conversions. Ticks and milliseconds go by 480 ticks in a quarter note, whatever the resolution.
 
@@ -150,21 +151,38 @@ long Reading::number(double v, symbol* in) const {
     return give_ticks(v, in);
 }
 
+// Numbers and what parts them, as in "1:30". False when there is anything else.
+static bool read_numbers(const char* text, std::string_view separators, long* numbers) {
+    for (size_t i = 0;; ++i) {
+        char* end = nullptr;
+        numbers[i] = strtol(text, &end, 10);
+        if (end == text || !*end)
+            return end != text;
+        if (i == separators.size() || *end != separators[i])
+            return false;
+        text = end + 1;
+    }
+}
+
 // "4n", "1:30" (hours and minutes) and "1.2.0".
 long Reading::name(const char* text, symbol* in) const {
     double value;
     symbol* found;
-    long a = 0, b = 0, c = 0, d = 0;
+    long v[4] = {};
     if (strchr(text, 'n')) {
         value = note_ticks(text);
+        if (value == 0)
+            return KERR_GENERIC;
         found = "notevalues"_sym;
     } else if (strchr(text, ':')) {
-        sscanf(text, "%ld:%ld:%ld.%ld", &a, &b, &c, &d);
-        value = (double)a * 3600000 + (double)b * 60000 + (double)c * 1000 + (double)d;
+        if (!read_numbers(text, "::.", v))
+            return KERR_GENERIC;
+        value = (double)v[0] * 3600000 + (double)v[1] * 60000 + (double)v[2] * 1000 + (double)v[3];
         found = "hh:mm:ss"_sym;
     } else if (strchr(text, '.')) {
-        sscanf(text, "%ld.%ld.%ld", &a, &b, &c);
-        value = from_record(a, b, c);
+        if (!read_numbers(text, "..", v))
+            return KERR_GENERIC;
+        value = from_record(v[0], v[1], v[2]);
         found = "bbu"_sym;
     } else {
         return KERR_GENERIC;

@@ -9,11 +9,13 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
+#include "zub/dictionary.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/registry.h"
 #include "zub/setclock.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -321,23 +323,94 @@ void time_tick(timevalue* t) {
     call_owner(t, 0); // which may free the value
 }
 
+static setclock* setclock_of(const timevalue* t) {
+    return t->setclock == ps_ ? nullptr : setclock_find(t->setclock);
+}
+
+static double time_of_clock(const timevalue* t) {
+    double now = 0;
+    if (setclock* const base = setclock_of(t))
+        return (double)setclock_gettime(base);
+    object_getftime(t->owner, &now);
+    return now;
+}
+
 void time_setclock(timevalue* t, symbol* name) {
     if (!t->clock)
         return;
     const Hold hold(time_getitm(t));
-    const auto now_of = [=](setclock* base) {
-        double now = 0;
-        if (base)
-            return (double)setclock_gettime(base);
-        object_getftime(t->owner, &now);
-        return now;
-    };
-    setclock* const before = t->setclock == ps_ ? nullptr : setclock_find(t->setclock);
-    const double remaining = clock_isset_nolock(t->clock) ? t->clock->time - now_of(before) : -1;
-    setclock_unset(before, t->clock);
+    const double remaining = clock_isset_nolock(t->clock) ? t->clock->time - time_of_clock(t) : -1;
+    setclock_unset(setclock_of(t), t->clock);
     t->setclock = name ? name : ps_;
     if (remaining >= 0)
         after(t, remaining);
+}
+
+// Going on, when an edit makes the owner anew. The call comes when it would have come; one that is
+// past, as the owner was gone for a while, comes whole times later: what repeats keeps its beat.
+
+static void append_call(_dictionary* d, const char* key, double next, double now) {
+    atom call[2];
+    atom_setfloat(call, next);
+    atom_setfloat(call + 1, next - now);
+    dictionary_appendatoms(d, gensym(key), 2, call);
+}
+
+static void time_appendprogress(timevalue* t, _dictionary* d) {
+    const auto append = [=](symbol* attribute) {
+        long count = 0;
+        atom* value = nullptr;
+        if (attribute && !object_attr_getvalueof(t->owner, attribute, &count, &value))
+            dictionary_appendatoms(d, attribute, count, value);
+        if (value)
+            sysmem_freeptr(value);
+    };
+    append(t->attribute);
+    if (object_attr_get(t->owner, "transport"_sym))
+        append("transport"_sym);
+    if (!t->clock)
+        return;
+    const Hold hold(time_getitm(t));
+    if (t->setclock != ps_)
+        dictionary_appendsym(d, "setclock"_sym, t->setclock);
+    if (clock_isset_nolock(t->clock))
+        append_call(d, "nexttime", t->clock->time, time_of_clock(t));
+    else if (itm* const x = t->positioned->transport)
+        append_call(d, "nextticks", t->positioned->ticks, itm_getticks(x));
+}
+
+// How long from now; -1: nothing waited. Where the clock or the transport has been set back, it is
+// as long as it was.
+static double until_call(_dictionary* d, symbol* key, double now, double period) {
+    long count = 0;
+    atom* call = nullptr;
+    if (dictionary_getatoms(d, key, &count, &call) || count != 2)
+        return -1;
+    const double wait = std::min(atom_getfloat(call) - now, atom_getfloat(call + 1));
+    return wait >= 0 ? wait : period > 0 ? period + std::fmod(wait, period) : 0;
+}
+
+static void time_takeprogress(timevalue* t, _dictionary* d) {
+    for (symbol* const attribute : {"transport"_sym, t->attribute}) {
+        long count = 0;
+        atom* value = nullptr;
+        if (attribute && !dictionary_getatoms(d, attribute, &count, &value))
+            object_attr_setvalueof(t->owner, attribute, count, value);
+    }
+    if (!t->clock)
+        return;
+    time_stop(t); // what opens with the owner may have started it
+    itm* const x = time_getitm(t);
+    const Hold hold(x);
+    symbol* setclock = nullptr;
+    if (!dictionary_getsym(d, "setclock"_sym, &setclock))
+        t->setclock = setclock;
+    if (const double wait = until_call(d, "nexttime"_sym, time_of_clock(t), time_getms(t));
+        wait >= 0)
+        after(t, wait);
+    else if (const double ticks = until_call(d, "nextticks"_sym, itm_getticks(x), time_getticks(t));
+             ticks >= 0)
+        itmclock_delay(t->positioned, x, nullptr, 0, ticks);
 }
 
 // Changes of the transport.
@@ -482,6 +555,8 @@ void timevalue_initclass() {
                                   nullptr, ATYPE_CANT, 0);
     class_addmethod(c, (method)time_getowner, "getowner", ATYPE_CANT, 0);
     class_addmethod(c, (method)time_notify, "notify", ATYPE_CANT, 0);
+    class_addmethod(c, (method)time_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)time_takeprogress, "takeprogress", ATYPE_CANT, 0);
     class_addattr(c, attr_offset_array_new("positiveminimum", "atom"_sym, 64, 0, (method)getminimum,
                                            (method)setminimum, 0, 0));
     class_register("nobox"_sym, c);

@@ -1,5 +1,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/audio/engine.h"
+#include "tests/support/goingon.h"
 #include "tests/support/receiver.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -43,6 +44,20 @@ TEST_F(Engine, PlaysATone) {
     send("out", "0");
     EXPECT_LT(roughness(render(1000)), smooth(441));
     EXPECT_EQ(peak(render(1000)), 0);
+}
+
+TEST_F(Engine, KeepsTheToneOfABoxThatIsMadeAnew) {
+    make("before: cycle~ 100\n"
+         "after: cycle~ 100\n"
+         "out: dac~\n"
+         "after 0 -> out 0");
+    send("out", "1");
+    send("before", "441");
+    send("before", "0.25", 1);
+    go_on((*this)["before"], (*this)["after"]);
+    const std::vector<double> tone = render(4410);
+    for (size_t i = 2000; i < 2100; ++i)
+        EXPECT_NEAR(tone[i], tone[i + 100], 0.001);
 }
 
 TEST_F(Engine, AddsCordsAndTakesSignalsAsParameters) {

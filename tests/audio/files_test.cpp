@@ -6,6 +6,7 @@
 #include "tests/audio/engine.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/goingon.h"
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "zub/attr.h"
@@ -108,6 +109,31 @@ TEST_F(PlayedFiles, PlayFromDiskAndTellTheirEndOnce) {
     EXPECT_NEAR(peak(render(441)), 0.032, 0.002);
 }
 
+// As when their boxes are packed, with a file that came by message.
+TEST_F(PlayedFiles, GoOnWhereAnEditMakesThemAnew) {
+    make("before: sfplay~ 1 0 1\n"
+         "after: sfplay~ 1 0 1\n"
+         "last: sfplay~ 1 0 1\n"
+         "out: dac~ 1 2 3\n"
+         "before 1 -> out 0\n"
+         "after 1 -> out 1\n"
+         "last 1 -> out 2");
+    send("out", "1");
+    send("before", "open " + save("a.wav", 44100));
+    send("before", "loop 1");
+    send("before", "1");
+    const std::vector<double> ms = render(22050);
+    go_on((*this)["before"], (*this)["after"]);
+    EXPECT_NEAR(render(2205, 1).back(), ms.back() + 50, 30);
+    render(44100);
+    EXPECT_GT(peak(render(441, 1)), 0); // round and round
+    send("after", "0");
+    go_on((*this)["after"], (*this)["last"]);
+    EXPECT_EQ(peak(render(4410, 2)), 0);
+    send("last", "1");
+    EXPECT_GT(peak(render(4410, 2)), 0); // it has its file
+}
+
 // The position counts from the frame in which the file began.
 TEST_F(PlayedFiles, KeepTheDistanceAtWhichTheyWereStarted) {
     start_player();
@@ -162,6 +188,65 @@ TEST_F(PlayedFiles, BeginTwiceWithinABlock) {
     EXPECT_NEAR(second - first, 32, 2.01);
     for (struct clock* const each : starts)
         freeobject(each);
+}
+
+// What they share is only the beginning: the first one to go on has read it, the others have not.
+TEST_F(PlayedFiles, GoOnWithoutASeamInSeveralBoxes) {
+    constexpr long length = 44100;
+    const std::string file = save("long.wav", length);
+    const char* const names[] = {"a", "b", "c"};
+    std::string lines = "out: dac~ 1\n";
+    for (const std::string name : names)
+        lines += name + ": sfplay~ 1 @audiofile " + file + "\n";
+    make(lines);
+    send("out", "1");
+    for (const char* const name : names) {
+        SCOPED_TRACE(name);
+        connect(name, 0, "out", 0);
+        render(2000);
+        send(name, "1");
+        const std::vector<double> all = render(length);
+        const auto first = std::find_if(all.begin(), all.end(), [](double x) { return x > 0; });
+        const long begin = first - all.begin() - 1;
+        ASSERT_LT(begin, 200);
+        for (long i = 1000; i < length - 200; ++i) // the cord fades in
+            ASSERT_NEAR(all[(size_t)(begin + i)], (double)i / length, 1e-5) << i;
+        disconnect(name, 0, "out", 0);
+    }
+}
+
+// Somebody may record anew into the file that others play.
+TEST_F(PlayedFiles, PlayWhatTheFileHoldsNow) {
+    const std::string file = save("take.wav", 44100);
+    make("old: sfplay~ 1 @audiofile " + file +
+         "\n"
+         "out: dac~ 1\n");
+    std::filesystem::remove(file);
+    save("take.wav", 22050); // steeper
+    add("new", "sfplay~ 1 @audiofile " + file);
+    connect("new", 0, "out", 0);
+    send("out", "1");
+    render(2000);
+    send("new", "1");
+    EXPECT_NEAR(render(11025).back(), 0.5, 0.01);
+}
+
+// Shorter than what is read ahead, and than a block.
+TEST_F(PlayedFiles, LoopWithoutAPause) {
+    const std::string file = save("wave.wav", 50);
+    make("play: sfplay~ 1 @audiofile " + file +
+         "\n"
+         "out: dac~ 1\n"
+         "play 0 -> out 0");
+    send("out", "1");
+    send("play", "loop 1");
+    render(2000);
+    send("play", "1");
+    render(1000);
+    const std::vector<double> all = render(5000);
+    for (size_t i = 50; i < all.size(); ++i)
+        ASSERT_NEAR(all[i], all[i - 50], 1e-6) << i;
+    EXPECT_NEAR(peak(all), 0.98, 0.001);
 }
 
 TEST_F(PlayedFiles, LoopAndFollowTheRate) {

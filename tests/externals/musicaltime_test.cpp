@@ -3,10 +3,14 @@
 #include "tests/externals/support/externals.h"
 #include "tests/support/objects.h"
 #include "zub/attr.h"
+#include "zub/dictionary.h"
 #include "zub/itm.h"
+#include "zub/object.h"
+#include "zub/typedmess.h"
 
 #include <cctype>
 #include <cmath>
+#include <cstring>
 #include <iterator>
 #include <sstream>
 #include <utility>
@@ -27,7 +31,7 @@ static std::string events(long elapsed) {
 }
 
 TEST_F(MusicalTime, DrivesBoxes) {
-    for (const char* name : {"transport", "metro", "delay"})
+    for (const char* name : {"transport", "metro", "delay", "countdown"})
         load_external(name);
     itm_initclass();
     itm* const x = itm_getglobal();
@@ -51,6 +55,15 @@ TEST_F(MusicalTime, DrivesBoxes) {
         {"t 1; o 1; d transport other; 1000", ""},
         {"t 1; d what; 1000", "", "that is no time"},
         {"t 1; d 1 what 2; 1000", "", "that is no time"},
+        // Edits make them anew, n in place of m and e in place of d: they go on in time.
+        {"m:1 500; m 1; 200; >mn; 900", "m0 n500 n1000 "},
+        {"m:1 500; m 1; 200; >m; 1000; >n; 600", "m0 n1500 "}, // undo brought it back
+        {"t 1; m 1; 700; >mn; 400", "m0 m500 n1000 "},
+        {"m:1 500; m 1; 200; m 0; >mn; 900", "m0 "},
+        {"d 300; 100; >de; 400", "e300 "},
+        {"t 1; d bang; 100; >de; 500", "e500 "},
+        {"d:1 300; >de; e bang; 400", "e300 "},
+        {"c 2; 500; >ci; 1600", "c0 i1000 i2000 "},
         {"t position 3.1.0; t bang", "t3840 "},
         {"t position 250 ms; t bang", "t240 "},
         {"t position 0 1 30 0 hh:mm:ss; t bang", "t86400 "},
@@ -64,9 +77,11 @@ TEST_F(MusicalTime, DrivesBoxes) {
         itm_pause(x);
         object_attr_setfloat(x, "tempo"_sym, 120);
         itm_seek(x, itm_getticks(x), 0);
-        Network net("t: transport\no: transport other\nm: metro 4n\nd: delay 4n");
-        for (const char* name : {"t", "m", "d"})
+        Network net("t: transport\no: transport other\nm: metro 4n\nn: metro 4n\nd: delay 4n\n"
+                    "e: delay 4n\nc: countdown\ni: countdown");
+        for (const char* name : {"t", "m", "n", "d", "e", "c", "i"})
             net.listen(name);
+        _dictionary* const progress = dictionary_new();
         std::istringstream steps(c.steps);
         std::string all;
         const double start = now();
@@ -82,10 +97,21 @@ TEST_F(MusicalTime, DrivesBoxes) {
                 }
                 continue;
             }
+            if (step[0] == '>') { // ">m" goes, ">n" comes, ">mn" both
+                for (const char each : step.substr(1))
+                    if (strchr("mdc", each)) {
+                        object_method(net[{each}], "appendprogress"_sym, progress);
+                        net.free({each});
+                    } else {
+                        object_method(net[{each}], "takeprogress"_sym, progress);
+                    }
+                continue;
+            }
             const size_t space = step.find(' ');
             net.send(step.substr(0, 1), step.substr(space + 1), step[1] == ':' ? 1 : 0);
             all += events(elapsed);
         }
+        object_free(progress);
         if (rested && all != c.events && --repeats > 0) {
             posted();
             --i;

@@ -158,6 +158,30 @@ TEST_F(Hub, NumbersWhatCanBeAutomated) {
     EXPECT_EQ(parameter(last)->index, 2);
 }
 
+// Two names stand for something else in the dictionary of all values.
+TEST_F(Hub, RestoresValuesOfAnyName) {
+    for (const char* const name : {"blob", "fileref", "parameter_values"}) {
+        SCOPED_TRACE(name);
+        _jpatcher* const patcher = new_patcher();
+        dial* const x = new_dial(patcher, {.name = name, .max = 100});
+        dial* const stored =
+            new_dial(patcher, {.name = "b", .more = ", \"parameter_invisible\": 1"});
+        set(x, 25);
+        set(stored, 3);
+        param_hub* const h = hub(patcher);
+        _dictionary* const d = dictionary_new();
+        object_method(h, "getvaluedictionary"_sym, d);
+        set(x, 81);
+        set(stored, 9);
+        pass_time(5);
+        object_method(h, "setvaluedictionary"_sym, d);
+        pass_time(5);
+        EXPECT_EQ(x->value, 25);
+        EXPECT_EQ(stored->value, 3);
+        object_free(d);
+    }
+}
+
 TEST_F(Hub, RestoresSnapshotsOfAllValues) {
     _jpatcher* const patcher = new_patcher();
     dial* const a =

@@ -7,6 +7,7 @@
 #include "patcher/defaults/defaults.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/ownattributes.h"
+#include "ui/console/reveal.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -24,14 +25,9 @@
 #include <string_view>
 #include <vector>
 
-static void* patcher_around(void* x) {
-    _jbox* const box = jpatcher_getjboxfromobj(nullptr, x); // also of the object in one
-    return box ? jbox_get_patcher(box) : nullptr;
-}
-
 // Null for a patcher, which records its own attributes.
 static void* controller_around(void* first) {
-    void* const patcher = jpatcher_is_patcher(first) ? nullptr : patcher_around(first);
+    void* const patcher = jpatcher_is_patcher(first) ? nullptr : object_patcher(first);
     return patcher ? jpatcher_get_controller(patcher) : nullptr;
 }
 
@@ -121,7 +117,7 @@ void jinspector_tool_revert(jinspector* x, attreditor* row) {
 
 static void follow_style(jinspector* x, attreditor* row) {
     void* const first = attreditor_first(row);
-    void* const patcher = jpatcher_is_patcher(first) ? first : patcher_around(first);
+    void* const patcher = jpatcher_is_patcher(first) ? first : object_patcher(first);
     if (patcher)
         change(x, row, [=] {
             objectlist_setinherited(row->list, row->name, jpatcher_get_controller(patcher), 1);

@@ -1,6 +1,8 @@
 #include "ui/menus/textfocus.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "ui/windows/jwind.h"
+#include "zub/typedmess.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
@@ -12,6 +14,17 @@ static juce::TextEditor* focused_text() {
 
 bool text_hasfocus() {
     return focused_text() != nullptr;
+}
+
+void text_finish(void* window, std::function<void()> then) {
+    if (!text_hasfocus())
+        return then();
+    if (void* const owner = window ? jwind_owner(window) : nullptr)
+        if (const method select = zgetfn(owner, "select"_sym))
+            select(owner);
+    if (text_hasfocus())
+        juce::Component::unfocusAllComponents();
+    juce::MessageManager::callAsync(std::move(then)); // behind the message that they get
 }
 
 std::array<symbol*, 6> textcommands() {

@@ -5,8 +5,12 @@
 #include "zub/base.h"
 
 #include <array>
+#include <functional>
 
 bool text_hasfocus();
+// Gives the focus of a text to what the window shows, and calls the function when whoever has the
+// text edited has heard of that. At once, when no text has the focus.
+void text_finish(void* window, std::function<void()> then);
 std::array<symbol*, 6> textcommands();
 bool is_textcommand(symbol* command);
 bool text_isenabled(symbol* command); // while a text has the focus

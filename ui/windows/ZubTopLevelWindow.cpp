@@ -7,6 +7,7 @@
 #include "ui/DrawableRemapper.h"
 #include "ui/menus/WindowMenuBar.h"
 #include "ui/menus/ZubMenuModel.h"
+#include "ui/menus/textfocus.h"
 #include "ui/tooltips.h"
 #include "ui/userinterface.h"
 #include "ui/windows/jwind.h"
@@ -604,8 +605,12 @@ void ZubTopLevelWindow::updateUserWantsMenu() {
 
 // --- What the user does
 
+// The window manager's button leaves the focus where somebody types.
 void ZubTopLevelWindow::closeButtonPressed() {
-    jwind_close(window);
+    text_finish(window, [closed = window] {
+        if (jwind_isopen(closed))
+            jwind_close(closed);
+    });
 }
 
 void ZubTopLevelWindow::broughtToFront() {

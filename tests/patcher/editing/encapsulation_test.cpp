@@ -1,6 +1,6 @@
 // Packing boxes into a subpatcher and unpacking it.
-#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/fields.h"
@@ -8,6 +8,7 @@
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/searched.h"
 #include "zub/class.h"
 #include "zub/format.h"
 #include "zub/jbox.h"
@@ -16,10 +17,12 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
+#include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <set>
 
 namespace {
 
@@ -84,6 +87,44 @@ TEST_F(Encapsulation, KeepsAllCordsAndComesBack) {
     EXPECT_EQ(cords(p), before);
     jpatchercontroller_undo(x);
     EXPECT_EQ(cords(p), "a>d a>newobj newobj>d");
+}
+
+// What is edited in the new subpatcher meanwhile is no step of the patcher around it.
+TEST_F(Encapsulation, FindsItsPortsAgainAfterEditsInside) {
+    for (const auto& [id, place] :
+         {std::pair("a", 0.0), {"b", 50.0}, {"c", 100.0}, {"d", 0.0}, {"e", 50.0}, {"f", 100.0}})
+        jbox_set_varname(add_box(id, 20, place), gensym(id));
+    for (const char* const each : {"ad", "be", "cf"})
+        connect(std::string(1, each[0]).c_str(), std::string(1, each[1]).c_str());
+    const std::string before = cords(p);
+    EXPECT_EQ(send("encapsulate", boxes("a b c")), 0);
+    const auto inner = [this] { return (_jpatcher*)jbox_get_object(the_subpatcher()); };
+    const auto ways = [&] { // through each outlet
+        std::set<std::string> all;
+        for (const linklistelem* e = jpatcher_linelist(p)->head; e; e = e->next) {
+            const auto* const line = (const _jpatchline*)e->thing;
+            const std::vector<symbol*> ports = jbox_getportorder(the_subpatcher(), true);
+            const auto* const port = jpatcher_getboxfromid(inner(), ports[(size_t)line->outletnum]);
+            for (const linklistelem* i = jpatcher_linelist(inner())->head; i; i = i->next)
+                if (const auto* const way = (const _jpatchline*)i->thing; way->box2 == port)
+                    all.insert(std::string(jbox_get_varname(way->box1)->name) + ">" +
+                               jbox_get_varname(line->box2)->name);
+        }
+        return all;
+    };
+    using Ways = std::set<std::string>;
+    ASSERT_EQ(ways(), (Ways{"a>d", "b>e", "c>f"}));
+    const atom first =
+        atom_of(jpatcher_getboxfromid(inner(), jbox_getportorder(the_subpatcher(), true).front()));
+    jpatchercontroller_removeobjects(jpatcher_get_controller(inner()), 1, &first);
+    ASSERT_EQ(ways(), (Ways{"b>e", "c>f"}));
+    for (int i = 0; i < 2; ++i) {
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(cords(p), before);
+        jpatchercontroller_redo(x);
+        ASSERT_NE(the_subpatcher(), nullptr);
+        EXPECT_EQ(ways(), (Ways{"b>e", "c>f"}));
+    }
 }
 
 TEST_F(Encapsulation, KeepsGroups) {
@@ -249,9 +290,7 @@ TEST_F(Encapsulation, LetsPatchersFromFilesGoOn) {
     files.write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"zubclass": "toggle", "id": "t"}},
         {"box": {"zubclass": "newobj", "id": "w", "text": "worker"}}]}})");
-    if (!path_getcache())
-        path_buildcache();
-    path_build(&s_pathlist_search, files.id(), 1);
+    const Searched searched(files);
     const auto state = [&] {
         const worker* const found = find_worker(p);
         void* patcher = nullptr;
@@ -284,7 +323,6 @@ TEST_F(Encapsulation, LetsPatchersFromFilesGoOn) {
         EXPECT_EQ(state(), "7 1");
         object_free(box("v"));
     }
-    path_remove(&s_pathlist_search, files.id(), 1);
 }
 
 // Somebody may have changed the file before the box comes back.
@@ -297,9 +335,7 @@ TEST_F(Encapsulation, LetsOtherObjectsOfAFileBeginAnew) {
                                         text + "\"}}]}}");
     };
     write("- 0");
-    if (!path_getcache())
-        path_buildcache();
-    path_build(&s_pathlist_search, files.id(), 1);
+    const Searched searched(files);
     for (const char* const text : {"% 5", "- 2"}) {
         SCOPED_TRACE(text);
         write("- 0");
@@ -320,7 +356,6 @@ TEST_F(Encapsulation, LetsOtherObjectsOfAFileBeginAnew) {
         object_free(box("v"));
         object_free(hears);
     }
-    path_remove(&s_pathlist_search, files.id(), 1);
 }
 
 // Or a switch would start its clock again, out of time.
@@ -365,6 +400,7 @@ TEST_F(Encapsulation, KeepsWhatMessagesHaveSet) {
         {"random 100 3", "1: 1", "bang", "int 0"},
         {"expr $i1 + $f2", "1: 0.5", "1", "float 1.5"},
         {"if $i1 > $i2 then 7 else 8", "1: 5", "4", "int 8"},
+        {"unpack 1 2", "5 6", "bang", "int 5"},
     };
     const auto send_each = [](void* object, const std::string& message) {
         const bool inlet = message.size() > 1 && message[1] == ':';
@@ -390,6 +426,62 @@ TEST_F(Encapsulation, KeepsWhatMessagesHaveSet) {
                   std::string("out: ") + c.answer);
         jpatchercontroller_undo(x);
         EXPECT_EQ(answer(jbox_get_object(box("b"))), std::string("out: ") + c.answer);
+        object_free(box("b"));
+    }
+}
+
+// "set b" and the like, where the text of the box says another one.
+TEST_F(Encapsulation, KeepsNamesThatMessagesHaveSet) {
+    start_objects();
+    const auto make = [this](const std::string& more) {
+        _dictionary* const d = parse((R"({"box": {"zubclass": "newobj", )" + more + "}}").c_str());
+        const atom record = atom_of(d);
+        jpatchercontroller_newobjects(x, 0, 1, &record);
+        object_free(d);
+    };
+    make(R"("id": "i", "text": "int 7", "varname": "seven")");
+    make(R"("id": "r", "text": "receive b")");
+    make(R"("id": "s", "text": "send c")");
+    connect("r", "i");
+    const struct {
+        const char *text, *set, *asked, *ask; // which box, and what
+    } cases[] = {
+        {"grab 1 a", "set b", "grab", "bang"},
+        {"pvar other", "setname seven", "pvar", "bang"},
+        {"receive", "set c", "send", "7"},
+    };
+    const auto held = [](const _jpatcher* patcher, const char* name, bool unnamed) -> void* {
+        for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next)
+            if (void* const object = jbox_get_object((_jbox*)e->thing);
+                object_classname(object) == gensym(name) &&
+                (!unnamed || ((::object*)object)->inlets))
+                return object;
+        return nullptr;
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        make(R"("id": "b", "text": ")" + std::string(c.text) + '"');
+        send_text(jbox_get_object(box("b")), 0, c.set);
+        const char* const name = object_classname(jbox_get_object(box("b")))->name;
+        const auto answer = [&](const _jpatcher* patcher) {
+            void* const object = held(patcher, name, !strcmp(name, "receive"));
+            if (!object)
+                return std::string("none");
+            sched_dequeue(); // names are told a little later
+            receiver* const hears = receiver_new("out");
+            outlet* const from = outlet_nth(object, 0);
+            outlet_add(from, hears);
+            heard();
+            send_text(held(patcher, c.asked, false), 0, c.ask);
+            outlet_rm(from, hears);
+            object_free(hears);
+            return heard();
+        };
+        ASSERT_EQ(answer(p), "out: int 7");
+        ASSERT_EQ(send("encapsulate", boxes("i r s b")), 0);
+        EXPECT_EQ(answer((_jpatcher*)jbox_get_object(the_subpatcher())), "out: int 7");
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(answer(p), "out: int 7");
         object_free(box("b"));
     }
 }

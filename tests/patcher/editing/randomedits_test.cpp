@@ -4,8 +4,6 @@
 //     EDITS_SEED=5 EDITS_COUNT=100000 build/zub_model_tests --gtest_filter='RandomEdits*'
 
 #include "files/paths/writingthread.h"
-#include "files/searchpath/pathcache.h"
-#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/check.h"
@@ -18,6 +16,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/searched.h"
 #include "zub/atomlist.h"
 #include "zub/boxlists.h"
 #include "zub/class.h"
@@ -33,6 +32,7 @@
 #include <cstdlib>
 #include <functional>
 #include <iostream>
+#include <optional>
 #include <random>
 
 class RandomEdits : public EditingTest {
@@ -46,8 +46,6 @@ protected:
     void SetUp() override {
         EditingTest::SetUp();
         start_objects();
-        if (!path_getcache())
-            path_buildcache();
         shown.write("narrow.zubpat", R"({"patcher": {"boxes": [
             {"box": {"zubclass": "inlet", "id": "i"}},
             {"box": {"zubclass": "outlet", "id": "o"}}]}})");
@@ -56,7 +54,7 @@ protected:
             {"box": {"zubclass": "inlet", "id": "j", "patching_rect": [50, 0, 9, 9]}},
             {"box": {"zubclass": "outlet", "id": "o", "patching_rect": [0, 50, 9, 9]}},
             {"box": {"zubclass": "outlet", "id": "q", "patching_rect": [50, 50, 9, 9]}}]}})");
-        path_build(&s_pathlist_search, shown.id(), 1);
+        searched.emplace(shown);
         p = new_patcher(R"({"boxes": [
             {"box": {"zubclass": "textbox", "id": "a", "text": "one", "patching_rect": [9, 9, 60, 20]}},
             {"box": {"zubclass": "newobj", "id": "b", "text": "p verse", "patching_rect": [9, 90, 60, 20],
@@ -73,11 +71,12 @@ protected:
     }
     void TearDown() override {
         jpatcher_set_dontshowsubpatcher(p, 0);
-        path_remove(&s_pathlist_search, shown.id(), 1);
+        searched.reset();
         EditingTest::TearDown();
     }
 
-    const TestFolder shown;    // the files that boxes show
+    const TestFolder shown; // the files that boxes show
+    std::optional<Searched> searched;
     bool shows_another = true; // now and then
 
     // --- Chance
@@ -120,7 +119,7 @@ protected:
         const _rect r = rect();
         const std::string at = R"("patching_rect": [)" + std::to_string(r.x) + "," +
                                std::to_string(r.y) + "," + std::to_string(r.width) + ",20]}}";
-        switch (below(5)) {
+        switch (below(6)) {
         case 0:
             return R"({"box": {"zubclass": "textbox", "text": "two three", )" + at;
         case 1:
@@ -133,6 +132,9 @@ protected:
         case 3:
             return std::string(R"({"box": {"zubclass": "bpatcher", "name": ")") +
                    one_of("wide", "narrow") + ".zubpat\", " + at;
+        case 4:
+            return std::string(R"({"box": {"zubclass": ")") + one_of("inlet", "outlet") + "\", " +
+                   at;
         default:
             return std::string(R"({"box": {"zubclass": "newobj", "text": ")") + texts[below(5)] +
                    "\", " + at;
@@ -318,6 +320,15 @@ protected:
         posted();
     }
 
+    void pack() { send("encapsulate", some_boxes()); }
+    void unpack() {
+        for (const atom& each : some_boxes())
+            if (jpatchercontroller_candeencapsulate(x, each.value.as_obj)) {
+                send("deencapsulate", {each});
+                return;
+            }
+    }
+
     // --- What has to be the same again
 
     // Boxes in their order; cords and groups may come in any.
@@ -371,7 +382,9 @@ protected:
                 else if (!atomisdictionary(each->atoms + i))
                     text += " \"...\""; // what was typed
                 else if (dictionary_getsym((_dictionary*)object, "id"_sym, &id))
-                    text += " {}";
+                    text += dictionary_hasentry((_dictionary*)object, "box1"_sym)
+                                ? " " + ::json((_dictionary*)object)
+                                : " {}";
                 else
                     text += std::string(" ") + id->name;
             }
@@ -386,6 +399,8 @@ protected:
     long done() const { return x->undo->undostack->count; }
 
     void one_edit() {
+        if (!jpatcher_boxlist(p)->count)
+            return make_boxes();
         const auto& each = kinds[below(kind_count)];
         doing += std::string(" ") + each.name;
         (this->*each.run)();
@@ -487,6 +502,8 @@ const RandomEdits::kind RandomEdits::kinds[] = {
     {"group", &RandomEdits::regroup},
     {"copy", &RandomEdits::copy},
     {"show another", &RandomEdits::show_another},
+    {"pack", &RandomEdits::pack},
+    {"unpack", &RandomEdits::unpack},
 };
 const long RandomEdits::kind_count = std::size(kinds);
 
@@ -515,28 +532,27 @@ TEST_F(RandomEdits, AreUndoneInASubpatcherToo) {
     EXPECT_TRUE(run(setting("EDITS_COUNT", 300)));
 }
 
-// --- After a crash
+// --- In a patcher and its parts by turns
 
-extern short g_editorlogs_folder;
-
-// Edits a document and the patchers inside it, at random, while its log is written now and then.
-class CrashedEdits : public RandomEdits, public TestFolder {
+class NestedEdits : public RandomEdits {
 protected:
     void SetUp() override {
         RandomEdits::SetUp();
-        shows_another = false; // cords find their ends anew when the file is read
-        g_editorlogs_folder = id();
         document = p;
     }
     void TearDown() override {
         look_at(document);
         RandomEdits::TearDown();
-        g_editorlogs_folder = 0;
-        writing_finish();
     }
     void look_at(_jpatcher* patcher) {
         p = patcher;
         x = (jpatchercontroller*)jpatcher_get_controller(p);
+    }
+    void open() { // edits see what lies in groups
+        if (jpatcher_get_firstview(p))
+            return;
+        show(p);
+        jpatcher_update_boxes_before_vis(p);
     }
     void look_anywhere() {
         look_at(document);
@@ -548,6 +564,115 @@ protected:
                 return;
             look_at(inner);
         }
+    }
+    // The ids of the boxes around the patcher.
+    std::string where() const {
+        std::string ids;
+        for (void* each = p; _jbox* const box = (_jbox*)jpatcher_get_box(each); each = box->patcher)
+            ids = std::string(" ") + box->id->name + ids;
+        return ids;
+    }
+    // The document's.
+    std::string whole_file() {
+        _jpatcher* const shown = p;
+        look_at(document);
+        std::string text = file();
+        const std::string open = "\"visible\":1,"; // which parts are open is no edit
+        for (size_t at; (at = text.find(open)) != std::string::npos;)
+            text.erase(at, open.size());
+        look_at(shown);
+        return text;
+    }
+    bool expect_whole(const std::string& wanted, const std::string& when, long steps = 1) {
+        const std::string now = whole_file();
+        if (now == wanted)
+            return true;
+        std::string ran;
+        for (const _linklist* stack : {x->undo->undostack, x->undo->redostack}) {
+            const linklistelem* e = stack->head;
+            for (long i = 0; i < steps && e; ++i, e = e->next)
+                ran += messages(((undoable_command*)e->thing)->do_list) + " | " +
+                       messages(((undoable_command*)e->thing)->undo_list);
+            ran += "\n or";
+        }
+        ADD_FAILURE() << when << " in" << where() << difference(wanted, now) << ran;
+        return false;
+    }
+    // Edits that were made around a part or in it meanwhile stay.
+    bool there_and_back(bool undo) {
+        const std::string before = whole_file();
+        long steps = 1 + below(4), gone = 0;
+        for (; steps--; ++gone)
+            if (undo ? jpatchercontroller_undo(x) : jpatchercontroller_redo(x))
+                break;
+        for (long n = gone; n--;)
+            undo ? jpatchercontroller_redo(x) : jpatchercontroller_undo(x);
+        return !gone || expect_whole(before,
+                                     std::to_string(gone) +
+                                         (undo ? " undone and redone" : " redone and undone"),
+                                     gone);
+    }
+    bool edit_and_undo() {
+        const long before = jpatchercontroller_topserialnumber(x);
+        const std::string old = whole_file();
+        doing.clear();
+        x->endtime = -1000;
+        one_edit();
+        if (jpatchercontroller_topserialnumber(x) == before)
+            return expect_whole(old, "recorded nothing of" + doing);
+        const std::string now = whole_file();
+        jpatchercontroller_undo(x);
+        if (!expect_whole(old, "undoing" + doing))
+            return false;
+        jpatchercontroller_redo(x);
+        return expect_whole(now, "redoing" + doing);
+    }
+
+    _jpatcher* document = nullptr;
+};
+
+TEST_F(NestedEdits, AreUndoneAroundEachOther) {
+    random.seed(new_seed());
+    shows_another = getenv("EDITS_SHOW");
+    std::string last;
+    for (long i = setting("EDITS_COUNT", 600); i--;) {
+        look_anywhere();
+        open();
+        const std::string there = where();
+        bool good = true;
+        if (chance(60))
+            good = edit_and_undo();
+        else if (chance(70))
+            good = there_and_back(chance(50));
+        else
+            for (long n = below(4), undo = below(2); n--;)
+                undo ? jpatchercontroller_undo(x) : jpatchercontroller_redo(x);
+        posted();
+        look_at(document);
+        const std::string wrong = patcher_check(p);
+        EXPECT_EQ(wrong, "");
+        last = (last + "\n" + there + ":" + doing);
+        last.erase(0, last.size() > 2000 ? last.size() - 2000 : 0);
+        ASSERT_TRUE(good && wrong.empty()) << last;
+    }
+}
+
+// --- After a crash
+
+extern short g_editorlogs_folder;
+
+// Edits a document and the patchers inside it, at random, while its log is written now and then.
+class CrashedEdits : public NestedEdits, public TestFolder {
+protected:
+    void SetUp() override {
+        NestedEdits::SetUp();
+        shows_another = false; // cords find their ends anew when the file is read
+        g_editorlogs_folder = id();
+    }
+    void TearDown() override {
+        NestedEdits::TearDown();
+        g_editorlogs_folder = 0;
+        writing_finish();
     }
     void edit_anywhere() {
         look_anywhere();
@@ -600,8 +725,6 @@ protected:
         look_at(document);
         return text;
     }
-
-    _jpatcher* document = nullptr;
 };
 
 TEST_F(CrashedEdits, ComeBackFromTheirLog) {

@@ -4,6 +4,7 @@
 #include "platform/desktop.h"
 #include "platform/launch.h"
 #include "tests/support/failing.h"
+#include "tests/support/fakeopener.h"
 #include "tests/support/folder.h"
 #include "tests/ui/editors/support/owner.h"
 #include "tests/ui/support/display.h"
@@ -209,10 +210,7 @@ TEST_F(TextWindows, StayWithWhatIsTypedWhileAnotherProgramOpensTheFile) {
     if (!runs_on_display())
         return;
     workspace_initclass();
-    write("bin/xdg-open", "#!/bin/sh\n");
-    std::filesystem::permissions(folder / "bin/xdg-open", std::filesystem::perms::owner_all);
-    const std::string path = getenv("PATH");
-    setenv("PATH", ((folder / "bin").string() + ":" + path).c_str(), 1);
+    const FakeOpener opener(*this, "#!/bin/sh\n");
     write("typed.txt", "a");
     write("left.txt", "b");
     jed* const typed = open("typed.txt");
@@ -227,7 +225,6 @@ TEST_F(TextWindows, StayWithWhatIsTypedWhileAnotherProgramOpensTheFile) {
     ASSERT_EQ(jwind_getcount(), 1);
     EXPECT_EQ(newest(), typed);
     EXPECT_EQ(text(typed), "!a");
-    setenv("PATH", path.c_str(), 1);
     object_free(typed);
 }
 

@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "platform/desktop.h"
 #include "system/diskfile.h"
@@ -607,6 +608,28 @@ TEST_F(Windows, ShowPatchersAndForgetWhatIsNotSaved) {
     EXPECT_EQ(asked.find('\n'), std::string::npos) << asked;
     EXPECT_EQ(jwind_getcount(), 0);
     EXPECT_FALSE(jpatcher_getdirty(p));
+}
+
+// The window manager's button leaves the focus where it is.
+TEST_F(Windows, AskAboutWhatIsBeingTyped) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const p = new_patcher();
+    _jbox* const box = new_box(p, "newobj", R"({"text": "p verse"})");
+    _patcherview* const view = open_window(p);
+    patcherview_set_locked(view, 0);
+    jpatcher_marksaved(p);
+    object_method(view, "begineditbox"_sym, box);
+    auto* const editor =
+        dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent());
+    ASSERT_NE(editor, nullptr);
+    editor->setText("p chorus", juce::sendNotification);
+    s_button = "Cancel";
+    void* const window = view->holder;
+    jwind_component(window)->closeButtonPressed();
+    handle_messages(50);
+    EXPECT_NE(told().find("Save changes to "), std::string::npos);
+    EXPECT_TRUE(jwind_isopen(window));
 }
 
 TEST_F(Windows, LeadToEveryOpenPatcherOnce) {

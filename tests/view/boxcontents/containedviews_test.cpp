@@ -309,6 +309,37 @@ TEST_F(PatchersInBoxes, KeepUnsavedEditsWithOtherArguments) {
     }
 }
 
+// Nobody was asked whether they may go, neither those of the box nor those of one inside it.
+TEST_F(PatchersInBoxes, TakeUnsavedEditsAlongWhenTheyAreCut) {
+    if (!runs_on_display())
+        return;
+    write("holder.zubpat", R"({"patcher": {"boxes": [
+        {"box": {"zubclass": "newobj", "id": "in-1", "text": "small"}}]}})");
+    const auto box = [this] { return jpatcher_getnamedbox(p, "cut"_sym); };
+    for (const char* const content :
+         {R"("zubclass": "newobj", "text": ")", R"("zubclass": "bpatcher", "name": ")"})
+        for (const char* const file : {"small.zubpat", "holder.zubpat"}) {
+            SCOPED_TRACE(std::string(content) + file);
+            make(R"({"id": "typed", "varname": "cut", )" + std::string(content) + file + "\"}");
+            ASSERT_NE(inside(box()), nullptr);
+            const auto edited = [&] {
+                return inside(in(box(), "in-1")) ? inside(in(box(), "in-1")) : inside(box());
+            };
+            object_method(edited(), "allowmod"_sym);
+            jbox_set_varname(jpatcher_getboxfromid(edited(), "in-1"_sym), "changed"_sym);
+            jpatcher_set_dirty(edited(), 1);
+            atom self;
+            atom_setobj(&self, box());
+            ASSERT_EQ(jpatchercontroller_cutboxes(p->controller, 1, &self), 0);
+            ASSERT_EQ(box(), nullptr);
+            jpatchercontroller_paste(p->controller);
+            ASSERT_NE(box(), nullptr);
+            EXPECT_NE(jpatcher_getnamedbox(edited(), "changed"_sym), nullptr);
+            EXPECT_TRUE(jpatcher_getdirty(edited()));
+            object_free(box());
+        }
+}
+
 TEST_F(PatchersInBoxes, OfferTheirPatcherInTheMenuOfTheBox) {
     const auto offered = [this](_jbox* box) {
         long count = 0;
