@@ -62,6 +62,7 @@ static void dictobj_get(dictobj* x, symbol*, long argc, atom* argv) {
                 if (stored[i].type == ATYPE_NOTHING)
                     stored[i] = long_value(0);
                 values[i] = stored[i];
+                dictobj_marktotext(values + i);
                 if (count == 1 && atomisdictionary(values)) {
                     held = (_dictionary*)values->value.as_obj;
                     object_retain(held);

@@ -227,8 +227,8 @@ void clock_fdelay(struct clock* c, double delay) {
 
 void clock_fdelay2(struct clock* c, double delay, double offset) {
     // The audio engine drives the time of clocks without a scheduler while it has taken over.
-    const double now =
-        c->sched == nullptr && sched_istakenover() ? g_takeover.time : current_time(c->sched);
+    const double now = c->sched == nullptr && sched_istakenover() ? systimer_gettakeovertime()
+                                                                  : current_time(c->sched);
     insert_clock(c, now + delay, offset);
 }
 
