@@ -912,7 +912,7 @@ static const patcherattribute s_after_styles[] = {
       .marks = "invisible"}},
 };
 
-// Two attributes that come with the styles, and a list that is none.
+// Attributes that come with the styles, and a list that is none.
 static const struct {
     const char* key;
     savedsetting::Entry entry;
@@ -921,6 +921,7 @@ static const struct {
     {"enabletransparentbgwithtitlebar",
      {.place = 33, .when = savedsetting::WHEN_ON, .oftemplates = false}},
     {"dependencies", {.place = 34, .form = savedsetting::DEPENDENCIES, .oftemplates = false}},
+    {"textjustification", {.place = 38, .when = savedsetting::WHEN_ON}},
 };
 
 const std::vector<savedsetting>& saved_settings() {

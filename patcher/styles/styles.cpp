@@ -324,6 +324,7 @@ void jpatcher_class_style_init(zubclass* c) {
                      .category = "Font",
                      .label = "Text Justification",
                      .style = "enumindex",
+                     .marks = "selfsave",
                      .enumvals = "left center right"});
     class_addrow(c, {.name = "style",
                      .type = "symbol",
