@@ -194,7 +194,7 @@ void ZubApplication::anotherInstanceStarted(const juce::String& commandLine) {
 }
 
 void ZubApplication::systemRequestedQuit() {
-    text_finish([] {
+    text_finish(jwind_gettopwindow(), [] {
         if (void* zub = gensym("zub")->thing)
             object_method_typed(zub, gensym("quit"), 0, nullptr, nullptr);
     });

@@ -20,6 +20,7 @@
 #include "ui/viewers/wiretap.h"
 #include "ui/windows/ZubTopLevelWindow.h"
 #include "ui/windows/jwind.h"
+#include "ui/windows/jwind_record.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -89,17 +90,10 @@ struct Writing {
 };
 } // namespace
 
-// Who typed hears that the text lost the focus by a message that is posted now, so the command
-// comes behind it. Who saves in between writes on.
-static void end_typing_and_run(long id, void* window) {
-    const symbol* const command = jcommand_fromid(id)->name;
-    const Writing writing(command == "windsave"_sym ? window : nullptr);
-    if (void* const owner = jwind_owner(window))
-        if (const method select = zgetfn(owner, "select"_sym))
-            select(owner);
-    if (text_hasfocus())
-        juce::Component::unfocusAllComponents();
-    juce::MessageManager::callAsync([=, kept = std::make_shared<KeptIds>()] {
+// Who saves in between writes on.
+static void end_typing_and_run(const _jcommand* command, long id, void* window) {
+    const Writing writing(command->name == "windsave"_sym ? window : nullptr);
+    text_finish(window, [=, kept = std::make_shared<KeptIds>()] {
         if (window && !jwind_isopen(window))
             return;
         jmenu_process(id, window);
@@ -124,7 +118,7 @@ long interface_process(long id, void* window) {
     else if (is_textcommand(command->name))
         text_perform(command->name);
     else
-        end_typing_and_run(id, window);
+        end_typing_and_run(command, id, window);
     sysmenu_update();
     return result;
 }
@@ -150,6 +144,9 @@ static bool is_enabled(_jcommand* command, void* window) {
 
 long interface_processkey(long id, void* window) {
     _jcommand* const command = jcommand_fromid(id);
+    // That of a plug-in has few commands of its own. The others are for the document behind it.
+    if (command && window && !jwind_isopen(window) && !is_enabled(command, window))
+        window = frontmost_window();
     return command && is_enabled(command, window) ? interface_process(id, window)
                                                   : (long)KERR_GENERIC;
 }

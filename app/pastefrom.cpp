@@ -2,6 +2,7 @@
 
 #include "app/commands.h"
 #include "files/types/filetype.h"
+#include "files/userfolders/productfolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"
 #include "ui/menus/enumeration.h"
@@ -86,11 +87,10 @@ static void list_snippets(const SnippetKind& kind, t_jmenu* menu, _jcommand* com
     files = hashtab_new(0);
 
     std::vector<t_pathid> folders = package_folders("clippings", 1);
-    t_pathid own = 0;
-    const t_pathid home = path_userzubfolder();
-    if (!path_getpath(home, "snippets", &own) && own)
+    if (const t_pathid own = product_findsubfolder("snippets"))
         folders.push_back(own);
-    else if (home && !jcommand_iswatchingpath(command, home))
+    else if (const t_pathid home = path_userzubfolder();
+             home && !jcommand_iswatchingpath(command, home))
         jcommand_watchpath(command, home, 0); // until the first snippet is saved there
     const std::vector<t_pathid> snippets = package_folders("snippets", 0);
     folders.insert(folders.end(), snippets.begin(), snippets.end());

@@ -18,6 +18,7 @@
 #include "files/searchpath/searchpath.h"
 #include "files/userfolders/dialogfolders.h"
 #include "files/userfolders/fontmap.h"
+#include "files/userfolders/preferencefolder.h"
 #include "kernel/checks.h"
 #include "kernel/codecs/charset.h"
 #include "kernel/codecs/fontinfo.h"
@@ -131,6 +132,17 @@ void set_locale() {
             setenv("LC_ALL", locale, 1);
             return;
         }
+}
+
+// What one writes with the compose key is in a large file. The display's library reads it at each
+// start, unless it may keep what it found there.
+void keep_composed_characters() {
+    t_pathid settings = 0, cache = 0;
+    char place[PATH_NAME_SIZE];
+    if (!getenv("XCOMPOSECACHE") && !preferences_path(nullptr, 1, &settings) &&
+        !preferences_subpath("Cache", settings, 1, &cache) &&
+        !path_toabsolutesystempath(cache, "", place))
+        setenv("XCOMPOSECACHE", place, 1);
 }
 
 void begin_startup() {
@@ -264,6 +276,7 @@ void zub_early_startup() {
         STEP(eventcontext_startup()),
         STEP(begin_startup()),
         STEP(path_initprefs()),
+        STEP(keep_composed_characters()),
         STEP(translation_initpaths()),
         STEP(simpleprefs_init()),
     };

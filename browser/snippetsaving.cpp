@@ -29,9 +29,7 @@ void snippet_init() {
 }
 
 t_pathid snippet_getuserfolder() {
-    const t_pathid home = path_userzubfolder();
-    t_pathid folder = 0;
-    return home && !path_getpath(home, "snippets", &folder) ? folder : (t_pathid)0;
+    return product_findsubfolder("snippets");
 }
 
 long snippet_pathisreadonly(t_pathid folder) {

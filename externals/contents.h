@@ -151,6 +151,16 @@ static inline void contents_edclose(contents* c, char** text, long length) {
     contents_tellchange(c);
 }
 
+// "$5 off" and ";" are texts here, whatever they mean in messages.
+static inline void contents_totext(atom* a) {
+    long size = 0;
+    char* text = NULL;
+    if (a->type < ATYPE_SEMI || atom_gettext(1, a, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE))
+        return;
+    atom_setsym(a, gensym(text ? text : ""));
+    sysmem_freeptr(text);
+}
+
 // For "appendprogress": an edit is about to make the object anew, and its text editor goes. What
 // was typed there shall not go with it.
 static inline void contents_taketext(contents* c) {

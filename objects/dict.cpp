@@ -5,6 +5,7 @@
 #include "kernel/containers/dictobj.h"
 #include "kernel/containers/heldpath.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/watch.h"
 #include "objects/object_class.h"
 #include "zub/atomarray.h"
 #include "zub/attr.h"
@@ -18,6 +19,7 @@
 
 #include <algorithm>
 #include <string>
+#include <string_view>
 
 zubclass* s_dictobj_class;
 
@@ -61,6 +63,7 @@ static void dictobj_get(dictobj* x, symbol*, long argc, atom* argv) {
                 if (stored[i].type == ATYPE_NOTHING)
                     stored[i] = long_value(0);
                 values[i] = stored[i];
+                dictobj_marktotext(values + i);
                 if (count == 1 && atomisdictionary(values)) {
                     held = (_dictionary*)values->value.as_obj;
                     object_retain(held);
@@ -226,7 +229,11 @@ static void open_editor(dictobj* x, symbol*, long, atom*) {
             json = nullptr;
     }
     if (json) {
-        object_method(x->editor, "settext"_sym, *json, "utf-8"_sym);
+        std::string text = *json; // "$5 off" needs no escape to come back to the box as it is
+        constexpr std::string_view escaped = "\"\\u0024";
+        for (size_t at = 0; (at = text.find(escaped, at)) != text.npos; ++at)
+            text.replace(at, escaped.size(), "\"$");
+        object_method(x->editor, "settext"_sym, text.c_str(), "utf-8"_sym);
         sysmem_freehandle(json);
     }
     if (x->filename)
@@ -252,6 +259,7 @@ static void dictobj_eddidsave(dictobj* x, const char* name, short folder) {
 
 static void dictobj_okclose(dictobj* x, char*, short* answer) {
     enum { ask = 0, close = 3, stay = 4 };
+    const ObjectWatch lives(x); // somebody may delete the box while the question stands
     char* text = nullptr;
     if (x->editor)
         object_method(x->editor, "gettext"_sym, &text);
@@ -276,7 +284,7 @@ static void dictobj_okclose(dictobj* x, char*, short* answer) {
                                        nullptr) == ADVISE_FIRST) {
             *answer = stay;
         } else {
-            object_error(x, "unable to parse dictionary from the editor window");
+            object_error(lives.x, "unable to parse dictionary from the editor window");
         }
     }
     if (text)

@@ -7,6 +7,7 @@
 #include "objects/dict.h"
 #include "objects/object_class.h"
 #include "zub/atomarray.h"
+#include "zub/atomtext.h"
 #include "zub/attr.h"
 #include "zub/coll.h"
 #include "zub/commonsyms.h"
@@ -462,6 +463,16 @@ bool dictobj_contains(dictobj* x, symbol* key) {
     return at.found && dictionary_hasentry(at.dictionary, at.key);
 }
 
+void dictobj_marktotext(atom* value) {
+    long size = 0;
+    char* text = nullptr;
+    if (!atom_ismark(value) || atom_gettext(1, value, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE) ||
+        !text)
+        return;
+    atom_setsym(value, gensym(text));
+    sysmem_freeptr(text);
+}
+
 long dictobj_getsize(dictobj* x, atom* key, long* size) {
     DictInUse dict(x);
     const Place at(x, dict, key, false);
@@ -485,9 +496,12 @@ symbol* dictobj_gettype(dictobj* x, atom* key) {
     long argc = 0;
     if (!at.found || dictionary_getatoms(at.dictionary, at.key, &argc, &argv) || argc < 1)
         return nullptr;
-    if (at.index != no_index)
-        return at.index >= 0 && at.index < argc ? dictobj_atomtotype(argv + at.index) : nullptr;
-    return argc == 1 ? dictobj_atomtotype(argv) : "array"_sym;
+    if (at.index == no_index && argc > 1)
+        return "array"_sym;
+    const long index = at.index == no_index ? 0 : at.index;
+    if (index < 0 || index >= argc)
+        return nullptr;
+    return atom_ismark(argv + index) ? ps_symbol : dictobj_atomtotype(argv + index);
 }
 
 static _atomarray* names_to_list(long count, symbol** names) {
@@ -601,6 +615,7 @@ static void push(dictobj* x, symbol* name, long, atom*) {
                 if (!atomisdictionary(argv + n)) {
                     message.push_back(argv[n]);
                     dictobj_atom_safety(&message.back());
+                    dictobj_marktotext(&message.back());
                     continue;
                 }
                 message.push_back(symbol_value(common_sym(dictionary)));

@@ -11,6 +11,7 @@
 #include "zub/json.h"
 #include "zub/sysmem.h"
 
+#include <algorithm>
 #include <string>
 
 zubclass* s_dictwrap_class;
@@ -49,6 +50,7 @@ static void answer_object(atom* result, void* x) {
 // What the script gets belongs to it: a wrapper around a copy, or a copy.
 static atom for_script(const atom& value) {
     atom given = value;
+    dictobj_marktotext(&given);
     if (value.type != ATYPE_OBJ)
         return given;
     if (!atomisdictionary(&value)) {
@@ -96,6 +98,7 @@ static long dictwrap_get(dictobj* x, symbol*, long argc, atom* argv, atom* resul
     if (!copy)
         return -1;
     atomarray_flags(copy, ATOMARRAY_FLAG_FREECHILDREN);
+    std::for_each_n(copy->av, copy->ac, [](atom& a) { dictobj_marktotext(&a); });
     atom_setobj(result, copy);
     return 0;
 }

@@ -194,12 +194,6 @@ long collectionlist_writemessage(collectionlist* x, const char* file, long path)
 
 // --- Folders of collections
 
-t_pathid user_folder() {
-    const t_pathid product = path_userzubfolder();
-    t_pathid folder = 0;
-    return product && !path_getpath(product, USER_FOLDER, &folder) ? folder : (t_pathid)0;
-}
-
 t_pathid factory_folder() {
     t_pathid folder = 0;
     return path_sysnameinpath("interfaces", &folder) ? (t_pathid)0 : folder;
@@ -224,7 +218,7 @@ struct Source {
 std::vector<Source> sources_of(long flags) {
     std::vector<Source> sources;
     if (flags & COLLECTIONS_USER)
-        sources.push_back({nullptr, user_folder()});
+        sources.push_back({nullptr, product_findsubfolder(USER_FOLDER)});
     if (flags & COLLECTIONS_FACTORY)
         sources.push_back({FACTORY_FILE, factory_folder()});
     if (flags & COLLECTIONS_PACKAGES) {
@@ -479,7 +473,7 @@ long collection_getnamesinvol(const char* file, t_pathid path, long* count, symb
     main_thread_only();
     *count = 0;
     *names = nullptr;
-    const t_pathid folder = path ? path : user_folder();
+    const t_pathid folder = path ? path : product_findsubfolder(USER_FOLDER);
     if (!folder)
         return KERR_GENERIC;
     if (file) {
@@ -500,7 +494,7 @@ long collection_getnamesinvol(const char* file, t_pathid path, long* count, symb
 
 collection* collection_getnamedinvol(const char* file, t_pathid path, symbol* name) {
     main_thread_only();
-    const t_pathid folder = path ? path : user_folder();
+    const t_pathid folder = path ? path : product_findsubfolder(USER_FOLDER);
     if (!folder || !name)
         return nullptr;
     collection* found = nullptr;
@@ -524,7 +518,7 @@ collection* collection_getnamedinvol(const char* file, t_pathid path, symbol* na
 
 _atomarray* collection_getatomarrayforvol(const char* file, t_pathid path) {
     main_thread_only();
-    const t_pathid folder = path ? path : user_folder();
+    const t_pathid folder = path ? path : product_findsubfolder(USER_FOLDER);
     if (!folder)
         return nullptr;
     _dictionary* d = nullptr;
@@ -595,7 +589,7 @@ collection* collection_findnamed(symbol* name, long flags) {
 
 long collection_deletenamed(symbol* name) {
     main_thread_only();
-    const t_pathid folder = user_folder();
+    const t_pathid folder = product_findsubfolder(USER_FOLDER);
     const std::string file = name ? file_of(name) : "";
     if (!folder || !is_plainname(file.c_str()) || !path_exists(folder, file.c_str()) ||
         path_deletefile(file.c_str(), folder))
@@ -606,7 +600,7 @@ long collection_deletenamed(symbol* name) {
 
 long collection_renamenamed(symbol* name, symbol* newname) {
     main_thread_only();
-    const t_pathid folder = user_folder();
+    const t_pathid folder = product_findsubfolder(USER_FOLDER);
     if (!folder || !name || !newname || !*newname->name)
         return KERR_GENERIC;
     if (name == newname)

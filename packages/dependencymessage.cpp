@@ -100,9 +100,6 @@ static void dump_all(_jpatcher* x) {
 }
 
 static void build(_jpatcher* x) {
-    void* const list = dependencylist_new(x);
-    if (!list)
-        return;
     char name[PATH_NAME_SIZE];
     strncpy_zero(name, x->name ? x->name->name : "", sizeof(name));
     t_pathid folder = 0;
@@ -113,10 +110,11 @@ static void build(_jpatcher* x) {
     dialog_setkey(filetype("cbld"));
     saveas_autoextension(1);
     saveas_setselectedtype(type);
-    if (saveasdialog_extended(name, &folder, &type, types, 2) || !walked.there()) {
-        object_free(list);
+    if (saveasdialog_extended(name, &folder, &type, types, 2) || !walked.there())
         return;
-    }
+    void* const list = dependencylist_new(x);
+    if (!list)
+        return;
     if (xpcoll_beginwrite(name, folder, &collective)) {
         xpcoll_tellfailure(nullptr);
     } else {

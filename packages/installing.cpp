@@ -9,6 +9,7 @@
 #include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/checks.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/archive.h"
 #include "packages/files.h"
@@ -40,10 +41,7 @@ namespace {
 constexpr char WAITING[] = "packages_install", WAITING_FILE[] = "packages_install.json";
 constexpr char REMOVED[] = "Packages (removed)";
 
-struct free_it {
-    void operator()(void* x) const { object_free(x); }
-};
-using Info = std::unique_ptr<_dictionary, free_it>;
+using Info = Owned<_dictionary>;
 
 _dictionary* made_entry(_dictionary* d, symbol* key) {
     void* found = nullptr;
@@ -266,7 +264,7 @@ struct PackageArchive {
 const char* read_archive(const char* file, t_pathid path, PackageArchive& archive) {
     if (path_topathname(path, file, archive.pathname))
         return "there is no such file";
-    const std::unique_ptr<_atomarray, free_it> names(archive_getfilelist(archive.pathname));
+    const Owned<_atomarray> names(archive_getfilelist(archive.pathname));
     if (!names)
         return "it is no archive";
     std::string description;

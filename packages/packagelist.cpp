@@ -93,9 +93,8 @@ void find_program_root(const char* pathname, t_pathid& root) {
 void find_user_root() {
     if (package_path_user != NO_ROOT)
         return;
-    const t_pathid product = path_userzubfolder();
-    t_pathid folder = 0;
-    if (!product || path_getpath(product, "Packages", &folder))
+    const t_pathid folder = product_findsubfolder("Packages");
+    if (!folder)
         return;
     package_path_user = folder;
     add_root(folder);

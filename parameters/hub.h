@@ -9,6 +9,7 @@
 // it runs its clocks.
 #pragma once
 
+#include "kernel/object/owned.h"
 #include "parameters/record.h"
 #include "zub/hashtab.h"
 #include "zub/jpatcher.h"
@@ -20,11 +21,8 @@
 #include <unordered_map>
 #include <vector>
 
-struct free_with_object {
-    void operator()(void* x) const { object_free(x); }
-};
 // A value that is on its way between files, hosts and parameters.
-using kept_atoms = std::unique_ptr<_atomarray, free_with_object>;
+using kept_atoms = Owned<_atomarray>;
 using kept_values = std::unordered_map<symbol*, kept_atoms>; // by the names of parameters
 
 struct param_record {

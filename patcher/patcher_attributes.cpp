@@ -263,29 +263,16 @@ static long jpatcher_attrsettallnewobj(_jpatcher* x, void*, long count, atom* at
     return KERR_NONE;
 }
 
-template <int8_t patcherhelp::*value>
-static long set_help(_jpatcher* x, void*, long count, atom* atoms) {
+template <class Record, int8_t Record::*value>
+static long set_number(_jpatcher* x, void*, long count, atom* atoms) {
     if (count > 0)
-        record_of<patcherhelp>(x).*value = (int8_t)atom_getlong(atoms);
+        record_of<Record>(x).*value = (int8_t)atom_getlong(atoms);
     return KERR_NONE;
 }
 
 template <int side> static long set_pinned(_jpatcher* x, void*, long count, atom* atoms) {
     if (count > 0)
         record_of<patchertoolbars>(x).pinned[side] = (int8_t)atom_getlong(atoms);
-    return KERR_NONE;
-}
-
-static long jpatcher_attrset_toolbars_unpinned_last_save(_jpatcher* x, void*, long count,
-                                                         atom* atoms) {
-    if (count > 0)
-        record_of<patchertoolbars>(x).unpinned_last_save = (int8_t)atom_getlong(atoms);
-    return KERR_NONE;
-}
-
-static long jpatcher_attrsetstatusbarvisible(_jpatcher* x, void*, long count, atom* atoms) {
-    if (count > 0)
-        record_of<patchertoolbars>(x).statusbarvisible = (int8_t)atom_getlong(atoms);
     return KERR_NONE;
 }
 
@@ -714,7 +701,7 @@ static const patcherattribute s_after_noedit[] = {
     {{.name = "statusbarvisible",
       .type = "char",
       .get = LONG(peek_record<patchertoolbars>(x).statusbarvisible),
-      .set = jpatcher_attrsetstatusbarvisible},
+      .set = set_number<patchertoolbars, &patchertoolbars::statusbarvisible>},
      {.place = 10}},
     {{.name = "toolbarvisible",
       .type = "char",
@@ -768,7 +755,7 @@ static const patcherattribute s_after_noedit[] = {
     {{.name = "toolbars_unpinned_last_save",
       .type = "char",
       .get = LONG(peek_record<patchertoolbars>(x).unpinned_last_save),
-      .set = jpatcher_attrset_toolbars_unpinned_last_save},
+      .set = set_number<patchertoolbars, &patchertoolbars::unpinned_last_save>},
      {.place = 16}},
     {{.name = "tallnewobj",
       .type = "char",
@@ -837,7 +824,7 @@ static const patcherattribute s_after_noedit[] = {
     {{.name = "helpsidebarclosed",
       .type = "char",
       .get = LONG(peek_record<patcherhelp>(x).sidebarclosed),
-      .set = set_help<&patcherhelp::sidebarclosed>,
+      .set = set_number<patcherhelp, &patcherhelp::sidebarclosed>,
       .category = "Editing",
       .label = "Help File Sidebar Closed",
       .style = "onoff",
@@ -875,7 +862,7 @@ static const patcherattribute s_after_noedit[] = {
     {{.name = "ishelpfile",
       .type = "char",
       .get = LONG(peek_record<patcherhelp>(x).isfile),
-      .set = set_help<&patcherhelp::isfile>}},
+      .set = set_number<patcherhelp, &patcherhelp::isfile>}},
     {{.name = "lockededit", .type = "char", .offset = FIELD(lockededit)}},
     {{.name = "newviewdisabled",
       .type = "char",
@@ -925,7 +912,7 @@ static const patcherattribute s_after_styles[] = {
       .marks = "invisible"}},
 };
 
-// Two attributes that come with the styles, and a list that is none.
+// Attributes that come with the styles, and a list that is none.
 static const struct {
     const char* key;
     savedsetting::Entry entry;
@@ -934,6 +921,7 @@ static const struct {
     {"enabletransparentbgwithtitlebar",
      {.place = 33, .when = savedsetting::WHEN_ON, .oftemplates = false}},
     {"dependencies", {.place = 34, .form = savedsetting::DEPENDENCIES, .oftemplates = false}},
+    {"textjustification", {.place = 38, .when = savedsetting::WHEN_ON}},
 };
 
 const std::vector<savedsetting>& saved_settings() {

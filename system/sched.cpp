@@ -204,7 +204,8 @@ void sched_init(void) {
                   {rate, 1 / rate, rate, 1 / rate},
                   &s_takeover_word,
                   0,
-                  &g_zub_preempt};
+                  &g_zub_preempt,
+                  systimer_getnexttakeaction};
     sysqelem_init();
 }
 
@@ -232,10 +233,13 @@ long sched_set_takeover(long on) {
         if (g_zub_preempt)
             systimer_stop();
         g_takeover.time = systimer_gettime();
-    } else if (g_zub_preempt) {
-        systimer_settime(g_takeover.time);
-        if (!s_closing)
-            systimer_start();
+    } else {
+        if (g_zub_preempt) {
+            systimer_settime(systimer_gettakeovertime());
+            if (!s_closing)
+                systimer_start();
+        }
+        systimer_endtakeover();
     }
     s_takeover = on != 0;
     return s_takeover;
@@ -252,7 +256,7 @@ void sched_preempt(long current, long wanted) {
         systimer_stop();
         g_takeover.time = systimer_gettime();
     } else {
-        systimer_settime(g_takeover.time);
+        systimer_settime(systimer_gettakeovertime());
         systimer_start();
     }
 }

@@ -10,6 +10,7 @@
 #include <atomic>
 #include <cerrno>
 #include <ctime>
+#include <limits>
 #include <memory>
 #include <sched.h>
 #include <sys/prctl.h>
@@ -30,6 +31,7 @@ struct timer_run {
 std::shared_ptr<timer_run> s_run;
 systhread* s_thread;
 std::atomic<systhread_cond*> s_cond{nullptr}; // of the global clock mutex; made once, never freed
+std::atomic<void (*)()> s_engine{nullptr};    // wakes the audio engine, which rests between clocks
 bool s_acquired;
 bool s_started;
 
@@ -186,6 +188,8 @@ void systimer_settime(double t) {
 
 void systimer_signal(void) {
     mactimer_signal();
+    if (void (*const wake)() = s_engine)
+        wake();
 }
 
 void systimer_setinterval(double milliseconds) {
@@ -215,6 +219,27 @@ void systimer_takeaction(void) {
         return;
     systimer_dosynctakeovertime(100);
     sched_takepoll(0, &g_takeover.time);
+}
+
+double systimer_getnexttakeaction(void (*wake)()) {
+    s_engine = wake;
+    if (!sched_isstopped() && g_upcalls.sysmidi_haspacket())
+        return 0;
+    systhread_mutex_lock(g_scheduler->mutex);
+    const struct clock* const first = g_scheduler->clocks;
+    const double next = first ? first->key : std::numeric_limits<double>::infinity();
+    systhread_mutex_unlock(g_scheduler->mutex);
+    return next;
+}
+
+void systimer_endtakeover() {
+    s_engine = nullptr;
+}
+
+// While the engine rests, the system time goes on from where both last agreed.
+double systimer_gettakeovertime() {
+    return s_engine && !sched_isinpoll() ? std::max(g_takeover.time, systimer_gettime())
+                                         : g_takeover.time;
 }
 
 void sched_poll(long mainthread) {

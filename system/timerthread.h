@@ -10,8 +10,12 @@ extern takeover g_takeover;
 // runs: the caller has to let it in before the next poll.
 bool sched_trypoll(bool mainthread, double now);
 
-// Whether the audio engine drives the time.
+// Whether the audio engine drives the time, and which one it is now.
 bool sched_istakenover();
+double systimer_gettakeovertime();
+// Of the take-over record. `wake` is forgotten when the take-over ends.
+double systimer_getnexttakeaction(void (*wake)());
+void systimer_endtakeover();
 
 void mactimer_start();
 void mactimer_stop();

@@ -178,7 +178,7 @@ void Player::play(std::shared_ptr<Playback> next, bool behind) {
         graph_silence(signal);
         return;
     }
-    playback->loops = loops;
+    playback->setLoop(loops);
     if (behind) {
         playing->follow(playback);
     } else if (playing && engine().isActive()) {
@@ -216,12 +216,10 @@ void Player::change(symbol* file, double when) {
     std::shared_ptr<Playback> next = Playback::open(x, file, channels, engine().getRate(), loops);
     if (!next)
         return;
-    next->asked = when;
-    next->plays = true;
+    next->playFrom(when);
     const bool untold = begun.exchange(true);
     const bool behind = waitsBefore(when);
     play(std::move(next), behind);
-    reader_wake();
     changed();
     if (untold)
         outlet_bang(end);
@@ -240,11 +238,9 @@ void Player::start(double when) {
     if (fresh && !behind) {
         resume(when);
     } else if (std::shared_ptr<Playback> next = openAgain()) { // or it may be there again later
-        next->asked = when;
-        next->plays = true; // the one before goes on until then
+        next->playFrom(when);                                  // the one before goes on until then
         begun = true;
         play(std::move(next), behind);
-        reader_wake();
         changed();
     }
     if (untold)
@@ -276,9 +272,7 @@ void Player::resume(double when) {
     if (!playback || playback->ended || playback->plays)
         return;
     begun = true;
-    playback->asked = when;
-    playback->plays = true;
-    reader_wake();
+    playback->playFrom(when);
     changed();
 }
 
@@ -293,8 +287,8 @@ void Player::toggle(double when) {
 
 void Player::loop(bool on) {
     loops = on;
-    if (playback && playback->loops.exchange(on) != on)
-        reader_wake();
+    if (playback)
+        playback->setLoop(on);
 }
 
 void Player::rateChanged(long rate) {
@@ -303,9 +297,8 @@ void Player::rateChanged(long rate) {
     const bool ended = playback->ended, plays = playback->plays && !ended;
     play(Playback::open(x, playback->getFile(), channels, (double)rate, loops,
                         playback->getPosition()));
-    if (playback)
-        playback->plays = plays;
-    reader_wake();
+    if (playback && plays)
+        playback->playFrom(playback->asked);
     if (ended)
         clock_fdelay(clock, 0); // it may not be told yet
 }
@@ -339,10 +332,10 @@ void Player::takeProgress(_dictionary* d) {
         file ? Playback::open(x, file, channels, engine().getRate(), loops, place) : nullptr;
     if (!next)
         return;
-    next->plays = plays;
+    if (plays)
+        next->playFrom(0);
     begun = plays;
     play(std::move(next));
-    reader_wake();
     changed();
 }
 

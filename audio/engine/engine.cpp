@@ -22,6 +22,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cmath>
 #include <ctime>
 #include <utility>
 
@@ -252,23 +253,26 @@ void Engine::beginBlock() {
     const double now = milliseconds_now();
     if (now - began > 2 * length)
         late.fetch_add(blocks > 0, std::memory_order_relaxed);
-    began = now;
+    began.store(now, std::memory_order_relaxed);
     if (!renders && !blocks) {
         time = now + ahead; // the device took its time to start
     } else if (!taken && !renders) {
         const double difference = now + systemahead.load(std::memory_order_relaxed) - time;
         time += std::abs(difference) < 200 ? difference / 50 : difference;
     }
-    ahead.store(time - began, std::memory_order_relaxed);
+    if (taken && !renders && time - now > ahead.load(std::memory_order_relaxed) + 1)
+        pulse_wake(); // clocks are due earlier
+    ahead.store(time - now, std::memory_order_relaxed);
     scheduler_setaudioschedulertime(scheduler_getglobal(), time);
 }
 
 void Engine::endBlock(long frames) {
-    length = (double)frames * 1000 / rate.load(std::memory_order_relaxed);
-    time += length;
+    const double passed = (double)frames * 1000 / rate.load(std::memory_order_relaxed);
+    length.store(passed, std::memory_order_relaxed);
+    time += passed;
     if (blocks.fetch_add(1, std::memory_order_relaxed) % 16 == 0)
         load.store(load.load(std::memory_order_relaxed) * 0.8 +
-                       (milliseconds_now() - began) / length * 0.2,
+                       (milliseconds_now() - began) / passed * 0.2,
                    std::memory_order_relaxed);
     computing.store(false, std::memory_order_relaxed);
     if (!renders && (quiet.load(std::memory_order_relaxed) || hasLeftPrograms()))
@@ -385,11 +389,24 @@ void Engine::pulse() {
     }
 }
 
-// Clocks that follow the device are run here, and plug-ins hear soon that the transport starts.
-long Engine::getPulseRest() {
+// Clocks that follow the device are run here. And plug-ins hear that the transport starts: so the
+// time is looked up just before each block.
+double Engine::getPulseRest() {
+    double rest = 100;
+    if (taken) {
+        const std::lock_guard hold(takelock);
+        const auto* const record = (takeover*)gensym("__takeover")->thing;
+        const double wait = record->getnext(pulse_wake) - milliseconds_now() - ahead;
+        rest = std::min(rest, wait > 0 ? wait : 1); // clocks that are late need some time
+    }
+    const double now = milliseconds_now();
     if (hosttime_isRead())
-        lastread = milliseconds_now();
-    return taken || milliseconds_now() - lastread < 200 ? 1 : 100;
+        lastread = now;
+    if (now - lastread < 200) {
+        const double block = std::max(length.load(), 1.0);
+        rest = std::min(rest, block - std::fmod(now + 1 - began, block));
+    }
+    return rest;
 }
 
 // --- The object

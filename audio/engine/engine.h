@@ -46,7 +46,7 @@ public:
 
     // On the thread of `pulse`; after each "render" on the main thread.
     void pulse();
-    long getPulseRest(); // until then, in ms, unless something is left earlier
+    double getPulseRest(); // until then, in ms, unless something is left earlier
 
 private:
     void compile();
@@ -97,7 +97,7 @@ private:
     std::atomic<bool> toldofhanging{false};
     std::atomic<long> counted{0};                // blocks, when the pulse last looked,
     std::atomic<double> lastblock{0};            // and when their number last changed
-    double began = 0, length = 0;                // of the last block, in ms
+    std::atomic<double> began{0}, length{0};     // of the last block, in ms
     double lastlook = 0;                         // for a better device
     double lastread = 0;                         // when a plug-in last asked for the time
     std::atomic<bool> lost{false}, looks{false}; // for another device

@@ -1,5 +1,5 @@
 // The position of the global transport for plug-ins. Asking the transport may wait for clocks that
-// run, so `pulse` does that each millisecond, and the audio thread reckons on from there.
+// run, so `pulse` does that before each block, and the audio thread reckons on from there.
 #pragma once
 
 #include "zub/itm.h"

@@ -41,10 +41,10 @@ void pulse_wake() {
         sem_post(s_wakes);
 }
 
-static void sleep_for(long milliseconds) {
+static void sleep_for(double milliseconds) {
     timespec until;
     clock_gettime(CLOCK_MONOTONIC, &until);
-    until.tv_nsec += milliseconds * 1'000'000;
+    until.tv_nsec += (long)(milliseconds * 1e6);
     until.tv_sec += until.tv_nsec / 1'000'000'000;
     until.tv_nsec %= 1'000'000'000;
     sem_clockwait(s_wakes, CLOCK_MONOTONIC, &until);

@@ -12,7 +12,10 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <array>
 #include <ctime>
+#include <sys/stat.h>
+#include <utility>
 
 static std::mutex s_lock; // guards the playbacks
 static auto& s_playbacks = *new std::vector<std::weak_ptr<Playback>>;
@@ -24,11 +27,33 @@ static std::atomic<int> s_wakes; // changes whenever there may be something to r
 
 constexpr long chunk = 1024; // frames read at once
 
+// Half a second.
+static int64_t frames_ahead(double rate) {
+    return ((int64_t)(rate / 2) / chunk + 2) * chunk;
+}
+
+static std::vector<std::weak_ptr<Playback>> all_playbacks() {
+    const std::lock_guard hold(s_lock);
+    std::erase_if(s_playbacks, [](const auto& each) { return each.expired(); });
+    return s_playbacks;
+}
+
+// Those that play go first.
+static bool read_beginnings() {
+    bool more = reader_fill();
+    int count = 0;
+    for (const auto& each : all_playbacks())
+        if (const std::shared_ptr<Playback> playback = each.lock();
+            playback && !s_stops && playback->readBeginning() && ++count % 8 == 0)
+            more |= reader_fill();
+    return more;
+}
+
 static void* run(void*) {
     systhread_set_name("zub reader");
     while (!s_stops) {
         const int before = s_wakes;
-        if (reader_fill())
+        if (read_beginnings())
             systhread_sleep(10);
         else
             s_wakes.wait(before);
@@ -42,17 +67,10 @@ void reader_wake() {
 }
 
 bool reader_fill() {
-    std::vector<std::shared_ptr<Playback>> all;
-    {
-        const std::lock_guard hold(s_lock);
-        std::erase_if(s_playbacks, [](const auto& each) { return each.expired(); });
-        for (const auto& each : s_playbacks)
-            if (std::shared_ptr<Playback> playback = each.lock())
-                all.push_back(std::move(playback));
-    }
     bool more = false;
-    for (const auto& each : all)
-        more |= each->fill();
+    for (const auto& each : all_playbacks())
+        if (const std::shared_ptr<Playback> playback = each.lock())
+            more |= playback->fill();
     return more;
 }
 
@@ -87,6 +105,120 @@ void reader_stop() {
     Playback::freeFinished();
 }
 
+// --- Files
+
+namespace {
+
+struct Place {
+    t_pathid path = 0;
+    std::string name;
+};
+
+// Tells a file from a later one of its name. Those inside others have none.
+struct Stamp {
+    explicit Stamp(const Place& place) {
+        char path[PATH_NAME_SIZE];
+        struct stat info;
+        if (place.path < 0 && !path_toabsolutesystempath(place.path, place.name.c_str(), path) &&
+            !stat(path, &info))
+            values = {(int64_t)info.st_dev, (int64_t)info.st_ino, info.st_size, info.st_mtim.tv_sec,
+                      info.st_mtim.tv_nsec};
+    }
+    bool operator==(const Stamp& other) const { return values[1] && values == other.values; }
+
+    std::array<int64_t, 5> values{};
+};
+
+} // namespace
+
+// Frames of the device for each of the file.
+static double ratio_of(void* source, double rate) {
+    const auto own = (double)(long)object_method(source, gensym("getsr"));
+    return own > 0 ? own / rate : 1;
+}
+
+// To be played from its beginning, in blocks of a chunk. Null when it can't be read.
+static void* open_source(const Place& place, int channels, double rate) {
+    void* const source = object_new(gensym("nobox"), gensym("jsoundfile"));
+    if (!source)
+        return nullptr;
+    if (object_method(source, gensym("open"), (long)place.path, place.name.c_str(), (long)channels,
+                      chunk)) {
+        object_free(source);
+        return nullptr;
+    }
+    const double ratio = ratio_of(source, rate);
+    object_method(source, gensym("preparetoplay"), chunk, &rate);
+    object_method(source, gensym("speed"), &ratio);
+    object_method(source, gensym("start"));
+    return source;
+}
+
+static void read_chunk(void* source, int channels, std::vector<double>& block) {
+    double* places[most_channels];
+    for (int c = 0; c < channels; ++c)
+        places[c] = block.data() + c * chunk;
+    object_method(source, gensym("playsamples"), (long)channels, chunk, places);
+}
+
+struct Beginning {
+    Beginning(const Place& where, const Stamp& now, int count, double devicerate)
+        : place(where), stamp(now), channels(count), rate(devicerate) {}
+    ~Beginning() {
+        if (source)
+            object_free(source);
+    }
+    bool read(); // false: it was there
+
+    const Place place;
+    const Stamp stamp;
+    const int channels;
+    const double rate;
+    int64_t length = 0;          // of the whole file, in frames of the device
+    int64_t frames = 0;          // of it that are here
+    std::mutex lock;             // guards what follows, but the samples don't change any more
+    void* source = nullptr;      // has come to what follows. Whoever plays that first takes it
+    std::vector<double> samples; // the channels one after the other
+};
+
+bool Beginning::read() {
+    const std::lock_guard hold(lock);
+    if (!samples.empty())
+        return false;
+    samples.resize((size_t)(frames * channels));
+    std::vector<double> block((size_t)(chunk * channels));
+    for (int64_t at = 0; at < frames; at += chunk) {
+        read_chunk(source, channels, block);
+        for (int c = 0; c < channels; ++c)
+            std::copy_n(block.data() + c * chunk, std::min(frames - at, (int64_t)chunk),
+                        samples.data() + c * frames + at);
+    }
+    return true;
+}
+
+// Null when it is no sound file. Main thread.
+static std::shared_ptr<Beginning> beginning_of(const Place& place, int channels, double rate) {
+    static auto& s_all = *new std::vector<std::weak_ptr<Beginning>>;
+    std::erase_if(s_all, [](const auto& each) { return each.expired(); });
+    const Stamp stamp(place);
+    for (const auto& each : s_all)
+        if (std::shared_ptr<Beginning> known = each.lock();
+            known && known->stamp == stamp && known->channels == channels && known->rate == rate)
+            return known;
+    void* const source = open_source(place, channels, rate);
+    if (!source)
+        return nullptr;
+    const auto made = std::make_shared<Beginning>(place, stamp, channels, rate);
+    const auto frames = (double)(long)object_method(source, gensym("getlength"));
+    made->source = source;
+    made->length = std::max<int64_t>(1, (int64_t)(frames / ratio_of(source, rate)));
+    made->frames = std::min(made->length, frames_ahead(rate));
+    s_all.push_back(made);
+    return made;
+}
+
+// --- Reading
+
 std::shared_ptr<Playback> Playback::open(void* x, symbol* file, int channels, double rate,
                                          bool loops, double from) {
     char name[PATH_NAME_SIZE] = "";
@@ -101,9 +233,8 @@ std::shared_ptr<Playback> Playback::open(void* x, symbol* file, int channels, do
         s_free = qelem_new(
             nullptr, (method) + [](void*) { Playback::freeFinished(); });
     std::shared_ptr<Playback> made(new Playback, finish);
-    made->source = object_new(gensym("nobox"), gensym("jsoundfile"));
-    if (!made->source ||
-        object_method(made->source, gensym("open"), (long)path, name, (long)channels, chunk)) {
+    made->beginning = beginning_of({path, name}, channels, rate);
+    if (!made->beginning) {
         object_error(x, "can't read \"%s\": it is no sound file", file->name);
         return nullptr;
     }
@@ -111,21 +242,11 @@ std::shared_ptr<Playback> Playback::open(void* x, symbol* file, int channels, do
     made->channels = channels;
     made->rate = rate;
     made->rampframes = std::max(1L, (long)(rate / 200));
-    const auto frames = (double)(long)object_method(made->source, gensym("getlength"));
-    const auto own = (double)(long)object_method(made->source, gensym("getsr"));
-    double ratio = own > 0 ? own / rate : 1;
-    made->length = std::max<int64_t>(1, (int64_t)(frames / ratio));
-    object_method(made->source, gensym("preparetoplay"), chunk, &rate);
-    object_method(made->source, gensym("speed"), &ratio);
-    object_method(made->source, gensym("start"));
-    made->size = ((int64_t)(rate / 2) / chunk + 2) * chunk;
-    made->ring.resize((size_t)(made->size * channels));
-    made->block.resize((size_t)(chunk * channels));
+    made->length = made->beginning->length;
+    made->size = frames_ahead(rate);
     made->loops = loops;
     made->begin = (int64_t)(std::clamp(from, 0.0, 1.0) * (double)made->length) / chunk * chunk;
     made->written = made->taken = made->begin;
-    if (!made->begin)
-        made->fill();
     const std::lock_guard hold(s_lock);
     s_playbacks.push_back(made);
     if (!s_thread) {
@@ -141,6 +262,61 @@ Playback::~Playback() {
         object_free(source);
 }
 
+bool Playback::readBeginning() {
+    return !begin && beginning->read();
+}
+
+void Playback::playFrom(double when) {
+    {
+        const std::lock_guard hold(lock);
+        const bool fresh = !written;
+        if (fresh && !loops) // without a seam, that needs a source of its own
+            takeBeginning();
+        openSource();
+        if (fresh && loops)
+            readOn();
+    }
+    asked = when;
+    plays = true;
+    reader_wake();
+}
+
+void Playback::setLoop(bool on) {
+    {
+        const std::lock_guard hold(lock);
+        loops = on;
+        if (plays)
+            openSource();
+    }
+    reader_wake();
+}
+
+void Playback::takeBeginning() {
+    beginning->read();
+    shared = beginning->frames;
+    written.store(shared, std::memory_order_release);
+    if (shared == length)
+        end.store(length, std::memory_order_release);
+}
+
+// Unless the beginning is enough.
+void Playback::openSource() {
+    if (source || (end && !loops))
+        return;
+    if (shared) {
+        const std::lock_guard hold(beginning->lock);
+        source = std::exchange(beginning->source, nullptr);
+    }
+    if (source)
+        return;
+    source = open_source(beginning->place, channels, rate);
+    skips = end ? 0 : written.load(); // from its end it goes on at the beginning
+    if (source)
+        return;
+    error("can't read \"%s\" any more", file->name);
+    end.store(written, std::memory_order_release);
+}
+
 double Playback::getPosition() const {
     return (double)(taken.load(std::memory_order_relaxed) % length) / (double)length;
 }
@@ -151,10 +327,7 @@ long Playback::writable() const {
 }
 
 void Playback::read() {
-    double* places[most_channels];
-    for (int c = 0; c < channels; ++c)
-        places[c] = block.data() + c * chunk;
-    object_method(source, gensym("playsamples"), (long)channels, chunk, places);
+    read_chunk(source, channels, block);
 }
 
 // What was read ahead may hold the file many times. Not within the blocks that play now.
@@ -167,6 +340,14 @@ void Playback::endThisPass() {
 
 bool Playback::fill() {
     const std::lock_guard hold(lock);
+    return source && readOn();
+}
+
+bool Playback::readOn() {
+    if (!source)
+        return false;
+    ring.resize((size_t)(size * channels));
+    block.resize((size_t)(chunk * channels));
     if (looping != loops) {
         looping = loops;
         object_method(source, gensym("loop"), (long)looping);
@@ -178,9 +359,9 @@ bool Playback::fill() {
             end.store(0, std::memory_order_release);
         }
     }
-    for (int i = 0; i < 256 && skipped < begin; ++i, skipped += chunk) // others wait for theirs
+    for (int i = 0; i < 256 && skips > 0; ++i, skips -= chunk) // others wait for theirs
         read();
-    if (skipped < begin)
+    if (skips > 0)
         return true;
     while (writable() >= chunk && !end) {
         read();
@@ -218,6 +399,18 @@ void Playback::play(double* const* out, int count, double* position, long frames
         playPart(false, out, count, position, rest, frames);
 }
 
+void Playback::copy(int channel, int64_t from, long count, double* out) const {
+    for (int64_t at = from; at < from + count;) {
+        const bool begins = at < shared;
+        const double* const samples = begins ? beginning->samples.data() + channel * shared + at
+                                             : ring.data() + channel * size + at % size;
+        const int64_t whole = begins ? shared - at : size - at % size; // in one piece
+        const int64_t part = std::min(from + count - at, whole);
+        out = std::copy_n(samples, part, out);
+        at += part;
+    }
+}
+
 void Playback::playPart(bool on, double* const* out, int count, double* position, long from,
                         long to) {
     const long frames = to - from;
@@ -234,10 +427,7 @@ void Playback::playPart(bool on, double* const* out, int count, double* position
     const long used = (long)std::clamp<int64_t>(there, 0, frames);
     for (int c = 0; c < count; ++c) {
         const long ready = c < channels ? used : 0;
-        const long first = std::min(ready, (long)(size - at % size)); // before the ring's end
-        const double* const samples = ring.data() + std::min(c, channels - 1) * size;
-        std::copy_n(samples + at % size, first, places[c]);
-        std::copy_n(samples, ready - first, places[c] + first);
+        copy(c, at, ready, places[c]);
         std::fill_n(places[c] + ready, frames - ready, 0.0);
     }
     level.multiply(places, count, frames);

@@ -1,5 +1,6 @@
 // Sound files that play. A thread of its own reads half a second ahead of what is heard, as the
-// audio thread can't wait for a disk.
+// audio thread can't wait for a disk. The first half second is read before anybody asks for it, so
+// that all begin at once, and stays in memory once for all who play the file.
 #pragma once
 
 #include "program.h"
@@ -10,6 +11,8 @@
 #include <mutex>
 #include <string>
 #include <vector>
+
+struct Beginning;
 
 // One playback of a file, from its beginning. The main thread makes and ends it and sets the
 // switches, the reader fills it, the audio thread empties it.
@@ -25,14 +28,18 @@ public:
     void play(double* const* out, int channels, double* position, long frames, long from,
               long until);
     bool isSilent() const { return !level.moves() && level.now() == 0; }
+    // Main thread, as whatever opens files. At a time of the scheduler; may have to read first.
+    void playFrom(double when);
+    void setLoop(bool on);
+    bool readBeginning();       // reader; false: it is there
     bool fill();                // reader; false: nothing to read until a switch changes
     static void freeFinished(); // main thread
 
-    std::atomic<double> asked{0};                 // when to play, by the scheduler; set it first
-    std::atomic<bool> plays{false}, loops{false}; // after a change: reader_wake
-    std::atomic<bool> left{false};                // the audio thread won't touch it again
-    std::atomic<bool> ended{false};               // the last sample was played
-    std::atomic<Playback*> follower{nullptr};     // comes after this one
+    std::atomic<double> asked{0};             // when to play: see playFrom
+    std::atomic<bool> plays{false};           // false pauses it
+    std::atomic<bool> left{false};            // the audio thread won't touch it again
+    std::atomic<bool> ended{false};           // the last sample was played
+    std::atomic<Playback*> follower{nullptr}; // comes after this one
 
     bool isFresh() const { return taken == begin; }
     double getPosition() const; // 0 to 1
@@ -44,20 +51,27 @@ private:
     ~Playback();
     static void finish(Playback* x); // by the last who holds it, on any thread
     void playPart(bool on, double* const* out, int channels, double* position, long from, long to);
+    void copy(int channel, int64_t from, long count, double* out) const;
     long writable() const;
+    void takeBeginning();
+    void openSource();
+    bool readOn();
     void read(); // the next frames into `block`
     void endThisPass();
 
     symbol* file = nullptr;
-    std::mutex lock; // guards the file
-    void* source = nullptr;
-    bool looping = false;
-    int64_t skipped = 0; // frames before the place where it begins
+    std::shared_ptr<Beginning> beginning;
+    int64_t shared = 0;     // frames that are played from there
+    std::mutex lock;        // guards the file, with the next four
+    void* source = nullptr; // null: the beginning is enough
+    bool loops = false;
+    bool looping = false; // what the source was told last
+    int64_t skips = 0;    // frames before those to be read next
     int channels = 0;
     double rate = 0;
     int64_t length = 0; // in frames of the device
     int64_t begin = 0;
-    std::vector<double> ring; // the channels one after the other
+    std::vector<double> ring; // what follows: the channels one after the other
     int64_t size = 0;
     std::vector<double> block; // in the same way
     std::atomic<int64_t> written{0}, taken{0};

@@ -89,6 +89,8 @@ static bool rows_store(rows* x, const atom* key, long count, const atom* values)
     r->index = r->kind == COLLROW_LONG ? atom_getlong(key) : 0;
     r->key = r->kind == COLLROW_SYMBOL ? key->value.as_sym : NULL;
     memcpy(r->atoms, values, (size_t)count * sizeof(atom));
+    for (long i = 0; i < count; ++i)
+        contents_totext(r->atoms + i);
 
     cell* c = rows_findatom(x, key);
     if (c->row) {
@@ -342,6 +344,8 @@ static void coll_settext(void* owner, const char* text, long length) {
         long values = start + 1;
         if (values < i && lines->atoms[values].type == ATYPE_COMMA)
             ++values;
+        if (start < i)
+            contents_totext(key);
         if (start < i && key->type <= ATYPE_SYM)
             rows_store(x->rows, key, i > values ? i - values : 0, lines->atoms + values);
         start = i + 1;
@@ -407,6 +411,7 @@ static bool coll_restore(coll* x, _dictionary* d) {
         long values = atoms[i + 1].type == ATYPE_LONG ? atoms[i + 1].value.as_long : -1;
         if (values < 0 || values > count - i - 2)
             break;
+        contents_totext(atoms + i);
         if (atoms[i].type <= ATYPE_SYM)
             rows_store(x->rows, atoms + i, values, atoms + i + 2);
         i += 2 + values;

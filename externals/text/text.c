@@ -75,6 +75,8 @@ static void text_sendline(text* x, char** at, char* end) {
         return;
     atombuf_text_flags(&atoms, &start, (stop ? stop : end) - start,
                        ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI);
+    for (long i = 0; i < atoms->count; ++i)
+        contents_totext(atoms->atoms + i);
     if (atoms->count)
         outlet_atoms(x->out, (short)(atoms->count < INT16_MAX ? atoms->count : INT16_MAX),
                      atoms->atoms);

@@ -6,6 +6,7 @@
 #include "files/loading/waitingrecords.h"
 #include "files/types/filesuffixes.h"
 #include "files/types/filetype.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/atomtext.h"
 #include "kernel/text/evaluate.h"
@@ -114,14 +115,9 @@ long loader_setdisablesetoldreadatom(long disabled) {
 // ---- Patchers in JSON
 
 namespace {
-struct freed {
-    void operator()(void* x) const { object_free(x); }
-};
-using dictionary_owner = std::unique_ptr<_dictionary, freed>;
-
 // Files that were parsed during a load. Patchers get copies, as they change their dictionary.
 struct parsedfiles {
-    std::unordered_map<std::string, dictionary_owner> files;
+    std::unordered_map<std::string, Owned<_dictionary>> files;
     long bulk; // how many bulk loads lie inside each other; 0: it belongs to one file
 };
 } // namespace
@@ -169,7 +165,7 @@ static void* load_namespace(const char* name, short path, long argc, atom* argv,
                             const char* name_space) {
     const auto parsed = s_parsed->files.find(parsed_key(name, path));
     if (parsed != s_parsed->files.end()) {
-        const dictionary_owner copy(dictionary_clone(parsed->second.get()));
+        const Owned<_dictionary> copy(dictionary_clone(parsed->second.get()));
         return jpatcher_load_fromdictionary_namespace(name, path, copy.get(), argc, argv,
                                                       name_space);
     }
@@ -227,9 +223,9 @@ void* jpatcher_load_frombuffer_namespace(const char* name, short path, const cha
     const bool again = name && s_parsed && (s_parsed->bulk || g_loader_depth > 1);
     WaitingRecords waiting;
     const std::string rest = again ? "" : waiting.take({text, (size_t)length}, "patcher");
-    const dictionary_owner d(rest.empty()
-                                 ? parse_patcherfile(name, text, length)
-                                 : parse_patcherfile(name, rest.data(), (long)rest.size()));
+    const Owned<_dictionary> d(rest.empty()
+                                   ? parse_patcherfile(name, text, length)
+                                   : parse_patcherfile(name, rest.data(), (long)rest.size()));
     if (d && again)
         s_parsed->files[parsed_key(name, path)].reset(dictionary_clone(d.get()));
     // Nobody else has these records: the patcher may free them as it goes.
@@ -394,7 +390,7 @@ static void* load_messages(loading& load) {
         load.kind = LOADED_BY_FASTLOAD;
         return bf_fastload(load.name, load.path, binary, load.argc, load.argv);
     }
-    const std::unique_ptr<binbuf, freed> messages(binbuf_new());
+    const Owned<binbuf> messages(binbuf_new());
     if (!messages)
         return nullptr;
     if ((binary || begins_like_patcher(load)) && read_messages(messages.get(), load, binary))

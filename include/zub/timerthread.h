@@ -58,6 +58,9 @@ typedef struct takeover {
     void* word;
     int64_t zero;
     int8_t* preempt;
+    // The time at which `takeaction` has something to do. `wake` is called, on any thread, when
+    // that is earlier meanwhile. Who calls this needn't set `time` until then.
+    double (*getnext)(void (*wake)(void));
 } takeover;
 ZUB_STATIC_ASSERT(offsetof(takeover, time) == 16);
 ZUB_STATIC_ASSERT(offsetof(takeover, word) == 56);

@@ -35,13 +35,6 @@ struct attribute_threadspecific {
     int64_t key;
 };
 
-struct attr_offset_array {
-    _attr a;
-    int64_t offset;
-    int64_t size;         // most elements
-    int64_t offset_count; // where the owner counts them; 0: there are always `size`
-};
-
 zubclass* g_attribute_classes[4];
 static zubclass*& s_offset_class = g_attribute_classes[0];
 static zubclass*& s_attribute_class = g_attribute_classes[1];

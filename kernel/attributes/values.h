@@ -13,6 +13,12 @@ struct attr_offset {
     _attr a;
     int64_t offset;
 };
+struct attr_offset_array {
+    _attr a;
+    int64_t offset;
+    int64_t size;         // most elements
+    int64_t offset_count; // where the owner counts them; 0: there are always `size`
+};
 long attr_offset_get(void* owner, attr_offset* x, long* count, atom** atoms);
 long attr_offset_set(void* owner, attr_offset* x, long count, atom* atoms);
 

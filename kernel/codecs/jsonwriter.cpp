@@ -1,6 +1,5 @@
 // Writes dictionaries as JSON.
 #include "kernel/codecs/json.h"
-
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/class.h"
 #include "zub/atomarray.h"
@@ -18,6 +17,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <string_view>
 
 namespace {
 
@@ -211,6 +211,22 @@ void jsonwriter_writeentry(_dictionary_entry* entry, jsonwriter* writer) {
     jsonwriter_writeatom(writer, &entry->value);
 }
 
+// The reader takes a bare "$1" or "$1x" for a placeholder, and no text with an escape.
+bool looks_like_placeholder(const char* text) {
+    const auto is_1_to_9 = [](char c) { return c >= '1' && c <= '9'; };
+    return text[0] == '$' && is_1_to_9(text[1]) && !is_1_to_9(text[2]);
+}
+
+void jsonwriter_writeescapeddollar(jsonwriter* writer, const char* text) {
+    constexpr std::string_view start = "\"\\u0024";
+    const auto length = (int64_t)strlen(text + 1);
+    if (char* to = jsonwriter_room(writer, (int64_t)start.size() + quoted_size(length))) {
+        char* const end = quote(to + start.size() - 1, text + 1, length);
+        memcpy(to, start.data(), start.size()); // in place of the quote that starts later
+        jsonwriter_advance(writer, end);
+    }
+}
+
 void jsonwriter_writedollsym(jsonwriter* writer, const symbol* name) {
     if (!name)
         return jsonwriter_writestring(writer, "");
@@ -353,6 +369,8 @@ long jsonwriter_writeatom(jsonwriter* writer, atom* value) {
         if ((*name == ';' || *name == ',' || *name == '$') && !name[1]) {
             snprintf(text, sizeof(text), "\"\\u%.4x\"", *name);
             jsonwriter_write(writer, text);
+        } else if (looks_like_placeholder(name)) {
+            jsonwriter_writeescapeddollar(writer, name);
         } else {
             jsonwriter_writestring(writer, name);
         }

@@ -3,7 +3,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/audio/jpluginwrapper.h"
-#include "ui/menus/ZubMenuModel.h"
+#include "view/pluginkeys.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
 #include "zub/attr.h"
@@ -13,6 +13,7 @@
 #include "zub/window.h"
 
 #include <cstddef>
+#include <optional>
 
 // Belongs to the plug-in's object, which it tells when the user closes it.
 class PluginWindow : public juce::DocumentWindow {
@@ -25,12 +26,15 @@ public:
         addToDesktop();
         setSize(400, 300);
         setContentOwned(editor, true);
+        keys.emplace(*this, *editor); // "Close" is for this window
         setTopLeftPosition(100, 100);
         setVisible(true);
         setBroughtToFrontOnMouseClick(true);
-        addKeyListener(&jm_shortcuts()); // "Close" is for this window
     }
-    ~PluginWindow() override { clearContentComponent(); }
+    ~PluginWindow() override {
+        keys.reset();
+        clearContentComponent();
+    }
 
     void bringEditorWindowToFront(int x, int y) {
         toFront(true);
@@ -40,8 +44,10 @@ public:
 
     void activeWindowStatusChanged() override {
         DocumentWindow::activeWindowStatusChanged();
-        if (isActiveWindow() && !closing)
+        if (isActiveWindow() && !closing) {
+            keys->windowActivated();
             windowBecomingActive();
+        }
     }
 
     int getDesktopWindowStyleFlags() const override {
@@ -70,6 +76,7 @@ private:
 
     _jpluginwrapper* const owner;
     const bool wantslayer;
+    std::optional<PluginKeys> keys;
 };
 
 // A view for a patcher, whose box may delete the component first.

@@ -330,6 +330,7 @@ jmidifile* jmidifile_copy(const jmidifile* x) {
         copy->contents->events = copy_of(x->contents->events);
         copy->contents->kept = copy_of(x->contents->kept);
         copy->contents->added = copy_of(x->contents->added);
+        copy->contents->collector = x->contents->collector;
     }
     return copy;
 }
@@ -343,6 +344,7 @@ void jmidifile_initclass() {
         return;
     zubclass* const c = class_new("jmidifile", (method)jmidifile_new, (method)jmidifile_free,
                                   sizeof(jmidifile), nullptr, 0);
+    class_addmethod(c, (method)jmidifile_copy, "object_clone", ATYPE_CANT, 0);
     class_addmethod(c, (method)jmidifile_read, "read", ATYPE_CANT, 0);
     class_addmethod(c, (method)jmidifile_write, "write", ATYPE_CANT, 0);
     class_addmethod(c, (method)jmidifile_getnumevents, "getnumevents", ATYPE_CANT, 0);

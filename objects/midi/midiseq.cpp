@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <string>
+#include <utility>
 #include <vector>
 
 using Lock = std::lock_guard<std::recursive_mutex>;
@@ -273,42 +274,11 @@ static void midiseq_print(midiseq* x) {
 
 // --- Going on
 
-// The time of each event, the number of its bytes, and these.
-static std::vector<atom> events_of(midiseq* x) {
-    needs_lock(*x->lock);
-    std::vector<atom> all;
-    _midifile_event event;
-    for (long i = 0; !jmidifile_getevent(x->store, i, &event); ++i) {
-        all.push_back(float_value(event.time));
-        all.push_back(long_value(event.size));
-        for (long n = 0; n < event.size; ++n)
-            all.push_back(long_value(event.data[n]));
-    }
-    return all;
-}
-
-static void take_events(midiseq* x, long count, const atom* all) {
-    needs_lock(*x->lock);
-    const std::vector<atom> now = events_of(x);
-    if (std::equal(now.begin(), now.end(), all, all + count,
-                   [](const atom& a, const atom& b) { return float_of(a) == float_of(b); }))
-        return; // read from its file, whose tracks stay with it
-    jmidifile_clear(x->store);
-    for (long i = 0; i + 1 < count;) {
-        const double time = float_of(all[i]);
-        const long end = i + 2 + std::clamp(long_of(all[i + 1]), 0L, count - i - 2);
-        for (i += 2; i < end; ++i) {
-            const _midifile_byte byte = {time, (uint8_t)long_of(all[i])};
-            jmidifile_addbyte(x->store, &byte);
-        }
-    }
-}
-
 void midiseq_appendprogress(midiseq* x, _dictionary* d) {
     main_thread_only();
     const Lock hold(*x->lock);
-    std::vector<atom> events = events_of(x);
-    dictionary_appendatoms(d, "events"_sym, (long)events.size(), events.data());
+    if (jmidifile* const events = jmidifile_copy(x->store))
+        dictionary_appendobject(d, "events"_sym, events);
     atom state[] = {
         long_value(x->playing),       long_value(x->recording), long_value(x->next),
         long_value(x->ticks),         long_value(x->lasttick),  float_value(x->syncmode),
@@ -336,10 +306,11 @@ void midiseq_takeprogress(midiseq* x, _dictionary* d) {
     x->recordstart = float_of(state[8]);
     x->appendoffset = float_of(state[9]);
     const double due = float_of(state[10]);
-    atom* events = nullptr;
-    if (dictionary_getatoms(d, "events"_sym, &count, &events))
-        count = 0;
-    take_events(x, count, events);
+    void* events = nullptr;
+    dictionary_getobject(d, "events"_sym, &events);
+    // Undo may need them again.
+    if (jmidifile* const copy = events ? jmidifile_copy((jmidifile*)events) : nullptr)
+        object_free(std::exchange(x->store, copy));
     if (x->playing && x->syncmode == 0)
         play_after(x, std::max(due - now(x), 0.0));
 }

@@ -189,11 +189,9 @@ void project_setdefaultpotentialpath(char* pathname, long isdevice) {
 void project_getdefaultpotentialpath(char* pathname, long isdevice) {
     auto& slot = s_defaults[isdevice != 0];
     if (!slot.pathname) {
-        t_pathid folder = slot.id;
+        const t_pathid folder = slot.id ? slot.id : product_findsubfolder(slot.folder);
         char found[PATH_NAME_SIZE];
-        const t_pathid product = path_userzubfolder();
-        if ((!folder && (!product || path_getpath(product, slot.folder, &folder))) ||
-            path_topathname(folder, "", found))
+        if (!folder || path_topathname(folder, "", found))
             return;
         record(isdevice, folder, found);
     }

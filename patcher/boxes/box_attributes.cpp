@@ -465,13 +465,6 @@ static const attributerow s_font[] = {
      .marks = "invisible"},
 };
 
-bool jbox_isfont(void* attribute) {
-    const _attr* const plain = attribute ? attr_plain(attribute) : nullptr;
-    return plain && std::any_of(s_font, s_font + 3, [plain](const attributerow& row) {
-               return plain->set == row.set.function;
-           });
-}
-
 static const attributerow s_textjustification = {
     .name = "textjustification",
     .type = "char",
@@ -482,6 +475,14 @@ static const attributerow s_textjustification = {
     .style = "enumindex",
     .marks = "save paint",
     .enumvals = "left center right"};
+
+bool jbox_isfont(void* attribute) {
+    const _attr* const plain = attribute ? attr_plain(attribute) : nullptr;
+    return plain && (plain->set == s_textjustification.set.function ||
+                     std::any_of(s_font, s_font + 3, [plain](const attributerow& row) {
+                         return plain->set == row.set.function;
+                     }));
+}
 
 static const attributerow s_hint = {.name = "hint",
                                     .type = "symbol",

@@ -62,7 +62,7 @@ static bool comes_from_style(void* x, symbol* name, const defaultrule& rule) {
 static bool is_standard(void* x, symbol* name, const defaultrule& rule,
                         const AttributeValue& value) {
     if (rule.users)
-        return defaults_comparevalue(x, name);
+        return defaults_isvalue(x, name, value);
     return !rule.standard.empty() && value.equals((long)rule.standard.size(), rule.standard.data());
 }
 

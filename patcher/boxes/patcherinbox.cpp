@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "patcher/boxes/box.h"
@@ -105,10 +106,6 @@ public:
 private:
     symbol* const name;
     void* const before;
-};
-
-struct FreeObject {
-    void operator()(void* x) const { object_free(x); }
 };
 
 class SuspendedLoadbang {
@@ -359,7 +356,7 @@ void save_for(_jbpatcher* x, long which, symbol* attribute = "patcherdictionary"
 }
 
 void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
-    const std::unique_ptr<_dictionary, FreeObject> edits(std::exchange(x->edits, nullptr));
+    const Owned<_dictionary> edits(std::exchange(x->edits, nullptr));
     const LostCords lost(x);
     if (saveundo && x->patcher)
         x->fromfile ? save_for(x, 0, "patcheredits"_sym, "name"_sym) : save_for(x, 0);

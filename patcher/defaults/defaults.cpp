@@ -314,12 +314,14 @@ long defaults_attr_getvalueof(void* x, symbol* name, long* count, atom** atoms, 
     return result || !*atoms ? (long)KERR_GENERIC : (long)KERR_NONE;
 }
 
-long defaults_comparevalue(void* x, symbol* name) {
+bool defaults_isvalue(void* x, symbol* name, const AttributeValue& value) {
     void* const definition = x ? definition_for(x, name) : nullptr;
-    if (!definition)
-        return 0;
-    const atomlist value = value_of(definition, "value"_sym);
-    return !value.empty() && AttributeValue(x, name).equals((long)value.size(), value.data());
+    const atomlist chosen = definition ? value_of(definition, "value"_sym) : atomlist();
+    return !chosen.empty() && value.equals((long)chosen.size(), chosen.data());
+}
+
+long defaults_comparevalue(void* x, symbol* name) {
+    return defaults_isvalue(x, name, AttributeValue(x, name));
 }
 
 static void apply(void* x, symbol* name, const atomlist& before, const atomlist& after) {

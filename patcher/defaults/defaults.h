@@ -6,6 +6,7 @@
 
 #include "zub/jpatcher.h"
 
+class AttributeValue;
 struct t_defaultvaluechange;
 
 extern "C" {
@@ -40,5 +41,8 @@ void* class_cloneprototype(zubclass* c);
 void* jpatcher_getoverriddenprototype(_jpatcher* x, zubclass* c);
 int dictionary_copyunique_defaults(void* dictionary, zubclass* c);
 }
+
+// The same for a value that was read already.
+bool defaults_isvalue(void* x, symbol* attrname, const AttributeValue& value);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

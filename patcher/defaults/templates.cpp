@@ -53,10 +53,8 @@ void templates_setdefaultname(symbol* name, symbol* key) {
 // The user's own come last.
 static std::vector<t_pathid> find_folders() {
     std::vector<t_pathid> folders = package_folders("templates", 0);
-    const t_pathid user = path_userzubfolder();
-    t_pathid own = 0;
-    if (user && !path_getpath(user, "Templates", &own) && own &&
-        std::find(folders.begin(), folders.end(), own) == folders.end())
+    const t_pathid own = product_findsubfolder("Templates");
+    if (own && std::find(folders.begin(), folders.end(), own) == folders.end())
         folders.push_back(own);
     return folders;
 }

@@ -8,6 +8,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/newobjects.h"
 #include "patcher/editing/undosteps.h"
 #include "patcher/windowcalls.h"
 #include "zub/atom.h"
@@ -230,6 +231,7 @@ void* jpatchercontroller_new(void* patcher) {
 
 void jpatchercontroller_free(void* controller) {
     jpatchercontroller* const x = self(controller);
+    forget_waitingboxes(x);
     editorlog_forget(x);
     free_transaction(x);
     for (void* const part : {(void*)x->savedtext, (void*)x->savedbox, (void*)x->undo})

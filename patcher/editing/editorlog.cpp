@@ -6,8 +6,10 @@
 #include "files/paths/writingthread.h"
 #include "files/types/filetype.h"
 #include "kernel/checks.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/newobjects.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
@@ -78,6 +80,7 @@ static void append_invocations(_dictionary* d, symbol* key, const _linklist* inv
 }
 
 static void append_command(const undoable_command* x, _dictionary* d, long objects) {
+    record_waitingboxes();
     dictionary_appendstring(d, "name"_sym, x->name);
     dictionary_appendlong(d, "serialnumber"_sym, x->serialnumber);
     append_invocations(d, "do_invocations"_sym, x->do_list, objects);
@@ -354,6 +357,7 @@ struct PlainStep {
     std::vector<Word> words;
 
     bool take(const undoable_command* x) {
+        record_waitingboxes();
         name = x->name;
         serialnumber = x->serialnumber;
         return take(x->do_list, messages[0]) && take(x->undo_list, messages[1]);
@@ -837,10 +841,7 @@ void editorlog_disregarded(_jpatcher* document) {
 
 namespace {
 
-struct FreeObject {
-    void operator()(void* x) const { object_free(x); }
-};
-using Record = std::unique_ptr<_dictionary, FreeObject>;
+using Record = Owned<_dictionary>;
 
 // Reads the records of a log one after the other.
 class LogReader {

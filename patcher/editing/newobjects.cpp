@@ -30,6 +30,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <memory>
 #include <utility>
 
 // Ten thousand boxes are more than the caches hold: those that come soon are fetched meanwhile.
@@ -110,6 +111,73 @@ bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* lis
     if (lines)
         sysmem_freeptr(lines);
     return true;
+}
+
+// Redo's records of boxes that were pasted. Those of thousands take long, and nobody needs them at
+// once: they are made before anything else is edited, undone or written down.
+
+namespace {
+struct WaitingBoxes {
+    jpatchercontroller* x;
+    const undoable_command* command;
+    invocation *boxes, *cords; // still without their records
+    std::vector<symbol*> ids;
+};
+} // namespace
+
+static std::unique_ptr<WaitingBoxes> s_waiting;
+
+static void save_boxes_later(jpatchercontroller* x, long bits, const std::vector<atom>& boxes) {
+    record_waitingboxes();
+    auto waiting = std::make_unique<WaitingBoxes>();
+    for (const atom& each : boxes)
+        waiting->ids.push_back(((const _jbox*)each.value.as_obj)->id);
+    const auto add = [x](symbol* message, Arguments&& arguments) {
+        invocation* const made = arguments.send_to(x, message);
+        undoable_command_add_do_invocation(x->command, made, nullptr, nullptr);
+        return made;
+    };
+    waiting->x = x;
+    waiting->command = x->command;
+    waiting->boxes = add("newobjects"_sym, Arguments().add(bits | NEWOBJECTS_ASTHEYWERE));
+    waiting->cords = add("newlines"_sym, Arguments());
+    if (waiting->boxes && waiting->cords)
+        s_waiting = std::move(waiting);
+}
+
+static void fill(invocation* made, Arguments&& arguments) {
+    invocation* const full = arguments.send_to(nullptr, nullptr);
+    if (!full)
+        return;
+    std::swap(made->count, full->count);
+    std::swap(made->atoms, full->atoms);
+    object_free(full);
+}
+
+void record_waitingboxes() {
+    const std::unique_ptr<WaitingBoxes> waiting = std::move(s_waiting);
+    if (!waiting)
+        return;
+    jpatchercontroller* const x = waiting->x;
+    std::vector<atom> boxes;
+    for (symbol* const id : waiting->ids)
+        if (_jbox* const box = jpatcher_getboxfromid(x->patcher, id))
+            atom_setobj(&boxes.emplace_back(), box);
+    const long count = (long)boxes.size();
+    fill(waiting->boxes,
+         describe_boxes(x, atom_getlong(waiting->boxes->atoms), count, boxes.data()));
+    long linecount = 0;
+    atom* lines = nullptr;
+    jpatcher_getsemiconnectedlines(x->patcher, count, boxes.data(), &linecount, &lines);
+    if (linecount)
+        fill(waiting->cords, describe_lines(x, linecount, lines));
+    if (lines)
+        sysmem_freeptr(lines);
+}
+
+void forget_waitingboxes(const void* owner) {
+    if (s_waiting && (s_waiting->command == owner || s_waiting->x == owner))
+        s_waiting.reset();
 }
 
 static symbol* id_at(const atom* a) {
@@ -261,7 +329,8 @@ static void place_boxes(jpatchercontroller* x, void* view, long bits,
 
 // What the records of the boxes say already: redo must not do it once more.
 constexpr long done_with = NEWOBJECTS_ATOFFSET | NEWOBJECTS_AVOIDOTHERS | NEWOBJECTS_INSIGHT |
-                           NEWOBJECTS_PROTOTYPE | NEWOBJECTS_ATPOSITION | NEWOBJECTS_CONNECT;
+                           NEWOBJECTS_PROTOTYPE | NEWOBJECTS_ATPOSITION | NEWOBJECTS_CONNECT |
+                           NEWOBJECTS_RECORDLATER;
 
 static void process_boxes(jpatchercontroller* x, long bits, std::vector<atom> boxes) {
     const bool edit = std::exchange(x->autoeditnextbox, 0) && boxes.size() == 1;
@@ -305,7 +374,10 @@ static void process_boxes(jpatchercontroller* x, long bits, std::vector<atom> bo
         jpatchercontroller_autoconnectnewobjects(x);
     if (command) {
         append_undo(x, "removeobjects"_sym, Arguments().add_monikers(x, count, boxes.data()));
-        save_boxes(x, command, command->do_list, bits & ~done_with, count, boxes.data());
+        if (bits & NEWOBJECTS_RECORDLATER)
+            save_boxes_later(x, bits & ~done_with, boxes);
+        else
+            save_boxes(x, command, command->do_list, bits & ~done_with, count, boxes.data());
     }
     if (typing && view)
         object_method(view, "begineditbox"_sym, boxes[0].value.as_obj);

@@ -25,6 +25,11 @@ private:
 // run, see Restoring.
 constexpr long NEWOBJECTS_ASTHEYWERE = 0x1000;
 
+// The boxes' records for redo can wait. Only where the step ends with them.
+constexpr long NEWOBJECTS_RECORDLATER = 0x2000;
+void record_waitingboxes();                  // now
+void forget_waitingboxes(const void* owner); // a step or a controller that goes
+
 // Record messages that make the boxes again as they are now, with all cords at them and in their
 // places in the stack. `list` is one of the command's two. False when there is nothing to record.
 bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* list, long bits,

@@ -2,6 +2,7 @@
 
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/containers/atomlist.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/classes.h"
 #include "parameters/parameters.h"
@@ -39,12 +40,7 @@ bool changes_parameter(void* object, symbol* name) {
             (name == object_parameter_watchedattr(object) || is_shared(name)));
 }
 
-namespace {
-struct free_dictionary {
-    void operator()(_dictionary* d) const { object_free(d); }
-};
-using Record = std::unique_ptr<_dictionary, free_dictionary>;
-} // namespace
+using Record = Owned<_dictionary>;
 
 struct KeptParameters::state {
     atom object; // as it is recorded

@@ -7,6 +7,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/moverecords.h"
+#include "patcher/editing/newobjects.h"
 #include "patcher/keptpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -83,6 +84,7 @@ long jpatcher_connect(_jpatcher* x, symbol*, long count, atom* atoms) {
 void jpatcher_deleteobj(_jpatcher* x, _jbox* box) {
     main_thread_only();
     const KeptPatcher kept(x);
+    record_waitingboxes();
     jpatcher_boxnotify(x, box, "free"_sym);
     object_free(box);
 }
@@ -103,6 +105,7 @@ long jpatcher_disconnect(_jpatcher* x, symbol*, long count, atom* atoms) {
     _jpatchline* const line = named_line(x, count, atoms);
     if (!line)
         return KERR_GENERIC;
+    record_waitingboxes();
     object_free(line);
     return KERR_NONE;
 }

@@ -5,6 +5,7 @@
 #include "kernel/object/typedmess.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/newobjects.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
@@ -107,6 +108,7 @@ undoable_command* undoable_command_new(const char* name) {
 void undoable_command_free(undoable_command* x) {
     main_thread_only();
     editorlog_freed(x);
+    forget_waitingboxes(x);
     undoable_command_endmerging(x);
     free_object(x->do_list);
     free_object(x->undo_list);
@@ -271,6 +273,7 @@ void undomanager_pushundoablecommand(undomanager* x, undoable_command* command) 
 
 static long run_top(undomanager* x, _linklist* from, _linklist* to, int8_t& inside,
                     void (*run)(undoable_command*)) {
+    record_waitingboxes();
     undoable_command* const command = pop(from);
     if (!command)
         return KERR_GENERIC;

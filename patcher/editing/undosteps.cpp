@@ -9,6 +9,7 @@
 #include "patcher/editing/controller.h"
 #include "patcher/editing/corners.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/newobjects.h"
 #include "patcher/editing/portorder.h"
 #include "patcher/windowcalls.h"
 #include "zub/linklist.h"
@@ -69,6 +70,7 @@ long jpatchercontroller_begintransaction(void* controller, const char* name) {
         ++x->depth;
         return KERR_NONE;
     }
+    record_waitingboxes();
     x->command = take_step_to_continue(x, name);
     if (!x->command)
         x->command = undoable_command_new(name);

@@ -20,6 +20,7 @@
 #include "patcher/saving/snippetinfo.h"
 #include "patcher/saving/workspace.h"
 #include "patcher/scripting/scripting.h"
+#include "patcher/styles/namedstyles.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/patchertoolbars.h"
 #include "zub/atom.h"
@@ -138,6 +139,18 @@ static object* holder_in(_dictionary* d) {
     return class_is_ui(object_class(box)) ? (object*)box : nullptr;
 }
 
+// A window that opens at a fixed place does so now, too.
+static void use_openrect(_jpatcher* x) {
+    if (x->openrect.x != 0 && x->openrect.y != 0) {
+        x->defrect.x = x->openrect.x;
+        x->defrect.y = x->openrect.y;
+    }
+    if (x->openrect.width != 0 && x->openrect.height != 0) {
+        x->defrect.width = x->openrect.width;
+        x->defrect.height = x->openrect.height;
+    }
+}
+
 static void set_defaults(_jpatcher* x) {
     long count = 0;
     atom* boxes = nullptr;
@@ -175,14 +188,7 @@ long jpatcher_fromdictionary(void* patcher, _dictionary* d) {
     if (symbol* const name = text_at(d, "name"_sym); name != ps_)
         x->name = name;
     take(x, d, {"noedit"_sym});
-    if (x->openrect.x != 0 && x->openrect.y != 0) {
-        x->defrect.x = x->openrect.x;
-        x->defrect.y = x->openrect.y;
-    }
-    if (x->openrect.width != 0 && x->openrect.height != 0) {
-        x->defrect.width = x->openrect.width;
-        x->defrect.height = x->openrect.height;
-    }
+    use_openrect(x);
     void* undo = nullptr;
     if (!dictionary_getdictionary(d, "undo"_sym, &undo))
         jpatchercontroller_restoreundofromdictionary(x->controller, (_dictionary*)undo);
@@ -366,10 +372,20 @@ void jpatcher_replacecontents(_jpatcher* x, _dictionary* whole) {
     void* inner = nullptr;
     if (dictionary_getdictionary(whole, "patcher"_sym, &inner))
         return;
+    auto* const d = (_dictionary*)inner;
     while (void* const box = jpatcher_get_firstobject(x))
         jpatcher_deleteobj(x, (_jbox*)box);
-    jpatcher_takesettings(x, (_dictionary*)inner);
-    jpatcher_pastefromdictionary(x, (_dictionary*)inner);
+    x->openrect = {};
+    take(x, d, {"rect"_sym, "openrect"_sym});
+    x->localstyle = 0;
+    jpatcher_clearsettings(x, d);
+    jpatcher_takesettings(x, d);
+    take_fontsize(x, d);
+    use_openrect(x);
+    jpatcher_followstyle(x);
+    jpatcher_stylecolors_fromdictionary(x, d);
+    jpatcher_replacetoolbarmods(x, d);
+    jpatcher_pastefromdictionary(x, d);
 }
 
 long jpatcher_newpatchline(void* patcher, symbol*, long argc, atom* argv, atom* result) {

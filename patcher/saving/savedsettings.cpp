@@ -57,6 +57,19 @@ void jpatcher_appendsettings(_jpatcher* x, _dictionary* d) {
             dictionary_appendattribute(d, setting.key, setting.attribute, x);
 }
 
+void jpatcher_clearsettings(_jpatcher* x, _dictionary* d) {
+    for (const savedsetting& setting : saved_settings()) {
+        if (setting.entry.when == savedsetting::ALWAYS || dictionary_hasentry(d, setting.key) ||
+            !is_written(x, setting))
+            continue;
+        atom usual;
+        atom_setlong(&usual, setting.entry.when == savedsetting::WHEN_OFF);
+        if (AttributeValue(x, setting.attribute).atoms->type == ATYPE_SYM)
+            atom_setsym(&usual, ps_);
+        object_attr_setvalueof(x, setting.attribute, 1, &usual);
+    }
+}
+
 void jpatcher_takesetting(_jpatcher* x, _dictionary* d, const savedsetting& setting) {
     long count = 0, value = 0;
     atom* atoms = nullptr;

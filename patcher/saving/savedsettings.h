@@ -40,6 +40,8 @@ const savedsetting* saved_setting(symbol* key);    // or null
 
 void jpatcher_appendsettings(_jpatcher* x, _dictionary* d);
 void jpatcher_takesettings(_jpatcher* x, _dictionary* d); // all but the font size
+// What a record leaves out, as it is the usual.
+void jpatcher_clearsettings(_jpatcher* x, _dictionary* d);
 void jpatcher_takesetting(_jpatcher* x, _dictionary* d, const savedsetting& setting);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -18,6 +18,7 @@
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/obtrusiveerrors.h"
+#include "patcher/walkedpatcher.h"
 #include "system/diskfile.h"
 #include "zub/attr.h"
 #include "zub/devicefile.h"

@@ -150,11 +150,7 @@ static t_pathid snapshot_folder(bool make) {
                                                                 "zubsnapshot"_sym))
             return path;
     constexpr const char* name = "Snapshots";
-    t_pathid folder = 0;
-    if (make)
-        folder = product_subfolder(name);
-    else if (const t_pathid own = path_userzubfolder())
-        path_getpath(own, name, &folder);
+    const t_pathid folder = make ? product_subfolder(name) : product_findsubfolder(name);
     if (folder || !make)
         return folder;
     error("could not create '%s' folder in the Zub folder (%i)", name, (int)KERR_GENERIC);

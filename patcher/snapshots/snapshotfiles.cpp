@@ -33,23 +33,29 @@ long snapshotlist_positionoffile(const _snapshotlist* x, symbol* id) {
     return -1;
 }
 
-bool snapshotlist_readfile(_snapshotlist* x, symbol* name, long target, long* position,
-                           bool* islist) {
-    main_thread_only();
-    const ObjectWatch lives(x); // the user may close the patcher while the dialog is open
+// Null when the user chooses none, when it isn't for the list, and when the list is gone: the user
+// may close the patcher while the dialog is open.
+static _snapshotreader* open_file(_snapshotlist* x, symbol* name) {
+    const ObjectWatch lives(x);
     _snapshotreader* const reader = snapshotreader_from_userpath(name, 0);
-    if (!reader)
-        return false;
-    bool done = false;
-    if (lives && snapshotlist_accepts(x, reader)) {
-        if (target == -1)
-            target = snapshotlist_positionoffile(x, snapshotreader_getfileid(reader));
-        if (islist)
-            *islist = reader->list;
-        done = snapshotlist_read(x, reader, target, position, nullptr);
-    }
+    if (!reader || (lives && snapshotlist_accepts(x, reader)))
+        return reader;
+    object_free(reader);
+    return nullptr;
+}
+
+static bool read_and_free(_snapshotlist* x, _snapshotreader* reader, long target, long* position) {
+    if (target == -1)
+        target = snapshotlist_positionoffile(x, snapshotreader_getfileid(reader));
+    const bool done = snapshotlist_read(x, reader, target, position, nullptr);
     object_free(reader);
     return done;
+}
+
+bool snapshotlist_readfile(_snapshotlist* x, symbol* name, long target, long* position) {
+    main_thread_only();
+    _snapshotreader* const reader = open_file(x, name);
+    return reader && read_and_free(x, reader, target, position);
 }
 
 // A file may have replaced all that was there: by hand that is a step, too.
@@ -72,10 +78,13 @@ void snapshotlist_import(void* client, symbol*, long argc, atom* argv) {
     symbol* const name =
         named < argc && argv[named].type == ATYPE_SYM ? argv[named].value.as_sym : nullptr;
     const ObjectWatch lives(x);
-    _dictionary* const before = snapshotlist_isrecorded(x) ? snapshotlist_getall(x) : nullptr;
+    _snapshotreader* const reader = open_file(x, name);
+    // Others may have been taken while the dialog was open.
+    _dictionary* const before =
+        reader && snapshotlist_isrecorded(x) ? snapshotlist_getall(x) : nullptr;
+    const bool islist = reader && reader->list;
     long position = -1;
-    bool islist = false;
-    if (snapshotlist_readfile(x, name, target, &position, &islist)) {
+    if (reader && read_and_free(x, reader, target, &position)) {
         if (islist && lives) {
             x->current = position;
             snapshotlist_changed(x);

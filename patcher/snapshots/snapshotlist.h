@@ -141,9 +141,8 @@ bool snapshotlist_accepts(const _snapshotlist* x, _snapshotreader* reader);
 bool snapshotlist_read(_snapshotlist* x, _snapshotreader* reader, long target, long* position,
                        _dictionary** momentary);
 // The same for a file, which replaces what came from it before. False when it can't be read or
-// isn't for this client. Without a name the user chooses.
-bool snapshotlist_readfile(_snapshotlist* x, symbol* name, long target, long* position,
-                           bool* islist);
+// isn't for this client. Without a name the user chooses: the list may be gone then.
+bool snapshotlist_readfile(_snapshotlist* x, symbol* name, long target, long* position);
 
 // --- Files
 

@@ -233,7 +233,7 @@ static void restore(_snapshotlist* x, long argc, const atom* argv) {
     if (named < argc && argv[named].type == ATYPE_SYM) {
         symbol* const file = argv[named].value.as_sym;
         const ObjectWatch lives(x); // without a name, the user is asked
-        if (!snapshotlist_readfile(x, file, named ? index : -1, &index, nullptr)) {
+        if (!snapshotlist_readfile(x, file, named ? index : -1, &index)) {
             if (lives)
                 object_error(x->client, "could not read snapshot: %s", file->name);
             return;

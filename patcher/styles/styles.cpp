@@ -2,6 +2,8 @@
 // it has the same value.
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
+#include "kernel/attributes/values.h"
+#include "kernel/object/object_attr.h"
 #include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box_attributes.h"
@@ -26,6 +28,7 @@
 #include <algorithm>
 #include <array>
 #include <cstddef>
+#include <cstring>
 #include <iterator>
 #include <optional>
 #include <unordered_map>
@@ -321,6 +324,7 @@ void jpatcher_class_style_init(zubclass* c) {
                      .category = "Font",
                      .label = "Text Justification",
                      .style = "enumindex",
+                     .marks = "selfsave",
                      .enumvals = "left center right"});
     class_addrow(c, {.name = "style",
                      .type = "symbol",
@@ -662,8 +666,27 @@ static bool has_patchersfont(_jbox* box, const _jpatcher* x, const follower& f) 
     const bool same = f.name == "fontname"_sym   ? box->fontname == x->fontname
                       : f.name == "fontface"_sym ? box->fontface == x->fontface
                       : f.name == "fontsize"_sym ? box->fontsize == x->fontsize && x->fontsize >= 4
-                                                 : false;
+                      : f.name == "textjustification"_sym
+                          ? box->textjustification == x->textjustification
+                          : false;
     return same && jbox_isfont(object_attr_get(box, f.name));
+}
+
+// Most colours are a field of the box and nothing else. Nobody listens to a new box yet, so that is
+// all there is to set.
+static bool put_patcherscolor(_jbox* box, _jpatcher* x, const follower& f) {
+    const long entry = stylename_of(box) == ps_ ? entry_of(f.entry) : -1;
+    void* const attribute = entry >= 0 ? object_attr_get(box, f.name) : nullptr;
+    if (!attribute || object_classname(attribute) != "attr_offset_array"_sym)
+        return false;
+    const auto* const field = (const attr_offset_array*)attribute;
+    if (field->a.set != (method)jgraphics_attr_setrgba || field->a.filter_set ||
+        field->a.type != "float64"_sym || field->size != 4 || field->offset_count)
+        return false;
+    attribute_touch(attribute);
+    auto* const owner = (char*)attribute_target(box, object_class(box), f.name);
+    memcpy(owner + field->offset, color_at(x, entry), sizeof(_jrgba));
+    return true;
 }
 
 // What the dictionary doesn't say comes from the style, or from the patcher.
@@ -675,7 +698,8 @@ void object_attr_style_process(void* x, _dictionary* d) {
     const _rect patching = box->patching_rect, presentation = box->presentation_rect;
     for (const follower& f : followers_of(x))
         if ((!d || !dictionary_hasentry(d, f.name)) &&
-            !has_patchersfont(box, (_jpatcher*)box->patcher, f))
+            !has_patchersfont(box, (_jpatcher*)box->patcher, f) &&
+            !put_patcherscolor(box, (_jpatcher*)box->patcher, f))
             follow(box, (_jpatcher*)box->patcher, f);
     // A font of the style is no change: the box has its size for it already.
     box->patching_rect = patching;

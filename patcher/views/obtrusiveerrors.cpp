@@ -141,13 +141,6 @@ void jpatcher_error_obtrusive(void* patcher, void* object, const char* text, con
                                    dontshowid);
 }
 
-static void* patcher_around(void* x) {
-    void* box = x;
-    if (x && !class_is_ui(object_class(x)))
-        object_obex_lookup(x, "#B"_sym, &box);
-    return box && class_is_ui(object_class(box)) ? ((_jbox*)box)->patcher : nullptr;
-}
-
 void object_error_obtrusive(void* x, const char* format, ...) {
     main_thread_only();
     char text[2048];
@@ -155,8 +148,8 @@ void object_error_obtrusive(void* x, const char* format, ...) {
     va_start(values, format);
     vsnprintf(text, sizeof(text), format, values);
     va_end(values);
-    if (void* const patcher = patcher_around(x))
-        jpatcher_error_obtrusive(patcher, x, text, nullptr, nullptr, nullptr);
+    if (const _jbox* const box = jpatcher_getjboxfromobj(nullptr, x); box && box->patcher)
+        jpatcher_error_obtrusive(box->patcher, x, text, nullptr, nullptr, nullptr);
     else
         object_error((object*)x, "%s", text);
 }

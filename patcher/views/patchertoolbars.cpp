@@ -8,6 +8,7 @@
 #include "zub/linklist.h"
 #include "zub/object.h"
 
+#include <utility>
 #include <vector>
 
 patchertoolbars::~patchertoolbars() {
@@ -64,6 +65,14 @@ void jpatcher_toolbarmods_fromdictionary(_jpatcher* x, _dictionary* d) {
     auto& toolbars = record_of<patchertoolbars>(x);
     take_symbols(d, "toolbaradditions"_sym, toolbars.additions);
     take_symbols(d, "toolbarexclusions"_sym, toolbars.exclusions);
+}
+
+void jpatcher_replacetoolbarmods(_jpatcher* x, _dictionary* d) {
+    auto& toolbars = record_of<patchertoolbars>(x);
+    for (_linklist** const list : {&toolbars.additions, &toolbars.exclusions})
+        if (*list)
+            object_free(std::exchange(*list, nullptr));
+    jpatcher_toolbarmods_fromdictionary(x, d);
 }
 
 static void append_symbols(_dictionary* d, symbol* key, const _linklist* list) {

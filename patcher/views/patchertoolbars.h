@@ -27,4 +27,6 @@ void jpatcher_excludetoolbaritem(_jpatcher* x, symbol* item);
 void jpatcher_includetoolbaritem(_jpatcher* x, symbol* item);
 }
 
+void jpatcher_replacetoolbarmods(_jpatcher* x, struct _dictionary* d); // by those of a file
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -190,6 +190,65 @@ TEST_F(PlayedFiles, BeginTwiceWithinABlock) {
         freeobject(each);
 }
 
+// What they share is only the beginning: the first one to go on has read it, the others have not.
+TEST_F(PlayedFiles, GoOnWithoutASeamInSeveralBoxes) {
+    constexpr long length = 44100;
+    const std::string file = save("long.wav", length);
+    const char* const names[] = {"a", "b", "c"};
+    std::string lines = "out: dac~ 1\n";
+    for (const std::string name : names)
+        lines += name + ": sfplay~ 1 @audiofile " + file + "\n";
+    make(lines);
+    send("out", "1");
+    for (const char* const name : names) {
+        SCOPED_TRACE(name);
+        connect(name, 0, "out", 0);
+        render(2000);
+        send(name, "1");
+        const std::vector<double> all = render(length);
+        const auto first = std::find_if(all.begin(), all.end(), [](double x) { return x > 0; });
+        const long begin = first - all.begin() - 1;
+        ASSERT_LT(begin, 200);
+        for (long i = 1000; i < length - 200; ++i) // the cord fades in
+            ASSERT_NEAR(all[(size_t)(begin + i)], (double)i / length, 1e-5) << i;
+        disconnect(name, 0, "out", 0);
+    }
+}
+
+// Somebody may record anew into the file that others play.
+TEST_F(PlayedFiles, PlayWhatTheFileHoldsNow) {
+    const std::string file = save("take.wav", 44100);
+    make("old: sfplay~ 1 @audiofile " + file +
+         "\n"
+         "out: dac~ 1\n");
+    std::filesystem::remove(file);
+    save("take.wav", 22050); // steeper
+    add("new", "sfplay~ 1 @audiofile " + file);
+    connect("new", 0, "out", 0);
+    send("out", "1");
+    render(2000);
+    send("new", "1");
+    EXPECT_NEAR(render(11025).back(), 0.5, 0.01);
+}
+
+// Shorter than what is read ahead, and than a block.
+TEST_F(PlayedFiles, LoopWithoutAPause) {
+    const std::string file = save("wave.wav", 50);
+    make("play: sfplay~ 1 @audiofile " + file +
+         "\n"
+         "out: dac~ 1\n"
+         "play 0 -> out 0");
+    send("out", "1");
+    send("play", "loop 1");
+    render(2000);
+    send("play", "1");
+    render(1000);
+    const std::vector<double> all = render(5000);
+    for (size_t i = 50; i < all.size(); ++i)
+        ASSERT_NEAR(all[i], all[i - 50], 1e-6) << i;
+    EXPECT_NEAR(peak(all), 0.98, 0.001);
+}
+
 TEST_F(PlayedFiles, LoopAndFollowTheRate) {
     const std::string file = save("half.wav", 11025, 22050);
     make("play: sfplay~ 1\n"

@@ -1,5 +1,6 @@
 // Audio plug-ins from files, in patchers and by themselves.
 #include "kernel/object/symbol_literal.h"
+#include "tests/app/support/program.h"
 #include "tests/audio/audiothreadrules.h"
 #include "tests/audio/engine.h"
 #include "tests/objects/audio/fakedevices.h"
@@ -17,6 +18,7 @@
 
 #include <juce_audio_processors/juce_audio_processors.h>
 
+#include <csignal>
 #include <cstdio>
 #include <filesystem>
 #include <set>
@@ -328,6 +330,32 @@ TEST_F(PluginFiles, ShowTheirOwnEditor) {
     EXPECT_EQ(shown->getWidth(), 260);
     EXPECT_EQ(shown->getHeight(), 120);
     object_free(x);
+}
+
+// Its editor gets them from the server as long as the mouse is over it.
+TEST(PluginWindows, LeaveTheProgramItsKeys) {
+    if (!Program::isBuilt())
+        GTEST_SKIP() << "the program is not built";
+    const TestFolder files;
+    files.write("keys.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "a", "text": "key"}},
+        {"box": {"zubclass": "newobj", "id": "b", "text": "print typed"}},
+        {"box": {"zubclass": "newobj", "id": "c", "text": "loadbang"}},
+        {"box": {"zubclass": "newobj", "id": "d", "text": "delay 500"}},
+        {"box": {"zubclass": "message", "id": "e", "text": "open"}},
+        {"box": {"zubclass": "newobj", "id": "f", "text": "vst~ )" AUDIOPLUGINS
+                               R"(/gain.vst3"}}],
+        "lines": [{"patchline": {"source": ["a", 0], "destination": ["b", 0]}},
+                  {"patchline": {"source": ["c", 0], "destination": ["d", 0]}},
+                  {"patchline": {"source": ["d", 0], "destination": ["e", 0]}},
+                  {"patchline": {"source": ["e", 0], "destination": ["f", 0]}}]}})");
+    Program zub({files.folder / "keys.zubpat"});
+    ASSERT_TRUE(zub.play("Smooth Gain", "mousemove 30 0 click 1 sleep 0.5 key space sleep 0.2"))
+        << zub.log;
+    EXPECT_TRUE(zub.logs("typed: 32\n")) << zub.log;
+    ASSERT_TRUE(zub.play("Smooth Gain", "key ctrl+n"));
+    EXPECT_TRUE(zub.shows("Untitled1")) << zub.log;
+    zub.end(SIGTERM);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -125,6 +125,7 @@ TEST_F(Storage, ComesBackFromFiles) {
     } cases[] = {
         {"coll", "store 1 a 0.123456789; store \"1\" 2; store e", "dump",
          "1: int 1, 0: a 0.123457, 1: 1, 0: int 2, 1: e"},
+        {"coll", "store \"$1x\" \"$5 off\" 2", "dump", "1: $1x, 0: $5 off 2"},
         {"coll named", "store 1 a", "1", "1: int 1, 0: a"},
         {"coll @embed 0", "store 1 a", "dump", ""},
         {"table @size 200", "150 -7", "150; 199", "0: int -7, 0: int 0"},
@@ -177,6 +178,13 @@ TEST_F(Storage, ReadsAndWritesFiles) {
         EXPECT_EQ(sent(), before);
         object_free(box);
         object_free(other);
+    }
+    write("saved.txt", "1, $5 off;\n"); // as somebody types it
+    for (const char* text : {"coll", "text"}) {
+        _jbox* const prices = object_box(text);
+        send(prices, "read \"" + there + "\"; " + (*text == 'c' ? "1" : "bang"));
+        EXPECT_EQ(sent(), *text == 'c' ? "1: int 1, 0: $5 off" : "0: 1, $5 off;");
+        object_free(prices);
     }
     _jbox* const box = object_box("coll");
     send(box, "read nowhere.txt");

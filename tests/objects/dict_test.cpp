@@ -60,6 +60,30 @@ TEST_F(Dict, AnswersByKeyAndPath) {
     }
 }
 
+// Which JSON text can't tell from parts of a message.
+TEST_F(Dict, SendsTextsThatLookLikePlaceholders) {
+    TestFolder files;
+    files.write("prices.json", R"({"one": "$5", "more": "$5 off", "all": [";", "$1x", 2]})");
+    Network net("dict: dict prices\nroute: route one more all\ndict 1 -> route 0");
+    net.send("dict", "read \"" + files.folder.string() + "/prices.json\"");
+    net.listen("route");
+    net.listen("dict");
+    for (const char* message : {"get one", "get more", "get all", "gettype one"})
+        net.send("dict", message);
+    EXPECT_EQ(heard(), "dict 1: one $5\nroute 0: $5\n"
+                       "dict 1: more $5 off\nroute 1: $5 off\n"
+                       "dict 1: all ; $1x 2\nroute 2: ; $1x 2\n"
+                       "dict 1: one symbol\nroute 0: symbol");
+
+    atom name = {ATYPE_SYM, {.as_sym = gensym("prices")}},
+         key = {ATYPE_SYM, {.as_sym = gensym("one")}};
+    void* const script = object_new_typed(common_sym(nobox), gensym("dictwrap"), 1, &name);
+    atom result = {};
+    object_method_typed(script, gensym("get"), 1, &key, &result);
+    EXPECT_STREQ(atom_getsym(&result)->name, "$5");
+    object_free(script);
+}
+
 TEST_F(Dict, SharesItsContentsByName) {
     Network net("one: dict shared\n"
                 "two: dict shared\n"

@@ -7,11 +7,15 @@
 #include "tests/patcher/support/records.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/format.h"
 #include "zub/inlet.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
+#include "zub/sysmem.h"
 #include "zub/systhread.h"
 #include "zub/textfield.h"
 #include "zub/typedmess.h"
@@ -177,6 +181,38 @@ TEST_F(Abstraction, IsSavedAsItWasChanged) {
     EXPECT_EQ(saved_box(changed, "patching_rect"), "[100.0,20.0,50.0,20.0]");
     EXPECT_EQ(saved_box(changed, "varname"), R"("volume")");
     EXPECT_EQ(saved_box(changed, "hint"), R"("#2")");
+}
+
+// Its file has the settings that it had before.
+TEST_F(Abstraction, KeepsSettingsThatArentSavedWhenItsBoxComesBack) {
+    write("staged.zubpat", R"({"patcher": {"fileversion": 1, "title": "Stage", "isolateaudio": 1,
+        "showrootpatcherontab": 0, "bgcolor": [1.0, 0.0, 0.0, 1.0], "textcolor": [1.0, 0.0, 0.0, 1.0],
+        "openrect": [10.0, 20.0, 300.0, 200.0], "toolbarexclusions": ["zoom"],
+        "boxes": [{"box": {"zubclass": "testbox", "id": "obj-1"}}]}})");
+    _jpatcher* const p = open_chain({"staged"});
+    const auto staged = [=] { return inside(box(p, "obj-1")); };
+    object_method(staged(), "allowmod"_sym);
+    const struct {
+        const char* name;
+        const char* value;
+    } edits[] = {{"title", "\"\""},        {"isolateaudio", "0"},
+                 {"fontsize", "20."},      {"showrootpatcherontab", "1"},
+                 {"openrect", "0 0 0 0"},  {"locked_bgcolor", "0. 1. 0. 1."},
+                 {"color", "0. 1. 0. 1."}, {"textjustification", "2"}};
+    for (const auto& [name, value] : edits) {
+        long count = 0;
+        atom* atoms = nullptr;
+        atom_setparse(&count, &atoms, value);
+        jpatchercontroller_setpatcherattr(staged()->controller, gensym(name), count, atoms);
+        sysmem_freeptr(atoms);
+    }
+    const std::string edited = saved(staged());
+    atom name;
+    atom_setsym(&name, "obj-1"_sym);
+    jpatchercontroller_removeobjects(p->controller, 1, &name);
+    jpatchercontroller_undo(p->controller);
+    EXPECT_EQ(saved(staged()), edited);
+    EXPECT_TRUE(jpatcher_getdirty(staged()));
 }
 
 TEST_F(Abstraction, StaysAPlaceholderInsideItself) {

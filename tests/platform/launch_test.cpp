@@ -1,11 +1,12 @@
 #include "platform/launch.h"
-#include "tests/support/folder.h"
+#include "tests/support/fakeopener.h"
 #include "zub/class.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
 
 #include <cerrno>
+#include <optional>
 #include <unistd.h>
 
 namespace {
@@ -14,15 +15,12 @@ class Launching : public FolderTest {
 protected:
     void SetUp() override {
         FolderTest::SetUp();
-        path = getenv("PATH");
-        write("bin/xdg-open", "#!/bin/sh\nprintf '%s\\n' \"$@\" > \"${0%/*}/part\"\n"
+        opener.emplace(*this, "#!/bin/sh\nprintf '%s\\n' \"$@\" > \"${0%/*}/part\"\n"
                               "mv \"${0%/*}/part\" \"${0%/*}/opened\"\n");
-        std::filesystem::permissions(folder / "bin/xdg-open", std::filesystem::perms::owner_all);
         std::filesystem::copy(folder / "bin/xdg-open", folder / "bin/editor");
-        setenv("PATH", ((folder / "bin").string() + ":" + path).c_str(), 1);
     }
     void TearDown() override {
-        setenv("PATH", path.c_str(), 1);
+        opener.reset();
         FolderTest::TearDown();
     }
     std::string opened() {
@@ -34,7 +32,7 @@ protected:
     }
 
 private:
-    std::string path;
+    std::optional<FakeOpener> opener;
 };
 
 } // namespace

@@ -230,6 +230,30 @@ TEST_F(TimerThread, PublishesItsServicesToTheAudioEngine) {
     freeobject(timer);
 }
 
+TEST_F(TimerThread, LetsTheAudioEngineRestBetweenClocks) {
+    auto* record = static_cast<takeover*>(gensym("__takeover")->thing);
+    record->settakeover(1);
+    struct clock* clocks[3];
+    for (struct clock*& each : clocks)
+        each = clock_new(
+            nullptr, (method) + [](void*) {});
+    const double due = record->time + 5000;
+    clock_fset(clocks[0], due);
+    static int woken;
+    EXPECT_EQ(record->getnext([] { ++woken; }), due);
+    clock_fset(clocks[1], due + 1000);
+    EXPECT_EQ(woken, 0);
+    systhread_sleep(20); // it goes on while the engine rests
+    clock_fdelay(clocks[2], 10);
+    EXPECT_EQ(woken, 1);
+    EXPECT_GE(record->getnext([] { ++woken; }), record->time + 30);
+    record->settakeover(0);
+    clock_fdelay(clocks[2], 5);
+    EXPECT_EQ(woken, 1);
+    for (struct clock* each : clocks)
+        freeobject(each);
+}
+
 // MIDI input: the packets of a ring, and what the hooks get.
 namespace {
 

@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
+#include "system/mainthread.h"
 #include "ui/viewers/MarkupComponent.h"
 #include "ui/viewers/markup_layout.h"
 #include "view/boxcontents/givetoview.h"
@@ -113,26 +114,21 @@ static std::string text_of(long count, const atom* atoms, long flags) {
 
 constexpr long unquoted = 2;
 
-// These may come from any thread; the text and its component belong to the main one.
-template <void (*act)(_markup*, long, atom*)>
-static void on_mainthread(_markup* x, symbol* name, long count, atom* atoms) {
-    const auto call = +[](_markup* x, symbol*, long count, atom* atoms) { act(x, count, atoms); };
-    defer(x, (method)call, name, count, atoms);
-}
+// --- Messages. They may come from any thread; the text and its component belong to the main one
 
-static void set(_markup* x, long count, atom* atoms) {
+static void set(_markup* x, symbol*, long count, atom* atoms) {
     keep_text(x, text_of(count, atoms, 0));
     lay_out(x);
 }
 
-static void appendset(_markup* x, long count, atom* atoms) {
+static void appendset(_markup* x, symbol*, long count, atom* atoms) {
     const std::string more = text_of(count, atoms, unquoted);
     if (!more.empty())
         keep_text(x, std::string(x->text ? x->text : "") + " " + more);
 }
 
-static void append(_markup* x, long count, atom* atoms) {
-    appendset(x, count, atoms);
+static void append(_markup* x, symbol*, long count, atom* atoms) {
+    appendset(x, nullptr, count, atoms);
     if (count > 0)
         lay_out(x);
 }
@@ -143,16 +139,12 @@ static void put_before(_markup* x, const std::string& text) {
     lay_out(x);
 }
 
-static void prepend(_markup* x, long count, atom* atoms) {
+static void prepend(_markup* x, symbol*, long count, atom* atoms) {
     put_before(x, text_of(count, atoms, unquoted));
 }
 
 static void prepend2(_markup* x, const char* text) {
     put_before(x, text ? text : "");
-}
-
-static void bang(_markup* x, long, atom*) {
-    lay_out(x);
 }
 
 void markup_escapedtext_util(const char* text, char** escaped) {
@@ -208,7 +200,7 @@ static long set_text(_markup* x, void*, long count, atom* atoms) {
 
 // --- Elements
 
-static void define_element(_markup* x, long count, atom* atoms) {
+static void define_element(_markup* x, symbol*, long count, atom* atoms) {
     if (count < 5)
         return object_error(x, "not enough arguments for define_element");
     const auto on = [=](long i) { return i < count && atom_getfloat(atoms + i) != 0; };
@@ -218,7 +210,7 @@ static void define_element(_markup* x, long count, atom* atoms) {
     x->elements->table[atom_getsym(atoms)->name] = element;
 }
 
-static void undefine_element(_markup* x, long count, atom* atoms) {
+static void undefine_element(_markup* x, symbol*, long count, atom* atoms) {
     if (count > 0)
         x->elements->table.erase(atom_getsym(atoms)->name);
 }
@@ -295,7 +287,7 @@ static void* notify(_markup* x, symbol* sendername, symbol* message, void* sende
     } else if (message == "attr_modified"_sym && data && sender == x) {
         auto* const name = (symbol*)object_method(data, "getname"_sym);
         if (name != "text"_sym && object_attr_getlong(data, "paint"_sym))
-            on_mainthread<bang>(x, nullptr, 0, nullptr);
+            MainThread<lay_out>::call(x);
     }
     return jbox_notify(&x->box, sendername, message, sender, data);
 }
@@ -315,7 +307,7 @@ static void newpatcherview(_markup* x, void* view) {
 
 static long set_border(_markup* x, void*, long count, atom* atoms) {
     x->border = count > 0 ? (int32_t)std::clamp(atom_getlong(atoms), 0L, 10000L) : 0;
-    on_mainthread<bang>(x, nullptr, 0, nullptr);
+    MainThread<lay_out>::call(x);
     return KERR_NONE;
 }
 
@@ -328,7 +320,7 @@ static void assist(_markup*, void*, long kind, long index, char* text) {
                                           : "Output When Link Clicked");
 }
 
-static void test(_markup* x, long, atom*) {
+static void test(_markup* x) {
     for (const auto& component : x->shown->components) {
         if (!component)
             continue;
@@ -485,14 +477,14 @@ void markup_initclass() {
     jbox_initclass(c, boxflag_fontattr);
     add_attributes(c);
     const messagerow messages[] = {
-        {"set", (method)on_mainthread<set>, {ATYPE_GIMME}},
-        {"append", (method)on_mainthread<append>, {ATYPE_GIMME}},
-        {"appendset", (method)on_mainthread<appendset>, {ATYPE_GIMME}},
-        {"prepend", (method)on_mainthread<prepend>, {ATYPE_GIMME}},
-        {"bang", (method)on_mainthread<bang>, {ATYPE_GIMME}},
-        {"define_element", (method)on_mainthread<define_element>, {ATYPE_GIMME}},
-        {"undefine_element", (method)on_mainthread<undefine_element>, {ATYPE_GIMME}},
-        {"__test", (method)on_mainthread<test>, {ATYPE_GIMME}},
+        {"set", on_mainthread<set>, {ATYPE_GIMME}},
+        {"append", on_mainthread<append>, {ATYPE_GIMME}},
+        {"appendset", on_mainthread<appendset>, {ATYPE_GIMME}},
+        {"prepend", on_mainthread<prepend>, {ATYPE_GIMME}},
+        {"bang", on_mainthread<lay_out>, {ATYPE_GIMME}},
+        {"define_element", on_mainthread<define_element>, {ATYPE_GIMME}},
+        {"undefine_element", on_mainthread<undefine_element>, {ATYPE_GIMME}},
+        {"__test", on_mainthread<test>, {ATYPE_GIMME}},
     };
     class_addmessages(c, messages);
     const messagerow calls[] = {

@@ -607,7 +607,7 @@ void ZubTopLevelWindow::updateUserWantsMenu() {
 
 // The window manager's button leaves the focus where somebody types.
 void ZubTopLevelWindow::closeButtonPressed() {
-    text_finish([closed = window] {
+    text_finish(window, [closed = window] {
         if (jwind_isopen(closed))
             jwind_close(closed);
     });

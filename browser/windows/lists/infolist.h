@@ -5,7 +5,6 @@
 #include "browser/reference/objectinfo.h"
 #include "ui/lists/HierarchicalListBox.h"
 #include "ui/widgets/EmptyMessage.h"
-#include "zub/object.h"
 
 #include <memory>
 #include <vector>
@@ -14,10 +13,6 @@ struct infosection {
     symbol* title;
     std::vector<objectinfo*> shown{}; // which somebody else owns
     bool open = true, showsall = false;
-};
-
-struct InfoFreed {
-    void operator()(objectinfo* x) const { object_free(x); }
 };
 
 // The sections are infosections, or begin with one.

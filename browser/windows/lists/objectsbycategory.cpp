@@ -5,6 +5,7 @@
 #include "browser/windows/lists/infolist.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/boxes/objectcategories.h"
@@ -24,7 +25,7 @@
 namespace {
 
 struct section : infosection {
-    std::vector<std::unique_ptr<objectinfo, InfoFreed>> objects;
+    std::vector<Owned<objectinfo>> objects;
     objcategory entries; // which their dictionaries belong to
 };
 

@@ -4,6 +4,7 @@
 #include "browser/windows/lists/infolist.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
@@ -32,7 +33,7 @@ namespace {
 
 struct catinfo : infosection { // which shows what passes the filter
     symbol* key;
-    std::vector<std::unique_ptr<objectinfo, InfoFreed>> entries;
+    std::vector<Owned<objectinfo>> entries;
 };
 
 struct refbar {

@@ -313,6 +313,9 @@ TEST_F(Json, WritesEveryKindOfAtom) {
         {symbol_atom(","), "\"\\u002c\""},
         {symbol_atom("$"), "\"\\u0024\""},
         {symbol_atom(";;"), "\";;\""},
+        {symbol_atom("$5 off"), "\"\\u00245 off\""}, // no placeholder
+        {symbol_atom("$1\""), "\"\\u00241\\\"\""},
+        {symbol_atom("$12"), "\"$12\""},
         {{ATYPE_SEMI, {0}}, "\";\""},
         {{ATYPE_COMMA, {0}}, "\",\""},
         {{ATYPE_DOLLAR, {.as_long = 3}}, "\"$3\""},

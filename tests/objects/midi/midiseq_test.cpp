@@ -77,6 +77,40 @@ TEST_F(Sequences, GoOnInAnotherBox) {
     EXPECT_EQ(played(other, "bang", 500), " 144 60 100, +100: 144 60 0 bang");
 }
 
+// A file that was read keeps its tracks and its tempos there: it is written as it was.
+TEST_F(Sequences, KeepTheTracksOfAFileInAnotherBox) {
+    path_setdefault(id(), 0);
+    const std::string events("\0\x90\x3c\x40\x60\x80\x3c\0\0\xff\x2f\0", 12);
+    const std::string track = std::string("MTrk\0\0\0\x0c", 8) + events;
+    const std::string tempo("MTrk\0\0\0\x0b\0\xff\x51\3\x0f\x42\x40\0\xff\x2f\0", 19);
+    write("three.mid", std::string("MThd\0\0\0\6\0\1\0\3\0\x60", 14) + tempo + track + track);
+    for (const char* const name : {"seq", "follow"}) {
+        SCOPED_TRACE(name);
+        Network net(std::string("x: ") + name), other(std::string("x: ") + name);
+        net.send("x", "read three.mid");
+        net.send("x", "write before.mid 1");
+        go_on(net["x"], other["x"]);
+        other.send("x", "write after.mid 1");
+        EXPECT_EQ(read("before.mid").substr(10, 2), std::string("\0\3", 2));
+        EXPECT_EQ(read("after.mid"), read("before.mid"));
+    }
+    path_restoredefault(0);
+}
+
+// A message goes on in the middle, and so do those that leave out their first byte.
+TEST_F(Sequences, RecordOnInAnotherBox) {
+    Network net("x: seq"), other("x: seq");
+    net.send("x", "record");
+    for (const char* const byte : {"144", "60", "100", "62"})
+        net.send("x", byte);
+    go_on(net["x"], other["x"]);
+    for (const char* const byte : {"90", "64", "80"})
+        other.send("x", byte);
+    posted();
+    other.send("x", "print");
+    EXPECT_EQ(posted(), "midiseq:\n(0) 144 60 100\n(0) 144 62 90\n(0) 144 64 80");
+}
+
 TEST_F(Sequences, PlayWhatWasRecordedAtAnySpeed) {
     path_setdefault(id(), 0);
     write("two.txt", "100 144 60 100; 200 144 60 0;");

@@ -234,10 +234,13 @@ TEST_F(Building, NamesWhatIsMissingAndKeepsTheOldFile) {
 TEST_F(Building, TellsWhoWantedItWhyThereIsNone) {
     static std::string told;
     static t_pathid place;
+    static std::function<void(void*)> meanwhile; // an edit while the dialog is open
     const desktop_calls desktop = g_desktop;
     place = id();
     g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
                             const char*, const char*, const char*, long) {
+        if (meanwhile)
+            s_report = meanwhile;
         strcpy(name, "song.zbf");
         *path = place;
         return 0L;
@@ -255,6 +258,9 @@ TEST_F(Building, TellsWhoWantedItWhyThereIsNone) {
     };
     EXPECT_EQ(build("lost.txt"), "\"lost.txt\" can't be found");
     EXPECT_EQ(build("hit.txt"), "");
+    meanwhile = [](void* collector) { fileusage_addfilename(collector, 0, "lost.txt"); };
+    EXPECT_EQ(build("hit.txt"), "\"lost.txt\" can't be found");
+    meanwhile = nullptr;
     g_cancelled = true;
     EXPECT_EQ(build("hit.txt"), "");
     g_desktop = desktop;

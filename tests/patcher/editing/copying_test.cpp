@@ -4,6 +4,7 @@
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/functions.h"
+#include "patcher/scripting/scripting.h"
 #include "platform/desktop.h"
 #include "tests/patcher/support/steps.h"
 #include "zub/class.h"
@@ -85,6 +86,19 @@ TEST_F(Copying, PastesALongTextAsAShortOne) {
         EXPECT_EQ(linklist_getsize(p->boxes), 40 + 40 * i);
         EXPECT_EQ(linklist_getsize(p->lines), 2 + 2 * i);
     }
+}
+
+TEST_F(Copying, RedoesAPasteAsItWas) {
+    make({"a", "b"});
+    connect(box("a"), 0, box("b"), 1);
+    EXPECT_EQ(copy({"a", "b"}), 0);
+    jpatchercontroller_paste(x);
+    jpatcher_deleteobj(p, (_jbox*)p->boxes->tail->thing); // no edit, as by a script
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(places(p), "10,40 0,0");
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(places(p), "10,40 0,0 25,55 15,15");
+    EXPECT_EQ(linklist_getsize(p->lines), 2);
 }
 
 TEST_F(Copying, BringsBackInPlaceWhatWasCut) {

@@ -5,6 +5,7 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "tests/patcher/support/edits.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
@@ -38,15 +39,10 @@ protected:
         writing_finish(); // logs go, too
     }
     void move(double place) const {
-        const atom box = symbol_atom_of("a");
+        const atom box = symbol_atom("a");
         const _rect rect{place, 0, 50, 20};
         x->endtime = -1000;
         jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &box, "patching_rect"_sym, &rect);
-    }
-    static atom symbol_atom_of(const char* id) {
-        atom a;
-        atom_setsym(&a, gensym(id));
-        return a;
     }
     std::string log() { // its name, once it is written
         editorlog_writeall();
@@ -102,7 +98,7 @@ TEST_F(EditorLog, BringsAPatcherBackAsItWasBeforeTheCrash) {
 
 // All of a step is done again, so the file mustn't hold a part of it.
 TEST_F(EditorLog, BeginsANewStepOnceTheLastOneIsSaved) {
-    const atom box = symbol_atom_of("a");
+    const atom box = symbol_atom("a");
     const auto nudge = [&](double place) {
         const _rect rect{place, 0, 50, 20};
         jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &box, "patching_rect"_sym, &rect);
@@ -125,7 +121,7 @@ TEST_F(EditorLog, BeginsANewStepOnceAPatcherInsideWasEdited) {
             "newobj");
     auto* const inner = (_jpatcher*)jbox_get_object(box("v"));
     ASSERT_TRUE(jpatcher_is_patcher(inner));
-    const atom outside = symbol_atom_of("a"), inside = symbol_atom_of("i");
+    const atom outside = symbol_atom("a"), inside = symbol_atom("i");
     const auto nudge = [](void* controller, const atom& moved, double place) {
         const _rect rect{place, 0, 50, 20};
         jpatchercontroller_setboxrect(controller, SETBOXRECT_RECORD, &moved, "patching_rect"_sym,

@@ -1,5 +1,5 @@
 // Packing boxes into a subpatcher and unpacking it.
-#include "files/searchpath/searchpath.h"
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
@@ -7,8 +7,10 @@
 #include "patcher/fields.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/shippedboxes.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/searched.h"
 #include "zub/class.h"
 #include "zub/format.h"
 #include "zub/jbox.h"
@@ -16,6 +18,7 @@
 #include "zub/legacy.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/outlet.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
@@ -180,6 +183,31 @@ TEST_F(Encapsulation, SharesPorts) {
     EXPECT_EQ(cords(p), before);
 }
 
+TEST_F(Encapsulation, KeepsTheLookThatThePatcherGives) {
+    start_objects();
+    load_shippedboxes();
+    const _jrgba red{1, 0, 0, 1};
+    object_attr_setfloat(p, "fontsize"_sym, 20);
+    object_attr_setlong(p, "textjustification"_sym, 2);
+    object_attr_setjrgba(p, "textcolor"_sym, &red);
+    _dictionary* const d = parse(R"({"zubclass": "comment", "id": "c", "text": "verse"})");
+    jpatchercontroller_createobject(x, d, 0);
+    object_free(d);
+    const auto look = [](_jbox* box) {
+        std::string record;
+        for (const char* name : {"fontsize", "textjustification", "textcolor"}) {
+            const AttributeValue value(box, gensym(name));
+            record += describe(value.count, value.atoms) + ", ";
+        }
+        return record;
+    };
+    const std::string before = look(box("c"));
+    EXPECT_EQ(before, "f20, l2, f1 f0 f0 f1, ");
+    send("encapsulate", boxes("c"));
+    auto* const inside = (_jpatcher*)jbox_get_object(the_subpatcher());
+    EXPECT_EQ(look(jpatcher_getnthobject(inside, 0)), before);
+}
+
 TEST_F(Encapsulation, HasRoomForAllPorts) {
     std::string packed;
     for (int i = 0; i < 20; ++i) {
@@ -290,9 +318,7 @@ TEST_F(Encapsulation, LetsPatchersFromFilesGoOn) {
     files.write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"zubclass": "toggle", "id": "t"}},
         {"box": {"zubclass": "newobj", "id": "w", "text": "worker"}}]}})");
-    if (!path_getcache())
-        path_buildcache();
-    path_build(&s_pathlist_search, files.id(), 1);
+    const Searched searched(files);
     const auto state = [&] {
         const worker* const found = find_worker(p);
         void* patcher = nullptr;
@@ -325,7 +351,6 @@ TEST_F(Encapsulation, LetsPatchersFromFilesGoOn) {
         EXPECT_EQ(state(), "7 1");
         object_free(box("v"));
     }
-    path_remove(&s_pathlist_search, files.id(), 1);
 }
 
 // Somebody may have changed the file before the box comes back.
@@ -338,9 +363,7 @@ TEST_F(Encapsulation, LetsOtherObjectsOfAFileBeginAnew) {
                                         text + "\"}}]}}");
     };
     write("- 0");
-    if (!path_getcache())
-        path_buildcache();
-    path_build(&s_pathlist_search, files.id(), 1);
+    const Searched searched(files);
     for (const char* const text : {"% 5", "- 2"}) {
         SCOPED_TRACE(text);
         write("- 0");
@@ -361,7 +384,6 @@ TEST_F(Encapsulation, LetsOtherObjectsOfAFileBeginAnew) {
         object_free(box("v"));
         object_free(hears);
     }
-    path_remove(&s_pathlist_search, files.id(), 1);
 }
 
 // Or a switch would start its clock again, out of time.

@@ -4,8 +4,6 @@
 //     EDITS_SEED=5 EDITS_COUNT=100000 build/zub_model_tests --gtest_filter='RandomEdits*'
 
 #include "files/paths/writingthread.h"
-#include "files/searchpath/pathcache.h"
-#include "files/searchpath/searchpath.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/check.h"
@@ -18,6 +16,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/searched.h"
 #include "zub/atomlist.h"
 #include "zub/boxlists.h"
 #include "zub/class.h"
@@ -33,6 +32,7 @@
 #include <cstdlib>
 #include <functional>
 #include <iostream>
+#include <optional>
 #include <random>
 
 class RandomEdits : public EditingTest {
@@ -46,8 +46,6 @@ protected:
     void SetUp() override {
         EditingTest::SetUp();
         start_objects();
-        if (!path_getcache())
-            path_buildcache();
         shown.write("narrow.zubpat", R"({"patcher": {"boxes": [
             {"box": {"zubclass": "inlet", "id": "i"}},
             {"box": {"zubclass": "outlet", "id": "o"}}]}})");
@@ -56,7 +54,7 @@ protected:
             {"box": {"zubclass": "inlet", "id": "j", "patching_rect": [50, 0, 9, 9]}},
             {"box": {"zubclass": "outlet", "id": "o", "patching_rect": [0, 50, 9, 9]}},
             {"box": {"zubclass": "outlet", "id": "q", "patching_rect": [50, 50, 9, 9]}}]}})");
-        path_build(&s_pathlist_search, shown.id(), 1);
+        searched.emplace(shown);
         p = new_patcher(R"({"boxes": [
             {"box": {"zubclass": "textbox", "id": "a", "text": "one", "patching_rect": [9, 9, 60, 20]}},
             {"box": {"zubclass": "newobj", "id": "b", "text": "p verse", "patching_rect": [9, 90, 60, 20],
@@ -73,11 +71,12 @@ protected:
     }
     void TearDown() override {
         jpatcher_set_dontshowsubpatcher(p, 0);
-        path_remove(&s_pathlist_search, shown.id(), 1);
+        searched.reset();
         EditingTest::TearDown();
     }
 
-    const TestFolder shown;    // the files that boxes show
+    const TestFolder shown; // the files that boxes show
+    std::optional<Searched> searched;
     bool shows_another = true; // now and then
 
     // --- Chance

@@ -414,6 +414,40 @@ TEST_F(Snapshots, GoIntoOneFileForOthers) {
     EXPECT_NE(read("all.zubsnap"), "(none)");
 }
 
+// Windows stay usable beneath the dialog.
+TEST_F(Snapshots, KeepWhatIsTakenWhileTheUserChoosesAFile) {
+    static std::remove_reference_t<decltype(*this)>* test;
+    test = this;
+    take("addsnapshot", "first", 1);
+    send("exportsnapshot", ("0 \"" + (folder / "theirs.zubsnap").string() + "\"").c_str());
+    static std::string meanwhile;
+    const desktop_calls before = g_desktop;
+    g_desktop.getfile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
+                           const char*, const char*) -> long {
+        test->by_hand([] { test->take("addsnapshot", "1 meanwhile", 2); });
+        meanwhile = test->listed();
+        strcpy(name, "theirs.zubsnap");
+        *path = test->id();
+        return 0;
+    };
+    by_hand([&] { object_method(p, "importsnapshots"_sym); });
+    const std::string all = listed();
+    undo();
+    EXPECT_EQ(listed(), meanwhile);
+    redo();
+    EXPECT_EQ(listed(), all);
+
+    // So does closing the patcher.
+    g_desktop.getfile = [](char*, short*, uint32_t*, const uint32_t*, long, short, const char*,
+                           const char*) -> long {
+        object_free(std::exchange(test->p, nullptr));
+        return 1;
+    };
+    send("restore", "\"\"");
+    g_desktop = before;
+    EXPECT_EQ(posted(), "");
+}
+
 TEST_F(Snapshots, StayWhenTheirFileCantBeWritten) {
     for_each_full_disk([&](FullDisk& full) {
         send("snapshot", "mytake");

@@ -4,7 +4,9 @@
 #include "platform/desktop.h"
 #include "platform/launch.h"
 #include "tests/support/failing.h"
+#include "tests/support/fakeopener.h"
 #include "tests/support/folder.h"
+#include "tests/support/objects.h"
 #include "tests/ui/editors/support/owner.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
@@ -209,10 +211,7 @@ TEST_F(TextWindows, StayWithWhatIsTypedWhileAnotherProgramOpensTheFile) {
     if (!runs_on_display())
         return;
     workspace_initclass();
-    write("bin/xdg-open", "#!/bin/sh\n");
-    std::filesystem::permissions(folder / "bin/xdg-open", std::filesystem::perms::owner_all);
-    const std::string path = getenv("PATH");
-    setenv("PATH", ((folder / "bin").string() + ":" + path).c_str(), 1);
+    const FakeOpener opener(*this, "#!/bin/sh\n");
     write("typed.txt", "a");
     write("left.txt", "b");
     jed* const typed = open("typed.txt");
@@ -227,7 +226,6 @@ TEST_F(TextWindows, StayWithWhatIsTypedWhileAnotherProgramOpensTheFile) {
     ASSERT_EQ(jwind_getcount(), 1);
     EXPECT_EQ(newest(), typed);
     EXPECT_EQ(text(typed), "!a");
-    setenv("PATH", path.c_str(), 1);
     object_free(typed);
 }
 
@@ -486,6 +484,11 @@ TEST_F(TextWindows, EditDictionaries) {
             object_free(x);
         EXPECT_EQ(jwind_getcount(), 0);
     }
+
+    send_text(box->firstin, 0, "set price \"$5 off\"");
+    object_method(box->firstin, "dblclick"_sym);
+    EXPECT_NE(text(newest()).find("\"price\" : \"$5 off\""), std::string::npos);
+    EXPECT_EQ(jwind_close(newest()->window), 0);
 
     // Nothing is left to ask about once the text is in a file.
     for (const bool valid : {false, true}) {
