@@ -16,6 +16,7 @@
 #include "patcher/editing/controller.h"
 #include "patcher/functions.h"
 #include "patcher/keptpatcher.h"
+#include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/workspace.h"
@@ -106,13 +107,6 @@ public:
 private:
     symbol* const name;
     void* const before;
-};
-
-class SuspendedLoadbang {
-public:
-    SuspendedLoadbang() { loadbang_suspend(); }
-    ~SuspendedLoadbang() { loadbang_resume(); }
-    SuspendedLoadbang(const SuspendedLoadbang&) = delete;
 };
 
 // --- The patcher that is shown
