@@ -727,7 +727,10 @@ long jbpatcher_transform_topatcher(_jbpatcher* x, symbol*, _dictionary** result)
     const std::string text = (quoted ? '"' + word + '"' : word) + text_of_args(x);
     dictionary_appendsym(d, "zubclass"_sym, "newobj"_sym);
     dictionary_appendstring(d, "text"_sym, text.c_str());
-    if (!x->fromfile)
+    const GoingOn goingon;
+    if (x->fromfile)
+        save_progress((object*)x->patcher, d, "progress"_sym);
+    else
         object_method(x->patcher, "appendtodictionary"_sym, d);
     return KERR_NONE;
 }
