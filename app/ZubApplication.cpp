@@ -57,7 +57,7 @@ void quitOnSignals() {
     juce::LinuxEventLoop::registerFdCallback(s_signals[0], [](int pipe) {
         char signal;
         if (read(pipe, &signal, 1) == 1)
-            juce::JUCEApplicationBase::quit();
+            text_finish(jwind_gettopwindow(), [] { juce::JUCEApplicationBase::quit(); });
     });
     struct sigaction action {};
     action.sa_handler = [](int) {
@@ -194,7 +194,7 @@ void ZubApplication::anotherInstanceStarted(const juce::String& commandLine) {
 }
 
 void ZubApplication::systemRequestedQuit() {
-    text_finish([] {
+    text_finish(jwind_gettopwindow(), [] {
         if (void* zub = gensym("zub")->thing)
             object_method_typed(zub, gensym("quit"), 0, nullptr, nullptr);
     });

@@ -90,16 +90,10 @@ struct Writing {
 };
 } // namespace
 
-// Who typed hears that the text lost the focus by a message that is posted now, so the command
-// comes behind it. Who saves in between writes on.
+// Who saves in between writes on.
 static void end_typing_and_run(const _jcommand* command, long id, void* window) {
     const Writing writing(command->name == "windsave"_sym ? window : nullptr);
-    if (void* const owner = jwind_owner(window))
-        if (const method select = zgetfn(owner, "select"_sym))
-            select(owner);
-    if (text_hasfocus())
-        juce::Component::unfocusAllComponents();
-    juce::MessageManager::callAsync([=, kept = std::make_shared<KeptIds>()] {
+    text_finish(window, [=, kept = std::make_shared<KeptIds>()] {
         if (window && !jwind_isopen(window))
             return;
         jmenu_process(id, window);

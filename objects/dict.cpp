@@ -19,6 +19,7 @@
 
 #include <algorithm>
 #include <string>
+#include <string_view>
 
 zubclass* s_dictobj_class;
 
@@ -228,7 +229,11 @@ static void open_editor(dictobj* x, symbol*, long, atom*) {
             json = nullptr;
     }
     if (json) {
-        object_method(x->editor, "settext"_sym, *json, "utf-8"_sym);
+        std::string text = *json; // "$5 off" needs no escape to come back to the box as it is
+        constexpr std::string_view escaped = "\"\\u0024";
+        for (size_t at = 0; (at = text.find(escaped, at)) != text.npos; ++at)
+            text.replace(at, escaped.size(), "\"$");
+        object_method(x->editor, "settext"_sym, text.c_str(), "utf-8"_sym);
         sysmem_freehandle(json);
     }
     if (x->filename)

@@ -95,9 +95,10 @@ void unlink_clock(scheduler* s, struct clock* c) {
 // Behind clocks of the same key: a note-off must not overtake the note-on set before it.
 void link_clock(scheduler* s, struct clock* c, double key, double time) {
     needs_lock(*s->mutex);
-    // What has no place in the order is due now: earlier, it would hold up all others each time.
-    c->key = std::isnan(key) ? s->time.load() : key;
-    c->time = std::isnan(time) ? s->time.load() : time;
+    // What has no place in the order is due soon, not now: set again each time, it would hold up
+    // all others.
+    c->key = std::isnan(key) ? s->time + 1 : key;
+    c->time = std::isnan(time) ? s->time + 1 : time;
     c->generation = s->generation;
     c->place = s->index->add(&s->clocks, c);
     c->next = *c->place;

@@ -332,10 +332,10 @@ void Player::takeProgress(_dictionary* d) {
         file ? Playback::open(x, file, channels, engine().getRate(), loops, place) : nullptr;
     if (!next)
         return;
-    next->plays = plays;
+    if (plays)
+        next->playFrom(0);
     begun = plays;
     play(std::move(next));
-    reader_wake();
     changed();
 }
 

@@ -107,6 +107,11 @@ static _dictionary* describe_old_object(_jnewobj* x) {
         object_free(d);
         return nullptr;
     }
+    if (const method append = zgetfn(held, "appendprogress"_sym)) {
+        _dictionary* const progress = new_record(); // only so that it takes its text editor's text
+        append(held, progress);
+        object_free(progress);
+    }
     object_method(held, "appendtodictionary"_sym, content);
     dictionary_appendsym(d, "newobj_old_object_classname"_sym, object_classname(held));
     add_record(d, "newobj_old_object_dictionary"_sym, content);

@@ -11,6 +11,7 @@
 #include "patcher/editing/moverecords.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/savedsettings.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -21,6 +22,7 @@
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -282,6 +284,15 @@ static long index_of(const std::vector<Port>& ports, const End& shared) {
            ports.begin();
 }
 
+// Boxes follow the patcher in what they don't set themselves: packed ones keep their look.
+static void append_looks(_jpatcher* x, _dictionary* d) {
+    dictionary_appendlong(d, "fileversion"_sym, jpatcher_get_currentfileversion());
+    for (symbol* key : {"default_fontname"_sym, "default_fontface"_sym, "default_fontsize"_sym,
+                        "textjustification"_sym, "style"_sym})
+        dictionary_appendattribute(d, key, saved_setting(key)->attribute, x);
+    jpatcher_stylecolors_appendtodictionary(x, d);
+}
+
 static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     const GoingOn goingon;
     std::vector<atom> boxes;
@@ -304,6 +315,7 @@ static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom
         jpatchercontroller_copytodictionary(x, (long)boxes.size(), boxes.data(), &content))
         return KERR_GENERIC;
     Record patcher(content);
+    append_looks(x->patcher, content);
 
     std::vector<Crossing> crossings;
     for (_jpatchline* const line : lines_of(x->patcher)) {

@@ -414,6 +414,23 @@ TEST_F(ProgramTest, KeepsEditsUntilTheirFileIsThere) {
     fs::remove(file);
 }
 
+TEST_F(ProgramTest, KeepsWhatIsTypedInABox) {
+    const fs::path file =
+        fs::temp_directory_path() / ("zub_comment" + std::to_string(getpid()) + ".zubpat");
+    std::ofstream(file) << R"({"patcher": {"fileversion": 1, "rect": [100, 100, 300, 200],
+        "boxes": [{"box": {"zubclass": "comment", "id": "obj-1", "text": "old",
+            "patching_rect": [20, 20, 100, 22]}}]}})";
+    Program zub({file});
+    const std::string window = file.stem();
+    ASSERT_TRUE(zub.play(window, "mousemove 200 150 click 1 sleep 0.2 key ctrl+e sleep 0.2 "
+                                 "mousemove 60 30 click --repeat 2 --delay 50 1 sleep 0.3 "
+                                 "key --delay 30 ctrl+a v e r s e sleep 0.2"));
+    EXPECT_EQ(zub.end(SIGTERM), 0);
+    EXPECT_NE(zub.log.find("the unsaved edits of 1 document are kept"), std::string::npos)
+        << zub.log;
+    fs::remove(file);
+}
+
 // Of a file that holds the whole text of an object, which only its editor shows yet.
 TEST_F(ProgramTest, KeepsWhatIsTypedInAnEditor) {
     const fs::path file =

@@ -460,6 +460,23 @@ TEST_F(Storage, KeepsWhatIsTypedWhenAnEditMakesTheBoxAnew) {
     }
 }
 
+TEST_F(Storage, KeepsWhatIsTypedWhenItsBoxIsTypedAnew) {
+    if (!runs_on_display())
+        return;
+    _jbox* const box = object_box("coll");
+    symbol* const id = jbox_get_id(box);
+    object_method(box->firstin, "dblclick"_sym);
+    void* const editor = jwind_owner(jwind_getat(0));
+    object_method(editor, "settext"_sym, "1, c;", "utf-8"_sym);
+    object_attr_setchar(editor, "dirty"_sym, 1);
+    object_method(box->textfield, "settext"_sym, "coll words");
+    jnewobj_enter((_jnewobj*)box);
+    _jbox* const again = listen(jpatcher_getboxfromid(patcher, id));
+    send(again, "dump");
+    EXPECT_EQ(sent(), "1: int 1, 0: c");
+    object_free(again);
+}
+
 TEST_F(Storage, TellsOfChangesOnce) {
     int told = 0;
     Listener listener([&](symbol* message, void*, void*) { told += message == "modified"_sym; });

@@ -7,7 +7,6 @@
 #include "patcher/defaults/defaults.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/ownattributes.h"
-#include "ui/console/reveal.h"
 #include "ui/inspector/inspectorqueries.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -25,9 +24,15 @@
 #include <string_view>
 #include <vector>
 
+// By its box: not every object in one knows the patcher itself.
+static void* patcher_of(void* x) {
+    _jbox* const box = jpatcher_getjboxfromobj(nullptr, x);
+    return box ? jbox_get_patcher(box) : nullptr;
+}
+
 // Null for a patcher, which records its own attributes.
 static void* controller_around(void* first) {
-    void* const patcher = jpatcher_is_patcher(first) ? nullptr : object_patcher(first);
+    void* const patcher = jpatcher_is_patcher(first) ? nullptr : patcher_of(first);
     return patcher ? jpatcher_get_controller(patcher) : nullptr;
 }
 
@@ -117,7 +122,7 @@ void jinspector_tool_revert(jinspector* x, attreditor* row) {
 
 static void follow_style(jinspector* x, attreditor* row) {
     void* const first = attreditor_first(row);
-    void* const patcher = jpatcher_is_patcher(first) ? first : object_patcher(first);
+    void* const patcher = jpatcher_is_patcher(first) ? first : patcher_of(first);
     if (patcher)
         change(x, row, [=] {
             objectlist_setinherited(row->list, row->name, jpatcher_get_controller(patcher), 1);

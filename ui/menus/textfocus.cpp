@@ -1,6 +1,8 @@
 #include "ui/menus/textfocus.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "ui/windows/jwind.h"
+#include "zub/typedmess.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
@@ -14,11 +16,15 @@ bool text_hasfocus() {
     return focused_text() != nullptr;
 }
 
-void text_finish(std::function<void()> then) {
+void text_finish(void* window, std::function<void()> then) {
     if (!text_hasfocus())
         return then();
-    juce::Component::unfocusAllComponents(); // posts a message, and the function comes behind it
-    juce::MessageManager::callAsync(std::move(then));
+    if (void* const owner = window ? jwind_owner(window) : nullptr)
+        if (const method select = zgetfn(owner, "select"_sym))
+            select(owner);
+    if (text_hasfocus())
+        juce::Component::unfocusAllComponents();
+    juce::MessageManager::callAsync(std::move(then)); // behind the message that they get
 }
 
 std::array<symbol*, 6> textcommands() {

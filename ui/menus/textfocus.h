@@ -8,8 +8,9 @@
 #include <functional>
 
 bool text_hasfocus();
-// Takes the focus from a text, and calls the function when whoever has it edited has heard of that.
-void text_finish(std::function<void()> then);
+// Gives the focus of a text to what the window shows, and calls the function when whoever has the
+// text edited has heard of that. At once, when no text has the focus.
+void text_finish(void* window, std::function<void()> then);
 std::array<symbol*, 6> textcommands();
 bool is_textcommand(symbol* command);
 bool text_isenabled(symbol* command); // while a text has the focus

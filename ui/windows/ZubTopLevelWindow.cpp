@@ -234,7 +234,7 @@ void ZubTopLevelWindow::setName(const juce::String& text) {
 
 void ZubTopLevelWindow::updateTitle() {
     const symbol* const title = owner ? object_attr_getsym(owner, "title"_sym) : nullptr;
-    setName(readable_text(title ? title->name : nullptr));
+    setName(readable_title(title ? title->name : nullptr));
     setProxyIcon();
 }
 
@@ -607,7 +607,7 @@ void ZubTopLevelWindow::updateUserWantsMenu() {
 
 // The window manager's button leaves the focus where somebody types.
 void ZubTopLevelWindow::closeButtonPressed() {
-    text_finish([closed = window] {
+    text_finish(window, [closed = window] {
         if (jwind_isopen(closed))
             jwind_close(closed);
     });

@@ -1,4 +1,5 @@
 // Packing boxes into a subpatcher and unpacking it.
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
@@ -6,6 +7,7 @@
 #include "patcher/fields.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/shippedboxes.h"
+#include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "tests/support/searched.h"
@@ -16,6 +18,7 @@
 #include "zub/legacy.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/outlet.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
@@ -178,6 +181,31 @@ TEST_F(Encapsulation, SharesPorts) {
 
     EXPECT_EQ(send("deencapsulate", {atom_of(packed)}), 0);
     EXPECT_EQ(cords(p), before);
+}
+
+TEST_F(Encapsulation, KeepsTheLookThatThePatcherGives) {
+    start_objects();
+    load_shippedboxes();
+    const _jrgba red{1, 0, 0, 1};
+    object_attr_setfloat(p, "fontsize"_sym, 20);
+    object_attr_setlong(p, "textjustification"_sym, 2);
+    object_attr_setjrgba(p, "textcolor"_sym, &red);
+    _dictionary* const d = parse(R"({"zubclass": "comment", "id": "c", "text": "verse"})");
+    jpatchercontroller_createobject(x, d, 0);
+    object_free(d);
+    const auto look = [](_jbox* box) {
+        std::string record;
+        for (const char* name : {"fontsize", "textjustification", "textcolor"}) {
+            const AttributeValue value(box, gensym(name));
+            record += describe(value.count, value.atoms) + ", ";
+        }
+        return record;
+    };
+    const std::string before = look(box("c"));
+    EXPECT_EQ(before, "f20, l2, f1 f0 f0 f1, ");
+    send("encapsulate", boxes("c"));
+    auto* const inside = (_jpatcher*)jbox_get_object(the_subpatcher());
+    EXPECT_EQ(look(jpatcher_getnthobject(inside, 0)), before);
 }
 
 TEST_F(Encapsulation, HasRoomForAllPorts) {

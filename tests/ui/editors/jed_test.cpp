@@ -6,6 +6,7 @@
 #include "tests/support/failing.h"
 #include "tests/support/fakeopener.h"
 #include "tests/support/folder.h"
+#include "tests/support/objects.h"
 #include "tests/ui/editors/support/owner.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
@@ -483,6 +484,11 @@ TEST_F(TextWindows, EditDictionaries) {
             object_free(x);
         EXPECT_EQ(jwind_getcount(), 0);
     }
+
+    send_text(box->firstin, 0, "set price \"$5 off\"");
+    object_method(box->firstin, "dblclick"_sym);
+    EXPECT_NE(text(newest()).find("\"price\" : \"$5 off\""), std::string::npos);
+    EXPECT_EQ(jwind_close(newest()->window), 0);
 
     // Nothing is left to ask about once the text is in a file.
     for (const bool valid : {false, true}) {
