@@ -159,6 +159,10 @@ private:
     std::vector<place> places;
 };
 
+// While undo or redo changes an attribute, `cause`, and the object loses another one by that: the
+// other direction gives it back before, as it is now.
+void refresh_attr(jpatchercontroller* x, void* object, symbol* name, symbol* cause);
+
 // What the "wiretap_info" of a removed cord held goes on in the one that takes its place.
 void pass_watchpoint(void* controller, _jpatchline* to, long id, long flags);
 

@@ -633,7 +633,6 @@ protected:
 
 TEST_F(NestedEdits, AreUndoneAroundEachOther) {
     random.seed(new_seed());
-    shows_another = getenv("EDITS_SHOW");
     std::string last;
     for (long i = setting("EDITS_COUNT", 600); i--;) {
         look_anywhere();
