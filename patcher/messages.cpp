@@ -1,10 +1,12 @@
 // The plain messages that patchers answer.
 
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/valueatoms.h"
 #include "objects/builtin.h"
 #include "parameters/parameters.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/boxset.h"
+#include "patcher/editing/undomanager.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherproject.h"
@@ -15,6 +17,7 @@
 #include "ui/windows/jclue.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/binbuf.h"
 #include "zub/class.h"
 #include "zub/format.h"
 #include "zub/jbox.h"
@@ -319,9 +322,20 @@ void jpatcher_topmost(_jpatcher* x, long on) {
         object_method(view, "topmost"_sym, x, on);
 }
 
-void* jpatcher_savewindow(_jpatcher* x, void* a, void* b) {
-    void* view = first_view(x);
-    return view ? object_method(view, "savewindow"_sym, a, b) : nullptr;
+// Without a window: what waits for the next one.
+void* jpatcher_savewindow(_jpatcher* x, binbuf* messages, symbol* prefix) {
+    for (const linklistelem* e = x->views ? x->views->head : nullptr; e; e = e->next)
+        if (e->thing && object_attr_getlong(e->thing, "viewownswindow"_sym))
+            return object_method(e->thing, "savewindow"_sym, messages, prefix);
+    for (const linklistelem* e = x->vismessages ? x->vismessages->head : nullptr; e; e = e->next) {
+        const auto* const waiting = (const invocation*)e->thing;
+        if (waiting->message != "window"_sym)
+            continue;
+        std::vector<atom> atoms = {symbol_value(prefix), symbol_value(waiting->message)};
+        atoms.insert(atoms.end(), waiting->atoms, waiting->atoms + waiting->count);
+        binbuf_insert(messages, nullptr, (long)atoms.size(), atoms.data());
+    }
+    return nullptr;
 }
 
 void jpatcher_mousedoubleclick(_jpatcher* x) {

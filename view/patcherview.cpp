@@ -792,6 +792,8 @@ static void leave_patcher(_patcherview* x) {
         patcher->zoomfactor = x->zoomfactor;
         patcher->presentation = x->presentation;
         patcher->askedlocked = x->locked;
+        if (x->holder)
+            object_method(x->holder, "handon"_sym, patcher);
     }
     object* const holder = std::exchange(x->holder, nullptr);
     if (holder)

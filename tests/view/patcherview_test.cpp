@@ -8,6 +8,9 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/format.h"
+#include "zub/json.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -64,6 +67,57 @@ static std::string stack(_patcherview* view) {
     for (juce::Component* c : layer->getChildren())
         ids += std::string(((_jbox*)((BoxComponent*)c)->getObject())->id->name) + " ";
     return ids;
+}
+
+// Also while the window is closed: what "thispatcher" asked for is saved with it.
+TEST_F(PatcherView, WindowsStayAsTheirPatcherAskedFor) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* top = new_patcher(R"({"patcher": {"boxes": [
+        {"box": {"zubclass": "newobj", "id": "inner", "text": "p inner", "patcher": {"boxes": [
+            {"box": {"zubclass": "newobj", "id": "this", "text": "thispatcher",
+                     "save": ["#N", "thispatcher", ";", "#Q", "savewindow", 1, ";",
+                              "#Q", "end", ";"]}}], "lines": []}}}], "lines": []}})");
+    const auto inner = [&] { return (_jpatcher*)jbox_get_object(box_named(top, "inner")); };
+    const auto tell = [&](const char* text) {
+        long count = 0;
+        atom* atoms = nullptr;
+        atom_setparse(&count, &atoms, text);
+        typedmess(inner(), "window"_sym, (short)count, atoms);
+        sysmem_freeptr(atoms);
+    };
+    const auto show_inner = [&] {
+        object_method(inner(), "vis"_sym);
+        return ((_patcherview*)jpatcher_get_firstview(inner()))->holder;
+    };
+    const auto is_plain = [&](object* window) {
+        return !object_attr_getchar(window, "hastitlebar"_sym) &&
+               object_attr_getchar(window, "floating"_sym) &&
+               object_attr_getchar(window, "hasclose"_sym);
+    };
+    const auto read_again = [&] {
+        _dictionary* const d = dictionary_new();
+        jpatcher_appendtodictionary(top, d);
+        jsonwriter* const writer = jsonwriter_new();
+        char** text = nullptr;
+        jsonwriter_writedictionary(writer, d);
+        jsonwriter_getoutput(writer, &text);
+        top = new_patcher(*text);
+        object_free(writer);
+        object_free(d);
+    };
+    EXPECT_FALSE(is_plain(show_inner()));
+    tell("flags notitle float");
+    tell("exec");
+    object_free(jpatcher_get_firstview(inner()));
+    EXPECT_TRUE(is_plain(show_inner()));
+    object_free(jpatcher_get_firstview(inner()));
+    for (int i = 0; i < 2; ++i) {
+        read_again();
+        show(inner()); // in a box or a tab
+    }
+    read_again();
+    EXPECT_TRUE(is_plain(show_inner()));
 }
 
 TEST_F(PatcherView, PaintsBoxesTextPortsAndCords) {
