@@ -112,8 +112,11 @@ TEST_F(PatcherView, WindowsStayAsTheirPatcherAskedFor) {
     object_free(jpatcher_get_firstview(inner()));
     EXPECT_TRUE(is_plain(show_inner()));
     object_free(jpatcher_get_firstview(inner()));
-    for (int i = 0; i < 2; ++i)
-        read_again(); // without a look at it
+    for (int i = 0; i < 2; ++i) {
+        read_again();
+        show(inner()); // in a box or a tab
+    }
+    read_again();
     EXPECT_TRUE(is_plain(show_inner()));
 }
 
