@@ -88,7 +88,7 @@ TEST_F(PatcherView, WindowsStayAsTheirPatcherAskedFor) {
     };
     const auto show_inner = [&] {
         object_method(inner(), "vis"_sym);
-        return ((_patcherview*)jpatcher_get_firstview(inner()))->holder;
+        return ((_patcherview*)jpatcher_getview(inner(), GETVIEW_FRAMED))->holder;
     };
     const auto is_plain = [&](object* window) {
         return !object_attr_getchar(window, "hastitlebar"_sym) &&
@@ -117,6 +117,9 @@ TEST_F(PatcherView, WindowsStayAsTheirPatcherAskedFor) {
         show(inner()); // in a box or a tab
     }
     read_again();
+    show(inner());
+    EXPECT_TRUE(is_plain(show_inner()));
+    object_free(jpatcher_getview(inner(), GETVIEW_FRAMED));
     EXPECT_TRUE(is_plain(show_inner()));
 }
 
