@@ -688,7 +688,7 @@ TEST_F(PatcherView, SelectsWhatItsLayoutShows) {
     EXPECT_EQ(selected(view), "");
 }
 
-TEST_F(PatcherView, TellsOfEachBoxThatIsSelectedOrNoLonger) {
+TEST_F(PatcherView, TellsOnceOfAllBoxesThatAreSelectedOrNoLonger) {
     _jpatcher* p = new_patcher();
     atom boxes[] = {{}, {}, {}};
     for (int i = 0; i < 3; ++i)
@@ -700,9 +700,9 @@ TEST_F(PatcherView, TellsOfEachBoxThatIsSelectedOrNoLonger) {
         object_attr_setvalueof(view, "selectedboxes"_sym, count, boxes + from);
         return changed(); // the last one is the setter's own
     };
-    EXPECT_EQ(select(0, 2), "selectedboxes fonttarget selectedboxes fonttarget selectedboxes ");
+    EXPECT_EQ(select(0, 2), "selectedboxes fonttarget selectedboxes ");
     EXPECT_EQ(select(0, 2), "selectedboxes ");
-    EXPECT_EQ(select(1, 2), "selectedboxes fonttarget selectedboxes fonttarget selectedboxes ");
+    EXPECT_EQ(select(1, 2), "selectedboxes fonttarget selectedboxes ");
     EXPECT_EQ(selected(view), "b c ");
 
     // One that goes because of the news is not selected any more.
@@ -811,6 +811,7 @@ TEST_F(PatcherView, ScrollsOverAllBoxesAndKeepsThePlaceWhenTheyGrowToTheLeft) {
 
     _jbox* far = add(p, "far", 900, 700);
     jbox_set_hidden(far, 1);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
     EXPECT_LT(view->canvas->getContentComponent().getWidth(), 900);
     patcherview_set_locked(view, 0); // now it is there
     EXPECT_GT(view->canvas->getContentComponent().getWidth(), 900);
