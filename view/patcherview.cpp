@@ -792,6 +792,7 @@ static void leave_patcher(_patcherview* x) {
         patcher->zoomfactor = x->zoomfactor;
         patcher->presentation = x->presentation;
         patcher->askedlocked = x->locked;
+        patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(x);
         if (x->holder)
             object_method(x->holder, "handon"_sym, patcher);
     }

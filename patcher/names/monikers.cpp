@@ -34,7 +34,7 @@ static bool has_text(symbol* name) {
 static void append_end(_dictionary* d, void* patcher, bool isoutlet, symbol* box, long port) {
     dictionary_appendsym(d, isoutlet ? "box1"_sym : "box2"_sym, box);
     dictionary_appendlong(d, isoutlet ? "outletnum"_sym : "inletnum"_sym, port);
-    const _jbox* const there = jpatcher_getboxfromid(patcher, box);
+    const _jbox* const there = patcher ? jpatcher_getboxfromid(patcher, box) : nullptr;
     if (symbol* const id = there ? jbox_getportid(there, isoutlet, port) : nullptr)
         dictionary_appendsym(d, isoutlet ? "outletid"_sym : "inletid"_sym, id);
 }

@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/projects/messages.h"
+#include "patcher/snapshots/snapshot.h"
 #include "tests/packages/projects/projecttest.h"
 #include "tests/support/objects.h"
 #include "zub/atom.h"
@@ -491,6 +492,13 @@ TEST_F(Projects, MayBeNamedLikeTheirFile) {
     EXPECT_STREQ(x->name->name, "set.zubproj");
     EXPECT_TRUE(item(x, "main.zubpat"));
     object_free(x);
+}
+
+TEST_F(Projects, KeepSnapshotsWithTheirData) {
+    _project* const x = open();
+    ASSERT_TRUE(x);
+    const InProject context(x);
+    EXPECT_EQ(snapshot_snapshotfolder()->name, full_pathname(id("song/data")));
 }
 
 TEST_F(Projects, CopyFilesThatObjectsReport) {

@@ -240,6 +240,13 @@ TEST_F(Toolbars, HoldWhatThePatcherWants) {
     settle();
     patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(view);
     EXPECT_EQ(peek_record<patchertoolbars>(view->patcher).unpinned_last_save, 8);
+
+    // So does the next window, and the file, whether the window is open or not.
+    view->frame->setPinned(PatcherToolbarComponent::bottom, false);
+    _jpatcher* const p = view->patcher;
+    object_free(view);
+    object_method(p, "vis"_sym);
+    EXPECT_EQ(((_patcherview*)jpatcher_get_firstview(p))->frame->getUnpinnedToolbars(), 9);
 }
 
 TEST_F(Toolbars, AreSavedWithTheItemsThatTheUserWants) {
