@@ -793,6 +793,8 @@ void param_hub_addsavingmethods(zubclass* c) {
         c, {
                {"appendtodictionary", (method)param_hub_appendtodictionary},
                {"restorefromdictionary", (method)param_hub_restorefromdictionary},
+               {"appendkept", (method)param_hub_appendkept},
+               {"takekept", (method)param_hub_takekept},
                {"getcachedvalsforboxpath", (method)param_hub_getcachedvalsforboxpath},
                {"saveparamstodictionary", (method)param_hub_saveparamstodictionary},
                {"saveparamstojson", (method)param_hub_saveparamstojson},

@@ -18,10 +18,6 @@ void* parameter_get_hub_for_patcher(void* patcher, long create);
 // The text of a patcher is about to be pasted into another one, which knows the new names of its
 // boxes. Its parameters and mappings come along under names that are free there.
 void parameter_pastefromdictionary(void* patcher, struct _dictionary* d);
-// What the patcher around one with a file of its own keeps of the parameters in that, for another
-// box with the file. It is taken before they register.
-void parameter_appendkept(void* patcher, struct _dictionary* d, long withvalues);
-void parameter_takekept(void* patcher, struct _dictionary* d);
 
 // Lives while the parameters of a patcher load one after the other: what they have in common is
 // looked up once.

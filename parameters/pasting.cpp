@@ -214,11 +214,10 @@ static symbol* path_of(void* patcher) {
     return object_parameter_boxpath(jpatcher_get_box_loadsafe(patcher));
 }
 
-void parameter_appendkept(void* patcher, _dictionary* d, long withvalues) {
+void param_hub_appendkept(param_hub* hub, void* patcher, _dictionary* d, long withvalues) {
     main_thread_only();
-    auto* const hub = (param_hub*)parameter_get_hub_for_patcher(jpatcher_get_hubholder(patcher), 0);
     symbol* const path = path_of(patcher);
-    if (!hub || param_hub_parameters(hub).empty() || path == ps_)
+    if (param_hub_parameters(hub).empty() || path == ps_)
         return;
     Kept kept{path->name, withvalues != 0, new_record(), new_record()};
     jpatcher_iterate((_jpatcher*)patcher, (method)keep, &kept,
@@ -233,13 +232,10 @@ void parameter_appendkept(void* patcher, _dictionary* d, long withvalues) {
         object_free(kept.identities);
 }
 
-void parameter_takekept(void* patcher, _dictionary* d) {
+void param_hub_takekept(param_hub* hub, void* patcher, _dictionary* d) {
     main_thread_only();
     _dictionary* const saved = dictionary_at(d, "##parameters##"_sym);
-    auto* const hub =
-        saved ? (param_hub*)parameter_get_hub_for_patcher(jpatcher_get_hubholder(patcher), 1)
-              : nullptr;
-    const std::string start = hub ? path_of(patcher)->name : "";
+    const std::string start = saved ? path_of(patcher)->name : "";
     if (start.empty())
         return;
     const auto path = [&](const symbol* key) { return gensym((start + key->name).c_str()); };

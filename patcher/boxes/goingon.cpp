@@ -138,7 +138,8 @@ void save_progress(object* x, _dictionary* d, symbol* name) {
     if (goes)
         append_progress(x, record);
     if (jpatcher_is_patcher(x) && jpatcher_folder((_jpatcher*)x))
-        parameter_appendkept(x, record, goes);
+        if (void* const hub = parameter_get_hub_for_patcher(jpatcher_get_hubholder(x), 0))
+            object_method(hub, "appendkept"_sym, x, record, (long)goes);
     append_unlessempty(d, name, record);
 }
 
@@ -147,8 +148,9 @@ void take_progress(object* x, _dictionary* d, symbol* name) {
     if (!x || dictionary_getdictionary(d, name, &found))
         return;
     auto* const record = (_dictionary*)found;
-    if (jpatcher_is_patcher(x))
-        parameter_takekept(x, record);
+    if (jpatcher_is_patcher(x) && dictionary_hasentry(record, "##parameters##"_sym))
+        object_method(parameter_get_hub_for_patcher(jpatcher_get_hubholder(x), 1), "takekept"_sym,
+                      x, record);
     if (const method take = zgetfn(x, "takeprogress"_sym)) {
         take(x, record);
         return;
