@@ -5,12 +5,10 @@
 #include "objects/builtin.h"
 #include "parameters/parameters.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/editing/boxset.h"
 #include "patcher/editing/undomanager.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherproject.h"
-#include "patcher/stack.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/views/patchertabs.h"
@@ -161,28 +159,6 @@ long jpatcher_is_krev_patcher(void* patcher) {
     return owner_is(patcher, "krevpatcher"_sym);
 }
 
-// Calls act(box) for the boxes named, in an order that keeps the one among them.
-template <class Act>
-static long for_named_boxes(_jpatcher* x, long count, const atom* atoms, bool forward, Act act) {
-    if (!x->boxes)
-        return 0;
-    if (count == 1) { // there is no order
-        if (_jbox* const box = jpatcher_boxfromatom(x, atoms))
-            act(box);
-        return 0;
-    }
-    const BoxSet named(x, count, atoms);
-    std::vector<_jbox*> found;
-    for (const linklistelem* e = x->boxes->tail; e && found.size() < named.size(); e = e->prev)
-        if (named.has((const _jbox*)e->thing)) // new ones are in front
-            found.push_back((_jbox*)e->thing);
-    if (forward)
-        std::reverse(found.begin(), found.end());
-    for (_jbox* box : found)
-        act(box);
-    return 0;
-}
-
 // Other objects may pass null for a result that they take as the answer.
 template <class T> static T put(T* place, T value) {
     if (place)
@@ -252,46 +228,6 @@ long jpatcher_sizeboxes(_jpatcher* x, symbol*, long count, atom* atoms) {
         jbox_set_rect_for_sym(box, name, &rect);
     }
     return 0;
-}
-
-// From the uppermost one down: what lies in front already, as new boxes do, stays where it is.
-long jpatcher_bringtofront(_jpatcher* x, symbol*, long count, atom* atoms) {
-    if (!x->boxes || x->boxes->iterations) // then each one waits for the end of the walk
-        return for_named_boxes(x, count, atoms, true,
-                               [](_jbox* box) { object_method(box, "bringtofront"_sym); });
-    _jbox* lowest[2] = {}; // in the foreground, and in the background
-    return for_named_boxes(x, count, atoms, false, [&](_jbox* box) {
-        _jbox*& above = lowest[box->background != 0];
-        const _jbox* const now = box_above(x, box);
-        if (!above && (now || box->background))
-            object_method(box, "bringtofront"_sym);
-        else if (above && now != above)
-            jbox_orderbefore(box, above);
-        above = box;
-    });
-}
-
-long jpatcher_bringforward(_jpatcher* x, symbol*, long count, atom* atoms) {
-    return for_named_boxes(x, count, atoms, true,
-                           [](_jbox* box) { object_method(box, "bringforward"_sym); });
-}
-
-long jpatcher_sendtoback(_jpatcher* x, symbol*, long count, atom* atoms) {
-    return for_named_boxes(x, count, atoms, false,
-                           [](_jbox* box) { object_method(box, "sendtoback"_sym); });
-}
-
-long jpatcher_sendbackward(_jpatcher* x, symbol*, long count, atom* atoms) {
-    return for_named_boxes(x, count, atoms, false,
-                           [](_jbox* box) { object_method(box, "sendbackward"_sym); });
-}
-
-long jpatcher_includebg(_jpatcher* x, symbol*, long count, atom* atoms) {
-    return for_named_boxes(x, count, atoms, false, [](_jbox* box) { jbox_set_background(box, 1); });
-}
-
-long jpatcher_excludebg(_jpatcher* x, symbol*, long count, atom* atoms) {
-    return for_named_boxes(x, count, atoms, false, [](_jbox* box) { jbox_set_background(box, 0); });
 }
 
 long jpatcher_grabfocus(_jpatcher* x, symbol*, long count, atom* atoms) {

@@ -792,9 +792,11 @@ static void leave_patcher(_patcherview* x) {
         patcher->zoomfactor = x->zoomfactor;
         patcher->presentation = x->presentation;
         patcher->askedlocked = x->locked;
+    }
+    if (x->ownswindow && !is_in_host(x) && !patcher->freeing &&
+        !jpatcher_getview(patcher, GETVIEW_FRAMED)) { // nor has another view a window
         patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(x);
-        if (x->holder)
-            object_method(x->holder, "handon"_sym, patcher);
+        object_method(x->holder, "handon"_sym, patcher);
     }
     object* const holder = std::exchange(x->holder, nullptr);
     if (holder)

@@ -205,6 +205,8 @@ static long setattr(jpatchercontroller* x, symbol* message, long count, atom* at
         return KERR_GENERIC;
     atom *const values = atoms + ATTR_VALUES, *const objects = values + valuecount;
     const Transaction step(x, jpatchercontroller_begintransaction, message->name);
+    if (step && name == "background"_sym && valuecount == 1)
+        return change_layer(x, atom_getlong(values) != 0, objectcount, objects);
     const KeptPlaces places(x, objectcount, objects);
     std::optional<KeptParameters> parameters;
     if (step && std::any_of(objects, objects + objectcount, [=](const atom& a) {
@@ -212,8 +214,6 @@ static long setattr(jpatchercontroller* x, symbol* message, long count, atom* at
             return object && changes_parameter(object, name);
         }))
         parameters.emplace(x, objectcount, objects);
-    if (step && name == "background"_sym)
-        save_stacking(x, objectcount, objects);
     const bool saves = step && x->command && !parameters;
     std::optional<ChangedBesides> besides;
     if (saves) {

@@ -88,7 +88,7 @@ TEST_F(PatcherView, WindowsStayAsTheirPatcherAskedFor) {
     };
     const auto show_inner = [&] {
         object_method(inner(), "vis"_sym);
-        return ((_patcherview*)jpatcher_get_firstview(inner()))->holder;
+        return ((_patcherview*)jpatcher_getview(inner(), GETVIEW_FRAMED))->holder;
     };
     const auto is_plain = [&](object* window) {
         return !object_attr_getchar(window, "hastitlebar"_sym) &&
@@ -117,6 +117,9 @@ TEST_F(PatcherView, WindowsStayAsTheirPatcherAskedFor) {
         show(inner()); // in a box or a tab
     }
     read_again();
+    show(inner());
+    EXPECT_TRUE(is_plain(show_inner()));
+    object_free(jpatcher_getview(inner(), GETVIEW_FRAMED));
     EXPECT_TRUE(is_plain(show_inner()));
 }
 
@@ -685,7 +688,7 @@ TEST_F(PatcherView, SelectsWhatItsLayoutShows) {
     EXPECT_EQ(selected(view), "");
 }
 
-TEST_F(PatcherView, TellsOfEachBoxThatIsSelectedOrNoLonger) {
+TEST_F(PatcherView, TellsOnceOfAllBoxesThatAreSelectedOrNoLonger) {
     _jpatcher* p = new_patcher();
     atom boxes[] = {{}, {}, {}};
     for (int i = 0; i < 3; ++i)
@@ -697,9 +700,9 @@ TEST_F(PatcherView, TellsOfEachBoxThatIsSelectedOrNoLonger) {
         object_attr_setvalueof(view, "selectedboxes"_sym, count, boxes + from);
         return changed(); // the last one is the setter's own
     };
-    EXPECT_EQ(select(0, 2), "selectedboxes fonttarget selectedboxes fonttarget selectedboxes ");
+    EXPECT_EQ(select(0, 2), "selectedboxes fonttarget selectedboxes ");
     EXPECT_EQ(select(0, 2), "selectedboxes ");
-    EXPECT_EQ(select(1, 2), "selectedboxes fonttarget selectedboxes fonttarget selectedboxes ");
+    EXPECT_EQ(select(1, 2), "selectedboxes fonttarget selectedboxes ");
     EXPECT_EQ(selected(view), "b c ");
 
     // One that goes because of the news is not selected any more.
@@ -808,6 +811,7 @@ TEST_F(PatcherView, ScrollsOverAllBoxesAndKeepsThePlaceWhenTheyGrowToTheLeft) {
 
     _jbox* far = add(p, "far", 900, 700);
     jbox_set_hidden(far, 1);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
     EXPECT_LT(view->canvas->getContentComponent().getWidth(), 900);
     patcherview_set_locked(view, 0); // now it is there
     EXPECT_GT(view->canvas->getContentComponent().getWidth(), 900);
