@@ -24,6 +24,11 @@
 constexpr int restore_end = 41, embed_end = 53;
 constexpr int name_start = 54;
 
+static void rename_snapshot(void* client, symbol* name, long, atom* row) {
+    const SnapshotEdit editing(client);
+    object_method(client, "setsnapshotname"_sym, atom_getlong(row), name);
+}
+
 // The name of a row while it is typed, over the row.
 class SnapshotLabel : public juce::Component {
 public:
@@ -46,17 +51,20 @@ public:
         };
     }
 
+    ~SnapshotLabel() override { commit(); }
+
     int getRow() const { return row; }
 
-    // Who takes the label away calls this first: the list may change by the new name.
+    // The list may change by the new name, so that comes later.
     void commit() {
         if (std::exchange(done, true))
             return;
         label.hideEditor(false);
         atom place;
         atom_setlong(&place, row);
-        defer_low(box, (method)snapshotlistview_rename, gensym(label.getText().toRawUTF8()), 1,
-                  &place);
+        if (box->refobject)
+            defer_low(box->refobject, (method)rename_snapshot, gensym(label.getText().toRawUTF8()),
+                      1, &place);
     }
 
     void resized() override {
@@ -228,8 +236,6 @@ juce::Component* SnapshotListBoxModel::refreshComponentForSectionRow(void* secti
     const bool edited = row == box->rowtoedit && selected && box->refobject && !isNewRow(row);
     if (label && edited && label->getRow() == row)
         return const_cast<std::unique_ptr<juce::Component>&>(former).release();
-    if (label)
-        label->commit();
     return edited ? new SnapshotLabel(box, row, name_of(box, row), getSectionItemFont(section, row))
                   : nullptr;
 }

@@ -94,13 +94,6 @@ static void update(snapshotlistview* x) {
         component_of(x)->update();
 }
 
-void snapshotlistview_rename(snapshotlistview* x, symbol* name, long, atom* argv) {
-    if (!x->refobject)
-        return;
-    const SnapshotEdit editing(x->refobject);
-    object_method(x->refobject, "setsnapshotname"_sym, atom_getlong(argv), name);
-}
-
 // --- Messages
 
 static void newpatcherview(snapshotlistview* x, void* view) {
@@ -150,14 +143,21 @@ template <char focused> static void set_focused(snapshotlistview* x) {
 
 // --- Attributes
 
-template <auto field>
-static long set_and_update(snapshotlistview* x, void*, long count, atom* atoms) {
+static long set_rowtoedit(snapshotlistview* x, void*, long count, atom* atoms) {
     if (count < 1)
         return KERR_GENERIC;
-    if constexpr (std::is_pointer_v<std::remove_reference_t<decltype(x->*field)>>)
-        x->*field = (object*)atom_getobj(atoms);
-    else
-        x->*field = atom_getlong(atoms);
+    x->rowtoedit = atom_getlong(atoms);
+    update(x);
+    return KERR_NONE;
+}
+
+static long set_refobject(snapshotlistview* x, void*, long count, atom* atoms) {
+    if (count < 1)
+        return KERR_GENERIC;
+    auto* const next = (object*)atom_getobj(atoms);
+    if (next != x->refobject && std::exchange(x->rowtoedit, -1) != -1)
+        update(x); // the name that is being typed is for the old one
+    x->refobject = next;
     update(x);
     return KERR_NONE;
 }
@@ -208,12 +208,12 @@ void snapshotlistview_initclass() {
     add_hidden({.name = "refobject",
                 .type = "object",
                 .offset = offsetof(snapshotlistview, refobject),
-                .set = set_and_update<&snapshotlistview::refobject>});
+                .set = set_refobject});
     add_hidden({.name = "owner", .type = "object", .offset = offsetof(snapshotlistview, owner)});
     add_hidden({.name = "rowtoedit",
                 .type = "long",
                 .offset = offsetof(snapshotlistview, rowtoedit),
-                .set = set_and_update<&snapshotlistview::rowtoedit>});
+                .set = set_rowtoedit});
     add_hidden(
         {.name = "draggedrow", .type = "long", .offset = offsetof(snapshotlistview, draggedrow)});
     add_hidden({.name = "insertionindex",

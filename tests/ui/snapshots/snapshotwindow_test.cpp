@@ -206,6 +206,41 @@ TEST_F(SnapshotWindow, FollowsTheSelection) {
     settle();
 }
 
+TEST_F(SnapshotWindow, KeepsTheNameThatIsTyped) {
+    if (!runs_on_display())
+        return;
+    open();
+    ASSERT_NE(list, nullptr);
+    object_attr_setchar(view, "locked"_sym, 0);
+    run(window, "snapshotwindowaddsnapshot");
+    const auto type = [&](const char* name) {
+        run(window, "snapshotwindoweditsnapshot");
+        auto* const editor =
+            dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent());
+        ASSERT_NE(editor, nullptr);
+        editor->setText(name);
+    };
+    type("verse");
+    select({slider}); // a click into the patcher
+    EXPECT_EQ(listed(), "verse");
+    select({});
+    EXPECT_EQ(list->rowtoedit, -1);
+    object_attr_setlong(list, "selectedsnapshot"_sym, 0);
+    type("refrain");
+    object_attr_setlong(list, "rowtoedit"_sym, -1);
+    settle();
+    EXPECT_EQ(listed(), "refrain");
+    run(window, "undo");
+    EXPECT_EQ(listed(), "verse");
+    run(window, "snapshotwindoweditsnapshot");
+    object_attr_setlong(list, "rowtoedit"_sym, -1); // with the old name: no step
+    settle();
+    EXPECT_TRUE(can("redo"));
+    type("bridge");
+    run(view, "closesidebar");
+    EXPECT_EQ(listed(), "bridge");
+}
+
 TEST_F(SnapshotWindow, HasAMenuForToolbars) {
     p = new_patcher();
     p->name = "song"_sym;
