@@ -2,7 +2,9 @@
 #include "parameters/mapping/banks.h"
 #include "patcher/editing/controller.h"
 #include "tests/parameters/support/dial.h"
+#include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
+#include "zub/dictionary.h"
 #include "zub/typedmess.h"
 
 // Only a device of the host has banks.
@@ -88,6 +90,35 @@ TEST_F(Banks, KeepTheirNumbersWithoutGaps) {
     EXPECT_EQ(make(5000, "far"), -1);
     EXPECT_EQ(make(-1, "last"), 0);
     EXPECT_EQ(param_banks_getbankcount(hub(p)), 5);
+}
+
+TEST_F(Banks, KeepParametersUnderNewNames) {
+    const auto rename = [](dial* x, const char* to) {
+        object_attr_setsym(parameter(x), "parameter_longname"_sym, gensym(to));
+    };
+    dial* const a = new_dial(p, {.name = "a"});
+    make(0, "one", {symbol_atom("-"), symbol_atom("a")});
+    rename(a, "b");
+    EXPECT_EQ(banks(), "0:one - b, 1:");
+    jpatchercontroller_setparameterattr(jpatcher_get_controller(p), "b"_sym,
+                                        "parameter_longname"_sym, 1,
+                                        std::vector<atom>{symbol_atom("c")}.data());
+    EXPECT_EQ(banks(), "0:one - c, 1:");
+    jpatchercontroller_undo(jpatcher_get_controller(p));
+    EXPECT_EQ(banks(), "0:one - b, 1:");
+
+    // Without the host they stay as the file has them, but for the name.
+    _jpatcher* const plain = new_patcher();
+    dial* const same = new_dial(plain, {.name = "b"});
+    _dictionary *const file = dictionary_new(), *const written = dictionary_new();
+    dictionary_appenddictionary(file, "parameterbanks"_sym, param_banks_todictionary(hub(p)));
+    object_method(hub(plain), "restorefromdictionary"_sym, file);
+    rename(same, "other");
+    object_method(hub(plain), "appendtodictionary"_sym, written);
+    const std::string text = json(written);
+    EXPECT_NE(text.find("\"-\",\"other\",\"-\""), std::string::npos) << text;
+    for (_dictionary* d : {file, written})
+        object_free(d);
 }
 
 TEST_F(Banks, AreEditedInStepsAndSaved) {
