@@ -37,7 +37,7 @@ long advise_window(void* view, const char* message, const char* explanation, con
     if (!has_display())
         return s_advise_log(view, message, explanation, button1, button2, button3, enable1, enable2,
                             enable3);
-    QuestionWindow window(readable_text(message), readable_text(explanation), component_of(view));
+    QuestionWindow window(readable_title(message), readable_title(explanation), component_of(view));
     const long third = button3 && *button3 ? 2 : 3;
     const struct {
         const char* title;
@@ -58,8 +58,7 @@ long advise_window(void* view, const char* message, const char* explanation, con
         else if (goesback && button.enabled)
             key = juce::KeyPress(juce::KeyPress::escapeKey);
         window.addButton(readable_text(button.title), (int)button.answer, key);
-        juce::Component& added =
-            *window.getChildComponent(window.getNumChildComponents() - 1);
+        juce::Component& added = *window.getChildComponent(window.getNumChildComponents() - 1);
         added.setEnabled(button.enabled != 0);
         if (readable_text(button.title) == String_tr("Don't Save"))
             set_frameclue(added, "dialog_dontsave");

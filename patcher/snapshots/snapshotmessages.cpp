@@ -45,7 +45,7 @@ static void do_deletesnapshot(void* client, symbol*, long argc, atom* argv) {
 static void setsnapshotname(void* client, long index, symbol* name) {
     _snapshotlist* const x = snapshotlist_of(client);
     _dictionary* const snapshot = x ? snapshotlist_at(x, index) : nullptr;
-    if (!snapshot || name == snapshot_getname(snapshot))
+    if (!snapshot)
         return;
     symbol* const id = container_id(snapshotlist_container(x, index));
     if (snapshotlist_isrecorded(x))

@@ -85,6 +85,23 @@ TEST_F(Dialogs, SaveWhereTheUserSeesIt) {
     EXPECT_STREQ(name, "untouched");
 }
 
+// As a patcher's title has it, while the disk has ":".
+TEST_F(Dialogs, AskBeforeTheyReplaceAFileWithAColonInItsName) {
+    if (!runs_on_display())
+        return;
+    constexpr uint32_t json = filetype("JSON");
+    fileformat_init();
+    const t_pathid songs = id("songs");
+    write("songs/verse:2.zubpat", "{}");
+    char name[FILE_NAME_SIZE] = "";
+    t_pathid path = 0;
+    uint32_t type = 0;
+    answer(1);
+    juce::Timer::callAfterDelay(1000, [] { answer(0); });
+    EXPECT_EQ(g_desktop.savefile(name, &path, &type, &json, 1, songs, "verse\uF03A2", "", "", 1),
+              -1);
+}
+
 TEST_F(Dialogs, ChooseTheFolderTheyShow) {
     if (!runs_on_display())
         return;

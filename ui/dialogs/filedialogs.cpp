@@ -250,7 +250,7 @@ long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* ty
                      long autosuffix) {
     main_thread_only();
     // A title may hold what would lead to another folder.
-    const juce::String name_in_folder = readable_text(proposed).replaceCharacter('/', '-');
+    const juce::String name_in_folder = readable_title(proposed).replaceCharacter('/', '-');
     juce::File file = start_of(start).getChildFile(name_in_folder), typed;
     const uint32_t usual = type && *type ? *type : count > 0 ? types[0] : 0;
     uint32_t chosen;

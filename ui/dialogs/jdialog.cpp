@@ -50,7 +50,7 @@ long cocoa_utils_textdialog(const char* message, const char* text, const char* c
                                                               : String_tr("Don't show again"));
     toggle.setSize(300, 24);
     toggle.setToggleState(ticked, juce::dontSendNotification);
-    QuestionWindow window(readable_text(message), hasfield ? juce::String() : readable_text(text),
+    QuestionWindow window(readable_title(message), hasfield ? juce::String() : readable_text(text),
                           nullptr);
     if (hasfield)
         window.addContent(field);

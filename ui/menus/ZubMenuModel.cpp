@@ -74,7 +74,7 @@ juce::PopupMenu jm_jucemenu(_jm* menu, ZubMenuModel* model, bool plain) {
         }
         if (std::exchange(separates, false))
             result.addSeparator();
-        const juce::String title = readable_text(entry->title->name);
+        const juce::String title = readable_title(entry->title->name);
         if (entry->submenu) {
             const bool enabled = entry->enabled && offers_something(inner);
             result.addSubMenu(title, std::move(inner), enabled, nullptr, entry->checked != 0);
@@ -162,7 +162,7 @@ void ZubMenuModel::addCommandItem(juce::PopupMenu& menu, _jm* entry) {
         getCommandInfo(info.commandID, info);
         manager.registerCommand(info);
     }
-    menu.addCommandItem(&manager, (int)entry->id, readable_text(entry->title->name));
+    menu.addCommandItem(&manager, (int)entry->id, readable_title(entry->title->name));
     itemBeingAdded = nullptr;
 }
 

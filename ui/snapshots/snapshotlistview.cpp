@@ -143,21 +143,20 @@ template <char focused> static void set_focused(snapshotlistview* x) {
 
 // --- Attributes
 
-static long set_rowtoedit(snapshotlistview* x, void*, long count, atom* atoms) {
-    if (count < 1)
-        return KERR_GENERIC;
-    x->rowtoedit = atom_getlong(atoms);
-    update(x);
-    return KERR_NONE;
-}
-
 static long set_refobject(snapshotlistview* x, void*, long count, atom* atoms) {
     if (count < 1)
         return KERR_GENERIC;
     auto* const next = (object*)atom_getobj(atoms);
-    if (next != x->refobject && std::exchange(x->rowtoedit, -1) != -1)
-        update(x); // the name that is being typed is for the old one
-    x->refobject = next;
+    if (std::exchange(x->refobject, next) != next)
+        x->rowtoedit = -1; // the name that is typed is one of the other object's
+    update(x);
+    return KERR_NONE;
+}
+
+static long set_rowtoedit(snapshotlistview* x, void*, long count, atom* atoms) {
+    if (count < 1)
+        return KERR_GENERIC;
+    x->rowtoedit = atom_getlong(atoms);
     update(x);
     return KERR_NONE;
 }

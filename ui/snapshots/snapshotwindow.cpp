@@ -421,10 +421,6 @@ void hear_end(snapshotwindow* x, void* sender) {
             *place = nullptr;
     if (x->shown == sender) {
         x->shown = nullptr;
-        if (x->list) { // nobody can ask it any more
-            x->list->refobject = nullptr;
-            x->list->rowtoedit = -1;
-        }
         show(x, nullptr);
     }
     if (last)

@@ -234,7 +234,7 @@ void ZubTopLevelWindow::setName(const juce::String& text) {
 
 void ZubTopLevelWindow::updateTitle() {
     const symbol* const title = owner ? object_attr_getsym(owner, "title"_sym) : nullptr;
-    setName(readable_text(title ? title->name : nullptr));
+    setName(readable_title(title ? title->name : nullptr));
     setProxyIcon();
 }
 

@@ -343,8 +343,11 @@ void PatcherToolbarComponent::showItemMenu(juce::Point<int> place) {
         return;
     }
     symbol* const name = (*bar->items)[(size_t)chosen - 1]->name;
-    object_method(frame.getActivePatcherview()->patcher,
-                  isShown(name) ? "excludetoolbaritem"_sym : "includetoolbaritem"_sym, name);
+    _jpatcher* const patcher = frame.getActivePatcherview()->patcher;
+    object_method(patcher, isShown(name) ? "excludetoolbaritem"_sym : "includetoolbaritem"_sym,
+                  name);
+    if (!jpatcher_get_noedit(patcher)) // nobody saves the others
+        jpatcher_set_dirty(patcher, 1);
     frame.refreshToolbars();
 }
 
@@ -354,18 +357,20 @@ void PatcherToolbarComponent::showFoldedItems() {
     t_jpopupmenu* const menu = jpopupmenu_create();
     jpopupmenu_setstandardstyle(menu, 1, 0, 0);
     updateStatus();
+    std::vector<SafePointer<PatcherToolbarItemComponent>> offered; // others may come meanwhile
     bool line = false;
-    for (size_t i = 0; i < slots.size(); ++i) {
-        PatcherToolbarItemComponent* const item = slots[i].item.get();
-        if (!item || slots[i].length > 0) {
+    for (const auto& slot : slots) {
+        PatcherToolbarItemComponent* const item = slot.item.get();
+        if (!item || slot.length > 0) {
             line = !item;
             continue;
         }
         if (line)
             jpopupmenu_addseparator(menu);
         line = false;
-        jpopupmenu_additem(menu, (int)i + 1, label_of(item->getItem()).toRawUTF8(), nullptr,
-                           item->isOn(), !item->canAct(), nullptr);
+        offered.emplace_back(item);
+        jpopupmenu_additem(menu, (int)offered.size(), label_of(item->getItem()).toRawUTF8(),
+                           nullptr, item->isOn(), !item->canAct(), nullptr);
     }
     const juce::Rectangle<int> area = foldButton->getScreenBounds();
     const int chosen =
@@ -374,14 +379,13 @@ void PatcherToolbarComponent::showFoldedItems() {
                                     (double)area.getWidth(), (double)area.getHeight()},
                                    0);
     jpopupmenu_destroy(menu);
-    if (!alive || chosen <= 0)
-        return;
-    PatcherToolbarItemComponent& item = *slots[(size_t)chosen - 1].item;
-    if (item.isControl()) {
-        wanted = &item;
+    PatcherToolbarItemComponent* const item =
+        alive && chosen > 0 ? offered[(size_t)chosen - 1].getComponent() : nullptr;
+    if (item && item->isControl()) {
+        wanted = item;
         resized();
-    } else {
-        item.act(item.opensMenu());
+    } else if (item) {
+        item->act(item->opensMenu());
     }
 }
 

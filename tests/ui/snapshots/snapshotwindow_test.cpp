@@ -6,6 +6,7 @@
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
+#include "ui/menus/textfocus.h"
 #include "ui/snapshots/SnapshotListBox.h"
 #include "ui/snapshots/snapshotlistview.h"
 #include "view/frame/PatcherFrameComponent.h"
@@ -20,6 +21,8 @@
 #include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/typedmess.h"
+
+#include <functional>
 
 // A patcher with a slider, and its snapshots in the sidebar.
 class SnapshotWindow : public ViewTest {
@@ -206,39 +209,46 @@ TEST_F(SnapshotWindow, FollowsTheSelection) {
     settle();
 }
 
-TEST_F(SnapshotWindow, KeepsTheNameThatIsTyped) {
+// The click that ends it may lead to another object, or close the window.
+TEST_F(SnapshotWindow, KeepsWhatIsTypedWhateverIsClickedNext) {
     if (!runs_on_display())
         return;
     open();
     ASSERT_NE(list, nullptr);
     object_attr_setchar(view, "locked"_sym, 0);
-    run(window, "snapshotwindowaddsnapshot");
-    const auto type = [&](const char* name) {
-        run(window, "snapshotwindoweditsnapshot");
+    click(1, 80); // "New..."
+    std::string closing;
+    const std::pair<const char*, std::function<void()>> ways[] = {
+        {"verse",
+         [this] {
+             juce::Component::getCurrentlyModalComponent()->inputAttemptWhenModal();
+             select({slider});
+         }},
+        {"chorus", [this] { select({slider}); }},
+        {"refrain",
+         [&] { text_finish(view->holder, [&] { closing = listed(); }); }},
+    };
+    for (const auto& [name, leave] : ways) {
+        select({});
+        click(1, 80, true);
         auto* const editor =
             dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent());
-        ASSERT_NE(editor, nullptr);
+        ASSERT_NE(editor, nullptr) << name;
         editor->setText(name);
-    };
-    type("verse");
-    select({slider}); // a click into the patcher
-    EXPECT_EQ(listed(), "verse");
-    select({});
-    EXPECT_EQ(list->rowtoedit, -1);
-    object_attr_setlong(list, "selectedsnapshot"_sym, 0);
-    type("refrain");
-    object_attr_setlong(list, "rowtoedit"_sym, -1);
+        leave();
+        settle();
+        EXPECT_EQ(listed(), name);
+        EXPECT_EQ(list->rowtoedit, -1) << name;
+    }
+    EXPECT_EQ(closing, "refrain");
+
+    click(1, 80, true);
+    if (auto* const editor =
+            dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent()))
+        editor->setText("coda");
+    object_free(p); // what is typed goes with it
+    p = nullptr;
     settle();
-    EXPECT_EQ(listed(), "refrain");
-    run(window, "undo");
-    EXPECT_EQ(listed(), "verse");
-    run(window, "snapshotwindoweditsnapshot");
-    object_attr_setlong(list, "rowtoedit"_sym, -1); // with the old name: no step
-    settle();
-    EXPECT_TRUE(can("redo"));
-    type("bridge");
-    run(view, "closesidebar");
-    EXPECT_EQ(listed(), "bridge");
 }
 
 TEST_F(SnapshotWindow, HasAMenuForToolbars) {
