@@ -8,6 +8,7 @@
 #include "parameters/classes.h"
 #include "parameters/hub.h"
 #include "parameters/mapping.h"
+#include "parameters/mapping/banks.h"
 #include "parameters/parameters.h"
 #include "parameters/uniquenames.h"
 #include "parameters/valueof.h"
@@ -410,8 +411,10 @@ void param_object_loadfn(param_object* p) {
     if (predecessor)
         object_free(predecessor);
     region.reset(); // from here on patches run
-    if (former && former != name)
+    if (former && former != name) {
         parameter_map_parameterrenamed(holder, former, name);
+        param_banks_parameterrenamed(hub, former, name);
+    }
 
     // A new name is no reason for another value.
     const ObjectWatch alive(p);

@@ -316,6 +316,20 @@ long param_banks_getbankparamnames(param_hub* hub, long index, long count, atom*
     return KERR_NONE;
 }
 
+void param_banks_parameterrenamed(param_hub* hub, symbol* from, symbol* to) {
+    main_thread_only();
+    bool found = false;
+    if (hub->data->banks)
+        for (parameterbank& bank : *hub->data->banks)
+            for (symbol*& slot : bank.slots)
+                if (slot == from) {
+                    slot = to;
+                    found = true;
+                }
+    if (found)
+        changed(hub);
+}
+
 // --- All of them
 
 _dictionary* param_banks_todictionary(param_hub* hub) {

@@ -90,6 +90,13 @@ TEST_F(Banks, KeepTheirNumbersWithoutGaps) {
     EXPECT_EQ(param_banks_getbankcount(hub(p)), 5);
 }
 
+TEST_F(Banks, FollowTheNamesOfTheirParameters) {
+    dial* const x = new_dial(p, {.name = "a"});
+    make(0, "one", {symbol_atom("a"), symbol_atom("a")});
+    object_attr_setsym(x, "_parameter_longname"_sym, "b"_sym);
+    EXPECT_EQ(banks(), "0:one b b, 1:");
+}
+
 TEST_F(Banks, AreEditedInStepsAndSaved) {
     new_dial(p, {.name = "a"});
     make(0, "one");
