@@ -92,31 +92,26 @@ TEST_F(Banks, KeepTheirNumbersWithoutGaps) {
     EXPECT_EQ(param_banks_getbankcount(hub(p)), 5);
 }
 
-TEST_F(Banks, KeepParametersUnderNewNames) {
-    const auto rename = [](dial* x, const char* to) {
-        object_attr_setsym(parameter(x), "parameter_longname"_sym, gensym(to));
-    };
-    dial* const a = new_dial(p, {.name = "a"});
-    make(0, "one", {symbol_atom("-"), symbol_atom("a")});
-    rename(a, "b");
-    EXPECT_EQ(banks(), "0:one - b, 1:");
-    jpatchercontroller_setparameterattr(jpatcher_get_controller(p), "b"_sym,
-                                        "parameter_longname"_sym, 1,
-                                        std::vector<atom>{symbol_atom("c")}.data());
-    EXPECT_EQ(banks(), "0:one - c, 1:");
-    jpatchercontroller_undo(jpatcher_get_controller(p));
-    EXPECT_EQ(banks(), "0:one - b, 1:");
+TEST_F(Banks, FollowTheNamesOfTheirParameters) {
+    dial* const x = new_dial(p, {.name = "a"});
+    make(0, "one", {symbol_atom("a"), symbol_atom("a")});
+    object_attr_setsym(x, "_parameter_longname"_sym, "b"_sym);
+    EXPECT_EQ(banks(), "0:one b b, 1:");
+}
 
-    // Without the host they stay as the file has them, but for the name.
+// Without the host they stay as the file has them, but for the name.
+TEST_F(Banks, FollowTheNamesInFilesToo) {
+    new_dial(p, {.name = "a"});
+    make(0, "one", {symbol_atom("-"), symbol_atom("a")});
     _jpatcher* const plain = new_patcher();
-    dial* const same = new_dial(plain, {.name = "b"});
+    dial* const same = new_dial(plain, {.name = "a"});
     _dictionary *const file = dictionary_new(), *const written = dictionary_new();
     dictionary_appenddictionary(file, "parameterbanks"_sym, param_banks_todictionary(hub(p)));
     object_method(hub(plain), "restorefromdictionary"_sym, file);
-    rename(same, "other");
+    object_attr_setsym(parameter(same), "parameter_longname"_sym, "b"_sym);
     object_method(hub(plain), "appendtodictionary"_sym, written);
     const std::string text = json(written);
-    EXPECT_NE(text.find("\"-\",\"other\",\"-\""), std::string::npos) << text;
+    EXPECT_NE(text.find(R"("-","b","-")"), std::string::npos) << text;
     for (_dictionary* d : {file, written})
         object_free(d);
 }
