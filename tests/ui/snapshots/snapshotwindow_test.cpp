@@ -241,6 +241,14 @@ TEST_F(SnapshotWindow, KeepsWhatIsTypedWhateverIsClickedNext) {
         EXPECT_EQ(list->rowtoedit, -1) << name;
     }
     EXPECT_EQ(closing, "refrain");
+
+    click(1, 80, true);
+    if (auto* const editor =
+            dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent()))
+        editor->setText("coda");
+    object_free(p); // what is typed goes with it
+    p = nullptr;
+    settle();
 }
 
 TEST_F(SnapshotWindow, HasAMenuForToolbars) {
