@@ -14,6 +14,7 @@
 #include "zub/linklist.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 bool KeptCorners::corners::operator==(const corners& other) const {
@@ -168,6 +169,18 @@ void KeptCorners::recordOutside(jpatchercontroller* x) const {
                                            nullptr);
 }
 
+// The numbers of cords whose corners a step of undo puts back, by their patchers' ids.
+static std::map<symbol*, std::set<int64_t>> s_putback;
+
+void corners_followboxes() {
+    for (const auto& [patcher, numbers] : std::exchange(s_putback, {})) {
+        const _jpatcher* const x = jpatcher_frompatcherid(patcher);
+        for (const linklistelem* e = x && x->lines ? x->lines->head : nullptr; e; e = e->next)
+            if (auto* const line = (_jpatchline*)e->thing; numbers.contains(line->number))
+                jpatchline_dostraighten(line, 1);
+    }
+}
+
 static long setcorners(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     void* const patcher = patcher_for(x, message);
     void* const object = count < 3 || !patcher || !atomisdictionary(atoms)
@@ -185,6 +198,7 @@ static long setcorners(jpatchercontroller* x, symbol* message, long count, atom*
                                   atom_getfloat(atoms + 4 + 2 * i)};
     line->straightstart = int8_t(atom_getlong(atoms + 1));
     line->straightend = int8_t(atom_getlong(atoms + 2));
+    s_putback[jpatcher_patcherid(line->patcher)].insert(line->number);
     jpatchline_notifychanged(line);
     return KERR_NONE;
 }

@@ -45,4 +45,8 @@ private:
     bool edited = false;
 };
 
+// Ends a step of undo or redo. Since its corners were recorded, boxes around the patcher or ports of
+// those in it may have moved, which belongs to other patchers' steps.
+void corners_followboxes();
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -105,8 +105,18 @@ static void process_menuitem(long count, const atom* atoms) {
         interface_menubar_process(atom_getlong(atoms));
 }
 
+// A message may come while a menu is open, whose caller still looks at the window.
 static long jwind_closemessage(_jwind* x, symbol*, long, atom*) {
-    return jwind_close(x);
+    if (!x->component->isCurrentlyBlockedByAnotherModalComponent() ||
+        !juce::PopupMenu::dismissAllActiveMenus())
+        return jwind_close(x);
+    constexpr int until_it_returns = 50;
+    juce::Timer::callAfterDelay(until_it_returns,
+                                [x, there = juce::Component::SafePointer(x->component)] {
+                                    if (there && jwind_isopen(x))
+                                        jwind_close(x);
+                                });
+    return -1;
 }
 
 static void jwind_minimize(_jwind* x, symbol*, long count, atom* atoms) {

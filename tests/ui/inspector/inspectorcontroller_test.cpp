@@ -476,4 +476,16 @@ TEST_F(Inspection, ShowsAPatcherInAWindowOfItsOwn) {
     wait();
 }
 
+TEST_F(Inspection, IsTheSidebarsPageOnceABoxIsNamed) {
+    if (!runs_on_display())
+        return;
+    open();
+    select(shown, {slider});
+    object_attr_setsym(shown->drawer, "activeviewname"_sym, sidebar_tabname(MAPPINGS_TAB));
+    EXPECT_TRUE(run(shown, "nameinspector"));
+    EXPECT_EQ(first_in(page()), slider);
+    EXPECT_EQ(object_attr_getsym(shown->drawer, "activeviewname"_sym),
+              sidebar_tabname(INSPECTOR_TAB));
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
