@@ -11,6 +11,7 @@
 #include "files/loading/extras.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
 #include "objects/midi/sysmidi.h"
 #include "packages/project.h"
@@ -68,8 +69,10 @@ static void zub_template(void*, symbol*, long count, atom* atoms) {
         return;
     object_attr_setsym(patcher, "name"_sym, jwind_nextuntitled());
     object_attr_setchar(patcher, "locked"_sym, 0);
+    const ObjectWatch there(patcher); // something in it may not want to be seen
     object_method(patcher, "vis"_sym);
-    object_method(patcher, "loadbang"_sym);
+    if (there)
+        object_method(patcher, "loadbang"_sym);
 }
 
 static void zub_newfromclipboard(void*, symbol*, long, atom*) {

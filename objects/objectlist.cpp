@@ -132,8 +132,11 @@ long objectlist_contains(objectlist* x, void* object) {
 
 long objectlist_matchlist(objectlist* x, long count, void** objects) {
     main_thread_only();
-    return count == objectlist_count(x) && std::all_of(objects, objects + count, [x](void* one) {
-               return objectlist_contains(x, one);
+    const std::span<void*> now = objects_of(x);
+    std::vector<void*> all(now.begin(), now.end());
+    std::sort(all.begin(), all.end());
+    return count == (long)all.size() && std::all_of(objects, objects + count, [&](void* one) {
+               return std::binary_search(all.begin(), all.end(), one);
            });
 }
 

@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "packages/packages.h"
+#include "packages/projects/records.h"
 #include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
@@ -605,8 +606,9 @@ long collection_renamenamed(symbol* name, symbol* newname) {
         return KERR_GENERIC;
     if (name == newname)
         return path_exists(folder, file_of(name).c_str()) ? KERR_NONE : KERR_GENERIC;
-    const bool taken =
-        path_exists(folder, file_of(newname).c_str()) && strcasecmp(name->name, newname->name);
+    const std::string file = file_of(newname);
+    const bool taken = strcasecmp(name->name, newname->name) ? path_exists(folder, file.c_str())
+                                                             : exists_exactly(folder, file.c_str());
     collection* const x = taken ? nullptr : collection_getnamedinvol(nullptr, folder, name);
     if (!x)
         return KERR_GENERIC;

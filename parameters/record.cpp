@@ -67,11 +67,19 @@ static void follow_text(param_object* p, symbol* attribute, symbol*& field, symb
 void param_object_keepsetting(param_object* p, symbol* name) {
     if (!p->registered || !p->readonly)
         return;
-    const AttributeValue value(p, name);
     if (!p->overrides)
         p->overrides = dictionary_new();
-    if (p->overrides && value.count > 0)
-        append_kept(p->overrides, name, value.count, value.atoms);
+    const auto keep = [p](symbol* each) {
+        const AttributeValue value(p, each);
+        if (p->overrides && value.count > 0)
+            append_kept(p->overrides, each, value.count, value.atoms);
+    };
+    keep(name);
+    // Each of these may have changed the other.
+    if (name == param_sym(parameter_initial))
+        keep(param_sym(parameter_initial_enable));
+    else if (name == param_sym(parameter_initial_enable))
+        keep(param_sym(parameter_initial));
 }
 
 static void hear_setting(param_object* p, void* attribute) {

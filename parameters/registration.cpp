@@ -272,6 +272,34 @@ static void share_texts(param_object* p) {
     }
 }
 
+// Those that the patcher around a file of its own keeps. The type decides what the others can be,
+// and the present value is no initial one.
+static void take_settings(param_object* p, _dictionary* settings, const ObjectWatch& alive) {
+    const auto take = [&](symbol* name) {
+        if (alive.x && dictionary_hasentry(settings, name))
+            dictionary_getattribute(settings, name, name, p);
+    };
+    take(param_sym(parameter_type));
+    long count = 0, enabled = 0;
+    symbol** keys = nullptr;
+    dictionary_getkeys_ordered(settings, &count, &keys);
+    for (long i = 0; i < count; ++i)
+        if (keys[i] != param_sym(parameter_type) && keys[i] != param_sym(parameter_longname) &&
+            keys[i] != param_sym(parameter_order) && keys[i] != param_sym(parameter_initial_enable))
+            take(keys[i]);
+    dictionary_freekeys(settings, count, keys);
+    if (!dictionary_hasentry(settings, param_sym(parameter_initial)))
+        take(param_sym(parameter_initial_enable));
+    else if (alive.x &&
+             !dictionary_getlong(settings, param_sym(parameter_initial_enable), &enabled))
+        p->initial_enable = enabled != 0;
+    if (!alive.x)
+        return;
+    if (p->overrides)
+        object_free(p->overrides);
+    p->overrides = dictionary_clone(settings);
+}
+
 static bool wants_initial(const param_object* p, param_hub* hub, _jpatcher* holder) {
     return p->initial && p->initial_enable &&
            ((!jpatcher_in_toplevel_load(holder) && !jpatcher_is_in_zubtilde(holder)) ||
@@ -385,21 +413,11 @@ void param_object_loadfn(param_object* p) {
     if (former && former != name)
         parameter_map_parameterrenamed(holder, former, name);
 
-    if (cache.settings) {
-        long count = 0;
-        symbol** keys = nullptr;
-        dictionary_getkeys_ordered(cache.settings, &count, &keys);
-        for (long i = 0; i < count; ++i)
-            if (keys[i] != param_sym(parameter_longname) && keys[i] != param_sym(parameter_order))
-                dictionary_getattribute(cache.settings, keys[i], keys[i], p);
-        dictionary_freekeys(cache.settings, count, keys);
-        if (p->overrides)
-            object_free(p->overrides);
-        p->overrides = dictionary_clone(cache.settings);
-    }
     // A new name is no reason for another value.
     const ObjectWatch alive(p);
-    if (inherits) {
+    if (cache.settings)
+        take_settings(p, cache.settings, alive);
+    if (alive.x && inherits) {
         share_texts(p);
         if (alive.x)
             param_object_followowner(p); // the old one may have had another range

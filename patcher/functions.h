@@ -80,6 +80,7 @@ void jpatcher_set_dontshowsubpatcher(_jpatcher*, long on);
 
 // Boxes that the patcher has just made.
 void jpatcher_appendnewobject(_jpatcher* x, _jbox* box);
+void patcher_forgetnewobject(_jpatcher* x, _jbox* box);
 
 // Functions for walks over the list of boxes.
 void jbox_cleartemp(_jbox* box, _jpatcher* x);

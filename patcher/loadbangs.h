@@ -2,6 +2,8 @@
 // "setnextloadbang" messages; the newest is served first. Main thread.
 #pragma once
 
+#include "zub/loader.h"
+
 extern "C" {
 void loadbang_queueobject(void* patcher);
 void loadbang_deleteobject(void* patcher);
@@ -9,5 +11,13 @@ void loadbang_clearqueue();           // not during a pass
 void loadbang_dequeue();              // serves and removes all of them
 void loadbang_patcher(void* patcher); // this one and those nested in it, without the queue
 }
+
+// While this lives, patchers that are made wait for it. They get it in the end.
+class SuspendedLoadbang {
+public:
+    SuspendedLoadbang() { loadbang_suspend(); }
+    ~SuspendedLoadbang() { loadbang_resume(); }
+    SuspendedLoadbang(const SuspendedLoadbang&) = delete;
+};
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,20 +1,21 @@
 // The plain messages that patchers answer.
 
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/valueatoms.h"
 #include "objects/builtin.h"
 #include "parameters/parameters.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/editing/boxset.h"
+#include "patcher/editing/undomanager.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherproject.h"
-#include "patcher/stack.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/views/patchertabs.h"
 #include "ui/windows/jclue.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/binbuf.h"
 #include "zub/class.h"
 #include "zub/format.h"
 #include "zub/jbox.h"
@@ -158,28 +159,6 @@ long jpatcher_is_krev_patcher(void* patcher) {
     return owner_is(patcher, "krevpatcher"_sym);
 }
 
-// Calls act(box) for the boxes named, in an order that keeps the one among them.
-template <class Act>
-static long for_named_boxes(_jpatcher* x, long count, const atom* atoms, bool forward, Act act) {
-    if (!x->boxes)
-        return 0;
-    if (count == 1) { // there is no order
-        if (_jbox* const box = jpatcher_boxfromatom(x, atoms))
-            act(box);
-        return 0;
-    }
-    const BoxSet named(x, count, atoms);
-    std::vector<_jbox*> found;
-    for (const linklistelem* e = x->boxes->tail; e && found.size() < named.size(); e = e->prev)
-        if (named.has((const _jbox*)e->thing)) // new ones are in front
-            found.push_back((_jbox*)e->thing);
-    if (forward)
-        std::reverse(found.begin(), found.end());
-    for (_jbox* box : found)
-        act(box);
-    return 0;
-}
-
 // Other objects may pass null for a result that they take as the answer.
 template <class T> static T put(T* place, T value) {
     if (place)
@@ -251,46 +230,6 @@ long jpatcher_sizeboxes(_jpatcher* x, symbol*, long count, atom* atoms) {
     return 0;
 }
 
-// From the uppermost one down: what lies in front already, as new boxes do, stays where it is.
-long jpatcher_bringtofront(_jpatcher* x, symbol*, long count, atom* atoms) {
-    if (!x->boxes || x->boxes->iterations) // then each one waits for the end of the walk
-        return for_named_boxes(x, count, atoms, true,
-                               [](_jbox* box) { object_method(box, "bringtofront"_sym); });
-    _jbox* lowest[2] = {}; // in the foreground, and in the background
-    return for_named_boxes(x, count, atoms, false, [&](_jbox* box) {
-        _jbox*& above = lowest[box->background != 0];
-        const _jbox* const now = box_above(x, box);
-        if (!above && (now || box->background))
-            object_method(box, "bringtofront"_sym);
-        else if (above && now != above)
-            jbox_orderbefore(box, above);
-        above = box;
-    });
-}
-
-long jpatcher_bringforward(_jpatcher* x, symbol*, long count, atom* atoms) {
-    return for_named_boxes(x, count, atoms, true,
-                           [](_jbox* box) { object_method(box, "bringforward"_sym); });
-}
-
-long jpatcher_sendtoback(_jpatcher* x, symbol*, long count, atom* atoms) {
-    return for_named_boxes(x, count, atoms, false,
-                           [](_jbox* box) { object_method(box, "sendtoback"_sym); });
-}
-
-long jpatcher_sendbackward(_jpatcher* x, symbol*, long count, atom* atoms) {
-    return for_named_boxes(x, count, atoms, false,
-                           [](_jbox* box) { object_method(box, "sendbackward"_sym); });
-}
-
-long jpatcher_includebg(_jpatcher* x, symbol*, long count, atom* atoms) {
-    return for_named_boxes(x, count, atoms, false, [](_jbox* box) { jbox_set_background(box, 1); });
-}
-
-long jpatcher_excludebg(_jpatcher* x, symbol*, long count, atom* atoms) {
-    return for_named_boxes(x, count, atoms, false, [](_jbox* box) { jbox_set_background(box, 0); });
-}
-
 long jpatcher_grabfocus(_jpatcher* x, symbol*, long count, atom* atoms) {
     if (count < 1)
         return KERR_GENERIC;
@@ -319,9 +258,20 @@ void jpatcher_topmost(_jpatcher* x, long on) {
         object_method(view, "topmost"_sym, x, on);
 }
 
-void* jpatcher_savewindow(_jpatcher* x, void* a, void* b) {
-    void* view = first_view(x);
-    return view ? object_method(view, "savewindow"_sym, a, b) : nullptr;
+// Without a window: what waits for the next one.
+void* jpatcher_savewindow(_jpatcher* x, binbuf* messages, symbol* prefix) {
+    for (const linklistelem* e = x->views ? x->views->head : nullptr; e; e = e->next)
+        if (e->thing && object_attr_getlong(e->thing, "viewownswindow"_sym))
+            return object_method(e->thing, "savewindow"_sym, messages, prefix);
+    for (const linklistelem* e = x->vismessages ? x->vismessages->head : nullptr; e; e = e->next) {
+        const auto* const waiting = (const invocation*)e->thing;
+        if (waiting->message != "window"_sym)
+            continue;
+        std::vector<atom> atoms = {symbol_value(prefix), symbol_value(waiting->message)};
+        atoms.insert(atoms.end(), waiting->atoms, waiting->atoms + waiting->count);
+        binbuf_insert(messages, nullptr, (long)atoms.size(), atoms.data());
+    }
+    return nullptr;
 }
 
 void jpatcher_mousedoubleclick(_jpatcher* x) {

@@ -101,8 +101,8 @@ static std::vector<symbol*>& moved_in(_jpatcher* x) {
 static void doboxnotify(_jpatcher* x, symbol* what, _jbox* box) {
     const bool gone = what == "free"_sym;
     const KeptPatcher kept(gone ? x : nullptr);
-    if (gone && x->newobjectslog)
-        linklist_chuckobject(x->newobjectslog, box);
+    if (gone)
+        patcher_forgetnewobject(x, box);
     if (gone || what == "varname_unset"_sym)
         unset_name(x, box);
     else if (what == "varname_set"_sym)
@@ -448,6 +448,7 @@ void jpatcher_notifybegintransaction(void* patcher, void* view) {
 }
 
 void jpatcher_notifyendtransaction(void* patcher, void* view) {
+    jpatcher_patchernotify(patcher, "editended"_sym);
     notify_views(patcher, view, "endtransaction"_sym);
 }
 

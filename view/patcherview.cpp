@@ -793,6 +793,11 @@ static void leave_patcher(_patcherview* x) {
         patcher->presentation = x->presentation;
         patcher->askedlocked = x->locked;
     }
+    if (x->ownswindow && !is_in_host(x) && !patcher->freeing &&
+        !jpatcher_getview(patcher, GETVIEW_FRAMED)) { // nor has another view a window
+        patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(x);
+        object_method(x->holder, "handon"_sym, patcher);
+    }
     object* const holder = std::exchange(x->holder, nullptr);
     if (holder)
         object_detach_byptr(x, holder);

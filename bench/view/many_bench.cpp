@@ -46,14 +46,32 @@ static void undo(_patcherview* view) {
 // measured is one turn.
 template <int boxes> constexpr int turns = 10000 / boxes;
 
-template <int boxes, class Before, class Edit, class After>
+static _patcherview* show_once(int boxes) {
+    _patcherview* const view = new_canvas(boxes, boxes, true);
+    patcherview_set_locked(view, 0);
+    return view;
+}
+
+// Another view, in the other layout, marks what this one selects.
+static _patcherview* show_twice(int boxes) {
+    _patcherview* const view = show_once(boxes);
+    tell(view, "selectall");
+    tell(view, "addtopresentation");
+    atom arguments[2];
+    atom_setobj(arguments, view->patcher);
+    atom_setsym(arguments + 1, ps_);
+    void* const other = object_new_typed("nobox"_sym, "patcherview"_sym, 2, arguments);
+    patcherview_set_presentation(other, 1);
+    patcherview_set_locked(other, 0);
+    return view;
+}
+
+template <int boxes, auto show = show_once, class Before, class Edit, class After>
 static void edit_in_turns(benchmark::State& state, Before before, Edit edit, After after) {
     static const std::vector<_patcherview*> views = [] {
         std::vector<_patcherview*> made;
-        for (int i = 0; i < turns<boxes>; ++i) {
-            made.push_back(new_canvas(boxes, boxes, true));
-            patcherview_set_locked(made.back(), 0);
-        }
+        for (int i = 0; i < turns<boxes>; ++i)
+            made.push_back(show(boxes));
         return made;
     }();
     while (state.KeepRunningBatch(turns<boxes>)) {
@@ -93,6 +111,35 @@ template <int boxes> static void paste(benchmark::State& state) {
         state, nothing, [](_patcherview* view) { tell(view, "paste"); }, undo);
 }
 
+template <int boxes> static void undo_move_in_two(benchmark::State& state) {
+    const auto press = [](_patcherview* view) {
+        tell(view, "selectall");
+        view->canvas->getContentComponent().keyPressed(juce::KeyPress(juce::KeyPress::rightKey));
+    };
+    const auto undo_there = [](_patcherview* view) { tell(view, "undo"); };
+    edit_in_turns<boxes, show_twice>(state, press, undo_there, nothing);
+}
+
+template <int boxes> static void select_in_two(benchmark::State& state) {
+    edit_in_turns<boxes, show_twice>(
+        state, patcherview_deselectall, [](_patcherview* view) { tell(view, "selectall"); },
+        nothing);
+}
+
+// A command for all boxes but the uppermost one, there and back.
+template <int boxes, symbol_text command> static void run(benchmark::State& state) {
+    const auto select = [](_patcherview* view) {
+        tell(view, "selectall");
+        auto* const last = (_jbox*)jpatcher_boxlist(view->patcher)->tail->thing;
+        view->canvas->deselectBox(view->canvas->boxComponentFromBox(last));
+    };
+    const auto there_and_back = [](_patcherview* view) {
+        tell(view, command.text);
+        undo(view);
+    };
+    edit_in_turns<boxes>(state, select, there_and_back, nothing);
+}
+
 template <int boxes> static void open(benchmark::State& state) {
     while (state.KeepRunningBatch(turns<boxes>)) {
         _jpatcher* opened[turns<boxes>];
@@ -109,6 +156,20 @@ YARDSTICK("undo of moving 10,000 boxes", undo_move<10000>, "1,000 boxes", undo_m
 YARDSTICK("undo of deleting 10,000 boxes", undo_delete<10000>, "1,000 boxes", undo_delete<1000>,
           12);
 YARDSTICK("pasting 10,000 boxes", paste<10000>, "1,000 boxes", paste<1000>, 12);
+
+YARDSTICK("undo of moving 10,000 boxes in two views", undo_move_in_two<10000>, "1,000 boxes",
+          undo_move_in_two<1000>, 12);
+YARDSTICK("selecting 10,000 boxes in two views", select_in_two<10000>, "1,000 boxes",
+          select_in_two<1000>, 12);
+#define COMMAND(name, command)                                                                     \
+    YARDSTICK(name " 10,000 boxes, and undo", (run<10000, command>), "1,000 boxes",                \
+              (run<1000, command>), 12)
+COMMAND("bringing to the front", "bfront");
+COMMAND("sending backward", "backward");
+COMMAND("putting into the background", "includebg");
+COMMAND("hiding", "hide");
+COMMAND("distributing", "distribute_vertically");
+COMMAND("grouping", "boxgroup_create");
 
 // Boxes that change all the time, as under a piece that plays, with long cords over them.
 template <int boxes> static void redraw_under_cords(benchmark::State& state) {

@@ -243,7 +243,7 @@ static void lesson_makeuntitled(lesson* x) {
     char name[512];
     snprintf(name, sizeof name, "%s %s", str_tr("lesson"), x->title->name);
     object_attr_setsym(patcher, "name"_sym, gensym(name));
-    object_attr_setchar(patcher, "dirty"_sym, 0);
+    jpatcher_marksaved(patcher);
     object_attr_setchar(patcher, "locked"_sym, 0);
     const _rect area = user_area();
     const _rect place{0, 0, area.width - 64, area.height - 64};

@@ -244,6 +244,7 @@ static long consolidate(_project* x, bool collect) {
     }
     x->busy = 0;
     project_pathcache_rebuild(x);
+    project_follow_files(x);
     project_itfn_updatepathids(x);
     if (!shown)
         project_set_showdependencies(x, 0);

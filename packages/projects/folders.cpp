@@ -331,10 +331,20 @@ void project_free_open() {
         object_free(linklist_getindex(open_projects(), 0));
 }
 
+// 2 when the user keeps one open.
+static long close_document(_project* x, dataspec* item, catref*, void*) {
+    symbol* const name = item->name;
+    if (project_close_dataspec(x, item))
+        return 0;
+    dataspec* now = nullptr;
+    return project_itemname_is_unique(x, name->name, &now) || now != item ? 0 : 2;
+}
+
 void project_do_reload(_project* x) {
     const std::string filename = project_filename(x);
     const t_pathid folder = project_getprojectfolder(x);
-    if (!folder || project_save_now(x))
+    if (!folder || x->devicepatcher || project_save_now(x) ||
+        project_iterate_specs(x, close_document, nullptr))
         return;
     object_free(x);
     project_load(filename.c_str(), folder);

@@ -316,7 +316,8 @@ long project_document_saved(_project* x, void* document, const char* name, long 
             old = item;
     if (!old || old->path == PROJECT_INPATCHER)
         return KERR_NONE;
-    dataspec* const item = x->readonly ? nullptr : item_for(x, name, (t_pathid)folder);
+    dataspec* const item =
+        x->devicepatcher && x->readonly ? nullptr : item_for(x, name, (t_pathid)folder);
     old->document = nullptr;
     if (item) {
         item->document = (object*)document;

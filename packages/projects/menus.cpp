@@ -91,6 +91,18 @@ long project_item_acceptsdrag(_project* x, catref* category, symbol*, void* obje
     return category ? accepts(category, drag) : project_cat_from_dragsource(x, drag) != nullptr;
 }
 
+// The folder of an item's file in the project whose tree it comes from; 0: nobody knows.
+static t_pathid folder_in_source(void* source, const char* name) {
+    auto* const other = source && object_classname(source) == "projectview"_sym
+                            ? (_project*)object_attr_getobj(source, "model"_sym)
+                            : nullptr;
+    dataspec* item = nullptr;
+    char file[PATH_NAME_SIZE];
+    return other && project_isopen(other) && !project_itemname_is_unique(other, name, &item)
+               ? project_dataspec_topath(other, item, file).path
+               : (t_pathid)0;
+}
+
 long project_item_dragdrop(_project* x, catref* category, symbol* before, void* object) {
     auto* const drag = (_jdrag*)object;
     void* const source = jdrag_getobject(drag, 0);
@@ -99,7 +111,7 @@ long project_item_dragdrop(_project* x, catref* category, symbol* before, void* 
         category = project_cat_from_dragsource(x, drag);
         before = nullptr;
     }
-    _dictionary* const items = category ? project_category_to_dict(x, category) : nullptr;
+    _dictionary* items = category ? project_category_to_dict(x, category) : nullptr;
     if (!items || !text || !is_plainname(text))
         return 0;
     dataspec* item = project_spec_from_cat_item_impl(x, category, text, 1);
@@ -107,6 +119,8 @@ long project_item_dragdrop(_project* x, catref* category, symbol* before, void* 
         project_delete_dataspec(x, item, 1);
         item = nullptr;
     }
+    if (const t_pathid folder = item ? (t_pathid)0 : folder_in_source(source, text); folder < 0)
+        project_add_file(x, text, folder, nullptr, &item);
     if (!item) {
         symbol* const kind = source ? object_attr_getsym(source, "dragrole"_sym) : nullptr;
         const bool first = category->name == "patchers"_sym && !dictionary_getentrycount(items);
@@ -120,6 +134,7 @@ long project_item_dragdrop(_project* x, catref* category, symbol* before, void* 
         }
     }
     symbol* const name = item->name;
+    items = project_category_to_dict(x, project_find_cat(gensym(item->kind))); // its file says so
     const std::vector<symbol*> names = keys_of(items);
     const auto place = std::find(names.begin(), names.end(), before);
     if (before && place != names.end() && before != name)

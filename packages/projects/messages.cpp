@@ -104,6 +104,11 @@ static long can_duplicate(_project* x, symbol*) {
     return !project_is_device(x) && project_has_path(x);
 }
 
+// A device's project comes from its patcher.
+static long can_reload(_project* x, symbol*) {
+    return !x->devicepatcher && project_has_path(x);
+}
+
 static long can_export(_project* x, symbol*) {
     return project_exportkdev_enable(x);
 }
@@ -210,7 +215,7 @@ static void add_commands(zubclass* c) {
         {"addnewfile", run<addnewfile>, always},
         {"addexistingfile", run<add_existingfile>, always},
         {"showitemdetails", run<showitemdetails>, can_showdetails},
-        {"reloadproject", run<reloadproject>, has_folder},
+        {"reloadproject", run<reloadproject>, can_reload},
     };
     for (const auto& each : rows)
         class_addcommand(c, (method)each.run, (method)each.enabled, nullptr, each.name);

@@ -167,7 +167,7 @@ static long project_itfn_update_deps1(_project*, dataspec* item, catref*, void* 
 }
 
 static long project_itfn_update_deps2(_project*, dataspec* item, catref*, void* orphans) {
-    if (!item->isexplicit && !item->dependents)
+    if (!item->isexplicit && !item->dependents && !item->document) // else when that closes
         ((std::vector<symbol*>*)orphans)->push_back(item->name);
     return 0;
 }
@@ -179,7 +179,7 @@ void project_forget_dependent(_project* x, symbol* name) {
     for (symbol* each : orphans) {
         dataspec* item = nullptr;
         if (!project_itemname_is_unique(x, each->name, &item) && !item->isexplicit &&
-            !item->dependents)
+            !item->dependents && !item->document)
             project_delete_dataspec(x, item, 1); // what only this one needed goes with it
     }
 }

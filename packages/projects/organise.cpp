@@ -5,7 +5,10 @@
 #include "packages/bundleproperties.h"
 #include "packages/files.h"
 #include "packages/projects/messages.h"
+#include "patcher/functions.h"
 #include "patcher/newpatcher.h"
+#include "patcher/patcher.h"
+#include "patcher/views/openwindows.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
@@ -111,7 +114,9 @@ void organize_file(Organising& run, t_pathid folder, const std::string& leaf, ca
                         "Merged to %s.",
                         name, where);
         } else if (folder == x->path) {
-            return set_aside(run, folder, name);
+            if (!jpatcher_windowalreadyopen(gensym(name), folder)) // else it is being worked on
+                set_aside(run, folder, name);
+            return;
         } else {
             return object_bug(x,
                               "Multiple files named %s were found in the project folder (this one "
@@ -154,14 +159,30 @@ bool project_do_organize(Organising& run, t_pathid folder, const char* name) {
 
 } // namespace
 
+void project_follow_files(_project* x) {
+    std::vector<_jpatcher*> moved;
+    patcher_inwindow([&](_jpatcher* each, void*) {
+        const auto folder = (t_pathid)each->path;
+        if (!each->box && folder < 0 && path_inpath(folder, x->path) &&
+            !path_exists(folder, each->filename->name))
+            moved.push_back(each);
+        return false;
+    });
+    for (_jpatcher* const each : moved)
+        if (t_pathid now = 0; !project_doresolvefile(x, each->filename->name, &now, 0))
+            jpatcher_filename(each, each->filename->name, now);
+}
+
 long project_organize(_project* x, long force) {
     if (!project_has_path(x) || x->busy || (!force && x->openitemcount > 0))
         return 0;
     project_filewatchers_stop(x);
     Organising run{x, force != 0, date_suffix("duplicates_%.4u-%.2u-%.2u_%.2u-%.2u-%.2u")};
     project_do_organize(run, x->path, x->name->name);
-    if (run.moved)
+    if (run.moved) {
         project_pathcache_rebuild(x);
+        project_follow_files(x);
+    }
     project_filewatchers_start(x);
     return run.moved;
 }

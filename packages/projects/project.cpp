@@ -213,6 +213,8 @@ static void document_gone(_project* x, void* document) {
     --x->openitemcount;
     if (closed->patcher == document)
         closed->patcher = nullptr;
+    else if (!closed->isexplicit && !closed->dependents)
+        project_delete_dataspec(x, closed, 1); // nobody has needed it since
     if (x->autoorganize)
         project_organize(x, 0);
     if (!x->projectwindow && x->openitemcount <= 0)
@@ -294,7 +296,8 @@ long project_setfilewantsglobal(_project* x, symbol* name, long global) {
     dataspec* item = nullptr;
     if (project_itemname_is_unique(x, name->name, &item))
         return KERR_GENERIC;
-    item->local = !global;
+    if (std::exchange(item->local, !global) == !global)
+        return KERR_NONE;
     project_changed(x);
     return KERR_NONE;
 }

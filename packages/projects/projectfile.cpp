@@ -162,6 +162,8 @@ _dictionary* project_serialize(_project* x) {
 void project_changed(_project* x) {
     if (x->busy || x->freeing || x->loading)
         return;
+    if (x->devicepatcher && !jpatcher_in_toplevel_load(x->devicepatcher))
+        jpatcher_set_dirty(x->devicepatcher, 1); // which holds the project
     x->unsaved = 1;
     qelem_set(x->saveqelem);
 }

@@ -194,6 +194,8 @@ void project_each_folder(t_pathid folder, const std::function<bool(t_pathid)>& v
 
 extern const char* const CONSOLIDATING_FOLDER;
 bool project_may_move(const char* name);
+// Patchers that were opened without the project are saved where it has moved their files.
+void project_follow_files(_project* x);
 long project_pack(_project* x, const char* clonename, t_pathid folder, const char* archive);
 
 // The folder of a device, which may be still to come; 0 when it can't be made. Once it has got its

@@ -9,6 +9,12 @@ static _linklist* boxes_around(const _jbox* x) {
     return x->patcher ? jpatcher_boxlist((_jpatcher*)x->patcher) : nullptr;
 }
 
+// A new box reads its settings before it comes into the list, and then nobody knows its id.
+static bool is_listed(_jbox* x, _linklist* boxes) {
+    const bool isnew = x->id && x->id != ps_ && !jpatcher_getboxfromid(x->patcher, x->id);
+    return !isnew && linklist_objptr2index(boxes, x) >= 0;
+}
+
 // Where the background ends. Counted without the box when that was taken out of the list.
 static long background_count(const _jbox* x) {
     return jpatcher_countbgboxes(x->patcher);
@@ -29,7 +35,7 @@ static bool postpone(_jbox* x, _linklist* boxes, method fn) {
 
 long jbox_bringtofront(_jbox* x) {
     _linklist* const boxes = boxes_around(x);
-    if (!boxes || linklist_objptr2index(boxes, x) < 0)
+    if (!boxes || !is_listed(x, boxes))
         return -1;
     if (postpone(x, boxes, (method)jbox_bringtofront))
         return 0;
@@ -43,7 +49,7 @@ long jbox_bringtofront(_jbox* x) {
 
 long jbox_sendtoback(_jbox* x) {
     _linklist* const boxes = boxes_around(x);
-    if (!boxes || linklist_objptr2index(boxes, x) < 0)
+    if (!boxes || !is_listed(x, boxes))
         return -1;
     if (postpone(x, boxes, (method)jbox_sendtoback))
         return 0;

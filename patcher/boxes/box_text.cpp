@@ -3,6 +3,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/markedboxes.h"
 #include "patcher/patcher.h"
+#include "patcher/stack.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"
@@ -208,7 +209,8 @@ void jbox_setbackground(_jbox* x, long on) {
     if (x->background == (on != 0))
         return;
     x->background = on != 0;
-    jbox_sendtoback(x);
+    if (!layers_come_late((const _jpatcher*)x->patcher))
+        jbox_sendtoback(x);
     jpatcher_boxnotify(x->patcher, x, "background"_sym);
 }
 

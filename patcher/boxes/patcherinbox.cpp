@@ -16,6 +16,7 @@
 #include "patcher/editing/controller.h"
 #include "patcher/functions.h"
 #include "patcher/keptpatcher.h"
+#include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/workspace.h"
@@ -106,13 +107,6 @@ public:
 private:
     symbol* const name;
     void* const before;
-};
-
-class SuspendedLoadbang {
-public:
-    SuspendedLoadbang() { loadbang_suspend(); }
-    ~SuspendedLoadbang() { loadbang_resume(); }
-    SuspendedLoadbang(const SuspendedLoadbang&) = delete;
 };
 
 // --- The patcher that is shown
@@ -343,8 +337,11 @@ bool locate(std::string& name, t_pathid& path, uint32_t& type, const uint32_t* t
     return true;
 }
 
-void save_for(_jbpatcher* x, long which, symbol* attribute = "patcherdictionary"_sym) {
+void save_for(_jbpatcher* x, long which, symbol* attribute = "patcherdictionary"_sym,
+              symbol* cause = "embed"_sym) {
     auto* const controller = (jpatchercontroller*)patcher_around(x)->controller;
+    if (is_replaying(controller) && !which)
+        return refresh_attr(controller, x, attribute, cause);
     if (!jpatchercontroller_insidetransaction(controller))
         return;
     atom self;
@@ -356,7 +353,7 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
     const Owned<_dictionary> edits(std::exchange(x->edits, nullptr));
     const LostCords lost(x);
     if (saveundo && x->patcher)
-        save_for(x, 0, x->fromfile ? "patcheredits"_sym : "patcherdictionary"_sym);
+        x->fromfile ? save_for(x, 0, "patcheredits"_sym, "name"_sym) : save_for(x, 0);
     if (!name || name == ps_ || name == no_name()) {
         if (x->name != no_name())
             object_attr_setsym(x, "name"_sym, no_name());
@@ -477,6 +474,8 @@ long jbpatcher_attrsetpatcherdictionary(_jbpatcher* x, void*, long count, atom* 
     _dictionary* const d = dictionary_clone((_dictionary*)atoms->value.as_obj);
     if (!d)
         return KERR_GENERIC;
+    if (x->embed && is_replaying((jpatchercontroller*)patcher_around(x)->controller))
+        save_for(x, 0); // it may have been edited since
     const SuspendedLoadbang suspended;
     jbpatcher_fromdictionary(x, d);
     object_free(d);
@@ -728,7 +727,10 @@ long jbpatcher_transform_topatcher(_jbpatcher* x, symbol*, _dictionary** result)
     const std::string text = (quoted ? '"' + word + '"' : word) + text_of_args(x);
     dictionary_appendsym(d, "zubclass"_sym, "newobj"_sym);
     dictionary_appendstring(d, "text"_sym, text.c_str());
-    if (!x->fromfile)
+    const GoingOn goingon;
+    if (x->fromfile)
+        save_progress((object*)x->patcher, d, "progress"_sym);
+    else
         object_method(x->patcher, "appendtodictionary"_sym, d);
     return KERR_NONE;
 }

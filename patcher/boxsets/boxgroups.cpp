@@ -18,6 +18,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/patcherview.h"
+#include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -25,6 +26,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 static zubclass* s_class;
@@ -54,17 +56,27 @@ template <class T> static std::vector<T*> items(const _linklist* list) {
     return all;
 }
 
-static bool holds(const _jboxgroup* x, const _jbox* box) {
-    return x->boxes && linklist_objptr2index(x->boxes, (void*)box) >= 0;
+// The groups of each box, so that nobody looks for it in all of them.
+static std::unordered_map<const void*, std::vector<_jboxgroup*>>& memberships() {
+    static auto* const all = new std::unordered_map<const void*, std::vector<_jboxgroup*>>;
+    return *all;
 }
 
-// In the order of the patcher's list, the newest first.
-template <class Condition>
-static std::vector<_jboxgroup*> find_groups(void* patcher, Condition is) {
-    std::vector<_jboxgroup*> found = items<_jboxgroup>(groups_of(patcher));
-    std::reverse(found.begin(), found.end());
-    std::erase_if(found, [&](_jboxgroup* x) { return !is(x); });
-    return found;
+static const std::vector<_jboxgroup*>& groups_with(const void* box) {
+    static const std::vector<_jboxgroup*> none;
+    const auto found = memberships().find(box);
+    return found == memberships().end() ? none : found->second;
+}
+
+static bool holds(const _jboxgroup* x, const void* box) {
+    const std::vector<_jboxgroup*>& groups = groups_with(box);
+    return std::find(groups.begin(), groups.end(), x) != groups.end();
+}
+
+static void leave(const _jboxgroup* x, const void* box) {
+    const auto found = memberships().find(box);
+    if (found != memberships().end() && std::erase(found->second, x) && found->second.empty())
+        memberships().erase(found);
 }
 
 static std::vector<_jbox*> boxes_from(void* patcher, long count, const atom* atoms) {
@@ -75,13 +87,22 @@ static std::vector<_jbox*> boxes_from(void* patcher, long count, const atom* ato
     return boxes;
 }
 
+// Those of the patcher's list, the newest first.
+static std::vector<_jboxgroup*> groups_with_any(const std::vector<_jbox*>& boxes) {
+    std::vector<_jboxgroup*> found;
+    for (const _jbox* const box : boxes)
+        for (_jboxgroup* const x : groups_with(box))
+            if (x->attached)
+                found.push_back(x);
+    std::sort(found.begin(), found.end(),
+              [](const _jboxgroup* a, const _jboxgroup* b) { return a->age > b->age; });
+    found.erase(std::unique(found.begin(), found.end()), found.end());
+    return found;
+}
+
 static std::vector<_jboxgroup*> groups_for(void* patcher, long count, const atom* atoms) {
-    if (!groups_of(patcher))
-        return {};
-    const std::vector<_jbox*> boxes = boxes_from(patcher, count, atoms);
-    return find_groups(patcher, [&](const _jboxgroup* x) {
-        return std::any_of(boxes.begin(), boxes.end(), [x](_jbox* box) { return holds(x, box); });
-    });
+    return groups_of(patcher) ? groups_with_any(boxes_from(patcher, count, atoms))
+                              : std::vector<_jboxgroup*>();
 }
 
 // Outlines.
@@ -118,6 +139,12 @@ static void jboxgroup_show(_jboxgroup* x, void* view) {
         g_windows.boxgroupcomponent_show(outline);
 }
 
+static void refresh(_jboxgroup* x) {
+    const std::vector<_jbox*> boxes = items<_jbox>(x->boxes);
+    if (!boxes.empty() && boxes.front()->patcher)
+        each_view((_jpatcher*)boxes.front()->patcher, [x](void* view) { jboxgroup_show(x, view); });
+}
+
 void jboxgroup_init_patcherview(_jboxgroup* x, void* view) {
     main_thread_only();
     object_attach_byptr_register(x, view, "nobox"_sym);
@@ -141,7 +168,10 @@ _jboxgroup* jboxgroup_new(symbol*, long count, atom* atoms) {
     auto* const x = (_jboxgroup*)object_alloc(s_class);
     if (!x)
         return nullptr;
+    static long made;
+    x->age = ++made;
     x->components = new_references();
+    x->refresh = qelem_new(x, (method)refresh);
     if (count > 0)
         x->boxes = new_references();
     for (long i = 0; i < count; ++i)
@@ -155,8 +185,12 @@ void jboxgroup_free(_jboxgroup* x) {
     main_thread_only();
     if (s_newgroups)
         linklist_chuckobject(s_newgroups, x);
-    for (_jbox* box : items<_jbox>(x->boxes))
+    if (x->refresh)
+        qelem_free(std::exchange(x->refresh, nullptr));
+    for (_jbox* box : items<_jbox>(x->boxes)) {
+        leave(x, box);
         object_detach_byptr(x, box);
+    }
     if (x->boxes)
         linklist_chuck(std::exchange(x->boxes, nullptr));
     for (void* outline : items<void>(x->components))
@@ -170,6 +204,7 @@ void jboxgroup_appendbox(_jboxgroup* x, _jbox* box, long) {
     if (!box || !x->boxes || holds(x, box))
         return;
     linklist_append(x->boxes, box);
+    memberships()[box].push_back(x);
     object_attach_byptr_register(x, box, "box"_sym);
 }
 
@@ -184,6 +219,7 @@ long jboxgroup_removebox(_jboxgroup* x, _jbox* box, void* view) {
     if (!box || !holds(x, box))
         return 0;
     object_detach_byptr(x, box);
+    leave(x, box);
     linklist_chuckobject(x->boxes, box);
     if (linklist_getsize(x->boxes) <= 1) {
         jpatcher_freegroup((_jpatcher*)box->patcher, x);
@@ -204,7 +240,8 @@ long jboxgroup_newforpatcherview(void* view, _jpatcher* patcher, long count, ato
         linklist_readonly(groups, 1);
         object_obex_store(patcher, "##jboxgrouplist##"_sym, groups);
     }
-    auto* const x = (_jboxgroup*)object_new_typed("nobox"_sym, "jboxgroup"_sym, count, atoms);
+    jboxgroup_initclass();
+    _jboxgroup* const x = jboxgroup_new(nullptr, count, atoms); // a message holds fewer boxes
     if (!x)
         return KERR_GENERIC;
     x->number = linklist_append(groups, x);
@@ -248,7 +285,7 @@ long jboxgroup_boxes_forbox(_jbox* box, long* count, atom** atoms) {
     main_thread_only();
     if (!box || !box->patcher || !groups_of(box->patcher))
         return KERR_GENERIC;
-    const auto found = find_groups(box->patcher, [box](_jboxgroup* x) { return holds(x, box); });
+    const std::vector<_jboxgroup*> found = groups_with_any({box});
     if (found.empty())
         return KERR_GENERIC;
     if (!count || !atoms)
@@ -263,41 +300,30 @@ long jboxgroup_boxisgrouped(_jbox* box) {
 
 long jboxgroup_intersects_selection(_jboxgroup* x, void* view) {
     main_thread_only();
-    const AttributeValue selected(view, "selectedboxes"_sym);
-    return std::any_of(selected.atoms, selected.atoms + selected.count,
-                       [x](const atom& a) { return holds(x, (_jbox*)atom_getobj(&a)); });
+    const std::vector<_jbox*> boxes = items<_jbox>(x->boxes);
+    return std::any_of(boxes.begin(), boxes.end(), [view](_jbox* box) {
+        return g_windows.jbox_is_selected_in_view(box, view) != 0;
+    });
 }
 
 boxgroups boxgroups_around(_jpatcher* patcher, long count, const atom* atoms) {
     main_thread_only();
-    std::vector<_jboxgroup*> all = items<_jboxgroup>(groups_of(patcher));
-    if (all.empty())
-        return {};
-    std::unordered_multimap<_jbox*, _jboxgroup*> groups;
-    for (_jboxgroup* x : all)
-        for (_jbox* box : items<_jbox>(x->boxes))
-            groups.emplace(box, x);
     std::vector<_jbox*> reached = boxes_from(patcher, count, atoms);
-    std::vector<_jboxgroup*> touched;
+    std::unordered_set<const _jboxgroup*> touched;
     while (!reached.empty()) {
-        _jbox* const box = reached.back();
+        const _jbox* const box = reached.back();
         reached.pop_back();
-        const auto [from, to] = groups.equal_range(box);
-        const std::vector<std::pair<_jbox*, _jboxgroup*>> around(from, to);
-        groups.erase(from, to);
-        for (const auto& [member, x] : around)
-            if (std::find(touched.begin(), touched.end(), x) == touched.end()) {
-                touched.push_back(x);
-                for (_jbox* other : items<_jbox>(x->boxes))
+        for (const _jboxgroup* const x : groups_with(box))
+            if (touched.insert(x).second)
+                for (_jbox* const other : items<_jbox>(x->boxes))
                     reached.push_back(other);
-            }
     }
     boxgroups result;
-    for (_jboxgroup* x : all) {
-        if (std::find(touched.begin(), touched.end(), x) == touched.end())
+    for (const _jboxgroup* const x : items<_jboxgroup>(groups_of(patcher))) {
+        if (!touched.count(x))
             continue;
         std::vector<atom>& ids = result.emplace_back();
-        for (_jbox* box : items<_jbox>(x->boxes))
+        for (const _jbox* const box : items<_jbox>(x->boxes))
             atom_setsym(&ids.emplace_back(), box->id);
     }
     return result;
@@ -321,7 +347,9 @@ void patcherview_iterategroupsforboxes(void* view, method fn, void* data, long c
     main_thread_only();
     void* const patcher = patcherview_get_patcher(view);
     const std::vector<_jbox*> boxes = boxes_from(patcher, count, atoms);
-    for (_jboxgroup* x : find_groups(patcher, [](_jboxgroup*) { return true; }))
+    std::vector<_jboxgroup*> groups = items<_jboxgroup>(groups_of(patcher));
+    std::reverse(groups.begin(), groups.end());
+    for (_jboxgroup* x : groups)
         for (_jbox* box : boxes)
             if (fn(x, box, view, data))
                 break;
@@ -389,11 +417,16 @@ long patcherview_removefromgroup_withboxes(void* view, long count, atom* atoms, 
         if (groups.size() == 1)
             jboxgroup_boxes_forgroup(groups.front(), groupcount, groupboxes);
     }
-    const std::vector<_jbox*> boxes = boxes_from(patcher, count, atoms);
-    for (_jboxgroup* x : groups)
-        for (_jbox* box : boxes)
-            if (jboxgroup_removebox(x, box, view))
-                break;
+    std::vector<_jbox*> boxes = boxes_from(patcher, count, atoms);
+    std::sort(boxes.begin(), boxes.end());
+    for (_jboxgroup* x : groups) {
+        bool ended = false;
+        for (_jbox* box : items<_jbox>(x->boxes))
+            if (!ended && std::binary_search(boxes.begin(), boxes.end(), box))
+                ended = jboxgroup_removebox(x, box, nullptr);
+        if (!ended)
+            jboxgroup_show(x, view);
+    }
     return KERR_NONE;
 }
 
@@ -549,16 +582,18 @@ static void hear_attribute(_jboxgroup* x, void* view, symbol* name) {
 }
 
 static void jboxgroup_notify(_jboxgroup* x, symbol*, symbol* message, void* sender, void* data) {
-    const bool member = x->boxes && linklist_objptr2index(x->boxes, sender) >= 0;
+    const bool member = holds(x, sender);
     if (message == "free"_sym) {
         void* const outline = member ? nullptr : outline_in(x, sender);
         object_detach_byptr(x, sender);
-        if (member)
+        if (member) {
+            leave(x, sender);
             linklist_chuckobject(x->boxes, sender);
+        }
         if (outline)
             g_windows.boxgroupcomponent_free(outline);
     } else if (message == "moved_or_resized"_sym) {
-        jboxgroup_show(x, data);
+        qelem_set(x->refresh);
     } else if (message == "attr_modified"_sym && data && !member) {
         hear_attribute(x, sender, (symbol*)object_method(data, "getname"_sym));
     }

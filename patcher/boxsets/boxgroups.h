@@ -18,6 +18,8 @@ struct _jboxgroup {
     long attached; // 1 once it is in that list
     _linklist* boxes;
     _linklist* components; // its outlines, one for each view that has shown it
+    long age;              // counts all groups that were ever made
+    struct qelem* refresh; // the outlines follow once when many boxes move
 };
 
 // All groups that have something in common with these boxes, or with each other through a box that

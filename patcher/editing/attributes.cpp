@@ -96,6 +96,39 @@ long jpatchercontroller_saveattr(void* controller, long which, long count, const
     return KERR_NONE;
 }
 
+// "setattr" of that attribute and object.
+static bool sets(const jpatchercontroller* x, const invocation* made, symbol* name,
+                 const void* object) {
+    return made && made->message == "setattr"_sym && atom_getsym(made->atoms + ATTR_NAME) == name &&
+           std::any_of(made->atoms + ATTR_VALUES + atom_getlong(made->atoms + ATTR_COUNT),
+                       made->atoms + made->count,
+                       [=](const atom& each) { return object_from_atom(x, &each) == object; });
+}
+
+void refresh_attr(jpatchercontroller* x, void* object, symbol* name, symbol* cause) {
+    const undoable_command* const running = undomanager_currentcommand(x->undo);
+    Arguments arguments;
+    if (!running || !describe_attr(x, object, name, arguments))
+        return;
+    _linklist* const records =
+        undomanager_insideundo(x->undo) ? running->do_list : running->undo_list;
+    invocation* const now = arguments.send_to(x, "setattr"_sym);
+    for (const linklistelem* e = records->head; now && e; e = e->next) {
+        auto* const each = (invocation*)e->thing;
+        if (sets(x, each, name, object)) {
+            std::swap(each->atoms, now->atoms);
+            std::swap(each->count, now->count);
+            break;
+        }
+        if (sets(x, each, cause, object)) {
+            linklist_insertbeforeobjptr(records, now, each);
+            return;
+        }
+    }
+    if (now)
+        object_free(now);
+}
+
 namespace {
 // Other attributes that an edit may change on the way: those that "changes" of its attribute names.
 // Made before the attribute itself is saved. Undo sets that one first, as it may change them again.
@@ -172,6 +205,8 @@ static long setattr(jpatchercontroller* x, symbol* message, long count, atom* at
         return KERR_GENERIC;
     atom *const values = atoms + ATTR_VALUES, *const objects = values + valuecount;
     const Transaction step(x, jpatchercontroller_begintransaction, message->name);
+    if (step && name == "background"_sym && valuecount == 1)
+        return change_layer(x, atom_getlong(values) != 0, objectcount, objects);
     const KeptPlaces places(x, objectcount, objects);
     std::optional<KeptParameters> parameters;
     if (step && std::any_of(objects, objects + objectcount, [=](const atom& a) {
@@ -179,8 +214,6 @@ static long setattr(jpatchercontroller* x, symbol* message, long count, atom* at
             return object && changes_parameter(object, name);
         }))
         parameters.emplace(x, objectcount, objects);
-    if (step && name == "background"_sym)
-        save_stacking(x, objectcount, objects);
     const bool saves = step && x->command && !parameters;
     std::optional<ChangedBesides> besides;
     if (saves) {

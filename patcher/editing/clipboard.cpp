@@ -340,6 +340,7 @@ void clipboard_copiedfrom(_jpatcher* x) {
 }
 
 static void open_boxes() {
+    const SuspendedLoadbang suspended;
     _jpatcher* const patcher = jpatcher_newuntitled();
     if (!patcher)
         return;
@@ -350,11 +351,8 @@ static void open_boxes() {
     jpatchercontroller_endtransaction(jpatcher_get_controller(patcher));
     const ObjectWatch there(patcher);
     object_method(patcher, "vis"_sym);
-    if (!there)
-        return; // something in it didn't want to be seen
-    loadbang_patcher(patcher);
-    loadbang_dequeue();
-    jpatcher_set_dirty(patcher, 1);
+    if (there) // nothing in it didn't want to be seen
+        jpatcher_set_dirty(patcher, 1);
 }
 
 static void open_text() {

@@ -137,8 +137,8 @@ void append_undo(jpatchercontroller* x, symbol* message, Arguments&& arguments);
 // Windows offer undo by it. A step of other edits doesn't become one of these.
 void set_category(jpatchercontroller* x, symbol* category);
 
-// Records for undo what lies on what, before boxes change their place in the stack.
-void save_stacking(jpatchercontroller* x, long count, const atom* boxes);
+// Puts boxes into the background, or takes them out.
+long change_layer(jpatchercontroller* x, bool background, long count, const atom* boxes);
 
 // Around a change that may move or resize boxes on its way, as a font does. Records their places
 // where they are others afterwards. Undo and redo set each value that was recorded and nothing
@@ -158,6 +158,10 @@ private:
     jpatchercontroller* controller;
     std::vector<place> places;
 };
+
+// While undo or redo changes an attribute, `cause`, and the object loses another one by that: the
+// other direction gives it back before, as it is now.
+void refresh_attr(jpatchercontroller* x, void* object, symbol* name, symbol* cause);
 
 // What the "wiretap_info" of a removed cord held goes on in the one that takes its place.
 void pass_watchpoint(void* controller, _jpatchline* to, long id, long flags);

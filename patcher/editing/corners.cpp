@@ -105,16 +105,14 @@ void edits_keepnewcord(_jpatchline* line) {
         kept->keepNew(line);
 }
 
-static void* patcher_for(const jpatchercontroller* x, symbol* message) {
-    return message == "setoutercorners"_sym ? jpatcher_getparentpatcher(x->patcher) : x->patcher;
-}
-
 // "setcorners" cord, whether each end follows its box, x, y, x, y...
 static invocation* put_back(jpatchercontroller* x, const KeptCorners::cord& cord,
                             const KeptCorners::corners& corners,
                             symbol* message = "setcorners"_sym) {
     const auto& [from, outlet, to, inlet] = cord;
-    _dictionary* const moniker = moniker_for_cord(patcher_for(x, message), from, outlet, to, inlet);
+    // Those outside are at the ports that the step makes or moves: its records go by their order.
+    void* const patcher = message == "setcorners"_sym ? x->patcher : nullptr;
+    _dictionary* const moniker = moniker_for_cord(patcher, from, outlet, to, inlet);
     if (!moniker)
         return nullptr;
     Arguments arguments = Arguments()
@@ -182,7 +180,8 @@ void corners_followboxes() {
 }
 
 static long setcorners(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
-    void* const patcher = patcher_for(x, message);
+    void* const patcher =
+        message == "setoutercorners"_sym ? jpatcher_getparentpatcher(x->patcher) : x->patcher;
     void* const object = count < 3 || !patcher || !atomisdictionary(atoms)
                              ? nullptr
                              : jpatcher_objectformoniker(patcher, atoms->value.as_obj);

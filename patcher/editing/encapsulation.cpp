@@ -156,7 +156,7 @@ static void send(jpatchercontroller* x, symbol* message, std::vector<Record>& re
     for (const Record& record : records)
         atom_setobj(&atoms.emplace_back(), record.get());
     if (!records.empty())
-        object_method_typed(x, message, (long)atoms.size(), atoms.data(), nullptr);
+        tell_editor(x, message, (long)atoms.size(), atoms.data());
 }
 
 // Selects the boxes, but not the cords. `ids` are old names and new ones, for boxes that refer to

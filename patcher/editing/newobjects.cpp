@@ -14,6 +14,7 @@
 #include "patcher/editing/boxset.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/stack.h"
 #include "patcher/views/eachview.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"
@@ -355,7 +356,7 @@ static void process_boxes(jpatchercontroller* x, long bits, std::vector<atom> bo
         !undomanager_inside_loadfromlogfile(x->undo) && !patcherview_get_locked(view))
         select_boxes(view, boxes);
     if (bits & NEWOBJECTS_TOFRONT && !is_replaying(x))
-        object_method_typed(x->patcher, "bringtofront"_sym, count, boxes.data(), nullptr);
+        jpatcher_bringtofront(x->patcher, nullptr, count, boxes.data());
     if (bits & NEWOBJECTS_FIXWIDTH)
         each([x](_jbox* box) { jpatchercontroller_dofixwidth(x, box, nullptr); });
     if (bits & NEWOBJECTS_PROTOTYPE) {

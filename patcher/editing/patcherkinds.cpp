@@ -1,6 +1,8 @@
-// Turns the box of a patcher into one of another kind: they describe the new box.
+// Turns the box of a patcher into one of another kind: they describe the new box, in which the
+// patcher goes on, also with edits that its file doesn't hold.
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/goingon.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/dictionary.h"
@@ -26,9 +28,11 @@ long jpatcher_transform_tobpatcher(_jpatcher* x, symbol*, _dictionary** result) 
     _dictionary* const d = *result = x->box ? new_record() : nullptr;
     if (!d)
         return KERR_GENERIC;
+    const GoingOn goingon;
     dictionary_appendsym(d, "zubclass"_sym, "bpatcher"_sym);
     if (x->path) {
         dictionary_appendsym(d, "name"_sym, x->name);
+        save_progress(&x->header, d, "progress"_sym);
     } else {
         dictionary_appendlong(d, "embed"_sym, 1);
         jpatcher_appendtodictionary(x, d);
@@ -46,6 +50,7 @@ long jpatcher_transform_tosubpatcher(_jpatcher* x, symbol*, _dictionary** result
     _dictionary* const d = *result = new_record();
     if (!d)
         return KERR_GENERIC;
+    const GoingOn goingon;
     dictionary_appendsym(d, "zubclass"_sym, "newobj"_sym);
     dictionary_appendstring(d, "text"_sym, (std::string("patcher ") + text_of(x)).c_str());
     jpatcher_appendtodictionary(x, d);

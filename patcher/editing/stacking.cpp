@@ -6,24 +6,21 @@
 #include "patcher/editing/boxset.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/patcher.h"
+#include "patcher/stack.h"
 #include "patcher/views/eachview.h"
 #include "zub/atom.h"
 #include "zub/linklist.h"
-#include "zub/sysmem.h"
-#include "zub/typedmess.h"
 
 #include <algorithm>
+#include <iterator>
+#include <list>
+#include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 // The stack. Its old order is recorded as pairs: "setzorder" box, the box above it...
 
-static _jbox* above(const jpatchercontroller* x, _jbox* box) {
-    void* next = nullptr;
-    linklist_next(x->patcher->boxes, box, &next);
-    return (_jbox*)next;
-}
-
-void save_stacking(jpatchercontroller* x, long count, const atom* boxes) {
+static void save_stacking(jpatchercontroller* x, long count, const atom* boxes) {
     // From the front to the rear, so that one pass restores the order.
     const BoxSet moved(x->patcher, count, boxes);
     Arguments order;
@@ -38,37 +35,64 @@ void save_stacking(jpatchercontroller* x, long count, const atom* boxes) {
     append_undo(x, "setzorder"_sym, std::move(order));
 }
 
-static long modify_order(jpatchercontroller* x, symbol* message, symbol* command, long count,
-                         atom* boxes, symbol* attribute = nullptr) {
+using Reorder = long(_jpatcher* x, symbol* message, long count, atom* boxes);
+
+static long modify_order(jpatchercontroller* x, symbol* message, symbol* command, Reorder* reorder,
+                         long count, atom* boxes) {
     const Transaction step(x, jpatchercontroller_begintransaction_command, command);
     if (step) {
         save_stacking(x, count, boxes);
         append_do(x, message, Arguments().add_monikers(x, count, boxes));
-        if (attribute)
-            jpatchercontroller_saveattr(x, 0, count, boxes, attribute);
     }
-    object_method_typed(x->patcher, message, count, boxes, nullptr);
-    return KERR_NONE;
+    return reorder(x->patcher, message, count, boxes);
 }
 
 static long bringtofront(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
-    return modify_order(x, message, "bfront"_sym, count, boxes);
+    return modify_order(x, message, "bfront"_sym, jpatcher_bringtofront, count, boxes);
 }
 
 static long sendtoback(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
-    return modify_order(x, message, "back"_sym, count, boxes);
+    return modify_order(x, message, "back"_sym, jpatcher_sendtoback, count, boxes);
 }
 
 static long bringforward(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
-    return modify_order(x, message, "forward"_sym, count, boxes);
+    return modify_order(x, message, "forward"_sym, jpatcher_bringforward, count, boxes);
 }
 
 static long sendbackward(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
-    return modify_order(x, message, "backward"_sym, count, boxes);
+    return modify_order(x, message, "backward"_sym, jpatcher_sendbackward, count, boxes);
 }
 
-static long change_background(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
-    return modify_order(x, message, message, count, boxes, "background"_sym);
+long change_layer(jpatchercontroller* x, bool background, long count, const atom* boxes) {
+    symbol *const message = background ? "includebg"_sym : "excludebg"_sym,
+                  *const back = background ? "excludebg"_sym : "includebg"_sym;
+    std::vector<atom> changed(boxes, boxes + count);
+    std::erase_if(changed, [=](const atom& a) {
+        const _jbox* const box = jpatcher_boxfromatom(x->patcher, &a);
+        return !box || (box->background != 0) == background;
+    });
+    if (changed.empty())
+        return KERR_NONE;
+    const Transaction step(x, jpatchercontroller_begintransaction_command, message);
+    const long changedcount = (long)changed.size();
+    if (step) {
+        save_stacking(x, changedcount, changed.data());
+        append_undo(x, back, Arguments().add_monikers(x, changedcount, changed.data()));
+        append_do(x, message, Arguments().add_monikers(x, changedcount, changed.data()));
+    } else {
+        for (const atom& a : changed)
+            select_touched(x, jpatcher_boxfromatom(x->patcher, &a));
+    }
+    return (background ? jpatcher_includebg : jpatcher_excludebg)(x->patcher, message, changedcount,
+                                                                  changed.data());
+}
+
+static long includebg(jpatchercontroller* x, symbol*, long count, atom* boxes) {
+    return change_layer(x, true, count, boxes);
+}
+
+static long excludebg(jpatchercontroller* x, symbol*, long count, atom* boxes) {
+    return change_layer(x, false, count, boxes);
 }
 
 // Moving a box changes who is above others, so passes go on until one changes nothing. Pairs from a
@@ -76,21 +100,26 @@ static long change_background(jpatchercontroller* x, symbol* message, long count
 static long setzorder(jpatchercontroller* x, symbol*, long count, atom* pairs) {
     if (count % 2)
         return KERR_GENERIC;
+    std::list<_jbox*> order;
+    std::unordered_map<const _jbox*, std::list<_jbox*>::iterator> places;
+    for (_jbox* const box : stack_of(x->patcher))
+        places[box] = order.insert(order.end(), box);
+    const auto place_of = [&](const atom* a) { // none lies above the uppermost one
+        const auto found = places.find(jpatcher_boxfromatom(x->patcher, a));
+        return found == places.end() ? order.end() : found->second;
+    };
     bool changed = count > 0;
     for (long pass = 0; changed && pass < count / 2; ++pass) {
         changed = false;
         for (long i = 0; i < count; i += 2) {
-            _jbox* const box = jpatcher_boxfromatom(x->patcher, pairs + i);
-            _jbox* const wanted = jpatcher_boxfromatom(x->patcher, pairs + i + 1);
-            if (!box || above(x, box) == wanted)
+            const auto box = place_of(pairs + i), wanted = place_of(pairs + i + 1);
+            if (box == order.end() || box == wanted || std::next(box) == wanted)
                 continue;
-            if (wanted) // the background counts for neither
-                jbox_orderbefore(box, wanted);
-            else
-                jbox_orderafter(box, (_jbox*)x->patcher->boxes->tail->thing);
+            order.splice(wanted, order, box);
             changed = true;
         }
     }
+    restack(x->patcher, {order.begin(), order.end()}); // the background counts for neither
     return KERR_NONE;
 }
 
@@ -140,10 +169,10 @@ static long change_groups(jpatchercontroller* x, symbol* message, long count, at
 
 static long boxgroup_create(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
     std::vector<atom> members;
+    std::unordered_set<const _jbox*> known;
     for (long i = 0; i < count; ++i) {
         _jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i);
-        if (box && std::none_of(members.begin(), members.end(),
-                                [box](const atom& a) { return a.value.as_obj == box; }))
+        if (box && known.insert(box).second)
             atom_setobj(&members.emplace_back(), box);
     }
     if (members.size() < 2 && !is_replaying(x)) // a file may have groups of one
@@ -196,8 +225,8 @@ const editmessage stacking_edits[] = {
     {"sendtoback", sendtoback},
     {"bringforward", bringforward},
     {"sendbackward", sendbackward},
-    {"includebg", change_background},
-    {"excludebg", change_background},
+    {"includebg", includebg},
+    {"excludebg", excludebg},
     {"boxgroup_create", boxgroup_create},
     {"boxgroup_delete", boxgroup_remove},
     {"boxgroup_append", boxgroup_append},

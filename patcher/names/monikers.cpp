@@ -8,6 +8,7 @@
 #include "patcher/cords/jpatchline.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/records.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -19,6 +20,8 @@
 #include "zub/post.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
+
+#include <unordered_set>
 
 static _dictionary* new_moniker(symbol* type) {
     _dictionary* d = new_record();
@@ -34,7 +37,7 @@ static bool has_text(symbol* name) {
 static void append_end(_dictionary* d, void* patcher, bool isoutlet, symbol* box, long port) {
     dictionary_appendsym(d, isoutlet ? "box1"_sym : "box2"_sym, box);
     dictionary_appendlong(d, isoutlet ? "outletnum"_sym : "inletnum"_sym, port);
-    const _jbox* const there = jpatcher_getboxfromid(patcher, box);
+    const _jbox* const there = patcher ? jpatcher_getboxfromid(patcher, box) : nullptr;
     if (symbol* const id = there ? jbox_getportid(there, isoutlet, port) : nullptr)
         dictionary_appendsym(d, isoutlet ? "outletid"_sym : "inletid"_sym, id);
 }
@@ -159,6 +162,12 @@ long jpatcher_compareboxatoms(void*, const atom* a, const atom* b) {
 
 // New boxes.
 
+namespace {
+struct loggedboxes { // so that nobody looks through the log for a box that isn't in it
+    std::unordered_set<const _jbox*> all;
+};
+} // namespace
+
 long jpatcher_beginlognewobjects(void* patcher) {
     auto* x = (_jpatcher*)patcher;
     if (x && !x->newobjectslog && (x->newobjectslog = linklist_new())) {
@@ -170,8 +179,15 @@ long jpatcher_beginlognewobjects(void* patcher) {
 
 void jpatcher_appendnewobject(_jpatcher* x, _jbox* box) {
     const _linklist* log = x->newobjectslog;
-    if (log && !(log->tail && log->tail->thing == box))
-        linklist_append(x->newobjectslog, box);
+    if (!log || (log->tail && log->tail->thing == box))
+        return;
+    linklist_append(x->newobjectslog, box);
+    record_of<loggedboxes>(x).all.insert(box);
+}
+
+void patcher_forgetnewobject(_jpatcher* x, _jbox* box) {
+    if (x->newobjectslog && record_of<loggedboxes>(x).all.erase(box))
+        linklist_chuckobject(x->newobjectslog, box);
 }
 
 long jpatcher_getnewobjects(void* patcher, long* count, atom** atoms) {
@@ -202,6 +218,7 @@ long jpatcher_endlognewobjects(void* patcher) {
     if (x && x->newobjectslog) {
         linklist_chuck(x->newobjectslog);
         x->newobjectslog = nullptr;
+        record_of<loggedboxes>(x).all.clear();
     }
     return 0;
 }

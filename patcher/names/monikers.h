@@ -5,7 +5,8 @@
 
 struct _dictionary;
 
-// The caller's, for jpatcher_objectformoniker; null when memory runs out.
+// The caller's, for jpatcher_objectformoniker; null when memory runs out. Without a patcher it has
+// the numbers of the ports only.
 _dictionary* moniker_for_cord(void* patcher, symbol* from, long outlet, symbol* to, long inlet);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -111,7 +111,7 @@ static void add_to_project(object* project, symbol* name, symbol* type) {
         if (!nameinpath(found, &folder))
             object_method(project, "addfolder"_sym, (long)folder);
     } else if (!locatefile_extended(found, &folder, &kind, nullptr, 0)) {
-        object_method(project, "add"_sym, found, (long)folder);
+        object_method(project, "add"_sym, gensym(found), (long)folder);
     }
 }
 

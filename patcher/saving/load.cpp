@@ -12,6 +12,7 @@
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/functions.h"
+#include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/saving/patcherfile.h"
@@ -346,6 +347,7 @@ static void paste(_jpatcher* x, _dictionary* d, bool loads) {
 static long read_contents(_jpatcher* x, _dictionary* d, bool loads) {
     if (!x || !d)
         return KERR_GENERIC;
+    const SuspendedLoadbang suspended; // until cords lead out of the patchers among the boxes
     const bool context =
         x->path > 0 && eventcontext_begin(EVENTCONTEXT_PATCHER, EVENTVARIANT_NONE, nullptr, x);
     const bool outermost = !x->namechanges;

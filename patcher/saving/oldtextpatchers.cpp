@@ -227,7 +227,8 @@ void jpatcher_window(_jpatcher* x, symbol*, long argc, atom* argv) {
     if (argc < 1 || argv->type != ATYPE_SYM)
         return error("patcher: window: bad arguments");
     symbol* const what = argv->value.as_sym;
-    void* const view = first_view(x);
+    void* const framed = jpatcher_getview(x, GETVIEW_FRAMED); // others lie in boxes
+    void* const view = framed ? framed : first_view(x);
     if (what == "linecount"_sym) {
         x->legacycount = argc > 1 ? atom_getlong(argv + 1) : 0;
     } else if (what == "setfont"_sym) {

@@ -145,9 +145,10 @@ long snapshot_fileisinplace(_dictionary* d) {
 
 // The folder of the user's snapshots, or of those of the project at work; 0 when there is none.
 static t_pathid snapshot_folder(bool make) {
+    symbol* kind = "zubsnapshot"_sym;
     if (void* const project = event_getproject(nullptr))
-        if (const auto path = (t_pathid)(intptr_t)object_method(project, "getpathforfilekind"_sym,
-                                                                "zubsnapshot"_sym))
+        if (const auto path = (t_pathid)(intptr_t)object_method(
+                project, "getpathforfilekind"_sym, &kind))
             return path;
     constexpr const char* name = "Snapshots";
     const t_pathid folder = make ? product_subfolder(name) : product_findsubfolder(name);

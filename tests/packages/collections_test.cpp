@@ -73,6 +73,10 @@ TEST_F(FileCollections, AreMadeRenamedDeletedAndHeard) {
     EXPECT_EQ(dictionary_getentrycount(files), 2);
     object_free(files);
     object_free(found);
+    ASSERT_EQ(save(R"({"collections": [{"name": "DRUMS", "type": "filelist", "contents": []}]})"),
+              0);
+    EXPECT_EQ(collection_renamenamed("Drums"_sym, "DRUMS"_sym), -1); // another one
+    EXPECT_EQ(collection_deletenamed("DRUMS"_sym), 0);
     EXPECT_EQ(collection_deletenamed("Drums"_sym), 0);
     EXPECT_EQ(collection_deletenamed("Drums"_sym), -1);
     EXPECT_EQ(names(COLLECTIONS_USER), "loud ");

@@ -4,6 +4,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "tests/parameters/support/dial.h"
 #include "tests/patcher/support/records.h"
+#include "tests/support/folder.h"
 #include "tests/support/fromjson.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/json.h"
@@ -128,6 +129,50 @@ TEST_F(Registration, GivesAReloadedPatcherItsParametersBack) {
     EXPECT_EQ(setting(second, "parameter_type"), "1");
     object_free(container);
     object_free(again);
+}
+
+// The file around it keeps what is set there: one setting depends on another.
+TEST_F(Registration, KeepsTheSettingsOfAPatcherWithAFileOfItsOwn) {
+    const TestFolder folder;
+    folder.write("knobs.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "dial", "id": "obj-1", "parameter_enable": 1,
+            "saved_attribute_attributes": {"valueof": {"parameter_longname": "shape"}}}},
+        {"box": {"zubclass": "dial", "id": "obj-2", "parameter_enable": 1,
+            "saved_attribute_attributes": {"valueof": {"parameter_longname": "depth"}}}},
+        {"box": {"zubclass": "dial", "id": "obj-3", "parameter_enable": 1,
+            "saved_attribute_attributes": {"valueof": {"parameter_longname": "rate"}}}}]}})");
+    folder.write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "knobs"}}]}})");
+    auto* song = (_jpatcher*)fileload("song.zubpat", folder.id());
+    ASSERT_NE(song, nullptr);
+    const auto knob = [&](const char* name) {
+        auto* const p = (param_object*)object_parameter_get_param_object(song, gensym(name));
+        return p ? (dial*)p->owner : nullptr;
+    };
+    dial *const shape = knob("shape"), *const depth = knob("depth"), *const rate = knob("rate");
+    ASSERT_TRUE(shape && depth && rate);
+    atom items[3];
+    for (int i = 0; const char* item : {"sine", "saw", "noise"})
+        atom_setsym(items + i++, gensym(item));
+    object_attr_setlong(shape, "_parameter_type"_sym, PARAMETER_TYPE_ENUM);
+    object_attr_setvalueof(shape, "_parameter_range"_sym, 3, items);
+    object_attr_setfloat(depth, "_parameter_initial"_sym, 42);
+    set(rate, 12);
+    object_attr_setlong(rate, "_parameter_initial_enable"_sym, 1); // keeps the present value
+    EXPECT_EQ(jpatcher_saveto(song, nullptr, "song.zubpat", folder.id(), 0), 0);
+    object_free(song);
+
+    song = (_jpatcher*)fileload("song.zubpat", folder.id());
+    ASSERT_NE(song, nullptr);
+    ASSERT_TRUE(knob("shape") && knob("depth") && knob("rate"));
+    EXPECT_EQ(setting(knob("shape"), "parameter_range"), "sine saw noise");
+    EXPECT_EQ(setting(knob("depth"), "parameter_initial"), "42.");
+    EXPECT_EQ(setting(knob("depth"), "parameter_initial_enable"), "1");
+    EXPECT_EQ(setting(knob("rate"), "parameter_initial"), "12.");
+    EXPECT_EQ(setting(knob("rate"), "parameter_initial_enable"), "1");
+    EXPECT_EQ(knob("depth")->value, 42);
+    EXPECT_EQ(knob("rate")->value, 12);
+    object_free(song);
 }
 
 // Its box belongs to a plug-in that is missing; what comes later with parameters is another matter.

@@ -27,7 +27,7 @@ TEST_F(ExportedImages, ShowBoxesAndCordsAtAnyResolution) {
     EXPECT_EQ(plain.getBounds().toString(), "0 0 54 84"); // a margin of 7 around both
 
     // What is selected looks like all else.
-    view->canvas->getBoxSelection().addToSelection(view->canvas->boxComponentFromBox(upper));
+    view->canvas->getBoxSelection().addToSelection({view->canvas->boxComponentFromBox(upper)});
     const _rect area{90, 40, 60, 90};
     ASSERT_EQ(patcherview_doexportimage(view, name, 144, &area), 0);
     const juce::Image fine = juce::ImageFileFormat::loadFrom(file);

@@ -8,6 +8,9 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/format.h"
+#include "zub/json.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -64,6 +67,60 @@ static std::string stack(_patcherview* view) {
     for (juce::Component* c : layer->getChildren())
         ids += std::string(((_jbox*)((BoxComponent*)c)->getObject())->id->name) + " ";
     return ids;
+}
+
+// Also while the window is closed: what "thispatcher" asked for is saved with it.
+TEST_F(PatcherView, WindowsStayAsTheirPatcherAskedFor) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* top = new_patcher(R"({"patcher": {"boxes": [
+        {"box": {"zubclass": "newobj", "id": "inner", "text": "p inner", "patcher": {"boxes": [
+            {"box": {"zubclass": "newobj", "id": "this", "text": "thispatcher",
+                     "save": ["#N", "thispatcher", ";", "#Q", "savewindow", 1, ";",
+                              "#Q", "end", ";"]}}], "lines": []}}}], "lines": []}})");
+    const auto inner = [&] { return (_jpatcher*)jbox_get_object(box_named(top, "inner")); };
+    const auto tell = [&](const char* text) {
+        long count = 0;
+        atom* atoms = nullptr;
+        atom_setparse(&count, &atoms, text);
+        typedmess(inner(), "window"_sym, (short)count, atoms);
+        sysmem_freeptr(atoms);
+    };
+    const auto show_inner = [&] {
+        object_method(inner(), "vis"_sym);
+        return ((_patcherview*)jpatcher_getview(inner(), GETVIEW_FRAMED))->holder;
+    };
+    const auto is_plain = [&](object* window) {
+        return !object_attr_getchar(window, "hastitlebar"_sym) &&
+               object_attr_getchar(window, "floating"_sym) &&
+               object_attr_getchar(window, "hasclose"_sym);
+    };
+    const auto read_again = [&] {
+        _dictionary* const d = dictionary_new();
+        jpatcher_appendtodictionary(top, d);
+        jsonwriter* const writer = jsonwriter_new();
+        char** text = nullptr;
+        jsonwriter_writedictionary(writer, d);
+        jsonwriter_getoutput(writer, &text);
+        top = new_patcher(*text);
+        object_free(writer);
+        object_free(d);
+    };
+    EXPECT_FALSE(is_plain(show_inner()));
+    tell("flags notitle float");
+    tell("exec");
+    object_free(jpatcher_get_firstview(inner()));
+    EXPECT_TRUE(is_plain(show_inner()));
+    object_free(jpatcher_get_firstview(inner()));
+    for (int i = 0; i < 2; ++i) {
+        read_again();
+        show(inner()); // in a box or a tab
+    }
+    read_again();
+    show(inner());
+    EXPECT_TRUE(is_plain(show_inner()));
+    object_free(jpatcher_getview(inner(), GETVIEW_FRAMED));
+    EXPECT_TRUE(is_plain(show_inner()));
 }
 
 TEST_F(PatcherView, PaintsBoxesTextPortsAndCords) {
@@ -631,7 +688,7 @@ TEST_F(PatcherView, SelectsWhatItsLayoutShows) {
     EXPECT_EQ(selected(view), "");
 }
 
-TEST_F(PatcherView, TellsOfEachBoxThatIsSelectedOrNoLonger) {
+TEST_F(PatcherView, TellsOnceOfAllBoxesThatAreSelectedOrNoLonger) {
     _jpatcher* p = new_patcher();
     atom boxes[] = {{}, {}, {}};
     for (int i = 0; i < 3; ++i)
@@ -643,9 +700,9 @@ TEST_F(PatcherView, TellsOfEachBoxThatIsSelectedOrNoLonger) {
         object_attr_setvalueof(view, "selectedboxes"_sym, count, boxes + from);
         return changed(); // the last one is the setter's own
     };
-    EXPECT_EQ(select(0, 2), "selectedboxes fonttarget selectedboxes fonttarget selectedboxes ");
+    EXPECT_EQ(select(0, 2), "selectedboxes fonttarget selectedboxes ");
     EXPECT_EQ(select(0, 2), "selectedboxes ");
-    EXPECT_EQ(select(1, 2), "selectedboxes fonttarget selectedboxes fonttarget selectedboxes ");
+    EXPECT_EQ(select(1, 2), "selectedboxes fonttarget selectedboxes ");
     EXPECT_EQ(selected(view), "b c ");
 
     // One that goes because of the news is not selected any more.
@@ -754,6 +811,7 @@ TEST_F(PatcherView, ScrollsOverAllBoxesAndKeepsThePlaceWhenTheyGrowToTheLeft) {
 
     _jbox* far = add(p, "far", 900, 700);
     jbox_set_hidden(far, 1);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
     EXPECT_LT(view->canvas->getContentComponent().getWidth(), 900);
     patcherview_set_locked(view, 0); // now it is there
     EXPECT_GT(view->canvas->getContentComponent().getWidth(), 900);

@@ -26,6 +26,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
+#include <unordered_set>
 #include <utility>
 
 static zubclass* s_class;
@@ -138,24 +140,53 @@ static void value_changed(jinspector* x, symbol* name, void* sender) {
         ask_for_rows(x);
 }
 
+namespace {
+// The objects of both lists, which only get shorter. There may be thousands.
+class Inspected {
+public:
+    explicit Inspected(const jinspector* x) : lists{x->parts->inspectees, x->parts->inner} {
+        for (const objectlist* const list : lists)
+            if (list)
+                all.insert(list->objects, list->objects + list->count);
+        before = count();
+    }
+    bool has(void* object) const {
+        if (!all.count(object))
+            return false;
+        return count() == before || objectlist_contains(lists[0], object) ||
+               objectlist_contains(lists[1], object);
+    }
+
+private:
+    long count() const { return objectlist_count(lists[0]) + objectlist_count(lists[1]); }
+
+    objectlist* const lists[2];
+    std::unordered_set<const void*> all;
+    long before;
+};
+} // namespace
+
 static void read_news(jinspector* x) {
     std::vector<inspectornews> all;
     {
         const std::lock_guard hold(x->parts->lock);
         all.swap(x->parts->news);
+        x->parts->known.clear();
     }
     const ObjectWatch there(x);
+    const Inspected inspected(x);
+    std::set<std::pair<const symbol*, const void*>> changed; // of a class: one cell shows all
     for (const inspectornews& each : all) {
         if (!there)
             return;
-        if (!objectlist_contains(x->parts->inspectees, each.sender) &&
-            !objectlist_contains(x->parts->inner, each.sender))
+        if (!inspected.has(each.sender))
             continue; // it has gone meanwhile
         if (each.message == "parametersettings"_sym)
             jdataview_notifycomponents(x->table, "cellschanged"_sym, nullptr);
-        else if (each.message == "attr_modified"_sym)
-            value_changed(x, each.name, each.sender);
-        else if (each.message != "attr_setdisabled"_sym)
+        else if (each.message == "attr_modified"_sym) {
+            if (changed.insert({each.name, object_class(each.sender)}).second)
+                value_changed(x, each.name, each.sender);
+        } else if (each.message != "attr_setdisabled"_sym)
             visibility_changed(x, each.name, each.sender);
         else if (attreditor* const row = shown_row(x, each.name))
             jdataview_enablerow(x->table, row, !object_attr_getdisabled(each.sender, each.name));
@@ -202,7 +233,7 @@ static void* jinspector_notify(jinspector* x, symbol* sendername, symbol* messag
         symbol* const name = data ? (symbol*)object_method(data, "getname"_sym) : ps_;
         const inspectornews now{message, name, sender};
         const std::lock_guard hold(x->parts->lock);
-        if (std::find(x->parts->news.begin(), x->parts->news.end(), now) == x->parts->news.end())
+        if (x->parts->known.insert(now).second)
             x->parts->news.push_back(now);
         qelem_set(x->reader);
     }

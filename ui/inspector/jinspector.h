@@ -13,9 +13,11 @@
 
 #include <juce_core/juce_core.h>
 
+#include <compare>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -29,7 +31,7 @@ struct inspectornews {
     symbol* message;
     symbol* name; // of the attribute
     void* sender; // only to be compared until it is found in a list
-    bool operator==(const inspectornews&) const = default;
+    auto operator<=>(const inspectornews&) const = default;
 };
 
 struct inspectorparts {
@@ -46,8 +48,9 @@ struct inspectorparts {
     symbol* edited = nullptr; // the id of the patcher that has a transaction for the change
     long nextinstance = 1;
 
-    std::mutex lock; // guards the next
+    std::mutex lock; // guards the next two
     std::vector<inspectornews> news;
+    std::set<inspectornews> known; // the same, as each is told once
 };
 
 struct jinspector {

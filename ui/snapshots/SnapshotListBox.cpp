@@ -2,6 +2,7 @@
 
 #include "graphics/fonts.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/valueatoms.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "ui/DrawableRemapper.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
@@ -24,12 +25,17 @@
 constexpr int restore_end = 41, embed_end = 53;
 constexpr int name_start = 54;
 
+static void rename_snapshot(object* client, symbol* name, long, atom* row) {
+    const SnapshotEdit editing(client);
+    object_method(client, "setsnapshotname"_sym, atom_getlong(row), name);
+}
+
 // The name of a row while it is typed, over the row.
 class SnapshotLabel : public juce::Component {
 public:
     SnapshotLabel(snapshotlistview* shownBox, int editedRow, const juce::String& name,
                   const juce::Font& font)
-        : box(shownBox), row(editedRow) {
+        : box(shownBox), client(shownBox->refobject), row(editedRow) {
         label.setFont(font);
         label.setText(name, juce::dontSendNotification);
         label.setColour(juce::Label::backgroundColourId,
@@ -37,6 +43,11 @@ public:
         label.setColour(juce::TextEditor::highlightColourId,
                         interface_color("inspector_selection"_sym));
         addAndMakeVisible(label);
+        // At once: the click that ends it may close the window or show other snapshots.
+        label.onTextChange = [this] {
+            atom place = long_value(row);
+            rename_snapshot(client, gensym(label.getText().toRawUTF8()), 1, &place);
+        };
         // It is still in the middle of closing then.
         label.onEditorHide = [this] {
             juce::MessageManager::callAsync([there = SafePointer<SnapshotLabel>(this)] {
@@ -45,33 +56,30 @@ public:
             });
         };
     }
+    // Also when it is taken away while somebody types. Later, as the list is being changed.
+    ~SnapshotLabel() override {
+        const juce::String typed = label.getText(true);
+        const atom place = long_value(row);
+        if (typed != label.getText())
+            defer_low(client, (method)rename_snapshot, gensym(typed.toRawUTF8()), 1, &place);
+    }
 
     int getRow() const { return row; }
-
-    // Who takes the label away calls this first: the list may change by the new name.
-    void commit() {
-        if (std::exchange(done, true))
-            return;
-        label.hideEditor(false);
-        atom place;
-        atom_setlong(&place, row);
-        defer_low(box, (method)snapshotlistview_rename, gensym(label.getText().toRawUTF8()), 1,
-                  &place);
-    }
 
     void resized() override {
         label.setBounds(name_start, 2, getWidth() - 2 - name_start, getHeight() - 4);
     }
     void parentHierarchyChanged() override {
-        if (getParentComponent() && !done && !label.isBeingEdited())
+        if (getParentComponent() && !std::exchange(begun, true))
             label.showEditor();
     }
 
 private:
     juce::Label label;
     snapshotlistview* const box;
+    object* const client; // the label goes with it
     const int row;
-    bool done = false;
+    bool begun = false;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(SnapshotLabel)
 };
@@ -223,13 +231,11 @@ bool SnapshotListBoxModel::paintSectionHeader(void* section, juce::Graphics& g, 
 juce::Component* SnapshotListBoxModel::refreshComponentForSectionRow(void* section, int row,
                                                                      bool selected,
                                                                      juce::Component* existing) {
-    const std::unique_ptr<juce::Component> former(existing);
+    std::unique_ptr<juce::Component> former(existing);
     auto* const label = dynamic_cast<SnapshotLabel*>(existing);
     const bool edited = row == box->rowtoedit && selected && box->refobject && !isNewRow(row);
     if (label && edited && label->getRow() == row)
-        return const_cast<std::unique_ptr<juce::Component>&>(former).release();
-    if (label)
-        label->commit();
+        return former.release();
     return edited ? new SnapshotLabel(box, row, name_of(box, row), getSectionItemFont(section, row))
                   : nullptr;
 }

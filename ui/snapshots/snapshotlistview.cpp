@@ -94,13 +94,6 @@ static void update(snapshotlistview* x) {
         component_of(x)->update();
 }
 
-void snapshotlistview_rename(snapshotlistview* x, symbol* name, long, atom* argv) {
-    if (!x->refobject)
-        return;
-    const SnapshotEdit editing(x->refobject);
-    object_method(x->refobject, "setsnapshotname"_sym, atom_getlong(argv), name);
-}
-
 // --- Messages
 
 static void newpatcherview(snapshotlistview* x, void* view) {
@@ -150,14 +143,20 @@ template <char focused> static void set_focused(snapshotlistview* x) {
 
 // --- Attributes
 
-template <auto field>
-static long set_and_update(snapshotlistview* x, void*, long count, atom* atoms) {
+static long set_refobject(snapshotlistview* x, void*, long count, atom* atoms) {
     if (count < 1)
         return KERR_GENERIC;
-    if constexpr (std::is_pointer_v<std::remove_reference_t<decltype(x->*field)>>)
-        x->*field = (object*)atom_getobj(atoms);
-    else
-        x->*field = atom_getlong(atoms);
+    auto* const next = (object*)atom_getobj(atoms);
+    if (std::exchange(x->refobject, next) != next)
+        x->rowtoedit = -1; // the name that is typed is one of the other object's
+    update(x);
+    return KERR_NONE;
+}
+
+static long set_rowtoedit(snapshotlistview* x, void*, long count, atom* atoms) {
+    if (count < 1)
+        return KERR_GENERIC;
+    x->rowtoedit = atom_getlong(atoms);
     update(x);
     return KERR_NONE;
 }
@@ -208,12 +207,12 @@ void snapshotlistview_initclass() {
     add_hidden({.name = "refobject",
                 .type = "object",
                 .offset = offsetof(snapshotlistview, refobject),
-                .set = set_and_update<&snapshotlistview::refobject>});
+                .set = set_refobject});
     add_hidden({.name = "owner", .type = "object", .offset = offsetof(snapshotlistview, owner)});
     add_hidden({.name = "rowtoedit",
                 .type = "long",
                 .offset = offsetof(snapshotlistview, rowtoedit),
-                .set = set_and_update<&snapshotlistview::rowtoedit>});
+                .set = set_rowtoedit});
     add_hidden(
         {.name = "draggedrow", .type = "long", .offset = offsetof(snapshotlistview, draggedrow)});
     add_hidden({.name = "insertionindex",

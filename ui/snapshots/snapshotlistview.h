@@ -23,7 +23,5 @@ struct snapshotlistview {
 };
 
 void snapshotlistview_initclass();
-// Calls the snapshot in the row that the atom holds by another name.
-void snapshotlistview_rename(snapshotlistview* x, symbol* name, long argc, atom* argv);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -9,6 +9,7 @@
 #include "zub/translation.h"
 
 #include <algorithm>
+#include <utility>
 
 // --- The box to tick
 
@@ -90,12 +91,9 @@ bool MessageBarComponent::setMessage(const juce::String& prefixToShow, const juc
 }
 
 void MessageBarComponent::setDontShowAgain(symbol* preference, const juce::String& label) {
-    key = preference;
-    if (!key) {
-        checkBox = nullptr;
-        return;
-    }
-    if (checkBox)
+    if (std::exchange(key, preference) != preference)
+        checkBox = nullptr; // it was ticked for another message
+    if (!key || checkBox)
         return;
     checkBox = std::make_unique<CheckBoxToggleButton>(
         label.isNotEmpty() ? label : juce::String::fromUTF8(str_tr("Don't show again")));

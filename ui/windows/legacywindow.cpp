@@ -30,6 +30,7 @@ struct LegacyWindow {
     symbol* rectname = nullptr; // the owner's attribute that gets the rectangle
     std::array<atom, 4> rect{};
     std::array<long, 4> content{}; // smallest and greatest width and height; 0: none
+    bool limits = false;           // were asked for, of the content or the canvas
 };
 
 static LegacyWindow& legacy_of(_jwind* x) {
@@ -98,6 +99,7 @@ template <bool ofcontent> static void jw_constrain(_jwind* x, void*, long count,
             limits[i + 2] = std::max(limits[i + 2], limits[i]);
     LegacyWindow& legacy = legacy_of(x);
     legacy.content = ofcontent ? limits : std::array<long, 4>{};
+    legacy.limits = true;
     // The constrainer applies them to the canvas, and adds what lies around it.
     const auto applied = [&](size_t i) { return int(limits[i] ? limits[i] : greatest); };
     constrainer->setSizeLimits(applied(0), applied(1), applied(2), applied(3));
@@ -106,26 +108,36 @@ template <bool ofcontent> static void jw_constrain(_jwind* x, void*, long count,
 
 // --- Applying it
 
-static void apply(_jwind* x, symbol* flag) {
-    const struct {
-        symbol *on, *off;
-        std::vector<symbol*> attributes;
-    } switches[] = {
-        {"grow"_sym, "nogrow"_sym, {"hasgrow"_sym, "hashorizscroll"_sym, "hasvertscroll"_sym}},
-        {"float"_sym, "nofloat"_sym, {"floating"_sym}},
-        {"title"_sym, "notitle"_sym, {"hastitlebar"_sym}},
-        {"zoom"_sym, "nozoom"_sym, {"haszoom"_sym}},
-        {"close"_sym, "noclose"_sym, {"hasclose"_sym}},
-        {"minimize"_sym, "nominimize"_sym, {"hasminimize"_sym}},
-        {"hud"_sym, "nohud"_sym, {"ishud"_sym}},
-        {"menu"_sym, "nomenu"_sym, {"hasmenu"_sym}},
+struct Switch {
+    symbol *on, *off;
+    bool usual;
+    std::vector<symbol*> attributes;
+};
+
+static const std::vector<Switch>& switches() {
+    static const std::vector<Switch> all = {
+        {"grow"_sym,
+         "nogrow"_sym,
+         true,
+         {"hasgrow"_sym, "hashorizscroll"_sym, "hasvertscroll"_sym}},
+        {"float"_sym, "nofloat"_sym, false, {"floating"_sym}},
+        {"title"_sym, "notitle"_sym, true, {"hastitlebar"_sym}},
+        {"zoom"_sym, "nozoom"_sym, true, {"haszoom"_sym}},
+        {"close"_sym, "noclose"_sym, true, {"hasclose"_sym}},
+        {"minimize"_sym, "nominimize"_sym, true, {"hasminimize"_sym}},
+        {"hud"_sym, "nohud"_sym, false, {"ishud"_sym}},
+        {"menu"_sym, "nomenu"_sym, true, {"hasmenu"_sym}},
     };
+    return all;
+}
+
+static void apply(_jwind* x, symbol* flag) {
     if (flag == "maximize"_sym || flag == "restore"_sym) {
         if (juce::ComponentPeer* const peer = x->component->getPeer())
             peer->setMaximised(flag == "maximize"_sym);
         return;
     }
-    for (const auto& each : switches)
+    for (const Switch& each : switches())
         if (flag == each.on || flag == each.off)
             for (symbol* const attribute : each.attributes)
                 object_attr_setchar(x, attribute, flag == each.on);
@@ -198,6 +210,21 @@ static void jw_getflags(_jwind* x, void*, long, atom*) {
 
 // --- As messages of an old text file
 
+static std::vector<atom> limits_of(_jwind* x) {
+    const std::array<long, 4> content = x->legacy ? x->legacy->content : std::array<long, 4>{};
+    const bool ofcontent = content != std::array<long, 4>{};
+    const auto& constrainer = *x->component->getConstrainer();
+    const std::array<long, 4> limits =
+        ofcontent ? content
+                  : std::array<long, 4>{
+                        constrainer.getMinimumWidth(), constrainer.getMinimumHeight(),
+                        constrainer.getMaximumWidth(), constrainer.getMaximumHeight()};
+    std::vector<atom> atoms = {symbol_value(ofcontent ? "constraincontent"_sym : "constrain"_sym)};
+    for (const long limit : limits)
+        atoms.push_back(long_value(limit));
+    return atoms;
+}
+
 static void jwind_savewindow(_jwind* x, binbuf* messages, symbol* prefix) {
     if (!x->component)
         return;
@@ -213,30 +240,37 @@ static void jwind_savewindow(_jwind* x, binbuf* messages, symbol* prefix) {
           symbol_value(is_on("hasmenu"_sym) ? "menu"_sym : "nomenu"_sym),
           symbol_value(is_on("hasminimize"_sym) ? "minimize"_sym : "nominimize"_sym)});
 
-    const std::array<long, 4> content = legacy_of(x).content;
-    const bool ofcontent =
-        std::any_of(content.begin(), content.end(), [](long n) { return n != 0; });
-    if (const auto* const constrainer = x->component->getConstrainer(); ofcontent || constrainer) {
-        const std::array<long, 4> limits =
-            ofcontent ? content
-                      : std::array<long, 4>{
-                            constrainer->getMinimumWidth(), constrainer->getMinimumHeight(),
-                            constrainer->getMaximumWidth(), constrainer->getMaximumHeight()};
-        std::vector<atom> atoms(5,
-                                symbol_value(ofcontent ? "constraincontent"_sym : "constrain"_sym));
-        for (size_t i = 0; i < 4; ++i)
-            atom_setlong(&atoms[i + 1], limits[i]);
-        save(atoms);
-    }
+    if (x->component->getConstrainer())
+        save(limits_of(x));
     save(corners("size"_sym, rect_of(x, nullptr)));
     save({symbol_value(is_on("hastitlebar"_sym) ? "title"_sym : "notitle"_sym)});
     save({symbol_value("exec"_sym)});
+}
+
+// What the patcher asked for holds for its next window, too. The place it knows itself.
+static void jwind_handon(_jwind* x, void* patcher) {
+    if (!x->component || !x->legacy)
+        return;
+    const auto hand_on = [patcher](std::vector<atom> atoms) {
+        jpatcher_appendvismessage(patcher, "window"_sym, (long)atoms.size(), atoms.data());
+    };
+    std::vector<atom> flags = {symbol_value("flags"_sym)};
+    for (const Switch& each : switches())
+        if (const bool on = object_attr_getchar(x, each.attributes[0]); on != each.usual)
+            flags.push_back(symbol_value(on ? each.on : each.off));
+    if (x->legacy->limits && x->component->getConstrainer())
+        hand_on(limits_of(x));
+    if (flags.size() == 1)
+        return;
+    hand_on(flags);
+    hand_on({symbol_value("exec"_sym)});
 }
 
 void jwind_addlegacymessages(zubclass* c) {
     const messagerow messages[] = {
         {"window", (method)jwind_window},
         {"savewindow", (method)jwind_savewindow},
+        {"handon", (method)jwind_handon},
         {"jw_flags", (method)jw_flags},
         {"jw_title", (method)jw_flag<"title">},
         {"jw_notitle", (method)jw_flag<"notitle">},

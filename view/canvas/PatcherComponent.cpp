@@ -318,7 +318,13 @@ static void invite(juce::Component& canvas, const char* text) {
     invitation->toFront(false);
 }
 
+// How often boxes beyond the area have lately made a canvas look at all of them.
+static int s_searches;
+constexpr int mostSearches = 50;
+
 void PatcherComponent::contentBoundsChanged(bool staying) {
+    if (staying && std::exchange(s_searches, 0) >= mostSearches)
+        staying = false; // as it would have been each time
     // Only where the user builds.
     const bool presented = getPresentation() && !boxes.empty();
     if (view->box || view->owner || view->patcher->noedit || (getLocked() && !presented) ||
@@ -333,6 +339,10 @@ void PatcherComponent::contentBoundsChanged(bool staying) {
     if (staying && !boxes.empty() && !viewport.getViewArea().isEmpty())
         wanted = wanted.getUnion(viewport.getViewArea() + area.getPosition());
     hasSpareRoom = wanted != needed;
+    scrollOver(wanted);
+}
+
+void PatcherComponent::scrollOver(juce::Rectangle<int> wanted) {
     if (wanted.getX() < 0 || wanted.getY() < 0) {
         const juce::Point<int> more(std::max(0, -wanted.getX()), std::max(0, -wanted.getY()));
         zoomController.moveOrigin(more);
@@ -358,11 +368,19 @@ void PatcherComponent::contentBoundsChanged(bool staying) {
     viewport.constrainVisibleArea();
 }
 
-// Looks at the other boxes only when it lies beyond them.
+// When there are many, the area only grows, and all are looked at once in the end.
 void PatcherComponent::makeRoomFor(const BoxComponent& component) {
     const int margin = component.getMarginForScreen();
-    if (!area.contains(component.getBounds().withTrimmedLeft(margin).withTrimmedTop(margin)))
-        contentBoundsChanged(movingBoxes); // else it would run away from the mouse
+    if (area.contains(component.getBounds().withTrimmedLeft(margin).withTrimmedTop(margin)))
+        return;
+    if (movingBoxes || s_searches >= mostSearches) { // it must not run away from the mouse
+        scrollOver(area.getUnion(component.getBounds().expanded(room)));
+    } else {
+        ++s_searches;
+        contentBoundsChanged();
+    }
+    if (!movingBoxes)
+        triggerAsyncUpdate();
 }
 
 void PatcherComponent::sizeToView() {
@@ -485,6 +503,39 @@ void PatcherComponent::placeInStack(_jbox* box) {
         component->toFront(false);
 }
 
+// As all boxes of the patcher lie. The framework walks through the layer for each one that it
+// moves, so the most that lie in the right order already stay, and the others are put between them.
+void PatcherComponent::restack() {
+    std::vector<BoxComponent*> wanted; // from the bottom up
+    for (_jbox* const box : stack_of(view->patcher))
+        if (BoxComponent* const component = boxComponentFromBox(box))
+            wanted.push_back(component);
+    std::unordered_map<const juce::Component*, int> places;
+    for (const juce::Component* const c : boxLayer.getChildren())
+        places.emplace(c, (int)places.size());
+    constexpr size_t none = (size_t)-1;
+    std::vector<size_t> ends; // of the runs that rise, by their length: the lowest possible
+    std::vector<size_t> below(wanted.size(), none);
+    for (size_t i = 0; i < wanted.size(); ++i) {
+        const auto end = std::lower_bound(
+            ends.begin(), ends.end(), places[wanted[i]],
+            [&](size_t other, int place) { return places[wanted[other]] < place; });
+        below[i] = end == ends.begin() ? none : end[-1];
+        if (end == ends.end())
+            ends.push_back(i);
+        else
+            *end = i;
+    }
+    size_t stays = ends.empty() ? none : ends.back();
+    for (size_t i = wanted.size(); i-- > 0;)
+        if (i == stays)
+            stays = below[i];
+        else if (i + 1 < wanted.size())
+            wanted[i]->toBehind(wanted[i + 1]);
+        else
+            wanted[i]->toFront(false);
+}
+
 void PatcherComponent::removeBox(_jbox* box) {
     for (_jbox** kept : {&pressed, &hovered, &focused, &hot, &individual})
         if (*kept == box)
@@ -544,7 +595,7 @@ void PatcherComponent::remakeBox(_jbox* box) {
         return;
     addBox(box, place_in(boxLayer, component_above(*this, box), s_lastbox));
     if (selected)
-        boxSelection.addToSelection(boxComponentFromBox(box));
+        boxSelection.addToSelection({boxComponentFromBox(box)});
     if (alive && boxComponentFromBox(box))
         object_method(box, "internalnewpatcherview"_sym, view);
 }
@@ -629,6 +680,10 @@ void PatcherComponent::notifyPatchlineComponentIsAboutToDie(PatchlineComponent* 
 void PatcherComponent::patchernotify(symbol* what) {
     if (what == "redraw"_sym)
         repaint();
+    else if (what == "editended"_sym)
+        editEnded();
+    else if (what == "zorder"_sym)
+        restack();
     else if (what == "bgcolor"_sym || what == "locked_bgcolor"_sym || what == "bglocked"_sym)
         backgroundChanged();
     else if (what == "enablehscroll"_sym || what == "enablevscroll"_sym)
@@ -677,19 +732,20 @@ void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
     } else if (what == "presentation"_sym || what == "hidden"_sym) {
         component->setVisible(isShown(box));
         component->updateComponentBounds();
-        const juce::WeakReference<juce::Component> alive(this);
+        if (component->isVisible())
+            makeRoomFor(*component);
+        triggerAsyncUpdate(); // once for all that come and go
         if (!component->isVisible())
             boxSelection.deselect(component);
-        if (alive)
-            contentBoundsChanged();
-    } else if (what == "background"_sym || what == "zorder"_sym) {
+    } else if (what == "zorder"_sym) {
         placeInStack(box);
     } else if (what == "grabfocus"_sym) {
         const juce::WeakReference<juce::Component> alive(this);
         grabKeyboardFocus();
         if (alive)
             setFocusBox(box);
-    } else if (what != "varname_set"_sym && what != "varname_unset"_sym) {
+    } else if (what != "varname_set"_sym && what != "varname_unset"_sym &&
+               what != "background"_sym) {
         component->textfieldChanged(); // its looks, its text or its ports
         component->repaint();
     }

@@ -102,6 +102,11 @@ public:
     PatchlineComponent* lineComponentAt(juce::Point<int> position) const; // in reference component
     void notifyPatchlineComponentIsAboutToDie(PatchlineComponent* c, _jpatchline* line);
 
+    // To be called for each box or cord that comes, goes or changes, and has its area painted anew.
+    // The framework takes longer to join thousands of areas, and to paint only there, than to paint
+    // the whole canvas.
+    void joinAreas();
+
     // --- Selection
 
     long getSelectedBoxes(long* count, atom** atoms, long before, long after);
@@ -116,7 +121,8 @@ public:
     Tinges& getTinges() { return tinges; }
     PortPictures& getPortPictures() { return portPictures; }
     long lineselectcount() const { return lineSelection.getNumSelected(); }
-    void notifySelectionChanged(symbol* type);
+    void notifySelectionChanged();
+    bool isEdited() const; // an edit of the patcher, an undo or a redo is under way
 
     std::vector<_jbox*> getSelection() const;
     void selectIds(const std::vector<symbol*>& ids);
@@ -234,17 +240,15 @@ private:
     void removeBox(_jbox* box);
     void remakeBox(_jbox* box); // it shows its patcher now, or no longer
     void placeInStack(_jbox* box);
+    void restack();
+    void editEnded();
     void addLine(_jpatchline* line);
     void removeLine(_jpatchline* line);
     void repaintEnds(const _jpatchline* line);
-    // To be called for each box or cord that comes, goes or changes, and has its area painted anew.
-    // The framework takes longer to join thousands of areas, and to paint only there, than to paint
-    // the whole canvas.
-    void joinAreas();
-    static constexpr unsigned manyAreas = 200;
     bool isShown(const _jbox* box) const; // in this layout and mode
     bool isShown(const _jpatchline* line) const;
     juce::Rectangle<int> contentArea() const;
+    void scrollOver(juce::Rectangle<int> wanted);
     void makeRoomFor(const BoxComponent& component);
     void handleAsyncUpdate() override { contentBoundsChanged(true); } // less may be enough
     Target targetAt(const juce::Component& c, juce::Point<float> position);
@@ -295,6 +299,7 @@ private:
     SelectedComponentSet boxSelection{*this}, lineSelection{*this};
     Tinges tinges;
     PortPictures portPictures;
+    static constexpr unsigned manyAreas = 200;
     unsigned changedAreas = 0; // so far
 
     // Cleared when the box or cord goes.

@@ -1,6 +1,8 @@
 // What is selected, and its handles.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxsets/boxgroups.h"
+#include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "ui/colour/colorpanel.h"
 #include "view/boxes/BoxComponent.h"
 #include "view/boxes/BoxScalingComponent.h"
@@ -46,18 +48,20 @@ void PatcherComponent::setSelectedLines(long count, const atom* atoms) {
 }
 
 void PatcherComponent::addBoxesToSelection(long count, const atom* atoms) {
-    const juce::WeakReference<juce::Component> alive(this);
-    for (long i = 0; alive && i < count; ++i)
+    std::vector<SelectableComponent*> more;
+    for (long i = 0; i < count; ++i)
         if (BoxComponent* c = boxComponentFromBox(jpatcher_boxfromatom(view->patcher, atoms + i)))
             if (c->isVisible())
-                boxSelection.addToSelection(c);
+                more.push_back(c);
+    boxSelection.addToSelection(more);
 }
 
 void PatcherComponent::addLinesToSelection(long count, const atom* atoms) {
-    const juce::WeakReference<juce::Component> alive(this);
-    for (long i = 0; alive && i < count && !getPresentation(); ++i)
+    std::vector<SelectableComponent*> more;
+    for (long i = 0; i < count && !getPresentation(); ++i)
         if (PatchlineComponent* c = lineComponentFromLine(atom_getobj(atoms + i)))
-            lineSelection.addToSelection(c);
+            more.push_back(c);
+    lineSelection.addToSelection(more);
 }
 
 void PatcherComponent::deselectAll() {
@@ -67,10 +71,24 @@ void PatcherComponent::deselectAll() {
         lineSelection.deselectAll();
 }
 
-void PatcherComponent::notifySelectionChanged(symbol*) {
-    if (individual && !boxComponentFromBox(individual)->isSelected())
+bool PatcherComponent::isEdited() const {
+    const auto* const controller = (const jpatchercontroller*)view->patcher->controller;
+    return controller && (controller->command || is_replaying(controller));
+}
+
+void PatcherComponent::editEnded() {
+    if (isEdited())
+        return;
+    const juce::WeakReference<juce::Component> alive(this);
+    boxSelection.editEnded();
+    if (alive)
+        lineSelection.editEnded();
+}
+
+void PatcherComponent::notifySelectionChanged() {
+    const BoxComponent* const alone = getGroupIndividualSelection();
+    if (!alone || !alone->isSelected())
         individual = nullptr;
-    joinAreas();
     triggerHandles();
     patcherview_invalidatetoolbar(view);
     colorpanel_notify_selection_changed(this);

@@ -10,12 +10,14 @@
 
 #include <algorithm>
 #include <unordered_set>
+#include <utility>
 
 bool SelectedComponentSet::select(SelectableComponent* c) {
     if (c->isSelected() || !c->canSelect())
         return false;
     items.push_back(c);
     c->setSelected(true);
+    canvas.joinAreas();
     return true;
 }
 
@@ -28,32 +30,32 @@ void SelectedComponentSet::setSelectedComponents(const std::vector<SelectableCom
         dropped.push_back(c);
         return true;
     });
-    symbol* type = dropped.empty() ? nullptr : dropped.front()->getType();
-    size_t changes = dropped.size();
-    for (SelectableComponent* c : dropped)
+    for (SelectableComponent* c : dropped) {
         c->setSelected(false);
+        canvas.joinAreas();
+    }
+    SelectableComponent* last = dropped.empty() ? nullptr : dropped.back();
     for (SelectableComponent* c : wanted)
-        if (select(c)) {
-            type = c->getType();
-            ++changes;
-        }
-    const juce::WeakReference<juce::Component> alive(&canvas);
-    for (; changes && alive; --changes)
-        notifySelectionChanged(type);
+        last = select(c) ? c : last;
+    if (last)
+        changed(last->getType());
 }
 
-void SelectedComponentSet::addToSelection(SelectableComponent* c) {
-    if (select(c))
-        notifySelectionChanged(c->getType());
+void SelectedComponentSet::addToSelection(const std::vector<SelectableComponent*>& more) {
+    SelectableComponent* last = nullptr;
+    for (SelectableComponent* c : more)
+        last = select(c) ? c : last;
+    if (last)
+        changed(last->getType());
 }
 
 void SelectedComponentSet::deselect(SelectableComponent* c) {
     if (!c->isSelected())
         return;
-    symbol* const type = c->getType();
     items.erase(std::find(items.begin(), items.end(), c));
     c->setSelected(false);
-    notifySelectionChanged(type);
+    canvas.joinAreas();
+    changed(c->getType());
 }
 
 long SelectedComponentSet::getSelectedObjects(long* count, atom** atoms, long before, long after) {
@@ -91,12 +93,21 @@ void SelectedComponentSet::updateSelectionForView() {
     setSelectedComponents(stay);
 }
 
-void SelectedComponentSet::notifySelectionChanged(symbol* type) {
+void SelectedComponentSet::changed(symbol* type) {
+    untold = type;
+    if (!canvas.isEdited())
+        editEnded();
+}
+
+void SelectedComponentSet::editEnded() {
+    symbol* const type = std::exchange(untold, nullptr);
+    if (!type)
+        return;
     const juce::WeakReference<juce::Component> alive(&canvas);
     object_attr_touch(canvas.getView(),
                       type == "box"_sym ? "selectedboxes"_sym : "selectedlines"_sym);
     if (alive)
-        canvas.notifySelectionChanged(type);
+        canvas.notifySelectionChanged();
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -16,11 +16,12 @@ public:
     SelectableComponent* getSelectedItem(int index) const { return items[(size_t)index]; }
     bool isSelected(const SelectableComponent* c) const { return c->isSelected(); }
 
-    // Whoever hears of a change may free the view, and this set with it. The view tells of each
-    // component, once all have changed.
+    // Whoever hears of a change may free the view, and this set with it. The view tells once of all
+    // that changes together, and of what an edit, an undo or a redo selects when that has ended:
+    // who listens reads the whole selection.
 
     void setSelectedComponents(const std::vector<SelectableComponent*>& wanted);
-    void addToSelection(SelectableComponent* c);
+    void addToSelection(const std::vector<SelectableComponent*>& more);
     void deselect(SelectableComponent* c);
     void deselectAll() { setSelectedComponents({}); }
 
@@ -30,13 +31,15 @@ public:
 
     // After the view was locked or showed another layout.
     void updateSelectionForView();
+    void editEnded();
 
 private:
     bool select(SelectableComponent* c); // false when it is already, or can't be
-    void notifySelectionChanged(symbol* type);
+    void changed(symbol* type);
 
     PatcherComponent& canvas;
     std::vector<SelectableComponent*> items;
+    symbol* untold = nullptr; // the type of what an edit has selected so far
 
     JUCE_DECLARE_NON_COPYABLE(SelectedComponentSet)
 };

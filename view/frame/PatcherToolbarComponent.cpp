@@ -343,8 +343,11 @@ void PatcherToolbarComponent::showItemMenu(juce::Point<int> place) {
         return;
     }
     symbol* const name = (*bar->items)[(size_t)chosen - 1]->name;
-    object_method(frame.getActivePatcherview()->patcher,
-                  isShown(name) ? "excludetoolbaritem"_sym : "includetoolbaritem"_sym, name);
+    _jpatcher* const patcher = frame.getActivePatcherview()->patcher;
+    object_method(patcher, isShown(name) ? "excludetoolbaritem"_sym : "includetoolbaritem"_sym,
+                  name);
+    if (!jpatcher_get_noedit(patcher)) // nobody saves the others
+        jpatcher_set_dirty(patcher, 1);
     frame.refreshToolbars();
 }
 

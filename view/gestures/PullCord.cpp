@@ -200,7 +200,7 @@ void PullCord::connect() {
         PatchlineComponent* const component =
             canvas && target.box ? canvas->lineComponentFromLine(pulled) : nullptr;
         if (component && wasSelected)
-            canvas->getLineSelection().addToSelection(component);
+            canvas->getLineSelection().addToSelection({component});
     }
 }
 

@@ -3,6 +3,7 @@
 #include "browser/windows/newbox.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
+#include "patcher/functions.h"
 #include "patcher/startupclasses.h"
 #include "patcher/views/helpandlessons.h"
 #include "ui/buttons/svgcolor.h"
@@ -700,7 +701,7 @@ void* lessonwindow_new(lesson* shown, _patcherview* workview) {
 void close_workpatcher(lessonwindow* x) {
     if (!x->workpatcher)
         return;
-    object_attr_setchar(x->workpatcher, "dirty"_sym, 0);
+    jpatcher_marksaved((_jpatcher*)x->workpatcher); // nobody is asked about it
     object_method_typed(x->workpatcher, "wclose"_sym, 0, nullptr, nullptr);
 }
 

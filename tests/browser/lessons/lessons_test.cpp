@@ -1,8 +1,10 @@
 #include "browser/lessons/lesson.h"
 #include "browser/lessons/registry.h"
+#include "browser/windows/lessonplayer/player.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/facebox.h"
+#include "platform/desktop.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
@@ -206,6 +208,31 @@ TEST_F(Lessons, PlayTheirFilmStepByStep) {
     EXPECT_EQ(state, LESSON_COMPLETED); // its last step was reached, whatever comes then
     object_free(x->workpatcher);        // the player and the lesson go with it
     settle();
+}
+
+TEST_F(Lessons, CloseWithoutAQuestionWhenTheLearnerSaysSo) {
+    if (!runs_on_display())
+        return;
+    const desktop_calls before = g_desktop;
+    static int s_questions;
+    s_questions = 0;
+    g_desktop.advise = [](void*, const char*, const char*, const char*, const char*, const char*,
+                          long, long, long) -> long {
+        ++s_questions;
+        return 0; // cancelled
+    };
+    const lesson* const x = open_film();
+    ASSERT_NE(x, nullptr);
+    settle();
+    void* const patcher = x->workpatcher;
+    symbol *space = nullptr, *name = nullptr;
+    ASSERT_EQ(object_findregisteredbyptr(&space, &name, patcher), 0);
+    object_method_typed(x->workpatcher, "dirty"_sym, 0, nullptr, nullptr);
+    lessonwindow_closeworkpatcher(x->window);
+    settle();
+    EXPECT_EQ(s_questions, 0);
+    EXPECT_NE(object_findregisteredbyptr(&space, &name, patcher), 0); // it has gone
+    g_desktop = before;
 }
 
 // Stands in for the sound of a patcher.

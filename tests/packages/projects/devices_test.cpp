@@ -84,8 +84,9 @@ TEST_F(DeviceProjects, LiveInThePatcherOfTheDevice) {
 }
 
 TEST_F(DeviceProjects, ComeOutOfTheFileOfTheDevice) {
+    write("devices/words.txt", "la");
     const std::string text = R"({"patcher": {"fileversion": 1, "boxes": [],
-        "project": {"browsertext": "Long waves", "kdevtype": 1633771873, "readonly": 0}}})";
+        "dependencies": [{"name": "words.txt", "type": "TEXT"}], "project": {"browsertext": "Long waves", "kdevtype": 1633771873, "readonly": 0}}})";
     ASSERT_EQ(devicefile_write("swell.kdev", id("devices"), devicefile_kind("m"_sym), "Long waves",
                                text.data(), text.size()),
               0);
@@ -98,6 +99,11 @@ TEST_F(DeviceProjects, ComeOutOfTheFileOfTheDevice) {
     EXPECT_EQ(x->kdevtype, 0x6d6d6d6d); // of the file, not of the project
     EXPECT_EQ(patcher->path, id("devices"));
     EXPECT_STREQ(patcher->name->name, "swell");
+    for (int i = 0; i < 20; ++i)
+        sched_dequeue();
+    EXPECT_FALSE(jpatcher_getdirty(patcher));
+    object_attr_setchar(x, "showdependencies"_sym, 0); // is kept in its file, too
+    EXPECT_TRUE(jpatcher_getdirty(patcher));
     // Saved, it is a device again.
     EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "swell.kdev", id("devices"), 0), 0) << posted();
     EXPECT_EQ(read("devices/swell.kdev").substr(0, 12), std::string("ampf\4\0\0\0mmmm", 12));
@@ -126,6 +132,7 @@ TEST_F(DeviceProjects, BecomeADeviceWithAllTheyHold) {
     for (int i = 0; i < 20; ++i)
         sched_dequeue();
     EXPECT_FALSE(patcher_collective(patcher)) << posted();
+    EXPECT_FALSE(jpatcher_getdirty(patcher)); // nobody has edited it
     EXPECT_EQ(listing("home/Zub for Rondo Devices/song Project"), "adder.zubpat words.txt");
 
     // A snapshot of it, as it is now.

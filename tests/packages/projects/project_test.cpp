@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "packages/projects/messages.h"
+#include "patcher/snapshots/snapshot.h"
 #include "tests/packages/projects/projecttest.h"
 #include "tests/support/objects.h"
 #include "zub/atom.h"
@@ -92,12 +93,12 @@ TEST_F(Projects, KeepWhatTheyHoldOverTime) {
 }
 
 namespace {
-struct Document { // of a user who cancels the question
+struct Document {
     object header;
 };
-} // namespace
 
-TEST_F(Projects, KeepAnItemWhoseDocumentStaysOpen) {
+// The document of an item, whose user cancels the question when it is to close.
+object* open_stubborn(_project* x, const char* name) {
     static zubclass* const stubborn = [] {
         zubclass* const c =
             class_new("stubborndocument", nullptr, nullptr, sizeof(Document), nullptr, 0);
@@ -106,14 +107,23 @@ TEST_F(Projects, KeepAnItemWhoseDocumentStaysOpen) {
         class_register("nobox"_sym, c);
         return c;
     }();
+    auto* const document =
+        (object*)object_register("nobox"_sym, symbol_unique(), object_alloc(stubborn));
+    object_attach_byptr_register(x, document, "nobox"_sym);
+    dataspec* item = nullptr;
+    project_itemname_is_unique(x, name, &item);
+    item->document = document;
+    ++x->openitemcount;
+    return document;
+}
+} // namespace
+
+TEST_F(Projects, KeepAnItemWhoseDocumentStaysOpen) {
     write("song/code/beat.js", "post()");
     _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {
         "code": {"beat.js": {"kind": "javascript", "local": 1}}}})");
     ASSERT_TRUE(x && item(x, "beat.js"));
-    void* const document = object_register("nobox"_sym, "beat"_sym, object_alloc(stubborn));
-    object_attach_byptr_register(x, document, "nobox"_sym);
-    item(x, "beat.js")->document = (object*)document;
-    ++x->openitemcount;
+    object* const document = open_stubborn(x, "beat.js");
     EXPECT_NE(project_delete_dataspec(x, item(x, "beat.js"), 0), 0);
     ASSERT_TRUE(item(x, "beat.js"));
     EXPECT_EQ(item(x, "beat.js")->document, document);
@@ -123,13 +133,44 @@ TEST_F(Projects, KeepAnItemWhoseDocumentStaysOpen) {
     EXPECT_FALSE(item(x, "beat.js"));
 }
 
+TEST_F(Projects, AreReadAgainOnlyWhenAllTheirDocumentsClose) {
+    write("song/code/beat.js", "post()");
+    _project* const x = open(R"({"name": "song", "contents": {
+        "code": {"beat.js": {"kind": "javascript", "local": 1}}}})");
+    ASSERT_TRUE(x && item(x, "beat.js"));
+    object* const document = open_stubborn(x, "beat.js");
+    project_do_reload(x);
+    ASSERT_TRUE(project_isopen(x));
+    ASSERT_TRUE(item(x, "beat.js"));
+    EXPECT_EQ(item(x, "beat.js")->document, document);
+    object_free(document);
+}
+
+TEST_F(Projects, LeaveDocumentsOpenThatNoPatcherNeedsAnyMore) {
+    write("song/patchers/main.zubpat", R"({"patcher": {"boxes": [{"box": {"text": "voice 3"}}]}})");
+    write("song/patchers/voice.zubpat", R"({"patcher": {"boxes": []}})");
+    _project* const x = open(R"({"name": "song", "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    project_read_needs(x, 0);
+    ASSERT_TRUE(item(x, "voice.zubpat"));
+    object* const document = open_stubborn(x, "voice.zubpat");
+    write("song/patchers/main.zubpat", R"({"patcher": {"boxes": []}})");
+    project_filechanged(x, "main.zubpat", id("song/patchers")); // as after each save
+    project_read_needs(x, 0);
+    ASSERT_TRUE(item(x, "voice.zubpat"));
+    EXPECT_EQ(item(x, "voice.zubpat")->document, document);
+    object_free(document);
+    EXPECT_FALSE(item(x, "voice.zubpat"));
+}
+
 TEST_F(Projects, TakeInWhatTheirPatchersAreSavedAs) {
     jpatcher_api_init();
     start_objects();
     write("song/patchers/main.zubpat", R"({"patcher": {"boxes": []}})");
     write("song/media/kick.wav", "kick");
     write("aside/empty", "");
-    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {
+    _project* const x = open(R"({"name": "song", "contents": {
         "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
     void* const patcher = x ? project_open_patcher(x, "main.zubpat", 0) : nullptr;
     ASSERT_TRUE(patcher);
@@ -451,6 +492,13 @@ TEST_F(Projects, MayBeNamedLikeTheirFile) {
     EXPECT_STREQ(x->name->name, "set.zubproj");
     EXPECT_TRUE(item(x, "main.zubpat"));
     object_free(x);
+}
+
+TEST_F(Projects, KeepSnapshotsWithTheirData) {
+    _project* const x = open();
+    ASSERT_TRUE(x);
+    const InProject context(x);
+    EXPECT_EQ(snapshot_snapshotfolder()->name, full_pathname(id("song/data")));
 }
 
 TEST_F(Projects, CopyFilesThatObjectsReport) {

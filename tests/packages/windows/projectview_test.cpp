@@ -1,10 +1,14 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/projects/messages.h"
 #include "packages/windows/ProjectViewComponent.h"
+#include "patcher/patcher.h"
+#include "tests/support/folder.h"
+#include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jdrag.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/typedmess.h"
 
@@ -121,6 +125,59 @@ TEST_F(ProjectTree, TakesFilesWhereTheyBelong) {
     auto* const header = tree().getRootItem()->getSubItem(0);
     EXPECT_FALSE(header->isInterestedInFileDrag({"/tmp/drum.wav"}));
     EXPECT_TRUE(tree().getRootItem()->isInterestedInFileDrag({"/tmp/drum.wav"}));
+}
+
+class ProjectFolders : public ViewTest, public TestFolder {};
+
+TEST_F(ProjectFolders, KeepPatchersTogetherWithTheirFiles) {
+    if (!runs_on_display())
+        return;
+    project_init();
+    if (!path_getcache())
+        path_buildcache();
+    write("song/verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    write("song/song.zubproj", R"({"name": "song", "hideprojectwindow": 1})");
+    auto* const verse = (_jpatcher*)fileload("verse.zubpat", id("song")); // before the project
+    ASSERT_TRUE(verse);
+    object_method(verse, "vis"_sym);
+    ASSERT_TRUE(project_load("song.zubproj", id("song")));
+    EXPECT_EQ(listing("song"), "patchers patchers/verse.zubpat song.zubproj");
+    EXPECT_EQ(verse->path, id("song/patchers"));
+    object_free(verse);
+    project_free_open();
+}
+
+TEST_F(ProjectFolders, TakeItemsFromOthers) {
+    project_init();
+    if (!path_getcache())
+        path_buildcache();
+    if (!class_findbyname("box"_sym, "projectview"_sym))
+        projectview_initclass();
+    write("song/media/bell.wav", "bell");
+    write("song/song.zubproj", R"({"hideprojectwindow": 1, "contents": {
+        "media": {"bell.wav": {"kind": "audiofile", "local": 1}}}})");
+    write("set/set.zubproj", R"({"hideprojectwindow": 1})");
+    _project* const song = project_load("song.zubproj", id("song"));
+    _project* const set = project_load("set.zubproj", id("set"));
+    ASSERT_TRUE(song && set);
+    _jpatcher* const patcher =
+        new_patcher(R"({"boxes": [{"box": {"zubclass": "projectview", "id": "p"}}]})");
+    void* const source = jpatcher_getboxfromid(patcher, "p"_sym);
+    object_attr_setobj(source, "model"_sym, song);
+    object_attr_setsym(source, "dragrole"_sym, "audiofile"_sym);
+    object_method(source, "setname"_sym, "bell.wav"_sym);
+    _jdrag* const drag = jdrag_new();
+    jdrag_addsource(drag, source, nullptr);
+    EXPECT_EQ(project_item_dragdrop(set, project_getcategoryreference(set, 1), nullptr, drag), 1);
+    dataspec *item = nullptr, *original = nullptr;
+    char name[PATH_NAME_SIZE];
+    ASSERT_FALSE(project_itemname_is_unique(song, "bell.wav", &original));
+    ASSERT_FALSE(project_itemname_is_unique(set, "bell.wav", &item));
+    EXPECT_FALSE(item->missing);
+    EXPECT_EQ(project_dataspec_topath(set, item, name).path,
+              project_dataspec_topath(song, original, name).path);
+    object_free(patcher);
+    project_free_open();
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -419,6 +419,22 @@ TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
     EXPECT_EQ(jcolumn_getwidth(jdataview_getnamedcolumn(next->table, "parameter_range"_sym)), 222);
 }
 
+// Its record may lie where that of the last one did that went.
+TEST_F(ParameterWindows, GiveNewParametersARowOfTheirOwn) {
+    if (!runs_on_display())
+        return;
+    for (const auto& [name, x] : {std::pair("a", 20), {"b", 60}, {"c", 100}})
+        new_parameter(name, x);
+    auto* const hub = (param_hub*)parameter_get_hub_for_patcher(p, 0);
+    object_method(hub, "show_window"_sym);
+    settle();
+    void* const window = hub->data->window;
+    object_free(jpatcher_getboxfromid(p, "b"_sym));
+    param_hub_gatherandswap(hub);
+    new_parameter("next", 140);
+    EXPECT_TRUE(column(window, "parameter_longname").ends_with(", next"));
+}
+
 // The patcher around it keeps what is set there, and its own file stays as it is.
 TEST_F(ParameterWindows, KeepWhatIsSetInAPatcherWithAFileOfItsOwn) {
     if (!runs_on_display())

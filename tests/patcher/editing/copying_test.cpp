@@ -156,6 +156,27 @@ TEST_F(Copying, LetsANewPatcherFindTheFilesOfTheFirst) {
     object_free(made);
 }
 
+// A subpatcher sends what it begins with through the cords that were copied with it.
+TEST_F(Copying, SendsLoadbangsOnceAllIsThere) {
+    make({"b"});
+    _dictionary* const d = parse(R"({"zubclass": "newobj", "id": "s", "text": "p", "patcher": {
+        "boxes": [{"box": {"zubclass": "newobj", "id": "l", "text": "loadbang"}},
+                  {"box": {"zubclass": "newobj", "id": "i", "text": "int 5"}},
+                  {"box": {"zubclass": "outlet", "id": "o"}}],
+        "lines": [{"patchline": {"source": ["l", 0], "destination": ["i", 0]}},
+                  {"patchline": {"source": ["i", 0], "destination": ["o", 0]}}]}})");
+    jpatchercontroller_createobject(x, d, 0);
+    object_free(d);
+    connect(box("s"), 0, box("b"), 0);
+    copy({"b", "s"});
+    arrived();
+    jpatchercontroller_paste(x);
+    const std::string pasted = arrived();
+    EXPECT_EQ(pasted.find(" int 5"), pasted.size() - 6) << pasted;
+    clipboard_newfrom(nullptr);
+    EXPECT_EQ(arrived(), "b int 5");
+}
+
 // The boxes of a subpatcher may be named as those around it.
 TEST_F(Copying, LeavesOtherGroupsWhenItIsUndone) {
     make({"a", "b"});

@@ -6,6 +6,8 @@
 #include "zub/object_attr.h"
 #include "zub/textfield.h"
 
+#include <cstring>
+
 TEST_F(Edits, RemoveBoxesWithTheirCordsAndBringThemBack) {
     make({"a", "b", "c", "d", "e"});
     connect(box("a"), 0, box("b"), 0);
@@ -349,6 +351,60 @@ TEST_F(Edits, OrderBoxes) {
     }
     send("setzorder", {"a", "b", "b", "a"}); // can't be: it gives up
     send("setzorder", {"a"});
+}
+
+TEST_F(Edits, MoveNeighboursInTheStackTogether) {
+    make({"a", "b", "c", "d"}); // "d c b a" from the bottom
+    const struct {
+        const char* message;
+        Names boxes;
+        const char* order;
+    } cases[] = {
+        {"bringforward", {"d", "c"}, "b d c a"},
+        {"bringforward", {"b", "a"}, "d c b a"}, // can't go further
+        {"sendbackward", {"b", "a"}, "d b a c"},
+        {"sendbackward", {"d", "c"}, "d c b a"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.order);
+        send(each.message, each.boxes);
+        EXPECT_EQ(boxes_of(p), each.order);
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(boxes_of(p), "d c b a");
+    }
+}
+
+TEST_F(Edits, TakeMoreBoxesThanAMessageHolds) {
+    std::vector<atom> boxes;
+    for (int i = 0; i < 33000; ++i)
+        atom_setobj(&boxes.emplace_back(), new_textbox(p, ("b" + std::to_string(i)).c_str()));
+    boxes.erase(boxes.begin()); // one lies above all others, one below
+    boxes.pop_back();
+    const auto look = [this] {
+        std::string text;
+        for (const linklistelem* e = p->boxes->head; e; e = e->next) {
+            const auto* const box = (const _jbox*)e->thing;
+            text += box->id->name + std::string(box->background ? " behind\n" : "\n");
+        }
+        return std::hash<std::string>()(text);
+    };
+    const size_t before = look();
+    jpatchercontroller_setpatcherview(x, view);
+    for (const char* message : {"bringtofront", "sendtoback", "bringforward", "sendbackward",
+                                "includebg", "boxgroup_create", "duplicate"}) {
+        SCOPED_TRACE(message);
+        const bool orders = strcmp(message, "boxgroup_create") != 0;
+        tell_editor(x, gensym(message), (long)boxes.size(), boxes.data());
+        const size_t after = look();
+        EXPECT_EQ(after != before, orders);
+        EXPECT_EQ(steps(), 1);
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(look(), before);
+        jpatchercontroller_redo(x);
+        EXPECT_EQ(look(), after);
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(posted(), "");
+    }
 }
 
 TEST_F(Edits, KeepGroupsWhole) {

@@ -633,7 +633,6 @@ protected:
 
 TEST_F(NestedEdits, AreUndoneAroundEachOther) {
     random.seed(new_seed());
-    shows_another = getenv("EDITS_SHOW");
     std::string last;
     for (long i = setting("EDITS_COUNT", 600); i--;) {
         look_anywhere();
@@ -720,7 +719,8 @@ protected:
             jpatchercontroller_setlogfilename(jpatcher_get_controller(p), "copy.log");
         jpatchercontroller_restorependingchanges(jpatcher_get_controller(p));
         const std::string text = file();
-        EXPECT_EQ(jpatcher_getdirty(p) != 0, jpatcher_getdirty(document) != 0);
+        if (*name) // else the file holds all, though undo may have made boxes anew since
+            EXPECT_EQ(jpatcher_getdirty(p) != 0, jpatcher_getdirty(document) != 0);
         object_free(p);
         look_at(document);
         return text;

@@ -6,6 +6,7 @@
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
+#include "ui/menus/textfocus.h"
 #include "ui/snapshots/SnapshotListBox.h"
 #include "ui/snapshots/snapshotlistview.h"
 #include "view/frame/PatcherFrameComponent.h"
@@ -20,6 +21,8 @@
 #include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/typedmess.h"
+
+#include <functional>
 
 // A patcher with a slider, and its snapshots in the sidebar.
 class SnapshotWindow : public ViewTest {
@@ -202,6 +205,48 @@ TEST_F(SnapshotWindow, FollowsTheSelection) {
     run(window, "undo");
     EXPECT_EQ((long)object_method(window, "getautosavesnapshotstate"_sym), 0);
     object_free(p); // the page goes with the window
+    p = nullptr;
+    settle();
+}
+
+// The click that ends it may lead to another object, or close the window.
+TEST_F(SnapshotWindow, KeepsWhatIsTypedWhateverIsClickedNext) {
+    if (!runs_on_display())
+        return;
+    open();
+    ASSERT_NE(list, nullptr);
+    object_attr_setchar(view, "locked"_sym, 0);
+    click(1, 80); // "New..."
+    std::string closing;
+    const std::pair<const char*, std::function<void()>> ways[] = {
+        {"verse",
+         [this] {
+             juce::Component::getCurrentlyModalComponent()->inputAttemptWhenModal();
+             select({slider});
+         }},
+        {"chorus", [this] { select({slider}); }},
+        {"refrain",
+         [&] { text_finish(view->holder, [&] { closing = listed(); }); }},
+    };
+    for (const auto& [name, leave] : ways) {
+        select({});
+        click(1, 80, true);
+        auto* const editor =
+            dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent());
+        ASSERT_NE(editor, nullptr) << name;
+        editor->setText(name);
+        leave();
+        settle();
+        EXPECT_EQ(listed(), name);
+        EXPECT_EQ(list->rowtoedit, -1) << name;
+    }
+    EXPECT_EQ(closing, "refrain");
+
+    click(1, 80, true);
+    if (auto* const editor =
+            dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent()))
+        editor->setText("coda");
+    object_free(p); // what is typed goes with it
     p = nullptr;
     settle();
 }

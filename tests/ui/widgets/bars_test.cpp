@@ -136,6 +136,8 @@ TEST_F(Bars, MessagesAreClosedAndTickedOff) {
     juce::Component* const check = bar->getChildComponent(0);
     EXPECT_TRUE(check->isVisible());
     ((juce::Button*)check)->setToggleState(true, juce::sendNotificationSync);
+    EXPECT_FALSE(bar->setMessage("metro", "is too slow", "", "", "another"_sym, ""));
+    EXPECT_FALSE(((juce::Button*)bar->getChildComponent(0))->getToggleState());
     EXPECT_TRUE(bar->setMessage("metro", "is too fast", "", "", key, ""));
     EXPECT_EQ(bar->getNumChildComponents(), 0);
     dictionary_appendlong(simpleprefs_dictionary(), key, 0);

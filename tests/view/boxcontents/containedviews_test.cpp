@@ -309,6 +309,31 @@ TEST_F(PatchersInBoxes, KeepUnsavedEditsWithOtherArguments) {
     }
 }
 
+TEST_F(PatchersInBoxes, KeepUnsavedEditsInABoxOfAnotherKind) {
+    const auto box = [this] { return jpatcher_getnamedbox(p, "kind"_sym); };
+    make(R"({"zubclass": "newobj", "id": "k", "text": "small", "varname": "kind"})");
+    ASSERT_NE(inside(box()), nullptr);
+    object_method(inside(box()), "allowmod"_sym);
+    jbox_set_varname(in(box(), "in-1"), "changed"_sym);
+    jpatcher_set_dirty(inside(box()), 1);
+    for (const char* const kind : {"transform_tobpatcher", "transform_topatcher"}) {
+        SCOPED_TRACE(kind);
+        void* const owner = object_classname(box()) == "newobj"_sym ? (void*)inside(box()) : box();
+        _dictionary* d = nullptr;
+        object_method(owner, gensym(kind), nullptr, &d);
+        ASSERT_NE(d, nullptr);
+        object_free(box());
+        dictionary_appendsym(d, "varname"_sym, "kind"_sym);
+        atom argument, made;
+        atom_setobj(&argument, d);
+        jpatcher_newobject(p, "newobject"_sym, 1, &argument, &made);
+        object_free(d);
+        ASSERT_NE(inside(box()), nullptr);
+        EXPECT_NE(jpatcher_getnamedbox(inside(box()), "changed"_sym), nullptr);
+        EXPECT_TRUE(jpatcher_getdirty(inside(box())));
+    }
+}
+
 // Nobody was asked whether they may go, neither those of the box nor those of one inside it.
 TEST_F(PatchersInBoxes, TakeUnsavedEditsAlongWhenTheyAreCut) {
     if (!runs_on_display())

@@ -240,6 +240,34 @@ TEST_F(Toolbars, HoldWhatThePatcherWants) {
     settle();
     patcherview_update_jpatcher_toolbars_unpinned_last_save_attr(view);
     EXPECT_EQ(peek_record<patchertoolbars>(view->patcher).unpinned_last_save, 8);
+
+    // So does the next window, and the file, whether the window is open or not.
+    view->frame->setPinned(PatcherToolbarComponent::bottom, false);
+    _jpatcher* const p = view->patcher;
+    object_free(view);
+    object_method(p, "vis"_sym);
+    EXPECT_EQ(((_patcherview*)jpatcher_get_firstview(p))->frame->getUnpinnedToolbars(), 9);
+}
+
+TEST_F(Toolbars, AreSavedWithTheItemsThatTheUserWants) {
+    if (!runs_on_display())
+        return;
+    _patcherview* const view = open();
+    juce::Component& bar = *view->frame->getToolbar(PatcherToolbarComponent::bottom);
+    const size_t before = items(bar).size();
+    EXPECT_EQ(jpatcher_getdirty(view->patcher), 0);
+    juce::MessageManager::callAsync([] {
+        for (const int key : {juce::KeyPress::downKey, juce::KeyPress::returnKey})
+            if (auto* const menu = juce::Component::getCurrentlyModalComponent())
+                menu->keyPressed(juce::KeyPress(key));
+    });
+    const juce::Time now = juce::Time::getCurrentTime();
+    bar.mouseDown({juce::Desktop::getInstance().getMainMouseSource(), {5, 5},
+                   juce::ModifierKeys::rightButtonModifier, 1, 0, 0, 0, 0, &bar, &bar, now, {5, 5},
+                   now, 1, false});
+    settle();
+    EXPECT_EQ(items(*view->frame->getToolbar(PatcherToolbarComponent::bottom)).size(), before - 1);
+    EXPECT_EQ(jpatcher_getdirty(view->patcher), 1);
 }
 
 TEST_F(Toolbars, FollowZoomAndTitle) {
