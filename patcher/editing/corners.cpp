@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/beforechange.h"
+#include "patcher/functions.h"
 #include "patcher/names/monikers.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -124,7 +125,26 @@ static invocation* put_back(jpatchercontroller* x, const KeptCorners::cord& cord
     return arguments.send_to(x, message);
 }
 
+// Edited corners end as they would be read from a file: nearly below a port means below it.
+void KeptCorners::settle(const jpatchercontroller* x) const {
+    std::vector<_jpatchline*> lines;
+    symbol* last = nullptr; // the cords of one box follow each other
+    for (const auto& each : kept)
+        if (symbol* const id = std::get<0>(each.first); id != std::exchange(last, id))
+            if (_jbox* const box = jpatcher_getboxfromid(x->patcher, id))
+                for_lines(box, [&](_jpatchline* line) {
+                    if (line->box1 == box && line->trail->count > 1 && kept.count(name_of(line)))
+                        lines.push_back(line);
+                });
+    for (_jpatchline* const line : lines)
+        if (const corners before = corners_of(line);
+            jpatchline_straightenends(line), corners_of(line) != before)
+            jpatchline_notifychanged(line);
+}
+
 void KeptCorners::record(jpatchercontroller* x) {
+    if (edited)
+        settle(x);
     std::map<cord, std::pair<corners, int64_t>> now;
     symbol* last = nullptr; // the cords of one box follow each other
     for (const auto& each : kept)

@@ -34,6 +34,7 @@ public:
     using cord = std::tuple<symbol*, long, symbol*, long>;
 
 private:
+    void settle(const jpatchercontroller* x) const;
     struct before {
         corners was;
         int64_t number;       // of the cord: a disabled one may lie between the same ports

@@ -259,7 +259,7 @@ KeptWindows::~KeptWindows() {
         object_free(each.views);
     }
     if (front)
-        object_method(front.x, "bringtofront"_sym);
+        object_method(front.x, "stayinfront"_sym);
 }
 
 // The box around it has just made it from its file, which is older than what its log holds. No cord

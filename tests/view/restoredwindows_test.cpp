@@ -116,7 +116,7 @@ TEST_F(RestoredWindows, StayWhileTheirFileIsReadAnew) {
 
     const symbol* const before = jpatcher_patcherid(inside());
     jpatcher_filechanged(inside());
-    settle();
+    handle_messages(600); // a new window takes the keys once more
     EXPECT_NE(jpatcher_patcherid(inside()), before);
     void* const again = jpatcher_get_firstview(inside());
     ASSERT_TRUE(again);

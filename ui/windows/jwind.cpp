@@ -145,6 +145,11 @@ void jwind_bringtofront(_jwind* x) {
         x->component->toFront(true);
 }
 
+static void jwind_stayinfront(_jwind* x) {
+    jwind_bringtofront(x);
+    keep_keyboard(*x->component);
+}
+
 static void jwind_vis(_jwind* x) {
     x->component->makeVisible();
 }
@@ -381,6 +386,7 @@ void jwind_initclass() {
         {"refresh", (method)jwind_refresh, ATYPE_GIMME},
         {"selectwindow", (method)jwind_bringtofront},
         {"bringtofront", (method)jwind_bringtofront},
+        {"stayinfront", (method)jwind_stayinfront},
         {"vis", (method)jwind_vis},
         {"updatecomponent", (method)jwind_updatecomponent},
         {"invis", (method)jwind_invis},
