@@ -486,6 +486,7 @@ TEST_F(Inspection, IsTheSidebarsPageOnceABoxIsNamed) {
     EXPECT_EQ(first_in(page()), slider);
     EXPECT_EQ(object_attr_getsym(shown->drawer, "activeviewname"_sym),
               sidebar_tabname(INSPECTOR_TAB));
+    run(shown, "closesidebar"); // which ends the typing
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
