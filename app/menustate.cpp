@@ -144,7 +144,7 @@ static bool is_enabled(_jcommand* command, void* window) {
 
 long interface_processkey(long id, void* window) {
     _jcommand* const command = jcommand_fromid(id);
-    // That of a plug-in has few commands of its own. The others are for the document behind it.
+    // A plug-in's window has few commands of its own. The others are for the document behind it.
     if (command && window && !jwind_isopen(window) && !is_enabled(command, window))
         window = frontmost_window();
     return command && is_enabled(command, window) ? interface_process(id, window)

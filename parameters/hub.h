@@ -162,6 +162,11 @@ long param_hub_is_in_Rondo(param_hub* hub);
 long param_hub_is_in_kdev(param_hub* hub);
 long param_hub_is_in_zub(param_hub* hub);
 
+// What the patcher around one with a file of its own keeps of the parameters in that, for another
+// box with the file. It is taken before they register. See pasting.cpp.
+void param_hub_appendkept(param_hub* hub, void* patcher, _dictionary* d, long withvalues);
+void param_hub_takekept(param_hub* hub, void* patcher, _dictionary* d);
+
 // Saving and restoring: see hub_saving.cpp.
 void param_hub_addsavingmethods(zubclass* c);
 _atomarray* param_hub_getcachedvalsforboxpath(param_hub* hub, symbol* path,

@@ -149,6 +149,13 @@ bool param_hub_expectsparameters(param_hub* hub) {
            param_hub_hasbogusparameters(hub);
 }
 
+static void append_value(_atomarray* identity, _atomarray* value) {
+    atom a;
+    atom_setobj(&a, value);
+    if (value)
+        atomarray_appendatom(identity, &a);
+}
+
 static _atomarray* take_cached(_dictionary* cached, symbol* path, _dictionary** overrides) {
     void* all = nullptr;
     if (overrides && !dictionary_getdictionary(cached, param_sym(parameter_overrides), &all)) {
@@ -165,9 +172,12 @@ static _atomarray* take_cached(_dictionary* cached, symbol* path, _dictionary** 
     if (dictionary_getatoms(cached, path, &count, &atoms) || count < 1 ||
         dictionary_entryisdictionary(cached, path))
         return nullptr;
-    _atomarray* const found = keep_atoms(count, atoms);
+    constexpr long names = 3; // with the order; a value may follow
+    _atomarray* const found = keep_atoms(std::min(count, names), atoms);
     if (found && count > 1 && dictionary_hasentry(cached, param_sym(inherited_shortname)))
         atom_setsym(found->av + 1, ps_);
+    if (found && count > names)
+        append_value(found, keep_atoms(count - names, atoms + names));
     dictionary_deleteentry(cached, path);
     return found;
 }
@@ -783,6 +793,8 @@ void param_hub_addsavingmethods(zubclass* c) {
         c, {
                {"appendtodictionary", (method)param_hub_appendtodictionary},
                {"restorefromdictionary", (method)param_hub_restorefromdictionary},
+               {"appendkept", (method)param_hub_appendkept},
+               {"takekept", (method)param_hub_takekept},
                {"getcachedvalsforboxpath", (method)param_hub_getcachedvalsforboxpath},
                {"saveparamstodictionary", (method)param_hub_saveparamstodictionary},
                {"saveparamstojson", (method)param_hub_saveparamstojson},

@@ -1,4 +1,5 @@
 #include "files/loading/waitingrecords.h"
+#include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/hub.h"
@@ -98,10 +99,23 @@ private:
 } // namespace
 
 // The hub keeps them for the boxes that are about to come.
-static void paste_names(Pasting& pasting, _dictionary* saved) {
-    _dictionary*& cached = pasting.hub->data->cached;
+
+static void expect(param_hub* hub, symbol* path, const std::vector<atom>& identity) {
+    _dictionary*& cached = hub->data->cached;
     if (!cached)
         cached = dictionary_new();
+    dictionary_appendatoms(cached, path, (long)identity.size(), (atom*)identity.data());
+}
+
+static void expect_settings(param_hub* hub, symbol* path, _dictionary* settings) {
+    _dictionary* const cached = hub->data->cached;
+    _dictionary* all = dictionary_at(cached, param_sym(parameter_overrides));
+    if (!all)
+        add_record(cached, param_sym(parameter_overrides), all = new_record());
+    add_record(all, path, dictionary_clone(settings));
+}
+
+static void paste_names(Pasting& pasting, _dictionary* saved) {
     const bool inherited = dictionary_hasentry(saved, param_sym(inherited_shortname));
     each_key(saved, [&](symbol* key) {
         symbol* const path = pasting.new_path(key);
@@ -113,18 +127,14 @@ static void paste_names(Pasting& pasting, _dictionary* saved) {
         atom_setsym(&identity[0], pasting.new_name(atom_getsym(atoms)));
         if (inherited)
             atom_setsym(&identity[1], ps_);
-        dictionary_appendatoms(cached, path, 3, identity.data());
+        expect(pasting.hub, path, identity);
     });
     _dictionary* const overrides = dictionary_at(saved, param_sym(parameter_overrides));
     each_key(overrides, [&](symbol* key) {
         symbol* const path = pasting.new_path(key);
         _dictionary* const one = path ? dictionary_at(overrides, key) : nullptr;
-        if (!one)
-            return;
-        _dictionary* all = dictionary_at(cached, param_sym(parameter_overrides));
-        if (!all)
-            add_record(cached, param_sym(parameter_overrides), all = new_record());
-        add_record(all, path, dictionary_clone(one));
+        if (one && pasting.hub->data->cached)
+            expect_settings(pasting.hub, path, one);
     });
 }
 
@@ -166,6 +176,81 @@ void parameter_pastefromdictionary(void* patcher, _dictionary* d) {
         paste_mappings(pasting, dictionary_at(d, "parameter_map"_sym));
     }
     object_free(copy);
+}
+
+// What the patcher around keeps, by the paths from the box with the file on.
+
+namespace {
+struct Kept {
+    std::string start; // of all paths
+    bool withvalues;
+    _dictionary *identities, *settings;
+};
+} // namespace
+
+static long keep(Kept* kept, void* x) {
+    const param_object* const p = object_parameter_getparameter(x);
+    const std::string path = p && p->registered ? object_parameter_boxpath(x)->name : "";
+    if (path.empty() || !path.starts_with(kept->start))
+        return 0;
+    symbol* const key = gensym(path.substr(kept->start.size()).c_str());
+    std::vector<atom> identity(3);
+    atom_setsym(&identity[0], p->longname);
+    atom_setsym(&identity[1], p->shortname);
+    atom_setlong(&identity[2], p->order);
+    if (kept->withvalues) {
+        const AttributeValue value(x, param_sym(valueof));
+        if (std::none_of(value.atoms, value.atoms + value.count,
+                         [](const atom& a) { return a.type == ATYPE_OBJ; }))
+            identity.insert(identity.end(), value.atoms, value.atoms + value.count);
+    }
+    dictionary_appendatoms(kept->identities, key, (long)identity.size(), identity.data());
+    if (p->overrides)
+        add_record(kept->settings, key, dictionary_clone(p->overrides));
+    return 0;
+}
+
+static symbol* path_of(void* patcher) {
+    return object_parameter_boxpath(jpatcher_get_box_loadsafe(patcher));
+}
+
+void param_hub_appendkept(param_hub* hub, void* patcher, _dictionary* d, long withvalues) {
+    main_thread_only();
+    symbol* const path = path_of(patcher);
+    if (param_hub_parameters(hub).empty() || path == ps_)
+        return;
+    Kept kept{path->name, withvalues != 0, new_record(), new_record()};
+    jpatcher_iterate((_jpatcher*)patcher, (method)keep, &kept,
+                     PI_DEEP | PI_REQUIREFIRSTIN | PI_BOXNAMESPACE, nullptr);
+    if (dictionary_getentrycount(kept.settings))
+        add_record(kept.identities, param_sym(parameter_overrides), kept.settings);
+    else
+        object_free(kept.settings);
+    if (dictionary_getentrycount(kept.identities))
+        add_record(d, "##parameters##"_sym, kept.identities);
+    else
+        object_free(kept.identities);
+}
+
+void param_hub_takekept(param_hub* hub, void* patcher, _dictionary* d) {
+    main_thread_only();
+    _dictionary* const saved = dictionary_at(d, "##parameters##"_sym);
+    const std::string start = saved ? path_of(patcher)->name : "";
+    if (start.empty())
+        return;
+    const auto path = [&](const symbol* key) { return gensym((start + key->name).c_str()); };
+    each_key(saved, [&](symbol* key) {
+        long count = 0;
+        atom* atoms = nullptr;
+        if (key != param_sym(parameter_overrides) &&
+            !dictionary_getatoms(saved, key, &count, &atoms) && count >= 3)
+            expect(hub, path(key), {atoms, atoms + count});
+    });
+    _dictionary* const settings = dictionary_at(saved, param_sym(parameter_overrides));
+    each_key(settings, [&](symbol* key) {
+        if (_dictionary* const one = dictionary_at(settings, key); one && hub->data->cached)
+            expect_settings(hub, path(key), one);
+    });
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

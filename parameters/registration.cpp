@@ -8,11 +8,13 @@
 #include "parameters/classes.h"
 #include "parameters/hub.h"
 #include "parameters/mapping.h"
+#include "parameters/mapping/banks.h"
 #include "parameters/parameters.h"
 #include "parameters/uniquenames.h"
 #include "parameters/valueof.h"
 #include "patcher/editing/controller.h"
 #include "patcher/plugdevice.h"
+#include "patcher/snapshots/snapshotlist.h"
 #include "system/schedulerregion.h"
 #include "zub/atom.h"
 #include "zub/post.h"
@@ -410,8 +412,11 @@ void param_object_loadfn(param_object* p) {
     if (predecessor)
         object_free(predecessor);
     region.reset(); // from here on patches run
-    if (former && former != name)
+    if (former && former != name) {
         parameter_map_parameterrenamed(holder, former, name);
+        param_banks_parameterrenamed(hub, former, name);
+        jpatcher_snapshots_parameterrenamed(holder, former, name);
+    }
 
     // A new name is no reason for another value.
     const ObjectWatch alive(p);

@@ -238,7 +238,8 @@ void Player::start(double when) {
     if (fresh && !behind) {
         resume(when);
     } else if (std::shared_ptr<Playback> next = openAgain()) { // or it may be there again later
-        next->playFrom(when);                                  // the one before goes on until then
+        // The one before goes on until then.
+        next->playFrom(when);
         begun = true;
         play(std::move(next), behind);
         changed();

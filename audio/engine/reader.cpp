@@ -315,6 +315,8 @@ void Playback::openSource() {
         return;
     error("can't read \"%s\" any more", file->name);
     end.store(written, std::memory_order_release);
+    if (!written) // no end that anybody could hear
+        ended = true;
 }
 
 double Playback::getPosition() const {

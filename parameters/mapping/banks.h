@@ -48,6 +48,7 @@ long param_banks_isgap(param_hub* hub, long index);
 
 // --- For the hub
 
+void param_banks_parameterrenamed(param_hub* hub, symbol* from, symbol* to);
 _dictionary* param_banks_todictionary(param_hub* hub); // the caller's; empty without banks
 void param_banks_showbankswindow(param_hub* hub);
 void param_banks_addmessages(zubclass* hubclass);

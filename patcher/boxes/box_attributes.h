@@ -6,8 +6,8 @@
 
 void jbox_addattributes(zubclass* c, long flags);
 
-// Whether the attribute is the name, face or size of the font that all boxes have, or how their text
-// is justified, and its class has put no setter of its own there.
+// Whether the attribute is the name, face or size of the font that all boxes have, or how their
+// text is justified, and its class has put no setter of its own there.
 bool jbox_isfont(void* attribute);
 
 // Sets it again when the main thread comes to it.

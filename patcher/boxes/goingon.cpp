@@ -1,6 +1,7 @@
 #include "patcher/boxes/goingon.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "parameters/parameters.h"
 #include "patcher/fields.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -89,6 +90,22 @@ static bool is_made_from(_jbox* box, _dictionary* d, symbol* id) {
                       });
 }
 
+static void append_progress(object* x, _dictionary* d);
+
+static void append_unlessempty(_dictionary* d, symbol* name, _dictionary* record) {
+    if (dictionary_getentrycount(record))
+        dictionary_appenddictionary(d, name, record);
+    else
+        object_free(record);
+}
+
+static void save_part(object* x, _dictionary* d, symbol* name) {
+    if (_dictionary* const record = new_record()) {
+        append_progress(x, record);
+        append_unlessempty(d, name, record);
+    }
+}
+
 static void append_progress(object* x, _dictionary* d) {
     const method append = zgetfn(x, "appendprogress"_sym);
     _jpatcher* const patcher = append ? nullptr : patcher_in(x);
@@ -104,7 +121,7 @@ static void append_progress(object* x, _dictionary* d) {
         object* const held = box ? (object*)jbox_get_object(box) : nullptr;
         if (!held)
             continue;
-        save_progress(held, d, jbox_get_id(box));
+        save_part(held, d, jbox_get_id(box));
         if (void* record = nullptr; !dictionary_getdictionary(d, jbox_get_id(box), &record)) {
             std::vector<atom> from = made_from(box);
             dictionary_appendatoms((_dictionary*)record, "##madefrom##"_sym, (long)from.size(),
@@ -114,14 +131,16 @@ static void append_progress(object* x, _dictionary* d) {
 }
 
 void save_progress(object* x, _dictionary* d, symbol* name) {
-    _dictionary* const record = GoingOn::isOn() || WithEdits::isOn() ? new_record() : nullptr;
+    const bool goes = GoingOn::isOn() || WithEdits::isOn();
+    _dictionary* const record = goes || Copying::isOn() ? new_record() : nullptr;
     if (!record)
         return;
-    append_progress(x, record);
-    if (dictionary_getentrycount(record))
-        dictionary_appenddictionary(d, name, record);
-    else
-        object_free(record);
+    if (goes)
+        append_progress(x, record);
+    if (jpatcher_is_patcher(x) && jpatcher_folder((_jpatcher*)x))
+        if (void* const hub = parameter_get_hub_for_patcher(jpatcher_get_hubholder(x), 0))
+            object_method(hub, "appendkept"_sym, x, record, (long)goes);
+    append_unlessempty(d, name, record);
 }
 
 void take_progress(object* x, _dictionary* d, symbol* name) {
@@ -129,6 +148,9 @@ void take_progress(object* x, _dictionary* d, symbol* name) {
     if (!x || dictionary_getdictionary(d, name, &found))
         return;
     auto* const record = (_dictionary*)found;
+    if (jpatcher_is_patcher(x) && dictionary_hasentry(record, "##parameters##"_sym))
+        object_method(parameter_get_hub_for_patcher(jpatcher_get_hubholder(x), 1), "takekept"_sym,
+                      x, record);
     if (const method take = zgetfn(x, "takeprogress"_sym)) {
         take(x, record);
         return;

@@ -12,10 +12,24 @@
 struct _dictionary;
 struct _jpatcher;
 
-// An entry of the record, unless the object has nothing to go on with. Does nothing while neither a
-// GoingOn nor a WithEdits lives.
+// An entry of the record, unless the object has nothing to go on with. Does nothing while no
+// GoingOn, WithEdits or Copying lives.
 void save_progress(object* x, _dictionary* d, symbol* name);
 void take_progress(object* x, _dictionary* d, symbol* name);
+
+// While this lives, records of copied boxes hold what the patcher around them keeps of the
+// parameters in their files. All other records hold that anyway, except those of files.
+class Copying {
+public:
+    Copying() { ++count; }
+    ~Copying() { --count; }
+    Copying(const Copying&) = delete;
+
+    static bool isOn() { return count > 0 && !g_loader_depth; }
+
+private:
+    static inline int count = 0;
+};
 
 // The contents of a patcher that differs from its file, and those in place of what has just been
 // read from there: nobody was asked whether the edits may go. False when there are none.

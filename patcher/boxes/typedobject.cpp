@@ -12,9 +12,11 @@
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
+#include "zub/binbuf.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/evaluate.h"
+#include "zub/format.h"
 #include "zub/jpatcher.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -118,6 +120,36 @@ static _dictionary* describe_old_object(_jnewobj* x) {
     return d;
 }
 
+// What an object has written down as messages to itself, behind the first one that makes it, is for
+// the new one, too.
+static void keep_messages(_jnewobj* x, const std::string& text, _dictionary* record) {
+    object* const held = x->box.firstin;
+    const bool can = held && !jpatcher_is_patcher(held) && has_onlyarguments(x, text) &&
+                     text.find_first_of(",;") == std::string::npos;
+    const method save = can ? zgetfn(held, "save"_sym) : nullptr;
+    binbuf* const messages =
+        save && !zgetfn(held, "appendtodictionary"_sym) ? binbuf_new() : nullptr;
+    if (!messages)
+        return;
+    save(held, messages);
+    long type = 0, value = 0, count = 0;
+    atom one, *typed = nullptr;
+    while (!binbuf_getatom(messages, &type, &value, &one) && one.type != ATYPE_SEMI) {
+    }
+    std::vector<atom> all(1);
+    atom_setsym(all.data(), "#N"_sym);
+    if (!atom_setparse(&count, &typed, text.c_str()))
+        all.insert(all.end(), typed, typed + count);
+    one = {ATYPE_SEMI, {}};
+    do
+        all.push_back(one);
+    while (!binbuf_getatom(messages, &type, &value, &one));
+    dictionary_appendatoms(record, "save"_sym, (long)all.size(), all.data());
+    if (typed)
+        sysmem_freeptr(typed);
+    object_free(messages);
+}
+
 // The file of an abstraction doesn't hold them: other arguments are no reason to lose them.
 static void keep_edits(_jnewobj* x, _dictionary* record) {
     object* const held = x->box.firstin;
@@ -169,8 +201,10 @@ void jnewobj_enter(_jnewobj* x) {
     dictionary_appendstring(record, "text"_sym, (substituted ? substitute->second : text).c_str());
     if (x->box.bogus && name == first_word(x)) // the class may be there now
         jbogus_appendkept(&x->box, record);
-    if (name == first_word(x))
+    if (name == first_word(x)) {
         keep_edits(x, record);
+        keep_messages(x, text, record);
+    }
     _dictionary* const old = describe_old_object(x);
     if (old)
         "__newobj_old_object__"_sym->thing = old;

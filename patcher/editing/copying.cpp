@@ -69,6 +69,7 @@ long jpatchercontroller_copytodictionary(void* controller, long count, const ato
     _dictionary* const d = *result;
     if (!d)
         return KERR_GENERIC;
+    const Copying copying;
     jpatcher_appendboxestodictionary(patcher, d, count, (atom*)boxes);
     const long failed = jpatcher_appendlinestodictionary(patcher, d, count, (atom*)boxes);
     patcherview_appendgroupstodictionary(first_view(patcher), d, count, boxes);

@@ -231,6 +231,27 @@ TEST_F(PlayedFiles, PlayWhatTheFileHoldsNow) {
     EXPECT_NEAR(render(11025).back(), 0.5, 0.01);
 }
 
+TEST_F(PlayedFiles, EndWhereTheFileHasGone) {
+    const std::string file = save("gone.wav", 44100);
+    make("play: sfplay~ 1 @audiofile " + file +
+         "\n"
+         "out: dac~ 1\n"
+         "play 0 -> out 0");
+    listen("play");
+    send("out", "1");
+    send("play", "loop 1");
+    render(2000);
+    std::filesystem::remove(file);
+    posted();
+    send("play", "1");
+    render(1000);
+    EXPECT_EQ(posted(), "can't read \"" + file + "\" any more");
+    EXPECT_EQ(told(), "play 1: bang");
+    save("gone.wav", 44100); // it is there again
+    send("play", "1");
+    EXPECT_GT(peak(render(11025)), 0.2);
+}
+
 // Shorter than what is read ahead, and than a block.
 TEST_F(PlayedFiles, LoopWithoutAPause) {
     const std::string file = save("wave.wav", 50);

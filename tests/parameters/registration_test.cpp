@@ -1,5 +1,6 @@
 #include "kernel/upcalls.h"
 #include "patcher/editing/controller.h"
+#include "patcher/fields.h"
 #include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/parameters/support/dial.h"
@@ -10,7 +11,9 @@
 #include "zub/json.h"
 #include "zub/loader.h"
 
+#include <set>
 #include <thread>
+#include <tuple>
 
 using Registration = DialTest;
 
@@ -172,6 +175,61 @@ TEST_F(Registration, KeepsTheSettingsOfAPatcherWithAFileOfItsOwn) {
     EXPECT_EQ(setting(knob("rate"), "parameter_initial_enable"), "1");
     EXPECT_EQ(knob("depth")->value, 42);
     EXPECT_EQ(knob("rate")->value, 12);
+    object_free(song);
+}
+
+// The box is made anew, and its file knows nothing of what was set here.
+TEST_F(Registration, KeepsTheSettingsOfAPatcherWithAFileThatIsPackedOrCopied) {
+    const TestFolder folder;
+    folder.write("knobs.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "dial", "id": "obj-1", "parameter_enable": 1,
+            "saved_attribute_attributes": {"valueof": {"parameter_longname": "shape"}}}}]}})");
+    folder.write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "knobs"}},
+        {"box": {"zubclass": "newobj", "id": "obj-2", "text": "knobs"}}]}})");
+    auto* const song = (_jpatcher*)fileload("song.zubpat", folder.id());
+    ASSERT_NE(song, nullptr);
+    const auto knobs = [&] {
+        run_queue();
+        std::set<std::string> all;
+        for (const param_object* p : param_hub_parameters(hub(song)))
+            if (const auto* const x = (dial*)p->owner)
+                all.insert(p->longname->name + (" " + std::to_string((long)p->exponent)) + " " +
+                           std::to_string((long)x->value));
+        return testing::PrintToString(all);
+    };
+    for (const auto& [old, name, value] :
+         {std::tuple("shape", "form", 3), {"shape[1]", "tone", 4}}) {
+        auto* const p = (param_object*)object_parameter_get_param_object(song, gensym(old));
+        ASSERT_TRUE(p && p->owner) << old;
+        object_attr_setlong(p->owner, "_parameter_exponent"_sym, value);
+        object_attr_setsym(p->owner, "_parameter_longname"_sym, gensym(name));
+        set(p->owner, 10 * value);
+    }
+    const std::string before = knobs();
+    EXPECT_EQ(before, R"({ "form 3 30", "tone 4 40" })");
+
+    void* const x = jpatcher_get_controller(song);
+    const auto boxes = [&] {
+        std::vector<atom> all;
+        for (const linklistelem* e = jpatcher_boxlist(song)->head; e; e = e->next)
+            atom_setobj(&all.emplace_back(), e->thing);
+        return all;
+    };
+    for (const char* edit : {"encapsulate", "deencapsulate", "cut"}) {
+        std::vector<atom> all = boxes();
+        object_method_typed(x, gensym(edit), (long)all.size(), all.data(), nullptr);
+        if (all.size() == 2 && !strcmp(edit, "cut"))
+            jpatchercontroller_paste(x);
+        EXPECT_EQ(knobs(), before) << edit;
+    }
+    for (const auto step : {jpatchercontroller_undo, jpatchercontroller_redo})
+        while (!step(x))
+            EXPECT_TRUE(boxes().empty() || knobs() == before) << knobs();
+    const atom one = boxes()[0];
+    jpatchercontroller_duplicateboxes(x, 1, &one);
+    EXPECT_NE(knobs().find("[1] "), std::string::npos) << knobs();
+    EXPECT_EQ(knobs().find("shape"), std::string::npos) << knobs();
     object_free(song);
 }
 

@@ -498,6 +498,32 @@ void menubar_markitem(menubar* x) {
     object_post(x, "markitem no longer supported");
 }
 
+// --- Going on in another box: what is shown stays, also what was added for once
+
+void menubar_appendprogress(menubar* x, _dictionary* d) {
+    const bool shown = s_shown == x;
+    std::vector<atom> added;
+    for (long i = first_own; i <= count_of(x); ++i)
+        for (const Item& item : menu_of(x, i).items)
+            if (item.temporary && (shown || item.pending))
+                added.insert(added.end(), {long_value(i), long_value(item.number),
+                                           symbol_value(gensym(written(item).c_str()))});
+    if (shown)
+        dictionary_appendlong(d, "shown"_sym, 1);
+    if (!added.empty())
+        dictionary_appendatoms(d, "added"_sym, (long)added.size(), added.data());
+}
+
+void menubar_takeprogress(menubar* x, _dictionary* d) {
+    if (dictionary_hasentry(d, "shown"_sym))
+        menubar_insertmenus(x);
+    long count = 0;
+    atom* added = nullptr;
+    if (!dictionary_getatoms(d, "added"_sym, &count, &added))
+        for (long i = 0; i + 3 <= count; i += 3)
+            menubar_doappend(x, "append"_sym, 3, added + i);
+}
+
 // --- Life
 
 void menubar_init(menubar* x) {
@@ -636,6 +662,8 @@ extern "C" void menubar_initclass() {
     class_addmethod(c, (method)menubar_end, "end", 0);
     class_addmethod(c, (method)menubar_stop, "stop", ATYPE_CANT, 0);
     class_addmethod(c, (method)menubar_save, "save", ATYPE_CANT, 0);
+    class_addmethod(c, (method)menubar_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)menubar_takeprogress, "takeprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)menubar_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)menubar_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)menubar_assist, "assist", ATYPE_CANT, 0);

@@ -10,6 +10,7 @@
 #include "tests/support/receiver.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/binbuf.h"
 #include "zub/class.h"
 #include "zub/evaluate.h"
 #include "zub/inlet.h"
@@ -434,6 +435,50 @@ TEST_F(ObjectBox, MayBeOutlivedByItsObject) {
     EXPECT_EQ(object_mobex_get(x)->patcher, nullptr);
     object_release(x);
     EXPECT_EQ(s_alive, 0);
+}
+
+namespace {
+struct notes {
+    object header;
+    long pages, last;
+};
+} // namespace
+
+// The messages to itself that a file holds.
+TEST_F(ObjectBox, GivesANewObjectWhatTheOldOneHadWrittenDown) {
+    static zubclass* c = nullptr;
+    if (!c) {
+        const auto make = +[](long pages) -> void* {
+            auto* const x = (notes*)object_alloc(c);
+            x->pages = pages;
+            "#X"_sym->thing = &x->header;
+            return x;
+        };
+        const auto note = +[](notes* x, long n) { x->last = n; };
+        const auto save = +[](notes* x, binbuf* messages) {
+            atom made[3], noted[3];
+            atom_setsym(made, "#N"_sym);
+            atom_setsym(made + 1, "notes"_sym);
+            atom_setlong(made + 2, x->pages);
+            atom_setsym(noted, "#X"_sym);
+            atom_setsym(noted + 1, "note"_sym);
+            atom_setlong(noted + 2, x->last);
+            binbuf_insert(messages, nullptr, 3, made);
+            binbuf_insert(messages, nullptr, 3, noted);
+        };
+        c = class_new("notes", (method)make, nullptr, sizeof(notes), nullptr, ATYPE_DEFLONG, 0);
+        class_addmethod(c, (method)note, "note", ATYPE_LONG, 0);
+        class_addmethod(c, (method)save, "save", ATYPE_CANT, 0);
+        class_register("box"_sym, c);
+    }
+    _jbox* box = typed(new_patcher(), "notes 5");
+    object_method(jbox_get_object(box), "note"_sym, 12L);
+    box = retype(box, "notes 6");
+    ASSERT_EQ(held(box), "notes"_sym);
+    const auto* const x = (notes*)jbox_get_object(box);
+    EXPECT_EQ(x->pages, 6);
+    EXPECT_EQ(x->last, 12);
+    "#X"_sym->thing = nullptr;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -144,8 +144,8 @@ TEST_F(Finding, DescribesOtherKindsOfBoxes) {
         object_free(d);
         return text;
     };
-    EXPECT_EQ(transformed(inside("f"), "transform_tobpatcher"),
-              R"({"zubclass":"bpatcher","name":"scale"})");
+    EXPECT_TRUE(transformed(inside("f"), "transform_tobpatcher")
+                    .starts_with(R"({"zubclass":"bpatcher","name":"scale",)"));
     const std::string embedded = transformed(inside("p"), "transform_tobpatcher");
     EXPECT_TRUE(embedded.starts_with(R"({"zubclass":"bpatcher","embed":1,"patcher":{)"));
     EXPECT_TRUE(embedded.ends_with(R"(,"args":["Verse","one"]})")) << embedded;

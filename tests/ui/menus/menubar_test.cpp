@@ -2,6 +2,7 @@
 // the menus of the whole program.
 #include "kernel/object/symbol_literal.h"
 #include "tests/support/atoms.h"
+#include "tests/support/goingon.h"
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
@@ -180,6 +181,26 @@ TEST_F(OwnMenus, GrowWhileTheyAreShown) {
     net.send("bar", "0");
     net.send("bar", "1");
     EXPECT_EQ(entries("Verse"), "Next, -, (Last Line, Always");
+}
+
+// As when its box is packed, or comes back by undo.
+TEST_F(OwnMenus, StayWhenAnotherBoxGoesOn) {
+    if (!display)
+        return;
+    Network net("one: menubar 5\ntwo: menubar 5");
+    evaluate(verse); // of the last one
+    net.send("two", "1");
+    net.send("two", "append 5 9 Now/9");
+    const juce::String before = entries("Verse");
+    EXPECT_TRUE(before.endsWith(", Now")) << before;
+    "#X"_sym->thing = net["one"];
+    evaluate(verse);
+    go_on(net["two"], net["one"]);
+    net.free("two");
+    EXPECT_EQ(menus(), "File Edit Verse Window Help");
+    EXPECT_EQ(entries("Verse"), before);
+    net.free("one");
+    EXPECT_EQ(menus(), usual);
 }
 
 TEST_F(OwnMenus, AreSavedAsTheyWereWritten) {
