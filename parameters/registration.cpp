@@ -14,6 +14,7 @@
 #include "parameters/valueof.h"
 #include "patcher/editing/controller.h"
 #include "patcher/plugdevice.h"
+#include "patcher/snapshots/snapshotlist.h"
 #include "system/schedulerregion.h"
 #include "zub/atom.h"
 #include "zub/post.h"
@@ -414,6 +415,7 @@ void param_object_loadfn(param_object* p) {
     if (former && former != name) {
         parameter_map_parameterrenamed(holder, former, name);
         param_banks_parameterrenamed(hub, former, name);
+        jpatcher_snapshots_parameterrenamed(holder, former, name);
     }
 
     // A new name is no reason for another value.

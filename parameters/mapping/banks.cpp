@@ -279,6 +279,39 @@ long param_banks_deletebank(param_hub* hub, void* box, long index) {
     return KERR_NONE; // also when there is no such bank
 }
 
+static void follow_insaved(_dictionary* banks, symbol* from, symbol* to) {
+    for (const linklistelem* e = banks->order->head; e; e = e->next) {
+        const atom& entry = ((_dictionary_entry*)e->thing)->value;
+        long count = 0;
+        atom* names = nullptr;
+        if (atomisdictionary(&entry) && !dictionary_getatoms((_dictionary*)entry.value.as_obj,
+                                                             param_sym(parameters), &count, &names))
+            for (long i = 0; i < count; ++i)
+                if (atom_getsym(names + i) == from)
+                    atom_setsym(names + i, to);
+    }
+}
+
+void param_banks_parameterrenamed(param_hub* hub, symbol* from, symbol* to) {
+    main_thread_only();
+    const hubdata& d = *hub->data;
+    void* saved = nullptr;
+    if (!d.banks) { // nobody asked yet: they are as the file has them
+        if (d.cached && !dictionary_getdictionary(d.cached, param_sym(parameterbanks), &saved))
+            follow_insaved((_dictionary*)saved, from, to);
+        return;
+    }
+    bool found = false;
+    for (parameterbank& bank : *d.banks)
+        for (symbol*& slot : bank.slots)
+            if (slot == from) {
+                slot = to;
+                found = true;
+            }
+    if (found)
+        changed(hub);
+}
+
 // --- Questions
 
 long param_banks_getbankcount(param_hub* hub) {
@@ -314,20 +347,6 @@ long param_banks_getbankparamnames(param_hub* hub, long index, long count, atom*
     for (long i = 0; i < count; ++i)
         atom_setsym(names + i, bank && i < PARAMETERBANK_SIZE ? bank->slots[i] : no_parameter());
     return KERR_NONE;
-}
-
-void param_banks_parameterrenamed(param_hub* hub, symbol* from, symbol* to) {
-    main_thread_only();
-    bool found = false;
-    if (hub->data->banks)
-        for (parameterbank& bank : *hub->data->banks)
-            for (symbol*& slot : bank.slots)
-                if (slot == from) {
-                    slot = to;
-                    found = true;
-                }
-    if (found)
-        changed(hub);
 }
 
 // --- All of them

@@ -58,6 +58,7 @@ template <class T> static std::vector<T*> items(const _linklist* list) {
 
 // The groups of each box, so that nobody looks for it in all of them.
 static std::unordered_map<const void*, std::vector<_jboxgroup*>>& memberships() {
+    main_thread_only();
     static auto* const all = new std::unordered_map<const void*, std::vector<_jboxgroup*>>;
     return *all;
 }
@@ -581,9 +582,10 @@ static void hear_attribute(_jboxgroup* x, void* view, symbol* name) {
     }
 }
 
+// Attributes of boxes change on any thread, and are nothing to the group.
 static void jboxgroup_notify(_jboxgroup* x, symbol*, symbol* message, void* sender, void* data) {
-    const bool member = holds(x, sender);
     if (message == "free"_sym) {
+        const bool member = holds(x, sender);
         void* const outline = member ? nullptr : outline_in(x, sender);
         object_detach_byptr(x, sender);
         if (member) {
@@ -594,7 +596,7 @@ static void jboxgroup_notify(_jboxgroup* x, symbol*, symbol* message, void* send
             g_windows.boxgroupcomponent_free(outline);
     } else if (message == "moved_or_resized"_sym) {
         qelem_set(x->refresh);
-    } else if (message == "attr_modified"_sym && data && !member) {
+    } else if (message == "attr_modified"_sym && data && !class_is_ui(object_class(sender))) {
         hear_attribute(x, sender, (symbol*)object_method(data, "getname"_sym));
     }
 }

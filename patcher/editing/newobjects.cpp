@@ -157,7 +157,7 @@ static void fill(invocation* made, Arguments&& arguments) {
 
 void record_waitingboxes() {
     const std::unique_ptr<WaitingBoxes> waiting = std::move(s_waiting);
-    if (!waiting)
+    if (!waiting || waiting->x->patcher->freeing) // its boxes are going, and so is the step
         return;
     jpatchercontroller* const x = waiting->x;
     std::vector<atom> boxes;

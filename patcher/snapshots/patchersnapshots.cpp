@@ -17,6 +17,9 @@
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 
+#include <utility>
+#include <vector>
+
 extern "C" void* jpatcher_getsearchdata(_jpatcher* x, symbol** name, symbol** origin, symbol** type,
                                         symbol** subtype);
 
@@ -85,6 +88,45 @@ static void jpatcher_applysnapshotpayload(_jpatcher* x, _dictionary* payload) {
     // Values that objects report a little later are still those of the snapshot.
     defer_low(x, (method)mark_valid, nullptr, 0, nullptr);
     jpatcher_aftersnapshotrestore(x);
+}
+
+// Values stand under the names of their parameters. A parameter that is gone may have had the new
+// name, and come back: its value goes under the other one until then.
+static void exchange_names(_dictionary* values, symbol* from, symbol* to) {
+    if (!dictionary_hasentry(values, from))
+        return;
+    std::vector<std::pair<symbol*, atom>> moved;
+    for (const linklistelem* e = values->order->head; e; e = e->next) {
+        const auto* const entry = (_dictionary_entry*)e->thing;
+        if (entry->key == from || entry->key == to)
+            moved.emplace_back(entry->key, entry->value);
+    }
+    for (const auto& [name, value] : moved)
+        dictionary_chuckentry(values, name);
+    for (auto& [name, value] : moved)
+        dictionary_appendatom(values, name == from ? to : from, &value);
+}
+
+void jpatcher_snapshots_parameterrenamed(void* patcher, symbol* from, symbol* to) {
+    main_thread_only();
+    _snapshotlist* const list = jpatcher_get_snapshotlist(patcher);
+    if (!list)
+        return;
+    list->momentaryvalid = 0;
+    symbol *const blobs = "blob"_sym, *const files = "fileref"_sym;
+    for (long i = 0; i < snapshotlist_count(list); ++i) {
+        void* d = snapshotlist_at(list, i);
+        for (symbol* const key : {"snapshot"_sym, "valuedictionary"_sym, "parameter_values"_sym})
+            if (d && dictionary_getdictionary((_dictionary*)d, key, &d))
+                d = nullptr;
+        if (!d)
+            continue;
+        for (symbol* const key : {blobs, files})
+            if (void* inner = nullptr; !dictionary_getdictionary((_dictionary*)d, key, &inner))
+                exchange_names((_dictionary*)inner, from, to);
+        if (from != blobs && from != files && to != blobs && to != files) // its own entries
+            exchange_names((_dictionary*)d, from, to);
+    }
 }
 
 _snapshotlist* jpatcher_get_snapshotlist(void* patcher) {

@@ -203,9 +203,10 @@ static void forget_object(jinspector* x, void* sender) {
         row->shown = 0;
     jdataview_clear(x->table);
     for (objectlist* const list : {x->parts->inspectees, x->parts->inner})
-        if (list)
-            while (objectlist_contains(list, sender))
-                objectlist_remove(list, sender);
+        if (list) { // the others may be thousands that go, too: none needs to tell any more
+            objectlist_detach(list, x);
+            objectlist_free(list);
+        }
 }
 
 static void* jinspector_notify(jinspector* x, symbol* sendername, symbol* message, void* sender,

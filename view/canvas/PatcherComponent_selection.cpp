@@ -145,12 +145,12 @@ void PatcherComponent::select(SelectedComponentSet& selection,
         return;
     }
     std::vector<SelectableComponent*> wanted = selection.getItemArray();
-    if (all.front()->isSelected())
-        std::erase_if(wanted, [&](SelectableComponent* c) {
-            return std::find(all.begin(), all.end(), c) != all.end();
-        });
-    else
+    if (all.front()->isSelected()) {
+        const std::unordered_set<SelectableComponent*> dropped(all.begin(), all.end());
+        std::erase_if(wanted, [&](SelectableComponent* c) { return dropped.count(c) != 0; });
+    } else {
         wanted.insert(wanted.end(), all.begin(), all.end());
+    }
     selection.setSelectedComponents(wanted);
 }
 

@@ -2,7 +2,9 @@
 #include "parameters/mapping/banks.h"
 #include "patcher/editing/controller.h"
 #include "tests/parameters/support/dial.h"
+#include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
+#include "zub/dictionary.h"
 #include "zub/typedmess.h"
 
 // Only a device of the host has banks.
@@ -95,6 +97,23 @@ TEST_F(Banks, FollowTheNamesOfTheirParameters) {
     make(0, "one", {symbol_atom("a"), symbol_atom("a")});
     object_attr_setsym(x, "_parameter_longname"_sym, "b"_sym);
     EXPECT_EQ(banks(), "0:one b b, 1:");
+}
+
+// Without the host they stay as the file has them, but for the name.
+TEST_F(Banks, FollowTheNamesInFilesToo) {
+    new_dial(p, {.name = "a"});
+    make(0, "one", {symbol_atom("-"), symbol_atom("a")});
+    _jpatcher* const plain = new_patcher();
+    dial* const same = new_dial(plain, {.name = "a"});
+    _dictionary *const file = dictionary_new(), *const written = dictionary_new();
+    dictionary_appenddictionary(file, "parameterbanks"_sym, param_banks_todictionary(hub(p)));
+    object_method(hub(plain), "restorefromdictionary"_sym, file);
+    object_attr_setsym(parameter(same), "parameter_longname"_sym, "b"_sym);
+    object_method(hub(plain), "appendtodictionary"_sym, written);
+    const std::string text = json(written);
+    EXPECT_NE(text.find(R"("-","b","-")"), std::string::npos) << text;
+    for (_dictionary* d : {file, written})
+        object_free(d);
 }
 
 TEST_F(Banks, AreEditedInStepsAndSaved) {

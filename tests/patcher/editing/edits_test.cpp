@@ -7,6 +7,7 @@
 #include "zub/textfield.h"
 
 #include <cstring>
+#include <thread>
 
 TEST_F(Edits, RemoveBoxesWithTheirCordsAndBringThemBack) {
     make({"a", "b", "c", "d", "e"});
@@ -213,6 +214,14 @@ TEST_F(Edits, TypeAnotherObjectIntoABox) {
     EXPECT_EQ(cords_of(p), "a:0-b:0, b:0-c:0");
     jpatchercontroller_undo(x);
     EXPECT_EQ(object_classname(jbox_get_object(box("b"))), "trigger"_sym);
+}
+
+// As when a clock plays a box of a group.
+TEST_F(Edits, LetAttributesOfGroupedBoxesChangeOnAnyThread) {
+    make({"a", "b"});
+    call(jpatchercontroller_jboxgroup_create, {"a", "b"});
+    std::thread([this] { EXPECT_EQ(object_attr_touch(box("a"), "hidden"_sym), 0); }).join();
+    EXPECT_TRUE(jboxgroup_boxisgrouped(box("a")));
 }
 
 TEST_F(Edits, ReplaceBoxesByCopiesOfAnother) {

@@ -178,6 +178,28 @@ TEST_F(Snapshots, BringValuesBack) {
     EXPECT_EQ(listed(), "soft:10 loud:100*");
 }
 
+TEST_F(Snapshots, KnowParametersUnderTheirNewNames) {
+    take("addsnapshot", "0 soft", 10);
+    const auto rename = [](dial* x, const char* to) {
+        object_attr_setsym(parameter(x), "parameter_longname"_sym, gensym(to));
+    };
+    rename(knob, "volume");
+    dial* const other = new_dial(p, {.name = "level"});
+    take("addsnapshot", "1 loud", 100);
+    const auto restored = [&] {
+        set(knob, 50);
+        set(other, 50);
+        send("restore", "0");
+        pass_time(5);
+        return std::pair((long)knob->value, (long)other->value);
+    };
+    EXPECT_EQ(restored(), std::pair(10L, 50L)); // the other one came later
+    rename(other, "third");
+    rename(knob, "level");
+    EXPECT_EQ(restored(), std::pair(10L, 50L));
+    EXPECT_EQ(listed(), "soft:10* loud:100");
+}
+
 TEST_F(Snapshots, TellWhetherThePatcherIsStillTheSame) {
     const auto valid = [&] { return object_attr_getlong(p, "snapshotvalid"_sym); };
     take("snapshot", "", 1);

@@ -22,6 +22,8 @@
 #include "zub/preferences.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
+
 namespace {
 
 class Inspection : public InspectorTest {
@@ -130,8 +132,14 @@ TEST_F(Inspection, FollowsTheSelection) {
     EXPECT_TRUE(run(page(), "sidebarpatcherinspector"));
     EXPECT_EQ(in(page()), nullptr);
 
-    select(shown, {slider});
+    select(shown, {slider, button});
     wait();
+    object_free(button);
+    wait();
+    EXPECT_EQ(first_in(page()), slider);
+    EXPECT_TRUE(std::ranges::any_of(in(page())->parts->rows, [](const auto& row) {
+        return row.second->shown != 0;
+    })) << "the other one stays selected";
     object_free(slider);
     wait();
     EXPECT_EQ(in(page()), nullptr);
