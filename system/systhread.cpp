@@ -386,8 +386,15 @@ long systhread_mutex_newlock(systhread_mutex** mutex, long flags) {
     return systhread_mutex_lock(present);
 }
 
+// Asking the system takes longer than most of what a lock guards. Only a fork changes the answer.
+static thread_local pid_t s_id = 0;
+[[maybe_unused]] static const int s_forgets =
+    pthread_atfork(nullptr, nullptr, [] { s_id = 0; });
+
 bool mutex_isheld(const pthread_mutex_t* mutex) {
-    return mutex->__data.__owner == gettid();
+    if (!s_id)
+        s_id = gettid();
+    return mutex->__data.__owner == s_id;
 }
 
 bool mutex_isheld(const pthread_rwlock_t* rwlock) {
