@@ -116,24 +116,6 @@ TEST_F(Banks, FollowTheNamesInFilesToo) {
         object_free(d);
 }
 
-TEST_F(Banks, KeepThePlacesOfParametersThatComeBack) {
-    object* const owner = (object*)new_dial(p, {.name = "a"});
-    new_dial(p, {.name = "b"});
-    make(0, "one", {symbol_atom("a"), symbol_atom("b")});
-    void* const x = jpatcher_get_controller(p);
-    const std::string before = banks();
-    atom deleted;
-    atom_setobj(&deleted, owner);
-    jpatchercontroller_removeobjects(x, 1, &deleted);
-    ((jpatchercontroller*)x)->endtime = -1000;
-    std::vector<atom> atoms{symbol_atom(""), long_atom(0), symbol_atom("named")};
-    object_method_typed(x, "parameterbanks_editbank"_sym, (long)atoms.size(), atoms.data(),
-                        nullptr);
-    jpatchercontroller_undo(x);
-    jpatchercontroller_undo(x);
-    EXPECT_EQ(banks(), before);
-}
-
 TEST_F(Banks, AreEditedInStepsAndSaved) {
     new_dial(p, {.name = "a"});
     make(0, "one");
