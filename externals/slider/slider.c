@@ -227,6 +227,9 @@ void ext_main(void* bundle) {
                   offsetof(slider, thickness));
     box_addnumber(c, "Appearance", "knobshape", "long", "Knob Shape", "3", KNOB_NONE, KNOB_CIRCLE,
                   NULL, offsetof(slider, knobshape));
+    class_attr_addattr_parse(c, "knobshape", "style", gensym("symbol"), 0, "enumindex");
+    class_attr_addattr_parse(c, "knobshape", "enumvals", gensym("atom"), 0,
+                             "None Bar \"Rounded Bar\" Circle");
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(slider, bgcolor));
     class_addstyleattr(c, "elementcolor", "Track Color", "elementcolor",
                        offsetof(slider, elementcolor));

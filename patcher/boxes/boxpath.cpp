@@ -78,4 +78,14 @@ void jbox_hide_caption(_jbox* box) {
     jpatcher_boxnotify(box->patcher, box, "hidecaption"_sym);
 }
 
+_jpatcher* patcher_at(_jpatcher* x, std::string path) {
+    while (x && !path.empty()) {
+        const size_t end = path.find("::");
+        _jbox* const box = jpatcher_getboxfromid(x, gensym(path.substr(0, end).c_str()));
+        x = box ? jpatcher_subpatcherfrombox_withindex(box, 0) : nullptr;
+        path.erase(0, end == path.npos ? end : end + 2);
+    }
+    return x;
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

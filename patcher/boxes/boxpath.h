@@ -2,6 +2,9 @@
 #pragma once
 
 #include "zub/base.h"
+#include "zub/jpatcher.h"
+
+#include <string>
 
 struct _jbox;
 struct _dictionary;
@@ -18,5 +21,8 @@ void jbox_show_caption(_jbox* box);
 void jbox_hide_caption(_jbox* box);
 void jbox_append_boxview_attributes(_jbox* box, _dictionary* d); // of a patcher shown in the box
 }
+
+// The patcher in the box of that path, from `top` on; `top` itself for an empty one.
+_jpatcher* patcher_at(_jpatcher* top, std::string path);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -16,6 +16,7 @@
 #include "zub/dictionary.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/keys.h"
+#include "zub/loader.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -270,10 +271,12 @@ void* jpatcher_drag_patcher_abstraction(_jpatcher*, _jdrag* drag, long index, vo
 }
 
 void* jpatcher_drag_patcher_subpatcher(_jpatcher*, _jdrag* drag, long index, void* view) {
+    loadbang_suspend(); // until the new patcher holds what wants to hear it
     _jbox* const box = jdrag_createnewobj(drag, view, "p", quoted_item(drag, index).c_str(), index);
     if (box)
         jpatchercontroller_pastefileintoobject(nullptr, jbox_get_object(box),
                                                item_of(drag, index).c_str(), nullptr);
+    loadbang_resume();
     return box;
 }
 

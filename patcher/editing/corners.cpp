@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/beforechange.h"
+#include "patcher/functions.h"
 #include "patcher/names/monikers.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -14,6 +15,7 @@
 #include "zub/linklist.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 bool KeptCorners::corners::operator==(const corners& other) const {
@@ -123,7 +125,26 @@ static invocation* put_back(jpatchercontroller* x, const KeptCorners::cord& cord
     return arguments.send_to(x, message);
 }
 
+// Edited corners end as they would be read from a file: nearly below a port means below it.
+void KeptCorners::settle(const jpatchercontroller* x) const {
+    std::vector<_jpatchline*> lines;
+    symbol* last = nullptr; // the cords of one box follow each other
+    for (const auto& each : kept)
+        if (symbol* const id = std::get<0>(each.first); id != std::exchange(last, id))
+            if (_jbox* const box = jpatcher_getboxfromid(x->patcher, id))
+                for_lines(box, [&](_jpatchline* line) {
+                    if (line->box1 == box && line->trail->count > 1 && kept.count(name_of(line)))
+                        lines.push_back(line);
+                });
+    for (_jpatchline* const line : lines)
+        if (const corners before = corners_of(line);
+            jpatchline_straightenends(line), corners_of(line) != before)
+            jpatchline_notifychanged(line);
+}
+
 void KeptCorners::record(jpatchercontroller* x) {
+    if (edited)
+        settle(x);
     std::map<cord, std::pair<corners, int64_t>> now;
     symbol* last = nullptr; // the cords of one box follow each other
     for (const auto& each : kept)
@@ -166,6 +187,18 @@ void KeptCorners::recordOutside(jpatchercontroller* x) const {
                                            nullptr);
 }
 
+// The numbers of cords whose corners a step of undo puts back, by their patchers' ids.
+static std::map<symbol*, std::set<int64_t>> s_putback;
+
+void corners_followboxes() {
+    for (const auto& [patcher, numbers] : std::exchange(s_putback, {})) {
+        const _jpatcher* const x = jpatcher_frompatcherid(patcher);
+        for (const linklistelem* e = x && x->lines ? x->lines->head : nullptr; e; e = e->next)
+            if (auto* const line = (_jpatchline*)e->thing; numbers.contains(line->number))
+                jpatchline_dostraighten(line, 1);
+    }
+}
+
 static long setcorners(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
     void* const patcher =
         message == "setoutercorners"_sym ? jpatcher_getparentpatcher(x->patcher) : x->patcher;
@@ -184,6 +217,7 @@ static long setcorners(jpatchercontroller* x, symbol* message, long count, atom*
                                   atom_getfloat(atoms + 4 + 2 * i)};
     line->straightstart = int8_t(atom_getlong(atoms + 1));
     line->straightend = int8_t(atom_getlong(atoms + 2));
+    s_putback[jpatcher_patcherid(line->patcher)].insert(line->number);
     jpatchline_notifychanged(line);
     return KERR_NONE;
 }

@@ -34,6 +34,7 @@ public:
     using cord = std::tuple<symbol*, long, symbol*, long>;
 
 private:
+    void settle(const jpatchercontroller* x) const;
     struct before {
         corners was;
         int64_t number;       // of the cord: a disabled one may lie between the same ports
@@ -44,5 +45,9 @@ private:
     std::map<cord, corners> outside;
     bool edited = false;
 };
+
+// Ends a step of undo or redo. Since its corners were recorded, boxes around the patcher or ports of
+// those in it may have moved, which belongs to other patchers' steps.
+void corners_followboxes();
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -8,6 +8,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxpath.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/functions.h"
@@ -881,16 +882,6 @@ private:
 
 } // namespace
 
-static _jpatcher* patcher_in(_jpatcher* x, std::string path) {
-    while (x && !path.empty()) {
-        const size_t end = path.find("::");
-        _jbox* const box = jpatcher_getboxfromid(x, gensym(path.substr(0, end).c_str()));
-        x = box ? jpatcher_subpatcherfrombox_withindex(box, 0) : nullptr;
-        path.erase(0, end == path.npos ? end : end + 2);
-    }
-    return x;
-}
-
 static void put(undomanager* x, _linklist* stack, undoable_command* command) {
     command->serialnumber = ++x->serialnumber;
     linklist_insertindex(stack, command, 0);
@@ -923,7 +914,7 @@ static void change_box(_jpatcher* x, _dictionary* boxes) {
 static void do_again(_jpatcher* document, _dictionary* record) {
     symbol* path = ps_;
     dictionary_getsym(record, "in"_sym, &path);
-    _jpatcher* const patcher = patcher_in(document, path->name);
+    _jpatcher* const patcher = patcher_at(document, path->name);
     if (!patcher)
         return;
     const WalkedPatcher walked(patcher);
@@ -1020,7 +1011,7 @@ static void replay(_jpatcher* document, const std::string& place) {
         now = before; // saving asks
         jpatcher_error_obtrusive(
             document, document,
-            str_tr("Another program has changed this file since. Look through it before saving."),
+            str_tr("This file has changed since. Look through it before saving."),
             nullptr, nullptr, nullptr);
     }
     if (dictionary_hasentry(first.get(), "patcher"_sym))

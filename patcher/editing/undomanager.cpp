@@ -4,6 +4,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/corners.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/newobjects.h"
 #include "zub/class.h"
@@ -284,6 +285,7 @@ static long run_top(undomanager* x, _linklist* from, _linklist* to, int8_t& insi
     run(command);
     x->current = outer;
     --inside;
+    corners_followboxes();
     linklist_insertindex(to, command, 0);
     return KERR_NONE;
 }

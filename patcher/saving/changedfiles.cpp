@@ -6,6 +6,7 @@
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/dependencies.h"
+#include "patcher/saving/recoveryrecords.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "zub/eventcontext.h"
 #include "zub/jbox.h"
@@ -21,6 +22,7 @@ long jpatcher_pupdate(void* patcher, void* owner) {
         return 0;
     const t_pathid before = path_getdefault();
     path_setdefault((t_pathid)x->path, 0);
+    const KeptWindows windows(x);
     eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr,
                        jpatcher_get_toppatcher(x));
     object_method(owner, "pupdate"_sym, owner, x); // may free both
@@ -39,9 +41,8 @@ void jpatcher_filechanged(void* patcher) {
         return; // what was loaded goes on without its file
     _jpatcher* top = jpatcher_get_toppatcher(x);
     if (jpatcher_getdirty(x)) {
-        jpatcher_error_obtrusive_owner(
-            top, x, "The file has changed on disk. This patcher has unsaved edits and keeps them.",
-            nullptr, nullptr, nullptr, nullptr, nullptr);
+        jpatcher_notice(
+            top, x, "The file has changed on disk. This patcher has unsaved edits and keeps them.");
         return;
     }
     jpatcher_pupdate(x, owner);

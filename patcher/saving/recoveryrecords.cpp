@@ -5,8 +5,10 @@
 #include "files/paths/pathobject.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
 #include "packages/project.h"
+#include "patcher/boxes/boxpath.h"
 #include "patcher/defaults/templates.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/newpatcher.h"
@@ -17,6 +19,7 @@
 #include "patcher/saving/patcherproject.h"
 #include "patcher/saving/savedsettings.h"
 #include "patcher/saving/workspace.h"
+#include "patcher/views/activewindow.h"
 #include "patcher/views/openwindows.h"
 #include "patcher/walkedpatcher.h"
 #include "patcher/windowcalls.h"
@@ -112,7 +115,7 @@ static void append_views(_jpatcher* x, _dictionary* d) {
         g_windows.patcherview_getsaverect(e->thing, &rect);
         dictionary_appendattribute(record, "visible"_sym, "visible"_sym, e->thing);
         dictionary_appendtrect(record, "rect"_sym, &rect);
-        for (symbol* name : {"presentation"_sym, "locked"_sym, "title"_sym})
+        for (symbol* name : {"presentation"_sym, "locked"_sym, "title"_sym, "zoomfactor"_sym})
             dictionary_appendattribute(record, name, name, e->thing);
         atom_setobj(&records.emplace_back(), record);
     }
@@ -186,13 +189,25 @@ void jpatcher_notifyzubworkspacechange(_jpatcher* x) {
 
 // --- Bringing back
 
+// One that shows the patcher in its box has no place of its own.
+static void* view_outside_box(const _jpatcher* x) {
+    for (const linklistelem* e = x->views ? x->views->head : nullptr; e; e = e->next) {
+        void* holder = nullptr;
+        if (const method ask = zgetfn(e->thing, "getholder"_sym))
+            ask(e->thing, &holder);
+        if (!x->box || holder != x->box)
+            return e->thing;
+    }
+    return nullptr;
+}
+
 // False when the patcher is gone: something in it didn't want to be seen.
 static bool jpatcher_restoreviewsfromzubworkspace(_jpatcher* x, _dictionary* d) {
     const WalkedPatcher walked(x);
     long count = 0;
     atom* records = nullptr;
     dictionary_getatoms(d, "views"_sym, &count, &records);
-    void* view = count ? jpatcher_get_firstview(x) : nullptr;
+    void* view = count ? view_outside_box(x) : nullptr;
     for (long i = 0; i < count; ++i, view = nullptr) {
         if (!atomisdictionary(records + i))
             continue;
@@ -203,7 +218,7 @@ static bool jpatcher_restoreviewsfromzubworkspace(_jpatcher* x, _dictionary* d) 
             return false;
         if (!view)
             continue;
-        for (symbol* name : {"rect"_sym, "presentation"_sym, "locked"_sym})
+        for (symbol* name : {"rect"_sym, "presentation"_sym, "locked"_sym, "zoomfactor"_sym})
             dictionary_getattribute(record, name, name, view);
         long visible = 1;
         dictionary_getlong(record, "visible"_sym, &visible);
@@ -213,6 +228,38 @@ static bool jpatcher_restoreviewsfromzubworkspace(_jpatcher* x, _dictionary* d) 
             return false;
     }
     return true;
+}
+
+long KeptWindows::add(_jpatcher* x, KeptWindows* kept) {
+    const symbol* const path = jpatcher_get_boxpath(x);
+    _dictionary* const d = given(path) ? new_record() : nullptr;
+    if (!d)
+        return 0;
+    append_views(x, d);
+    if (dictionary_hasentry(d, "views"_sym))
+        kept->entries.push_back({path->name, d});
+    else
+        object_free(d);
+    return 0;
+}
+
+KeptWindows::KeptWindows(_jpatcher* x)
+    : top(jpatcher_get_toppatcher(x)), walked(top), front(interface_gettopwindow()) {
+    main_thread_only();
+    jpatcher_traverse(x, (method)add, this, nullptr);
+}
+
+KeptWindows::~KeptWindows() {
+    if (entries.empty())
+        return;
+    for (const entry& each : entries) {
+        _jpatcher* const x = walked.there() ? patcher_at(top, each.path) : nullptr;
+        if (x && !view_outside_box(x))
+            jpatcher_restoreviewsfromzubworkspace(x, each.views);
+        object_free(each.views);
+    }
+    if (front)
+        object_method(front.x, "stayinfront"_sym);
 }
 
 // The box around it has just made it from its file, which is older than what its log holds. No cord

@@ -111,27 +111,39 @@ static bool add_entry(_jpatcher* x, void* object, const char* text, void* owner,
     return true;
 }
 
-void jpatcher_error_obtrusive_owner(void* patcher, void* object, const char* text, void* owner,
-                                    void* param, const char* linktext, const char* hyperlink,
-                                    symbol* dontshowid) {
+// The view that shows it, unless it was there before.
+static void* show_text(void* patcher, void* object, const char* text, void* owner, void* param,
+                       const char* linktext, const char* hyperlink, symbol* dontshowid) {
     main_thread_only();
     if (!text)
-        return;
+        return nullptr;
     void* const view = jpatcher_getview(patcher, GETVIEW_VISIBLE | GETVIEW_FRAMED | GETVIEW_PARENT);
     if (!view) {
         if (object)
             object_error((::object*)object, "%s", text);
         else
             error("%s", text);
-        return;
+        return nullptr;
     }
     auto* const x = (_jpatcher*)patcherview_get_patcher(view);
     if (!add_entry(x, object, text, owner, param, linktext, hyperlink, dontshowid))
-        return; // one that comes again and again doesn't bring the window to the front each time
+        return nullptr;
     const WalkedPatcher walked(x);
     jpatcher_patchernotify(x, "obtrusiveerror"_sym);
-    if (walked.there() && linklist_objptr2index(x->views, view) >= 0)
+    return walked.there() && linklist_objptr2index(x->views, view) >= 0 ? view : nullptr;
+}
+
+// One that comes again and again doesn't bring the window to the front each time.
+void jpatcher_error_obtrusive_owner(void* patcher, void* object, const char* text, void* owner,
+                                    void* param, const char* linktext, const char* hyperlink,
+                                    symbol* dontshowid) {
+    if (void* const view =
+            show_text(patcher, object, text, owner, param, linktext, hyperlink, dontshowid))
         object_method(view, "vis"_sym);
+}
+
+void jpatcher_notice(void* patcher, void* object, const char* text) {
+    show_text(patcher, object, text, nullptr, nullptr, nullptr, nullptr, nullptr);
 }
 
 void jpatcher_error_obtrusive(void* patcher, void* object, const char* text, const char* linktext,

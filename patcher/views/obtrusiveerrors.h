@@ -12,6 +12,8 @@ void jpatcher_error_obtrusive_owner(void* patcher, void* object, const char* tex
                                     symbol* dontshowid); // all after the text may be null
 void jpatcher_error_obtrusive(void* patcher, void* object, const char* text, const char* linktext,
                               const char* hyperlink, symbol* dontshowid);
+// Leaves the window where it is: somebody works in another one.
+void jpatcher_notice(void* patcher, void* object, const char* text);
 
 // The bar shows the first entry. Results may be null; what is missing, or has gone since, is null.
 // -1 without such an entry.

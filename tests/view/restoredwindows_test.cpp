@@ -1,20 +1,28 @@
 // Windows that come back: from what is kept of open patchers, and from old text files.
 #include "files/types/filetype.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/recoveryrecords.h"
+#include "patcher/views/activewindow.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/jbox.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/typedmess.h"
+
+#include <cstddef>
+#include <utility>
 
 class RestoredWindows : public ViewTest, public TestFolder {
 protected:
@@ -85,6 +93,77 @@ TEST_F(RestoredWindows, ObeyOldTextFiles) {
     EXPECT_EQ(rect.width, 400);
     EXPECT_EQ(rect.height, 300);
     object_free(x);
+}
+
+// Who knows the window that is in front.
+struct program {
+    object header;
+    object *window, *document;
+};
+
+static program* new_program() {
+    zubclass* const c =
+        class_new("restoringprogram", nullptr, nullptr, sizeof(program), nullptr, 0);
+    class_addrow(
+        c, {.name = "activewindow", .type = "object", .offset = (long)offsetof(program, window)});
+    class_addrow(c, {.name = "activenonfloatingwindow",
+                     .type = "object",
+                     .offset = (long)offsetof(program, document)});
+    class_register("nobox"_sym, c);
+    return (program*)object_alloc(c);
+}
+
+// An abstraction is open in a window of its own, and its original is saved from another one.
+TEST_F(RestoredWindows, StayWhileTheirFileIsReadAnew) {
+    if (!runs_on_display())
+        return;
+    void* const before_test = std::exchange("zub"_sym->thing, new_program());
+    const char* const verse = R"({"patcher": {"rect": [100, 100, 400, 300], "boxes": []}})";
+    write("verse.zubpat", verse);
+    write("song.zubpat", R"({"patcher": {"rect": [50, 60, 400, 300],
+        "boxes": [{"box": {"zubclass": "newobj", "id": "a", "text": "verse"}}]}})");
+    auto* const song = (_jpatcher*)fileload("song.zubpat", id());
+    ASSERT_TRUE(song);
+    const auto inside = [song] {
+        return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(song, "a"_sym));
+    };
+    jpatcher_vis_imp(song, 1);
+    ASSERT_TRUE(jpatcher_is_patcher(inside()));
+    void* const view = jpatcher_vis_imp(inside(), 1);
+    const _rect place{200, 220, 500, 350};
+    patcherview_set_rect(view, &place);
+    auto* const original = (_jpatcher*)fileload("verse.zubpat", id());
+    jpatcher_vis_imp(original, 1);
+    const auto in_front = [window = window_of(jpatcher_get_firstview(original))] {
+        return interface_gettopwindow() == window;
+    };
+    ASSERT_TRUE(wait_until(in_front));
+
+    const symbol* const before = jpatcher_patcherid(inside());
+    jpatcher_filechanged(inside());
+    handle_messages(600); // a new window takes the keys once more
+    EXPECT_NE(jpatcher_patcherid(inside()), before);
+    void* const again = jpatcher_get_firstview(inside());
+    ASSERT_TRUE(again);
+    EXPECT_TRUE(patcherview_get_visible(again));
+    _rect rect{};
+    patcherview_get_rect(again, &rect);
+    EXPECT_EQ(rect.x, place.x);
+    EXPECT_EQ(rect.width, place.width);
+    EXPECT_TRUE(in_front());
+
+    // One with edits of its own keeps them, and says so from behind.
+    jpatcher_set_dirty(inside(), 1);
+    jpatcher_filechanged(inside());
+    settle();
+    EXPECT_EQ(jpatcher_get_obtrusiveerror(song, 0, nullptr, nullptr, nullptr, nullptr, nullptr,
+                                          nullptr, nullptr),
+              0);
+    EXPECT_TRUE(in_front());
+    jpatcher_set_dirty(inside(), 0);
+    object_free(original);
+    object_free(song);
+    object_free(std::exchange("zub"_sym->thing, before_test));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

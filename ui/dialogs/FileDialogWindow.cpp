@@ -195,10 +195,12 @@ void FileDialogWindow::makeFolder() {
     failure.runModalLoop();
 }
 
+// Return keeps the file, as Escape does: whoever types a name ends with that key.
 bool may_replace(const juce::File& file) {
     QuestionWindow window(String_tr("Replace the file?"), file.getFullPathName(), nullptr);
-    window.addButton(String_tr("Replace"), 1, juce::KeyPress(juce::KeyPress::returnKey));
-    window.addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::escapeKey));
+    window.addButton(String_tr("Replace"), 1);
+    window.addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::returnKey),
+                     juce::KeyPress(juce::KeyPress::escapeKey));
     window.layOut();
     return window.runModalLoop() != 0;
 }

@@ -260,7 +260,7 @@ long filedialog_save(char* name, short* path, uint32_t* type, const uint32_t* ty
         typed = file;
         chosen = complete_name(file, usual, types, count, autosuffix);
     } while (file.isDirectory()); // then it is asked for what goes in there
-    if (file != typed && file.existsAsFile() && !ask_about("Replace the file?", file, "Replace"))
+    if (const OpenDialog open; file != typed && file.existsAsFile() && !may_replace(file))
         return -1;
     if (!take_folder(file.getParentDirectory(), path))
         return -1;

@@ -307,8 +307,7 @@ void ZubTopLevelWindow::updateComponent() {
         setContentNonOwned(component, false);
 }
 
-// Of windows that open together, the window manager may give the keyboard to an earlier one.
-static void keep_keyboard(ZubTopLevelWindow& newest) {
+void keep_keyboard(ZubTopLevelWindow& newest) {
     static juce::Component::SafePointer<ZubTopLevelWindow> s_newest;
     s_newest = &newest;
     juce::Timer::callAfterDelay(400, [window = juce::Component::SafePointer(&newest)] {

@@ -105,8 +105,18 @@ static void process_menuitem(long count, const atom* atoms) {
         interface_menubar_process(atom_getlong(atoms));
 }
 
+// A message may come while a menu is open, whose caller still looks at the window.
 static long jwind_closemessage(_jwind* x, symbol*, long, atom*) {
-    return jwind_close(x);
+    if (!x->component->isCurrentlyBlockedByAnotherModalComponent() ||
+        !juce::PopupMenu::dismissAllActiveMenus())
+        return jwind_close(x);
+    constexpr int until_it_returns = 50;
+    juce::Timer::callAfterDelay(until_it_returns,
+                                [x, there = juce::Component::SafePointer(x->component)] {
+                                    if (there && jwind_isopen(x))
+                                        jwind_close(x);
+                                });
+    return -1;
 }
 
 static void jwind_minimize(_jwind* x, symbol*, long count, atom* atoms) {
@@ -133,6 +143,11 @@ static void jwind_refresh(_jwind* x, symbol*, long, atom*) {
 void jwind_bringtofront(_jwind* x) {
     if (x->component->isVisible())
         x->component->toFront(true);
+}
+
+static void jwind_stayinfront(_jwind* x) {
+    jwind_bringtofront(x);
+    keep_keyboard(*x->component);
 }
 
 static void jwind_vis(_jwind* x) {
@@ -371,6 +386,7 @@ void jwind_initclass() {
         {"refresh", (method)jwind_refresh, ATYPE_GIMME},
         {"selectwindow", (method)jwind_bringtofront},
         {"bringtofront", (method)jwind_bringtofront},
+        {"stayinfront", (method)jwind_stayinfront},
         {"vis", (method)jwind_vis},
         {"updatecomponent", (method)jwind_updatecomponent},
         {"invis", (method)jwind_invis},

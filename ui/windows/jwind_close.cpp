@@ -267,8 +267,8 @@ long jwind_closeall(void*) {
         asked = false;
         agreed = is_true_for_all([&](_jwind* x) { return agrees(x, asked); });
     }
-    if (!agreed && jwind_isopen(front) && front != frontmost_window()) // behind one that asked
-        jwind_bringtofront((_jwind*)front);
+    if (!agreed && jwind_isopen(front)) // it may be behind one that asked
+        object_method(front, "stayinfront"_sym);
     if (agreed && object_attr_getchar("zub"_sym->thing, "quitting"_sym))
         rescue_quitting(1); // what was new has a file by now
     const bool closed = agreed && is_true_for_all([](_jwind* x) { return jwind_close(x) == 0; });

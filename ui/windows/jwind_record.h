@@ -20,6 +20,10 @@ enum class Verdict : int8_t {
     discard_alone
 };
 
+// Of windows that open together, and when one closes, the window manager may give the keyboard to
+// another one than this, a little later.
+void keep_keyboard(ZubTopLevelWindow& front);
+
 struct _jwind {
     object header;
     void* obex;

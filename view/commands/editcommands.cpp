@@ -8,12 +8,12 @@
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/undomanager.h"
 #include "patcher/fields.h"
-#include "ui/inspector/inspectorcontroller.h"
 #include "ui/viewers/wiretap.h"
 #include "view/boxes/BoxComponent.h"
 #include "view/boxes/BoxScalingComponent.h"
 #include "view/canvas/PatcherComponent.h"
 #include "view/commands/viewcommands.h"
+#include "view/frame/sidebarcontroller.h"
 #include "view/tellboxes.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -329,7 +329,8 @@ static void straighten_cords(_patcherview* x, const ViewCommand&, long) {
 
 // The name by which scripts find the box, in the inspector.
 static void name_box(_patcherview* x, const ViewCommand&, long) {
-    inspectorcontroller_open(x, 1, 1);
+    if (void* const drawer = patcherview_getrootview(x)->drawer)
+        drawercontroller_inspector(drawer, 1);
 }
 
 static long can_name(_patcherview* x, const ViewCommand& c) {

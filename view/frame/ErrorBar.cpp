@@ -40,6 +40,12 @@ static void grey_out(_jpatcher* patcher) {
     jpatcher_traverse(patcher, (method)grey_out_views, (void*)&disabled, nullptr);
 }
 
+// What users know the object by.
+static juce::String name_of(void* object) {
+    const symbol* const name = jpatcher_is_patcher(object) ? jpatcher_get_name(object) : nullptr;
+    return text_of(name && *name->name ? name->name : object_classname(object)->name);
+}
+
 // What the user never wants to see again makes way for the next one.
 void ErrorBar::update(_patcherview* view) {
     const Busy busy(view);
@@ -54,7 +60,7 @@ void ErrorBar::update(_patcherview* view) {
         if (!bar)
             made.reset(bar = new ErrorBar(view));
         const juce::String prefix = object && object != view->patcher // that is what one sees
-                                        ? text_of(object_classname(object)->name)
+                                        ? name_of(object)
                                         : "";
         if (!bar->setMessage(prefix, text_of(text), text_of(linktext), text_of(hyperlink), key,
                              {})) {

@@ -214,6 +214,12 @@ static void show_lessons(drawercontroller* x) {
          made ? (object*)object_method(made, "makepatcherview"_sym, 1L) : (object*)view);
 }
 
+void drawercontroller_inspector(void* controller, long editname) {
+    auto* const x = (drawercontroller*)controller;
+    if (x->owner)
+        open(x, INSPECTOR_TAB, (object*)inspectorcontroller_open(current_view(x), editname, 1));
+}
+
 void drawercontroller_search(void* controller) {
     auto* const x = (drawercontroller*)controller;
     if (!x->owner)
@@ -234,7 +240,7 @@ void drawercontroller_clicked(void* controller, symbol* tab) {
             return;
     }
     if (tab == sidebar_tabname(INSPECTOR_TAB))
-        open(x, INSPECTOR_TAB, (object*)inspectorcontroller_open(current_view(x), 0, 1));
+        drawercontroller_inspector(x, 0);
     else if (tab == sidebar_tabname(REFERENCE_TAB))
         drawercontroller_reference(x);
     else if (tab == sidebar_tabname(SNAPSHOTS_TAB))

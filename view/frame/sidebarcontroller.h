@@ -17,6 +17,7 @@ void* drawercontroller_new(void* view);
 symbol* drawercontroller_defaulttab(void* x);
 // Shows the page of a tab, or leaves the sidebar as it is when nobody can make it.
 void drawercontroller_clicked(void* x, symbol* tab);
+void drawercontroller_inspector(void* x, long editname); // so that one can type the name
 void drawercontroller_reference(void* x);
 void drawercontroller_mappings(void* x);
 void drawercontroller_search(void* x);

@@ -295,4 +295,21 @@ TEST_F(Drops, EndWithTheirReceiverOrView) {
     }
 }
 
+TEST_F(Drops, StartAllThatANewSubpatcherHolds) {
+    TestFolder files;
+    files.write("verse.zubpat",
+                R"({"patcher": {"boxes": [{"box": {"zubclass": "testbox", "id": "a"}},
+        {"box": {"zubclass": "newobj", "id": "b", "text": "p inner", "patcher": {"boxes": [
+            {"box": {"zubclass": "testbox", "id": "c"}}]}}}]}})");
+    const std::string path = files.folder / "verse.zubpat";
+    banged();
+    object_method(p, "drag_patcher_subpatcher"_sym, drag_files({path.c_str()}, "patcher"), 0L,
+                  view);
+    const std::string heard = banged();
+    size_t bangs = 0;
+    for (size_t at = 0; (at = heard.find("loadbang", at)) != heard.npos; ++at)
+        ++bangs;
+    EXPECT_EQ(bangs, 2) << heard;
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

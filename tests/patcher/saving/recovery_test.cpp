@@ -13,6 +13,7 @@
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "zub/atom.h"
 #include "zub/clock.h"
 #include "zub/dictionary.h"
 #include "zub/loader.h"
@@ -288,6 +289,47 @@ TEST_F(PatcherWorkspace, WarnsOfFilesThatSomebodyElseChangedSince) {
     ASSERT_TRUE(x);
     EXPECT_EQ(left(x, "a"), 100);
     EXPECT_TRUE(jpatcher_filediffers(x)); // so that saving asks
+    posted();
+}
+
+TEST_F(PatcherWorkspace, BringsTypedBoxesBackAsWideAsTheyWere) {
+    write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "p", "text": "verse"}}]}})");
+    auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
+    show(crashed);
+    _jpatcher* const verse = inside(crashed);
+    ASSERT_TRUE(jpatcher_is_patcher(verse));
+    object_method(verse, "allowmod"_sym);
+    show(verse);
+    _dictionary* const record =
+        parse(R"({"box": {"zubclass": "newobj", "id": "n", "patching_position": [20, 20]}})");
+    atom made;
+    atom_setobj(&made, record);
+    jpatchercontroller_newobjects(verse->controller, 0, 1, &made);
+    object_free(record);
+    _jbox* box = (_jbox*)jpatcher_getnthobject(verse, 0);
+    ASSERT_TRUE(box);
+    symbol* const name = box->id;
+    jpatchercontroller_beginentertext(verse->controller, box);
+    jpatchercontroller_entertext(verse->controller, box, 1, "t bang bang bang bang bang bang");
+    const double width = jpatcher_getboxfromid(verse, name)->patching_rect.width;
+    EXPECT_GT(width, 80);
+    write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "testbox", "id": "other"}}]}})");
+    jpatcher_filechanged(verse);
+    editorlog_writeall();
+    object_method(crashed, "getzubworkspacedata"_sym, data);
+
+    const auto before = documents();
+    object_method(crashed, "restorefromzubworkspace"_sym, data, 1L);
+    _jpatcher* const x = opened_beside(before);
+    ASSERT_TRUE(x);
+    show(inside(x));
+    jpatcher_update_boxes_before_vis(inside(x));
+    const _jbox* const back = jpatcher_getboxfromid(inside(x), name);
+    ASSERT_TRUE(back);
+    EXPECT_EQ(back->patching_rect.width, width);
     posted();
 }
 

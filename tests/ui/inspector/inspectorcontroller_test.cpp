@@ -484,4 +484,18 @@ TEST_F(Inspection, ShowsAPatcherInAWindowOfItsOwn) {
     wait();
 }
 
+TEST_F(Inspection, IsTheSidebarsPageOnceABoxIsNamed) {
+    if (!runs_on_display())
+        return;
+    open();
+    select(shown, {slider});
+    object_attr_setsym(shown->drawer, "activeviewname"_sym, sidebar_tabname(MAPPINGS_TAB));
+    atom result;
+    object_method_typed(shown, "nameinspector"_sym, 0, nullptr, &result);
+    EXPECT_EQ(first_in(page()), slider);
+    EXPECT_EQ(object_attr_getsym(shown->drawer, "activeviewname"_sym),
+              sidebar_tabname(INSPECTOR_TAB));
+    object_free(document); // before one can type
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

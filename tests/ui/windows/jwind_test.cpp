@@ -836,4 +836,24 @@ TEST(WindowNames, CountOn) {
     EXPECT_STREQ(jwind_nextuntitled()->name, "Untitled8");
 }
 
+TEST_F(Windows, CloseOnceAnOpenMenuHasGone) {
+    if (!runs_on_display())
+        return;
+    juce::Component content;
+    s_content = &content;
+    owner* const o = open(100, 100);
+    object_method(o->window, "vis"_sym);
+    juce::PopupMenu menu;
+    menu.addItem(1, "an item");
+    juce::Timer::callAfterDelay(100, [o] {
+        object_method_typed(o->window, "close"_sym, 0, nullptr, nullptr);
+        EXPECT_NE(o->window, nullptr); // whoever shows the menu may look at it
+    });
+    EXPECT_EQ(menu.showMenu(juce::PopupMenu::Options().withTargetScreenArea({150, 150, 1, 1})), 0);
+    EXPECT_NE(o->window, nullptr);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(200);
+    EXPECT_EQ(o->window, nullptr);
+    s_content = nullptr;
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
