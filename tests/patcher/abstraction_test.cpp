@@ -186,7 +186,8 @@ TEST_F(Abstraction, IsSavedAsItWasChanged) {
 // Its file has the settings that it had before.
 TEST_F(Abstraction, KeepsSettingsThatArentSavedWhenItsBoxComesBack) {
     write("staged.zubpat", R"({"patcher": {"fileversion": 1, "title": "Stage", "isolateaudio": 1,
-        "showrootpatcherontab": 0, "bgcolor": [1.0, 0.0, 0.0, 1.0], "textcolor": [1.0, 0.0, 0.0, 1.0],
+        "showrootpatcherontab": 0,
+        "bgcolor": [1.0, 0.0, 0.0, 1.0], "textcolor": [1.0, 0.0, 0.0, 1.0],
         "openrect": [10.0, 20.0, 300.0, 200.0], "toolbarexclusions": ["zoom"],
         "boxes": [{"box": {"zubclass": "testbox", "id": "obj-1"}}]}})");
     _jpatcher* const p = open_chain({"staged"});

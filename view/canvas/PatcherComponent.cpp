@@ -510,16 +510,23 @@ void PatcherComponent::restack() {
     for (_jbox* const box : stack_of(view->patcher))
         if (BoxComponent* const component = boxComponentFromBox(box))
             wanted.push_back(component);
-    std::unordered_map<const juce::Component*, int> places;
+    std::unordered_map<const juce::Component*, int> numbers;
+    numbers.reserve(wanted.size());
     for (const juce::Component* const c : boxLayer.getChildren())
-        places.emplace(c, (int)places.size());
+        numbers.emplace(c, (int)numbers.size());
+    std::vector<int> places; // where each lies now: most lie beside the one before
+    for (int next = 0; const juce::Component* const c : wanted) {
+        if (boxLayer.getChildComponent(next) != c)
+            next = numbers[c];
+        places.push_back(next++);
+    }
     constexpr size_t none = (size_t)-1;
     std::vector<size_t> ends; // of the runs that rise, by their length: the lowest possible
     std::vector<size_t> below(wanted.size(), none);
     for (size_t i = 0; i < wanted.size(); ++i) {
-        const auto end = std::lower_bound(
-            ends.begin(), ends.end(), places[wanted[i]],
-            [&](size_t other, int place) { return places[wanted[other]] < place; });
+        const auto end =
+            std::lower_bound(ends.begin(), ends.end(), places[i],
+                             [&](size_t other, int place) { return places[other] < place; });
         below[i] = end == ends.begin() ? none : end[-1];
         if (end == ends.end())
             ends.push_back(i);

@@ -86,7 +86,8 @@ TEST_F(DeviceProjects, LiveInThePatcherOfTheDevice) {
 TEST_F(DeviceProjects, ComeOutOfTheFileOfTheDevice) {
     write("devices/words.txt", "la");
     const std::string text = R"({"patcher": {"fileversion": 1, "boxes": [],
-        "dependencies": [{"name": "words.txt", "type": "TEXT"}], "project": {"browsertext": "Long waves", "kdevtype": 1633771873, "readonly": 0}}})";
+        "dependencies": [{"name": "words.txt", "type": "TEXT"}],
+        "project": {"browsertext": "Long waves", "kdevtype": 1633771873, "readonly": 0}}})";
     ASSERT_EQ(devicefile_write("swell.kdev", id("devices"), devicefile_kind("m"_sym), "Long waves",
                                text.data(), text.size()),
               0);

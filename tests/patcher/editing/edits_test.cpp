@@ -403,7 +403,8 @@ TEST_F(Edits, MoveNeighboursInTheStackTogether) {
 TEST_F(Edits, TakeMoreBoxesThanAMessageHolds) {
     std::vector<atom> boxes;
     for (int i = 0; i < 33000; ++i)
-        atom_setobj(&boxes.emplace_back(), new_textbox(p, ("b" + std::to_string(i)).c_str()));
+        atom_setobj(&boxes.emplace_back(),
+                    new_box(p, ("{\"id\": \"b" + std::to_string(i) + "\"}").c_str()));
     boxes.erase(boxes.begin()); // one lies above all others, one below
     boxes.pop_back();
     const auto look = [this] {

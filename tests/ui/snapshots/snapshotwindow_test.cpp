@@ -225,8 +225,7 @@ TEST_F(SnapshotWindow, KeepsWhatIsTypedWhateverIsClickedNext) {
              select({slider});
          }},
         {"chorus", [this] { select({slider}); }},
-        {"refrain",
-         [&] { text_finish(view->holder, [&] { closing = listed(); }); }},
+        {"refrain", [&] { text_finish(view->holder, [&] { closing = listed(); }); }},
     };
     for (const auto& [name, leave] : ways) {
         select({});
@@ -243,9 +242,10 @@ TEST_F(SnapshotWindow, KeepsWhatIsTypedWhateverIsClickedNext) {
     EXPECT_EQ(closing, "refrain");
 
     click(1, 80, true);
-    if (auto* const editor =
-            dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent()))
-        editor->setText("coda");
+    auto* const editor =
+        dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent());
+    ASSERT_NE(editor, nullptr);
+    editor->setText("coda");
     object_free(p); // what is typed goes with it
     p = nullptr;
     settle();
