@@ -729,6 +729,7 @@ protected:
 
 TEST_F(CrashedEdits, ComeBackFromTheirLog) {
     random.seed(new_seed());
+    const std::string first = file(); // of which no log tells until it is edited
     std::string last;
     for (long i = setting("EDITS_COUNT", 600); i--;) {
         edit_anywhere();
@@ -744,7 +745,8 @@ TEST_F(CrashedEdits, ComeBackFromTheirLog) {
         const bool lasts = jpatcher_folder(document) || jpatcher_getdirty(document);
         if ((chance(70) && !each) || !lasts)
             continue;
-        const std::string lost = file(), back = restored_file();
+        const std::string lost = file(), read = restored_file(),
+                          &back = read == "nothing" ? first : read;
         posted();
         if (lost != back && getenv("EDITS_KEEP"))
             std::filesystem::copy(folder, getenv("EDITS_KEEP"),
