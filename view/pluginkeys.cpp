@@ -91,13 +91,12 @@ static Window focus_inside(const juce::TopLevelWindow& window) {
 }
 
 static Window window_below_mouse(const juce::TopLevelWindow& window) {
-    Window found = window_of(window), root;
+    Window found = 0, below = window_of(window), root;
     int x, y;
     unsigned int state;
-    for (Window below = found; below;) {
+    do { // until there is none, or it has just gone
         found = below;
-        XQueryPointer(connection(), found, &root, &below, &x, &y, &x, &y, &state);
-    }
+    } while (XQueryPointer(connection(), found, &root, &below, &x, &y, &x, &y, &state) && below);
     return found == window_of(window) ? 0 : found;
 }
 

@@ -14,7 +14,7 @@
 
 class PluginKeys : public juce::KeyListener {
 public:
-    // Both live as long as this. The window is on the desktop.
+    // The window is on the desktop, and lives as long as this.
     PluginKeys(juce::TopLevelWindow& window, juce::Component& editor);
     ~PluginKeys() override;
 

@@ -32,6 +32,7 @@ public:
         setBroughtToFrontOnMouseClick(true);
     }
     ~PluginWindow() override {
+        closing = true;
         keys.reset();
         clearContentComponent();
     }
@@ -57,7 +58,7 @@ public:
 
     void closeButtonPressed() override { windowClosing(); }
 
-    bool closing = false; // hiding it must not make it the active window again
+    bool closing = false; // what goes then must not make it the active window again
 
 private:
     void windowBecomingActive() {

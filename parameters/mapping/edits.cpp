@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <tuple>
 #include <type_traits>
 
@@ -159,6 +160,12 @@ long parameter_map_doupdate(_parameter_map* x, const _parameter_mapinfo* before,
                               : (long)KERR_GENERIC;
 }
 
+// Those of the events that a source of this name sends.
+static uint32_t flags_of(const _parameter_map_source* source, const symbol* name) {
+    const bool isnote = source->type == "midi"_sym && strstr(name->name, ".note.");
+    return source->flags | (isnote ? MAP_PRESS : 0);
+}
+
 long parameter_map_updatesrcdst(_parameter_map* x, const _parameter_mapinfo* m, symbol* text,
                                 long parameter, _parameter_mapinfo* out) {
     void* const controller = controller_of(x);
@@ -173,6 +180,8 @@ long parameter_map_updatesrcdst(_parameter_map* x, const _parameter_mapinfo* m, 
     if (!out->srcname || !parameter_api_verify_paramname(x->patcher, out->dstname) ||
         (out->srcname == m->srcname && out->dstname == m->dstname))
         return KERR_GENERIC;
+    if (out->srcname != m->srcname)
+        out->flags = flags_of(source, out->srcname);
     const _parameter_mapinfo old = *m;
     jpatchercontroller_mapping_begin(controller, "mapping_update_wrapper"_sym);
     long result = parameter_map_dodelete(x, &old);

@@ -18,6 +18,7 @@
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -78,18 +79,46 @@ static void save_text_and_rects(jpatchercontroller* x, undoable_command* command
         save_text(x, command, list, box);
 }
 
-long jpatchercontroller_beginentertext(void* controller, void* box) {
-    auto* const x = (jpatchercontroller*)controller;
+static void note_typing(jpatchercontroller* x, _jbox* box) {
     atom a;
     atom_setobj(&a, box);
     if (undoable_command* const command = note(x->savedbox, "savebox"))
         save_boxes(x, command, command->undo_list, NEWOBJECTS_SELECT, 1, &a);
     if (undoable_command* const command = note(x->savedtext, "savetext"))
-        save_text_and_rects(x, command, command->undo_list, (_jbox*)box);
+        save_text_and_rects(x, command, command->undo_list, box);
+}
+
+long jpatchercontroller_beginentertext(void* controller, void* box) {
+    auto* const x = (jpatchercontroller*)controller;
+    note_typing(x, (_jbox*)box);
     x->typedbox = jbox_get_id(box);
     KeptCorners::beginTyping(x->command ? nullptr : (_jbox*)box);
     return KERR_GENERIC;
 }
+
+// A script may enter a text while somebody types into another box: what was noted there stays.
+namespace {
+class OtherTyping {
+public:
+    explicit OtherTyping(jpatchercontroller* x)
+        : x(x), savedbox(std::exchange(x->savedbox, nullptr)),
+          savedtext(std::exchange(x->savedtext, nullptr)), typedbox(x->typedbox) {}
+    ~OtherTyping() {
+        for (undoable_command* const noted : {x->savedbox, x->savedtext})
+            if (noted)
+                object_free(noted);
+        x->savedbox = savedbox;
+        x->savedtext = savedtext;
+        x->typedbox = typedbox;
+    }
+    OtherTyping(const OtherTyping&) = delete;
+
+private:
+    jpatchercontroller* x;
+    undoable_command *savedbox, *savedtext;
+    symbol* typedbox;
+};
+} // namespace
 
 static void record_typing(jpatchercontroller* x, _jbox* box, std::vector<atom> made) {
     undoable_command* const command = x->command;
@@ -112,10 +141,14 @@ static long entertext(jpatchercontroller* x, symbol*, long count, atom* atoms) {
     symbol* const id = box->id;
     const bool fixwidth = atom_getlong(atoms + 1) != 0;
     const Transaction step(x, jpatchercontroller_begintransaction_localized, "typing"_sym);
-    if (step && x->typedbox != id) // nobody told that the typing began
-        jpatchercontroller_beginentertext(x, box);
-    else if (step)
+    std::optional<OtherTyping> other;
+    if (x->typedbox != id) { // nobody told that the typing began
+        other.emplace(x);
+        if (step)
+            note_typing(x, box);
+    } else if (step) {
         x->corners->keepTyped();
+    }
     x->typedbox = nullptr;
     const NewBoxes made(x);
     if (count > 2) {

@@ -116,6 +116,8 @@ void jpatcher_snapshots_parameterrenamed(void* patcher, symbol* from, symbol* to
     symbol *const blobs = "blob"_sym, *const files = "fileref"_sym;
     for (long i = 0; i < snapshotlist_count(list); ++i) {
         void* d = snapshotlist_at(list, i);
+        if (d && !dictionary_hasentry((_dictionary*)d, "snapshot"_sym))
+            snapshot_holdpayload((_dictionary*)d); // its file keeps the old name
         for (symbol* const key : {"snapshot"_sym, "valuedictionary"_sym, "parameter_values"_sym})
             if (d && dictionary_getdictionary((_dictionary*)d, key, &d))
                 d = nullptr;

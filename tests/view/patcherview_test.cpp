@@ -831,6 +831,21 @@ TEST_F(PatcherView, ScrollsOverAllBoxesAndKeepsThePlaceWhenTheyGrowToTheLeft) {
     EXPECT_LT(view->canvas->getContentComponent().getWidth(), 900);
 }
 
+TEST_F(PatcherView, MakesRoomForBoxesThatMoveOnlyWhereTheyGo) {
+    _jpatcher* p = new_patcher();
+    _jbox* box = add(p, "a", 5, 10);
+    _patcherview* view = show(p, 200, 100);
+    patcherview_set_locked(view, 0);
+    const juce::Component& content = view->canvas->getContentComponent();
+    const int width = content.getWidth();
+    view->canvas->setMovingBoxes(true);
+    const _rect below{5, 400, 50, 20};
+    jbox_set_patching_rect(box, &below);
+    EXPECT_GT(content.getHeight(), 400);
+    EXPECT_EQ(content.getWidth(), width);
+    view->canvas->setMovingBoxes(false);
+}
+
 TEST_F(PatcherView, ScrollsOverNoRoomThatNothingNeedsAnyMore) {
     _jpatcher* p = new_patcher();
     _jbox* box = add(p, "a", 10, 10);

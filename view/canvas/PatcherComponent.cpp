@@ -371,10 +371,17 @@ void PatcherComponent::scrollOver(juce::Rectangle<int> wanted) {
 // When there are many, the area only grows, and all are looked at once in the end.
 void PatcherComponent::makeRoomFor(const BoxComponent& component) {
     const int margin = component.getMarginForScreen();
-    if (area.contains(component.getBounds().withTrimmedLeft(margin).withTrimmedTop(margin)))
+    const juce::Rectangle<int> needed =
+        component.getBounds().withTrimmedLeft(margin).withTrimmedTop(margin);
+    if (area.contains(needed))
         return;
     if (movingBoxes || s_searches >= mostSearches) { // it must not run away from the mouse
-        scrollOver(area.getUnion(component.getBounds().expanded(room)));
+        juce::Rectangle<int> wanted = area.getUnion(component.getBounds().expanded(room));
+        if (needed.getX() >= area.getX())
+            wanted.setLeft(area.getX());
+        if (needed.getY() >= area.getY())
+            wanted.setTop(area.getY());
+        scrollOver(wanted);
     } else {
         ++s_searches;
         contentBoundsChanged();

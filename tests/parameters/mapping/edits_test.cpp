@@ -138,6 +138,19 @@ TEST_F(MapEdits, MoveMappingsToOtherSourcesAndParameters) {
     EXPECT_EQ(maps(), same);
 }
 
+TEST_F(MapEdits, TakeTheKindOfTheirNewSource) {
+    new_dial(p, {.name = "a"});
+    map("60.note.0.chan.midi", "a", {.flags = MAP_PRESS | MAP_VALUE});
+    for (const auto& [typed, flags] : {std::pair("CC#9", uint32_t(MAP_VALUE)),
+                                       std::pair("NOTE#61", uint32_t(MAP_PRESS | MAP_VALUE))}) {
+        const _parameter_mapinfo m = parameter_map_getmaps(table(), "midi"_sym)[0];
+        _parameter_mapinfo made;
+        EXPECT_EQ(parameter_map_updatesrcdst(table(), &m, gensym(typed), 0, &made), 0);
+        EXPECT_EQ(made.flags, flags) << typed;
+        EXPECT_EQ(parameter_map_getmaps(table(), "midi"_sym)[0].flags, flags) << typed;
+    }
+}
+
 TEST_F(MapEdits, RemoveSeveralAtOnce) {
     for (const char* name : {"a", "b", "c"}) {
         new_dial(p, {.name = name});

@@ -198,6 +198,23 @@ TEST_F(Edits, TypeATextWithItsPlace) {
     expect_one_step([&] { jpatchercontroller_entertext(x, box("a"), 0, "newest"); });
 }
 
+TEST_F(Edits, KeepTheOldTextWhileAScriptTypesElsewhere) {
+    new_textbox(p, "a", 5, 5, R"("text": "old", )");
+    new_textbox(p, "b", 5, 50, R"("text": "other", )");
+    const auto text = [&](const char* id) {
+        return std::string((const char*)object_method(box(id)->textfield, "getptr"_sym));
+    };
+    jpatchercontroller_beginentertext(x, box("a"));
+    object_method(box("a"), "settext"_sym, "half");
+    jpatchercontroller_entertext(x, box("b"), 0, "scripted");
+    jpatchercontroller_entertext(x, box("a"), 0, "new");
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(text("a"), "old");
+    EXPECT_EQ(text("b"), "scripted");
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(text("b"), "other");
+}
+
 TEST_F(Edits, TypeAnotherObjectIntoABox) {
     make({"a", "c"});
     newobject_sprintf(p, "@zubclass newobj @id b @varname osc @text \"t i\"");

@@ -200,6 +200,21 @@ TEST_F(Snapshots, KnowParametersUnderTheirNewNames) {
     EXPECT_EQ(listed(), "soft:10* loud:100");
 }
 
+TEST_F(Snapshots, KnowNewNamesOfParametersAlsoInTheirFiles) {
+    take("snapshot", "mytake", 10);
+    _snapshotlist* const list = jpatcher_get_snapshotlist(p);
+    dictionary_deleteentry(snapshotlist_at(list, 0), "snapshot"_sym); // only the file has it
+    EXPECT_EQ(listed(), "mytake:10*");
+    object_attr_setsym(parameter(knob), "parameter_longname"_sym, "volume"_sym);
+    send("setsnapshotname", "0 verse");
+    snapshotlist_forceupdatefilesnapshots(list);
+    set(knob, 50);
+    send("restore", "0");
+    pass_time(5);
+    EXPECT_EQ(knob->value, 10);
+    EXPECT_STREQ(((symbol*)object_method(p, "getsnapshotname"_sym, 0L))->name, "verse");
+}
+
 TEST_F(Snapshots, TellWhetherThePatcherIsStillTheSame) {
     const auto valid = [&] { return object_attr_getlong(p, "snapshotvalid"_sym); };
     take("snapshot", "", 1);
