@@ -6,7 +6,9 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
+#include "patcher/editing/controller.h"
 #include "zub/atomtext.h"
+#include "zub/jpatcher.h"
 #include "zub/post.h"
 #include "zub/registry.h"
 
@@ -51,11 +53,12 @@ static bool can_be_in_bank(const param_hub* hub, void* box, symbol* name) {
     return p && is_numeric(p);
 }
 
-static void verify(const param_hub* hub, void* box, parameterbank& bank) {
+static void verify(const param_hub* hub, void* box, parameterbank& bank, bool replays = false) {
     if (!bank.name)
         bank.name = ps_;
     for (symbol*& slot : bank.slots)
-        if (!slot || slot == ps_ || (slot != no_parameter() && !can_be_in_bank(hub, box, slot)))
+        if (!slot || slot == ps_ ||
+            (!replays && slot != no_parameter() && !can_be_in_bank(hub, box, slot)))
             slot = no_parameter();
     bank.isgap = false;
 }
@@ -172,7 +175,7 @@ static void changed(param_hub* hub) {
 // --- Changes
 
 static long newbank(param_hub* hub, void* box, long index, symbol* name, long count,
-                    const atom* names) {
+                    const atom* names, bool replays = false) {
     banklist* const banks = banks_of(hub);
     if (!banks)
         return KERR_GENERIC;
@@ -184,13 +187,13 @@ static long newbank(param_hub* hub, void* box, long index, symbol* name, long co
     bank.name = name;
     for (long i = 0; i < std::min(count, PARAMETERBANK_SIZE); ++i)
         bank.slots[i] = text_of(names + i);
-    verify(hub, box, bank);
+    verify(hub, box, bank, replays);
     put(*banks, bank);
     return KERR_NONE;
 }
 
 static long editbank(param_hub* hub, void* box, long index, symbol* name, long count,
-                     const atom* names) {
+                     const atom* names, bool replays = false) {
     parameterbank* const place = find(hub, index);
     if (!place) {
         if (index >= 0 && banks_of(hub))
@@ -207,7 +210,7 @@ static long editbank(param_hub* hub, void* box, long index, symbol* name, long c
             if (const long slot = atom_getlong(names + i); slot >= 0 && slot < PARAMETERBANK_SIZE)
                 bank.slots[slot] = text_of(names + i + 1);
     }
-    verify(hub, box, bank);
+    verify(hub, box, bank, replays);
     *place = bank;
     return KERR_NONE;
 }
@@ -242,16 +245,23 @@ static long and_tell_later(param_hub* hub, long result) {
     return result;
 }
 
+// Undo also brings back names whose parameters are still to come back.
+static bool is_replayed(const param_hub* hub) {
+    void* const owner = hub->data->owner;
+    const void* const controller = owner ? jpatcher_get_controller(owner) : nullptr;
+    return controller && is_replaying((const jpatchercontroller*)controller);
+}
+
 long param_banks_newbank_fromcontroller(param_hub* hub, void* box, long index, symbol* name,
                                         long count, const atom* names) {
     main_thread_only();
-    return and_tell(hub, newbank(hub, box, index, name, count, names));
+    return and_tell(hub, newbank(hub, box, index, name, count, names, is_replayed(hub)));
 }
 
 long param_banks_editbank_fromcontroller(param_hub* hub, void* box, long index, symbol* name,
                                          long count, const atom* names) {
     main_thread_only();
-    return and_tell(hub, editbank(hub, box, index, name, count, names));
+    return and_tell(hub, editbank(hub, box, index, name, count, names, is_replayed(hub)));
 }
 
 long param_banks_deletebank_fromcontroller(param_hub* hub, void* box, long index) {

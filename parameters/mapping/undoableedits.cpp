@@ -190,7 +190,11 @@ static long change_bank(jpatchercontroller* x, symbol* message, long count, atom
                 : makes && !fills ? "parameterbanks_deletebank"_sym
                                   : "parameterbanks_editbank"_sym,
                 std::move(before));
-    append_do(x, message, box_and_index(x, box, index).add_copies(count - 2, atoms + 2));
+    // As it became: some names may have been refused.
+    append_do(x, message,
+              removes ? box_and_index(x, box, index)
+                      : describe_bank(x, box, hub,
+                                      index < 0 ? param_banks_getbankcount(hub) - 1 : index));
     return result;
 }
 

@@ -240,6 +240,7 @@ TEST_F(TimerThread, LetsTheAudioEngineRestBetweenClocks) {
     const double due = record->time + 5000;
     clock_fset(clocks[0], due);
     static int woken;
+    woken = 0;
     EXPECT_EQ(record->getnext([] { ++woken; }), due);
     clock_fset(clocks[1], due + 1000);
     EXPECT_EQ(woken, 0);

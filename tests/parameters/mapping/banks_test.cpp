@@ -116,6 +116,26 @@ TEST_F(Banks, FollowTheNamesInFilesToo) {
         object_free(d);
 }
 
+TEST_F(Banks, KeepThePlacesOfParametersThatComeBack) {
+    dial* const owner = new_dial(p, {.name = "a", .id = "mine"});
+    new_dial(p, {.name = "b"});
+    make(0, "one", {symbol_atom("a"), symbol_atom("b")});
+    void* const x = jpatcher_get_controller(p);
+    const std::string before = banks();
+    atom deleted;
+    atom_setobj(&deleted, owner);
+    jpatchercontroller_removeobjects(x, 1, &deleted);
+    param_hub_gatherandswap(hub(p)); // as the host asks for them
+    ASSERT_EQ(names(p), "b");
+    ((jpatchercontroller*)x)->endtime = -1000;
+    std::vector<atom> atoms{symbol_atom(""), long_atom(0), symbol_atom("named")};
+    object_method_typed(x, "parameterbanks_editbank"_sym, (long)atoms.size(), atoms.data(),
+                        nullptr);
+    jpatchercontroller_undo(x);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(banks(), before);
+}
+
 TEST_F(Banks, AreEditedInStepsAndSaved) {
     new_dial(p, {.name = "a"});
     make(0, "one");
