@@ -72,7 +72,8 @@ TEST_F(StartUp, BringsThePartsUpAndDownInTheirOrder) {
                   "msg_stack_init() sysinfo_getappname() fileformat_init() "
                   "remotezubpathsync_initclass() path_init() get_zubversion() translation_init() "
                   "objects_init() m_obj_init() global_eventnotifier_init() preferences_preload() "
-                  "eventcontext_startup() begin_startup() path_initprefs() translation_initpaths() "
+                  "eventcontext_startup() begin_startup() path_initprefs() "
+                  "keep_composed_characters() translation_initpaths() "
                   "simpleprefs_init() ");
         EXPECT_EQ(zub_startup(), 0);
         EXPECT_EQ(steps(),
