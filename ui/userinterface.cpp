@@ -132,11 +132,28 @@ private:
     std::unique_ptr<TooltipWindow> window;
 };
 
+// Leaving out what lies between hundreds of places takes longer than painting it, as each cord that
+// crosses them is cut at all of their edges. Only the places themselves go to the screen.
+struct ScreenLook : ZubLookAndFeel {
+    std::unique_ptr<juce::LowLevelGraphicsContext>
+    createGraphicsContext(const juce::Image& image, juce::Point<int> origin,
+                          const juce::RectangleList<int>& places) override {
+        const juce::Rectangle<int> around = places.getBounds();
+        int64_t area = 0;
+        for (const juce::Rectangle<int>& place : places)
+            area += (int64_t)place.getWidth() * place.getHeight();
+        const bool isDense = places.getNumRectangles() > 50 &&
+                             area * 2 > (int64_t)around.getWidth() * around.getHeight();
+        return ZubLookAndFeel::createGraphicsContext(
+            image, origin, isDense ? juce::RectangleList<int>(around) : places);
+    }
+};
+
 struct UserInterface {
     UserInterface() { juce::LookAndFeel::setDefaultLookAndFeel(&look); }
     ~UserInterface() { juce::LookAndFeel::setDefaultLookAndFeel(nullptr); }
 
-    ZubLookAndFeel look;
+    ScreenLook look;
     ThemeChanges changes{look};
     KernelContexts contexts;
     Tooltips tooltips;
