@@ -1,7 +1,6 @@
 #include "patcher/editing/corners.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/beforechange.h"
 #include "patcher/functions.h"
@@ -27,11 +26,6 @@ bool KeptCorners::corners::operator==(const corners& other) const {
 
 static KeptCorners::cord name_of(const _jpatchline* line) {
     return {line->box1->id, line->outletnum, line->box2->id, line->inletnum};
-}
-
-static KeptCorners::portids ports_of(const _jpatchline* line) {
-    return {jbox_getportid(line->box1, true, line->outletnum),
-            jbox_getportid(line->box2, false, line->inletnum)};
 }
 
 // The flags of a straight cord say nothing.
@@ -71,15 +65,13 @@ void KeptCorners::keep(_jpatchline* line) {
     const auto [place, fresh] = kept.try_emplace(name_of(line));
     before& it = place->second;
     if (fresh)
-        it = {corners_of(line), line->number, ports_of(line)};
+        it = {corners_of(line), line->number};
     else if (!it.changed)
         it.changed = it.was != corners_of(line);
 }
 
 void KeptCorners::keepNew(const _jpatchline* line) {
-    const auto [place, fresh] = kept.try_emplace(name_of(line));
-    if (fresh)
-        place->second = {{}, line->number, ports_of(line)};
+    kept.try_emplace(name_of(line), before{{}, line->number});
 }
 
 std::map<KeptCorners::cord, KeptCorners::before> KeptCorners::typed;
@@ -90,7 +82,7 @@ void KeptCorners::beginTyping(_jbox* box) {
         return;
     for_lines(box, [](const _jpatchline* line) {
         if (line->trail->count)
-            typed[name_of(line)] = {corners_of(line), line->number, ports_of(line)};
+            typed[name_of(line)] = {corners_of(line), line->number};
     });
 }
 
@@ -115,12 +107,13 @@ void edits_keepnewcord(_jpatchline* line) {
 }
 
 // "setcorners" cord, whether each end follows its box, x, y, x, y...
-static invocation* put_back(jpatchercontroller* x, symbol* message, const KeptCorners::cord& cord,
-                            const KeptCorners::portids& ports,
-                            const KeptCorners::corners& corners) {
+static invocation* put_back(jpatchercontroller* x, const KeptCorners::cord& cord,
+                            const KeptCorners::corners& corners,
+                            symbol* message = "setcorners"_sym) {
     const auto& [from, outlet, to, inlet] = cord;
-    _dictionary* const moniker =
-        moniker_for_cord({from, outlet, ports.outlet}, {to, inlet, ports.inlet});
+    // Those outside are at the ports that the step makes or moves: its records go by their order.
+    void* const patcher = message == "setcorners"_sym ? x->patcher : nullptr;
+    _dictionary* const moniker = moniker_for_cord(patcher, from, outlet, to, inlet);
     if (!moniker)
         return nullptr;
     Arguments arguments = Arguments()
@@ -152,7 +145,7 @@ void KeptCorners::settle(const jpatchercontroller* x) const {
 void KeptCorners::record(jpatchercontroller* x) {
     if (edited)
         settle(x);
-    std::map<cord, before> now;
+    std::map<cord, std::pair<corners, int64_t>> now;
     symbol* last = nullptr; // the cords of one box follow each other
     for (const auto& each : kept)
         if (symbol* const id = std::get<0>(each.first); id != last) {
@@ -165,38 +158,33 @@ void KeptCorners::record(jpatchercontroller* x) {
                 if (known == kept.end())
                     return;
                 auto& found = now[known->first];
-                if (found.number != known->second.number)
-                    found = {corners_of(line), line->number, ports_of(line)};
+                if (found.second != known->second.number)
+                    found = {corners_of(line), line->number};
             });
         }
     undoable_command* const command = x->command;
-    symbol* const message = "setcorners"_sym;
     for (const auto& [which, before] : kept) {
         const auto found = now.find(which);
         const bool gone = found == now.end();
         // One that is gone may have got corners before it went.
-        if (gone ? !before.changed && before.was.points.empty() : before.was == found->second.was)
+        if (gone ? !before.changed && before.was.points.empty() : before.was == found->second.first)
             continue;
-        undoable_command_insert_undo_invocation(
-            command, command->undo_list->count - x->recorded,
-            put_back(x, message, which, before.ports, before.was));
-        const auto& after = gone ? KeptCorners::before{{}, 0, before.ports} : found->second;
+        undoable_command_insert_undo_invocation(command, command->undo_list->count - x->recorded,
+                                                put_back(x, which, before.was));
         undoable_command_add_do_invocation(
-            command, put_back(x, message, which, after.ports, after.was), nullptr, nullptr);
+            command, put_back(x, which, gone ? corners{} : found->second.first), nullptr, nullptr);
     }
 }
 
 void KeptCorners::recordOutside(jpatchercontroller* x) const {
     undoable_command* const command = x->command;
     symbol* const message = "setoutercorners"_sym;
-    // They are at the ports that the step makes or moves: its records go by their order.
-    constexpr portids any{};
     for (const auto& [cord, corners] : outside)
         undoable_command_insert_undo_invocation(command, command->undo_list->count - x->recorded,
-                                                put_back(x, message, cord, any, corners));
+                                                put_back(x, cord, corners, message));
     for (const auto& [cord, corners] : corners_around(x->patcher))
-        undoable_command_add_do_invocation(command, put_back(x, message, cord, any, corners),
-                                           nullptr, nullptr);
+        undoable_command_add_do_invocation(command, put_back(x, cord, corners, message), nullptr,
+                                           nullptr);
 }
 
 // The numbers of cords whose corners a step of undo puts back, by their patchers' ids.

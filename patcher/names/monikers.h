@@ -5,13 +5,8 @@
 
 struct _dictionary;
 
-struct CordEnd {
-    symbol* box;
-    long port;
-    symbol* portid; // of the box inside that makes the port, which may move; or null
-};
-
-// The caller's, for jpatcher_objectformoniker; null when memory runs out.
-_dictionary* moniker_for_cord(const CordEnd& from, const CordEnd& to);
+// The caller's, for jpatcher_objectformoniker; null when memory runs out. Without a patcher it has
+// the numbers of the ports only.
+_dictionary* moniker_for_cord(void* patcher, symbol* from, long outlet, symbol* to, long inlet);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
