@@ -177,6 +177,8 @@ void KeptCorners::record(jpatchercontroller* x) {
 }
 
 void KeptCorners::recordOutside(jpatchercontroller* x) const {
+    if (x->patcher->box && x->patcher->box->patcher)
+        for_lines(x->patcher->box, [](_jpatchline* line) { jpatchline_dostraighten(line, 1); });
     undoable_command* const command = x->command;
     symbol* const message = "setoutercorners"_sym;
     for (const auto& [cord, corners] : outside)
