@@ -133,11 +133,12 @@ long objectlist_contains(objectlist* x, void* object) {
 long objectlist_matchlist(objectlist* x, long count, void** objects) {
     main_thread_only();
     const std::span<void*> now = objects_of(x);
+    if (count != (long)now.size())
+        return 0;
     std::vector<void*> all(now.begin(), now.end());
     std::sort(all.begin(), all.end());
-    return count == (long)all.size() && std::all_of(objects, objects + count, [&](void* one) {
-               return std::binary_search(all.begin(), all.end(), one);
-           });
+    return std::all_of(objects, objects + count,
+                       [&](void* one) { return std::binary_search(all.begin(), all.end(), one); });
 }
 
 long objectlist_atom_sameobjects(objectlist* x, long count, const atom* atoms) {

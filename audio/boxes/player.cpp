@@ -178,7 +178,6 @@ void Player::play(std::shared_ptr<Playback> next, bool behind) {
         graph_silence(signal);
         return;
     }
-    playback->setLoop(loops);
     if (behind) {
         playing->follow(playback);
     } else if (playing && engine().isActive()) {
@@ -296,10 +295,11 @@ void Player::rateChanged(long rate) {
     if (!playback || playback->getRate() == (double)rate)
         return;
     const bool ended = playback->ended, plays = playback->plays && !ended;
+    const double when = playback->asked;
     play(Playback::open(x, playback->getFile(), channels, (double)rate, loops,
                         playback->getPosition()));
     if (playback && plays)
-        playback->playFrom(playback->asked);
+        playback->playFrom(when);
     if (ended)
         clock_fdelay(clock, 0); // it may not be told yet
 }

@@ -7,6 +7,7 @@
 #include "patcher/defaults/prototypes.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/fields.h"
+#include "patcher/loadbangs.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/snippets.h"
 #include "patcher/views/eachview.h"
@@ -271,12 +272,11 @@ void* jpatcher_drag_patcher_abstraction(_jpatcher*, _jdrag* drag, long index, vo
 }
 
 void* jpatcher_drag_patcher_subpatcher(_jpatcher*, _jdrag* drag, long index, void* view) {
-    loadbang_suspend(); // until the new patcher holds what wants to hear it
+    const SuspendedLoadbang suspended; // until the new patcher holds what wants to hear it
     _jbox* const box = jdrag_createnewobj(drag, view, "p", quoted_item(drag, index).c_str(), index);
     if (box)
         jpatchercontroller_pastefileintoobject(nullptr, jbox_get_object(box),
                                                item_of(drag, index).c_str(), nullptr);
-    loadbang_resume();
     return box;
 }
 

@@ -178,11 +178,8 @@ long jpatcher_beginlognewobjects(void* patcher) {
 }
 
 void jpatcher_appendnewobject(_jpatcher* x, _jbox* box) {
-    const _linklist* log = x->newobjectslog;
-    if (!log || (log->tail && log->tail->thing == box))
-        return;
-    linklist_append(x->newobjectslog, box);
-    record_of<loggedboxes>(x).all.insert(box);
+    if (x->newobjectslog && record_of<loggedboxes>(x).all.insert(box).second)
+        linklist_append(x->newobjectslog, box);
 }
 
 void patcher_forgetnewobject(_jpatcher* x, _jbox* box) {

@@ -19,7 +19,7 @@ bool text_hasfocus() {
 void text_finish(void* window, std::function<void()> then) {
     if (!text_hasfocus())
         return then();
-    if (void* const owner = window ? jwind_owner(window) : nullptr)
+    if (void* const owner = jwind_owner(window))
         if (const method select = zgetfn(owner, "select"_sym))
             select(owner);
     if (text_hasfocus())

@@ -318,12 +318,8 @@ static void invite(juce::Component& canvas, const char* text) {
     invitation->toFront(false);
 }
 
-// How often boxes beyond the area have lately made a canvas look at all of them.
-static int s_searches;
-constexpr int mostSearches = 50;
-
 void PatcherComponent::contentBoundsChanged(bool staying) {
-    if (staying && std::exchange(s_searches, 0) >= mostSearches)
+    if (staying && std::exchange(searches, 0) >= mostSearches)
         staying = false; // as it would have been each time
     // Only where the user builds.
     const bool presented = getPresentation() && !boxes.empty();
@@ -375,7 +371,7 @@ void PatcherComponent::makeRoomFor(const BoxComponent& component) {
         component.getBounds().withTrimmedLeft(margin).withTrimmedTop(margin);
     if (area.contains(needed))
         return;
-    if (movingBoxes || s_searches >= mostSearches) { // it must not run away from the mouse
+    if (movingBoxes || searches >= mostSearches) { // it must not run away from the mouse
         juce::Rectangle<int> wanted = area.getUnion(component.getBounds().expanded(room));
         if (needed.getX() >= area.getX())
             wanted.setLeft(area.getX());
@@ -383,7 +379,7 @@ void PatcherComponent::makeRoomFor(const BoxComponent& component) {
             wanted.setTop(area.getY());
         scrollOver(wanted);
     } else {
-        ++s_searches;
+        ++searches;
         contentBoundsChanged();
     }
     if (!movingBoxes)

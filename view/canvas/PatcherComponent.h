@@ -301,6 +301,8 @@ private:
     PortPictures portPictures;
     static constexpr unsigned manyAreas = 200;
     unsigned changedAreas = 0; // so far
+    static constexpr int mostSearches = 50;
+    int searches = 0; // of all boxes, which those beyond the area have lately caused
 
     // Cleared when the box or cord goes.
     _jbox* pressed = nullptr; // last: a double click is for it, too
