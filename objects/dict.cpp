@@ -6,6 +6,7 @@
 #include "kernel/containers/heldpath.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/watch.h"
+#include "objects/leftbehind.h"
 #include "objects/object_class.h"
 #include "zub/atomarray.h"
 #include "zub/atomtext.h"
@@ -174,6 +175,8 @@ static void dictobj_appendtodictionary(dictobj* x, _dictionary* box) {
 
 // An edit may make the box anew, as packing and undo do: what the patcher doesn't keep goes along.
 static void dictobj_appendprogress(dictobj* x, _dictionary* d) {
+    if (dictobj_isnamed(x))
+        dictionary_appendsym(d, "name"_sym, x->name);
     DictInUse dict(x);
     _dictionary* const copy = x->embed ? nullptr : dictionary_clone(dict.root);
     if (copy)
@@ -182,6 +185,9 @@ static void dictobj_appendprogress(dictobj* x, _dictionary* d) {
 
 void dictobj_takeprogress(dictobj* x, _dictionary* d) {
     void* data = nullptr;
+    symbol* name = nullptr;
+    if (!is_typed_anew() && !dictionary_getsym(d, "name"_sym, &name)) // else the text names it
+        object_attr_setsym(x, "name"_sym, name);
     if (dictionary_getdictionary(d, "data"_sym, &data) || !dictobj_isalone(x))
         return; // others have kept it
     dictobj_replace(x, (_dictionary*)data);

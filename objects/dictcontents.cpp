@@ -523,6 +523,10 @@ static bool is_unique_name(const symbol* name) {
            text.find_first_not_of("0123456789", 1) == text.npos;
 }
 
+bool dictobj_isnamed(const dictobj* x) {
+    return !is_unique_name(x->name);
+}
+
 _atomarray* dictobj_names(bool unique) {
     long count = 0;
     symbol** names = nullptr;
