@@ -106,7 +106,8 @@ long openeditors_append(_jpatcher* document, _dictionary* d) {
 
 // In the place of what the editor shows, which undo brings back.
 static void type(object* editor, const char* text) {
-    object_method_typed(editor, "selectall"_sym, 0, nullptr, nullptr);
+    atom answer; // a command is only carried out for those who listen
+    object_method_typed(editor, "selectall"_sym, 0, nullptr, &answer);
     object_method(editor, "inserttext"_sym, text, "utf-8"_sym);
     object_attr_setchar(editor, "visible"_sym, 1);
 }

@@ -464,8 +464,8 @@ TEST_F(Storage, KeepsWhatIsTypedWhenAnEditMakesTheBoxAnew) {
             SCOPED_TRACE(std::string(c.text) + " " + name);
             _jbox* const box = object_box(c.text);
             object_method(box->firstin, "dblclick"_sym);
-            object_method(jwind_owner(jwind_getat(0)), "inserttext"_sym, "old", "utf-8"_sym);
-            object_method_typed(jwind_owner(jwind_getat(0)), "selectall"_sym, 0, nullptr, nullptr);
+            atom answer;
+            object_method_typed(jwind_owner(jwind_getat(0)), "selectall"_sym, 0, nullptr, &answer);
             object_method(jwind_owner(jwind_getat(0)), "inserttext"_sym, c.typed, "utf-8"_sym);
             edit(box);
             ASSERT_EQ(jwind_getcount(), 1);
