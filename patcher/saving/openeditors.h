@@ -10,7 +10,7 @@ struct _jpatcher;
 long openeditors_count();
 // Adds the texts of objects in the document, or with null those of files, as "texts". How many.
 long openeditors_append(_jpatcher* document, _dictionary* d);
-// Opens editors for them, a little later.
+// Opens editors for them.
 void openeditors_restore(_jpatcher* document, _dictionary* d);
 
 // The same where an edit makes an object anew, which takes its editor with it (see goingon.h): the
