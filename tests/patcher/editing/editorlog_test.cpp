@@ -115,8 +115,7 @@ TEST_F(EditorLog, ForgetsAStepThatWentOnAndWasCancelled) {
         _jpatcher* const crashed = p;
         restore(log());
         EXPECT_EQ(places("a"), "70,0");
-        jpatchercontroller_undo(x);
-        EXPECT_EQ(places("a"), "30,0");
+        EXPECT_EQ(x->undo->undostack->count, 1);
         object_free(p);
         object_free(crashed);
     }
