@@ -6,8 +6,10 @@
 #include "zub/dictionary.h"
 #include "zub/itm.h"
 #include "zub/object.h"
+#include "zub/qelem.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cmath>
 #include <cstring>
