@@ -85,14 +85,13 @@ static long save_as(_jwind* x, const char* typed) {
     fileutils_getdialogpath(key, &lastfolder);
     char name[FILE_NAME_SIZE] = "";
     const char* const path = jwind_textof(owner, "filepath"_sym);
-    if (*path && !path_frompathname(path, &folder, name)) {
-        if (is_example(folder)) {
-            saveasdialog_pathset(path_userzubfolder(), 1);
-            folder = 0;
-        } else {
-            saveasdialog_pathset(folder, 1);
-        }
-    }
+    const bool hasfile = *path && !path_frompathname(path, &folder, name);
+    if (hasfile && is_example(folder))
+        folder = 0;
+    if (folder)
+        saveasdialog_pathset(folder, 1);
+    else if (hasfile || !lastfolder) // else where one was saved last
+        saveasdialog_pathset(path_userzubfolder(), 1);
     if (*typed) {
         strncpy_zero(name, typed, sizeof name);
     } else if (!*name) {
