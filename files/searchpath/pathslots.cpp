@@ -1,5 +1,6 @@
 #include "files/searchpath/pathslots.h"
 
+#include "files/paths/pathname.h"
 #include "files/searchpath/searchpath.h"
 #include "kernel/checks.h"
 #include "kernel/upcalls.h"
@@ -25,13 +26,6 @@ static void join(symbol* path, long flags) {
         path_addnamed(searched, path->name, flags & PATHSLOT_SUBFOLDERS, 0);
 }
 
-// 0 when there is none.
-static t_pathid folder_of(const symbol* path) {
-    t_pathid id = 0;
-    char name[FILE_NAME_SIZE] = "";
-    return path == none() || path_frompathname(path->name, &id, name) || *name ? (t_pathid)0 : id;
-}
-
 static void remove_folder(t_pathid id) {
     if (id != path_getapppath() && id != path_getsupportpath()) // always searched
         path_removepath(id);
@@ -41,11 +35,11 @@ static void remove_folder(t_pathid id) {
 // packages.
 static void leave(const symbol* path) {
     const long size = path_getprefsize(searched);
-    const t_pathid left = folder_of(path);
+    const t_pathid left = folder_ofpathname(path->name);
     remove_folder(left);
     // All of them, as folders inside one that is known already aren't looked for.
     for (long slot = 1; slot <= size; ++slot)
-        remove_folder(folder_of(pathslot_getpath(nullptr, slot)));
+        remove_folder(folder_ofpathname(pathslot_getpath(nullptr, slot)->name));
     for (long slot = 1; slot <= size; ++slot)
         join(pathslot_getpath(nullptr, slot), pathslot_getflags(nullptr, slot));
     g_upcalls.packages_path_build();

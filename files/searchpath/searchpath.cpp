@@ -2,6 +2,7 @@
 
 #include "files/paths/diskname.h"
 #include "files/paths/folderplace.h"
+#include "files/paths/pathname.h"
 #include "files/paths/pathobject.h"
 #include "files/searchpath/pathcache.h"
 #include "kernel/checks.h"
@@ -256,21 +257,14 @@ long path_addsearchpath(t_pathid id, t_pathid parent) {
     return pathlink_append(&s_pathlist_search, &node, nullptr);
 }
 
-// 0 when there is no such folder.
-static t_pathid named_folder(const char* pathname) {
-    t_pathid id = 0;
-    char name[FILE_NAME_SIZE] = "";
-    return path_frompathname(pathname, &id, name) || *name ? 0 : id;
-}
-
 void path_addnamed(long type, const char* pathname, long subfolders, long) {
     pathlink** const lists[] = {&s_pathlist_startup, &s_pathlist_search, nullptr, &s_pathlist_help};
     if (type >= 0 && type < (long)std::size(lists) && lists[type])
-        path_build(lists[type], named_folder(pathname), subfolders);
+        path_build(lists[type], folder_ofpathname(pathname), subfolders);
 }
 
 void path_removenamed(long, const char* pathname) {
-    path_removepath(named_folder(pathname));
+    path_removepath(folder_ofpathname(pathname));
 }
 
 void path_removepath(t_pathid id) {

@@ -1,11 +1,9 @@
 // The views of a patcher. Main thread.
 #pragma once
 
-#include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/linklist.h"
-#include "zub/object_attr.h"
 
 #include <iterator>
 #include <vector>
@@ -15,14 +13,7 @@ inline void* first_view(const _jpatcher* x) {
     return views ? linklist_getindex(views, 0) : nullptr;
 }
 
-// The one with a window of its own; null when there is none.
-inline void* view_withwindow(const _jpatcher* x) {
-    const _linklist* const views = x ? jpatcher_viewlist(x) : nullptr;
-    for (const linklistelem* e = views ? views->head : nullptr; e; e = e->next)
-        if (e->thing && object_attr_getlong(e->thing, "viewownswindow"_sym))
-            return e->thing;
-    return nullptr;
-}
+void* view_withwindow(const _jpatcher* x); // null when none has a window of its own
 
 // Calls function(view) for each, in the order of opening. It may close them, and free the patcher.
 template <class Function> void each_view(const _jpatcher* x, Function function) {

@@ -183,6 +183,13 @@ long jpatcher_countbgboxes(void* patcher) {
 
 // Windows.
 
+void* view_withwindow(const _jpatcher* x) {
+    for (const linklistelem* e = x->views ? x->views->head : nullptr; e; e = e->next)
+        if (e->thing && object_attr_getlong(e->thing, "viewownswindow"_sym))
+            return e->thing;
+    return nullptr;
+}
+
 void* jpatcher_vis_imp(void* patcher, long tofront) {
     auto* x = (_jpatcher*)patcher;
     if (!x)

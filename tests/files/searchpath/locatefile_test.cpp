@@ -10,7 +10,6 @@
 #include "zub/symbol.h"
 
 #include <fstream>
-#include <unistd.h>
 #include <utility>
 
 namespace fs = std::filesystem;
@@ -221,15 +220,12 @@ TEST_F(SearchPath, FollowsFoldersWhereverTheyMove) {
     EXPECT_EQ(folders(s_pathlist_search, folder), "a a/x a/x/deep ");
 }
 
-// Also by those who may not read it at first.
-TEST_F(SearchPath, ReadsAFolderOnceItMay) {
-    write("a/shut/x/one.zubpat", "{}");
-    fs::permissions(folder / "a/shut", fs::perms::none);
-    if (!access((folder / "a/shut/x").c_str(), F_OK))
-        GTEST_SKIP() << "root reads everything";
+TEST_F(SearchPath, ReadsAFolderThatItCouldNotReadBefore) {
+    const t_pathid shut = id("a/shut");
     search("a");
-    fs::permissions(folder / "a/shut", fs::perms::owner_all);
-    path_pathcache_notifyfolderchanged(nullptr, id("a"));
+    pathcache_fast_removefolder(path_getcache(), shut); // as one that was refused
+    write("a/shut/x/one.zubpat", "{}");
+    path_pathcache_notifyfolderchanged(nullptr, id("a")); // as its permissions did
     EXPECT_EQ(found("one", {"JSON"}), "a/shut/x/one.zubpat JSON");
 }
 
@@ -244,7 +240,7 @@ TEST_F(SearchPath, KeepsWhatPackagesHaveWhenASlotIsCleared) {
         SCOPED_TRACE(chosen);
         char pathname[PATH_NAME_SIZE];
         path_topathname(id(chosen), nullptr, pathname);
-        const long slot = 30;
+        constexpr long slot = 30;
         pathslot_addslot(nullptr, slot, gensym("<none>"), PATHSLOT_SUBFOLDERS, gensym("own"), 0);
         path_removepath(patchers);
         pathslot_setpath(nullptr, slot, gensym(pathname)); // as at start-up, before the packages
@@ -254,6 +250,7 @@ TEST_F(SearchPath, KeepsWhatPackagesHaveWhenASlotIsCleared) {
         EXPECT_EQ(found("one", {"JSON"}), "package/patchers/inside/one.zubpat JSON");
         EXPECT_EQ(path_insearchpath(id("package")), 0);
     }
+    pathslot_setname(nullptr, 30, gensym("<none>"));
     path_removepath(patchers);
     g_upcalls.packages_path_build = build;
 }
