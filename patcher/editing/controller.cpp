@@ -8,8 +8,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/keptsteps.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/editing/undosteps.h"
+#include "patcher/editing/waitingcords.h"
 #include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -232,8 +234,10 @@ void* jpatchercontroller_new(void* patcher) {
 void jpatchercontroller_free(void* controller) {
     jpatchercontroller* const x = self(controller);
     forget_waitingboxes(x);
+    forget_waitingcords(x);
     editorlog_forget(x);
     free_transaction(x);
+    steps_keep(x);
     for (void* const part : {(void*)x->savedtext, (void*)x->savedbox, (void*)x->undo})
         if (part)
             object_free(part);

@@ -26,6 +26,7 @@
 
 #include <cmath>
 #include <cstdlib>
+#include <thread>
 
 namespace {
 
@@ -67,6 +68,32 @@ protected:
         end += 64 / 44.1;
         sched_takepoll(1, &end);
         return render(64, 1);
+    }
+    void expect_distances(bool anew) {
+        std::pair<void*, void*> boxes{(*this)["play"], anew ? (*this)["again"] : nullptr};
+        struct clock* const starts = clock_new(
+            &boxes, (method) + [](std::pair<void*, void*>* x) {
+                send_text(x->first, 0, "1");
+                if (x->second)
+                    go_on(x->first, x->second);
+            });
+        double block = 0, first = 0;
+        long frame = 0, begun = 0;
+        for (int i = 0; i < 8; ++i) {
+            scheduler_getaudioschedulertime(scheduler_getglobal(), &block);
+            const double asked = block + 5.3 + i;
+            clock_fset(starts, asked);
+            std::vector<double> ms;
+            for (int n = 0; n < 40; ++n, frame += 64)
+                ms = play_block();
+            const long began = frame - 64 - std::lround(ms[0] * 44.1);
+            if (!i) {
+                first = asked;
+                begun = began;
+            }
+            EXPECT_NEAR(began - begun, (asked - first) * 44.1, 1.01) << i;
+        }
+        freeobject(starts);
     }
 };
 
@@ -134,31 +161,19 @@ TEST_F(PlayedFiles, GoOnWhereAnEditMakesThemAnew) {
     EXPECT_GT(peak(render(4410, 2)), 0); // it has its file
 }
 
-// The position counts from the frame in which the file began.
+// The position counts from the frame in which the file began. An edit may make the box anew before.
 TEST_F(PlayedFiles, KeepTheDistanceAtWhichTheyWereStarted) {
     start_player();
-    render(2000);
-
-    void* const player = (*this)["play"];
-    struct clock* const starts = clock_new(
-        player, (method) + [](void* x) { send_text(x, 0, "1"); });
-    double block = 0, first = 0;
-    long frame = 0, begun = 0;
-    for (int i = 0; i < 8; ++i) {
-        scheduler_getaudioschedulertime(scheduler_getglobal(), &block);
-        const double asked = block + 5.3 + i;
-        clock_fset(starts, asked);
-        std::vector<double> ms;
-        for (int n = 0; n < 40; ++n, frame += 64)
-            ms = play_block();
-        const long began = frame - 64 - std::lround(ms[0] * 44.1);
-        if (!i) {
-            first = asked;
-            begun = began;
+    add("again", "sfplay~ 1 0 1");
+    for (const bool anew : {false, true}) {
+        SCOPED_TRACE(anew);
+        if (anew) {
+            disconnect("play", 1, "out", 1);
+            connect("again", 1, "out", 1);
         }
-        EXPECT_NEAR(began - begun, (asked - first) * 44.1, 1.01) << i;
+        render(2000);
+        expect_distances(anew);
     }
-    freeobject(starts);
 }
 
 // The second one is asked for before the first is heard.
@@ -229,6 +244,68 @@ TEST_F(PlayedFiles, PlayWhatTheFileHoldsNow) {
     render(2000);
     send("new", "1");
     EXPECT_NEAR(render(11025).back(), 0.5, 0.01);
+}
+
+// As in Overdrive, while the main thread saves a patcher or waits for the screen.
+TEST_F(PlayedFiles, BeginWhileTheMainThreadIsBusy) {
+    const std::string file = save("a.wav", 44100);
+    make("play: sfplay~ 1 @audiofile " + file +
+         "\n"
+         "out: dac~ 1\n"
+         "play 0 -> out 0");
+    void* const player = (*this)["play"];
+    const auto send_from_elsewhere = [&](const char* text) {
+        std::thread([&] { send_text(player, 0, text); }).join();
+    };
+    const auto render_only = [&](long frames) { // nothing that waits for the main thread is done
+        std::vector<double> samples((size_t)frames);
+        double* channel = samples.data();
+        object_method(dsp(), "render"_sym, &channel, 1L, frames);
+        return samples;
+    };
+    send("out", "1");
+    render(2000);
+    send("play", "1");
+    render(44100 + 2000);
+    ASSERT_EQ(peak(render(100)), 0); // it has ended
+
+    send_from_elsewhere("1");
+    EXPECT_NEAR(render_only(11025).back(), 0.25, 0.01);
+    send_from_elsewhere("0");
+    render_only(1000);
+    EXPECT_EQ(peak(render_only(1000)), 0);
+    send_from_elsewhere("1");
+    EXPECT_NEAR(render_only(11025).back(), 0.25, 0.01);
+    EXPECT_NEAR(render(22050).back(), 0.75, 0.01); // what follows was read in time
+
+    // Behind a message for which the main thread is needed, everything waits for it.
+    send_from_elsewhere(("open " + save("b.wav", 22050)).c_str());
+    send_from_elsewhere("1");
+    EXPECT_NEAR(render_only(2205).back(), 0.8, 0.01);
+    EXPECT_NEAR(render(11025).back(), 0.5, 0.01);
+}
+
+// A disk that is pulled takes nothing away that is in memory.
+TEST_F(PlayedFiles, StayInMemoryWhenTheyAreShort) {
+    const std::string file = save("drum.wav", 4410);
+    make("play: sfplay~ 1 @audiofile " + file +
+         "\n"
+         "out: dac~ 1\n"
+         "play 0 -> out 0");
+    send("out", "1");
+    render(2000);
+    send("play", "1");
+    render(10000);
+    std::filesystem::remove(file);
+    posted();
+    for (int i = 0; i < 2; ++i) {
+        send("play", "1");
+        EXPECT_GT(peak(render(10000)), 0.9);
+    }
+    EXPECT_EQ(posted(), "");
+    save("drum.wav", 44100); // and what is there now plays
+    send("play", "1");
+    EXPECT_NEAR(render(22050).back(), 0.5, 0.01);
 }
 
 TEST_F(PlayedFiles, EndWhereTheFileHasGone) {
