@@ -94,6 +94,15 @@ void jbox_applytolines(_jbox* box, method fn, void* argument) {
     }
 }
 
+_jpatchline* jbox_getline(_jbox* box, int64_t number) {
+    main_thread_only();
+    const auto lines = s_lines_of.find(box);
+    if (lines == s_lines_of.end())
+        return nullptr;
+    const auto found = lines->second.find(number);
+    return found == lines->second.end() ? nullptr : found->second;
+}
+
 // --- Order of sending
 
 static long s_delays;
