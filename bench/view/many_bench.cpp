@@ -22,17 +22,18 @@
 #include <memory>
 #include <vector>
 
+static void paint_windows() {
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(50);
+}
+
 template <int boxes> static _patcherview* crowd() {
     static _patcherview* const view = [] {
         _patcherview* const x = open_window(new_crowd(boxes, boxes, true));
         patcherview_set_locked(x, 0);
+        paint_windows();
         return x;
     }();
     return view;
-}
-
-static void paint_windows() {
-    juce::MessageManager::getInstance()->runDispatchLoopUntil(50);
 }
 
 static void tell(_patcherview* view, const char* message) {
