@@ -112,7 +112,6 @@ void jpatchline_sortoutlet(_jpatchline* line, bool report); // tells the objects
 
 // Calls fn(line, argument) for the cords at a box, newest first. Any cord may be freed meanwhile.
 void jbox_applytolines(_jbox* box, method fn, void* argument);
-_jpatchline* jbox_getline(_jbox* box, int64_t number); // or null
 // The box at an end changes. `end` is the cord's box1 or box2.
 void jpatchline_setbox(_jpatchline* line, _jbox*& end, _jbox* box);
 

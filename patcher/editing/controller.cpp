@@ -58,12 +58,6 @@ Arguments&& Arguments::add(symbol* value) {
     return std::move(*this);
 }
 
-Arguments&& Arguments::add(Arguments&& more) {
-    atoms.insert(atoms.end(), more.atoms.begin(), more.atoms.end());
-    more.atoms.clear();
-    return std::move(*this);
-}
-
 Arguments&& Arguments::add_owned(void* object) {
     if (object)
         atom_setobj(&atoms.emplace_back(), object);

@@ -96,7 +96,6 @@ public:
     Arguments&& add(long value);
     Arguments&& add(double value);
     Arguments&& add(symbol* value);
-    Arguments&& add(Arguments&& more);
     Arguments&& add_owned(void* object); // null is left out
     Arguments&& add_copies(long count, const atom* values);
     Arguments&& add_moniker(const jpatchercontroller* x, void* object);

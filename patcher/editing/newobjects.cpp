@@ -11,7 +11,7 @@
 #include "patcher/boxes/goingon.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/boxsets/boxgroups.h"
-#include "patcher/cords/jpatchline.h"
+#include "patcher/cords/keptcord.h"
 #include "patcher/editing/boxset.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -74,10 +74,9 @@ static std::vector<StackedBox> in_stack(_jpatcher* patcher, long count, const at
 }
 
 // {"box": ...}, {"box": ...}...
-static Arguments describe(const std::vector<StackedBox>& boxes) {
+static void describe(const std::vector<StackedBox>& boxes, Arguments& records) {
     const Restoring restoring;
     const GoingOn goingon;
-    Arguments records;
     constexpr size_t soon = 2, later = 4;
     for (size_t i = 0; i < boxes.size(); ++i) {
         if (i + later < boxes.size())
@@ -97,13 +96,14 @@ static Arguments describe(const std::vector<StackedBox>& boxes) {
             dictionary_appendlong(record, "orderfront"_sym, 1);
         records.add_owned(wrapper);
     }
-    return records;
 }
 
 // What is recorded of boxes: "newobjects" bits, {"box": ...}, {"box": ...}...
 static Arguments describe_boxes(const jpatchercontroller* x, long bits, long count,
                                 const atom* boxes) {
-    return Arguments().add(bits).add(describe(in_stack(x->patcher, count, boxes)));
+    Arguments arguments = Arguments().add(bits);
+    describe(in_stack(x->patcher, count, boxes), arguments);
+    return arguments;
 }
 
 bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* list, long bits,
@@ -141,21 +141,27 @@ struct WaitingBoxes {
     struct Box {
         symbol *id, *above;
     };
-    struct Cord {
-        symbol* box; // at one of its ends
-        int64_t number;
-    };
     jpatchercontroller* x;
     const undoable_command* command;
     invocation *makeboxes, *makecords; // still without their records
     std::vector<Box> boxes;            // from the front to the rear
-    std::vector<Cord> cords;
+    std::vector<KeptCord> cords;
     size_t recordedboxes = 0, recordedcords = 0;
     Arguments boxrecords, cordrecords;
 };
 } // namespace
 
 static std::unique_ptr<WaitingBoxes> s_waiting;
+
+static void append(Arguments& records, Arguments&& more) {
+    invocation* const taken = more.send_to(nullptr, nullptr);
+    if (!taken)
+        return;
+    for (long i = 0; i < taken->count; ++i)
+        records.add_owned(taken->atoms[i].value.as_obj);
+    taken->count = 0;
+    object_free(taken);
+}
 
 // Those that have gone are left out. False when all are recorded.
 static bool record_part(WaitingBoxes& all) {
@@ -169,16 +175,15 @@ static bool record_part(WaitingBoxes& all) {
         for (size_t& i = all.recordedboxes; i < end; ++i)
             if (_jbox* const box = jpatcher_getboxfromid(x->patcher, all.boxes[i].id))
                 boxes.push_back({box, all.boxes[i].above});
-        all.boxrecords.add(describe(boxes));
+        describe(boxes, all.boxrecords);
         return true;
     }
     std::vector<atom> cords;
     const size_t end = std::min(all.recordedcords + part, all.cords.size());
     for (size_t& i = all.recordedcords; i < end; ++i)
-        if (_jpatchline* const line = jbox_getline(
-                jpatcher_getboxfromid(x->patcher, all.cords[i].box), all.cords[i].number))
+        if (_jpatchline* const line = all.cords[i].get(x->patcher))
             atom_setobj(&cords.emplace_back(), line);
-    all.cordrecords.add(describe_lines(x, (long)cords.size(), cords.data()));
+    append(all.cordrecords, describe_lines(x, (long)cords.size(), cords.data()));
     return all.recordedcords < all.cords.size();
 }
 
@@ -229,10 +234,8 @@ static void save_boxes_later(jpatchercontroller* x, long bits, const std::vector
     long linecount = 0;
     atom* lines = nullptr;
     jpatcher_getsemiconnectedlines(x->patcher, count, boxes.data(), &linecount, &lines);
-    for (long i = 0; i < linecount; ++i) {
-        const auto* const line = (const _jpatchline*)atom_getobj(lines + i);
-        all->cords.push_back({(line->box1 ? line->box1 : line->box2)->id, line->number});
-    }
+    for (long i = 0; i < linecount; ++i)
+        all->cords.emplace_back((const _jpatchline*)atom_getobj(lines + i));
     if (lines)
         sysmem_freeptr(lines);
     all->boxrecords.add(bits | NEWOBJECTS_ASTHEYWERE);
