@@ -198,6 +198,36 @@ TEST_F(Edits, KeepTheNumbersOfInletsAtOneX) {
     EXPECT_EQ(numbers(p), "321");
 }
 
+// Outlets send from right to left. Less than a point apart, boxes have no order of their own.
+TEST_F(Edits, KeepTheOrderInWhichOutletsSend) {
+    make({"a", "b", "c"});
+    connect(box("a"), 0, box("b"), 0);
+    connect(box("a"), 0, box("c"), 0);
+    const auto move = [this](const char* id, double left, double top) {
+        const atom box = symbol_atom(id);
+        const _rect rect{left, top, 60, 20};
+        jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &box, "patching_rect"_sym, &rect);
+    };
+    const _pt places[][2] = {{{60, 60}, {60, 60}}, {{60.9, 10}, {61.1, 90}}};
+    for (const auto& [b, c] : places)
+        for (const double from : {0, 200}) { // b has been left of c, or right of it
+            move("c", 100, 0);
+            move("b", from, 0);
+            move("c", c.x, c.y);
+            move("b", b.x, b.y);
+            for (const double to : {0, 200}) {
+                const std::string before = sent_order(box("a"));
+                move("b", to, 0);
+                const std::string after = sent_order(box("a"));
+                jpatchercontroller_undo(x);
+                EXPECT_EQ(sent_order(box("a")), before) << from << " " << to;
+                jpatchercontroller_redo(x);
+                EXPECT_EQ(sent_order(box("a")), after) << from << " " << to;
+                jpatchercontroller_undo(x);
+            }
+        }
+}
+
 // An abstraction is edited by itself. The boxes that hold it have their cords by these numbers.
 TEST_F(Edits, KeepTheNumbersOfInletsWhileTheirPatcherIsInNoBox) {
     _jpatcher* const alone = new_patcher(R"({"boxes": [
