@@ -149,6 +149,23 @@ TEST_F(Edits, BringBackTheCordsOutsideOfAnInlet) {
         EXPECT_TRUE(jpatcher_getpatchline(p, box("s"), 0, box("a"), 1));
         jpatchercontroller_redo(inside);
     }
+    jpatchercontroller_undo(inside);
+
+    // One step that replaces an inlet twice.
+    jpatchercontroller_begintransaction(inside, "replace");
+    for (const char* name : {"inlet", "textbox"}) {
+        _dictionary* const other =
+            parse((R"({"boxes": [{"box": {"zubclass": ")" + std::string(name) + "\"}}]}").c_str());
+        jpatchercontroller_replaceboxes(inside, other, 1, ports, 0);
+        object_free(other);
+    }
+    jpatchercontroller_endtransaction(inside);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(p->lines->count, 2);
+        jpatchercontroller_undo(inside);
+        EXPECT_EQ(p->lines->count, 3);
+        jpatchercontroller_redo(inside);
+    }
 }
 
 // A new inlet goes before those at the same x. The cords outside know them by their numbers.
