@@ -26,6 +26,12 @@ atom symbol_atom(const char* name) {
     return made;
 }
 
+atom object_atom(void* x) {
+    atom made = {ATYPE_OBJ, {0}};
+    made.value.as_obj = x;
+    return made;
+}
+
 atom dollar_symbol_atom(const char* name) {
     atom made = symbol_atom(name);
     made.type = ATYPE_DOLLSYM;

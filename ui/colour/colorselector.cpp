@@ -6,7 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/facebox.h"
 #include "ui/colour/JColourSelector.h"
-#include "view/boxcontents/givetoview.h"
+#include "view/boxcontents/showninviews.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -17,7 +17,6 @@
 #include "zub/registry.h"
 #include "zub/typedmess.h"
 
-#include <map>
 #include <utility>
 
 static zubclass* s_class;
@@ -35,12 +34,9 @@ private:
     colorselector* const box;
 };
 
-// By patcher view. The views own them.
-using shownselectors = std::map<void*, juce::Component::SafePointer<ColourSelectorWithSwatches>>;
-
 struct colorselector {
     _jbox box;
-    shownselectors* shown;
+    ShownInViews<ColourSelectorWithSwatches>* shown;
     ColorSelectorListener* listener;
     _jrgba color;
     object* panel; // hears of changes
@@ -55,9 +51,9 @@ void ColorSelectorListener::changeListenerCallback(juce::ChangeBroadcaster* sour
 } // namespace
 
 static void show_color(colorselector* x) {
-    for (const auto& [view, component] : *x->shown)
-        if (component)
-            component->setCurrentColour(juce_color_from_jrgba(x->color), true);
+    x->shown->each([x](ColourSelectorWithSwatches& component) {
+        component.setCurrentColour(juce_color_from_jrgba(x->color), true);
+    });
 }
 
 static long set_color(colorselector* x, void* attribute, long count, atom* atoms) {
@@ -87,18 +83,13 @@ static void colorselector_newpatcherview(colorselector* x, void* view) {
     auto made = std::make_unique<ColourSelectorWithSwatches>(31, 4, 7);
     made->setEmbedded(true);
     made->addChangeListener(x->listener);
-    if (auto* const component = give_to_view(view, x, std::move(made)))
-        (*x->shown)[view] = component;
+    x->shown->add(view, x, std::move(made));
     show_color(x);
 }
 
 static void colorselector_freepatcherview(colorselector* x, void* view) {
-    const auto found = x->shown->find(view);
-    if (found == x->shown->end())
-        return;
-    if (found->second)
-        found->second->removeChangeListener(x->listener);
-    x->shown->erase(found);
+    if (ColourSelectorWithSwatches* const component = x->shown->remove(view))
+        component->removeChangeListener(x->listener);
 }
 
 static void* colorselector_notify(colorselector* x, symbol* name, symbol* message, void* sender,
@@ -119,8 +110,9 @@ static void colorselector_free(colorselector* x) {
 }
 
 static void* colorselector_new(symbol*, long count, atom* atoms) {
-    auto* const x = facebox_new<colorselector>(
-        s_class, count, atoms, [](colorselector* x) { x->shown = new shownselectors; });
+    auto* const x = facebox_new<colorselector>(s_class, count, atoms, [](colorselector* x) {
+        x->shown = new ShownInViews<ColourSelectorWithSwatches>;
+    });
     if (!x)
         return nullptr;
     x->listener = new ColorSelectorListener(x);

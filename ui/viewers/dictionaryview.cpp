@@ -6,7 +6,7 @@
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "ui/viewers/DictionaryViewComponent.h"
-#include "view/boxcontents/givetoview.h"
+#include "view/boxcontents/showninviews.h"
 #include "zub/class.h"
 #include "zub/dictobj.h"
 #include "zub/jgraphics.h"
@@ -18,12 +18,7 @@
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
-#include <map>
 #include <utility>
-
-// By patcher view. The views own them.
-struct dictionaryview_components
-    : std::map<void*, juce::Component::SafePointer<DictionaryViewComponent>> {};
 
 static zubclass* s_class;
 
@@ -98,21 +93,17 @@ static void* notify(_dict_view* x, symbol* name, symbol* message, void* sender, 
 // --- Views
 
 static void rebuild_trees(_dict_view* x) {
-    for (const auto& [view, component] : *x->views)
-        if (component)
-            component->regenerateTree();
+    x->shown->each([](DictionaryViewComponent& component) { component.regenerateTree(); });
 }
 
 static void newpatcherview(_dict_view* x, void* view) {
-    auto* const component = give_to_view(view, x, std::make_unique<DictionaryViewComponent>(x));
-    if (!component)
-        return;
-    (*x->views)[view] = component;
-    component->regenerateTree();
+    if (auto* const component =
+            x->shown->add(view, x, std::make_unique<DictionaryViewComponent>(x)))
+        component->regenerateTree();
 }
 
 static void freepatcherview(_dict_view* x, void* view) {
-    x->views->erase(view);
+    x->shown->remove(view);
 }
 
 static void do_nothing(_dict_view*) {
@@ -128,13 +119,13 @@ static void dictionaryview_free(_dict_view* x) {
     }
     qelem_free(x->refresh);
     systhread_mutex_free(x->lock);
-    delete x->views;
+    delete x->shown;
 }
 
 static void* dictionaryview_new(symbol*, long count, atom* atoms) {
     auto* const x = facebox_new<_dict_view>(s_class, count, atoms, [](_dict_view* x) {
         x->name = ps_;
-        x->views = new dictionaryview_components;
+        x->shown = new ShownInViews<DictionaryViewComponent>;
         x->refresh = qelem_new(x, (method)rebuild_trees);
         systhread_mutex_new(&x->lock, SYSTHREAD_MUTEX_NORMAL);
     });

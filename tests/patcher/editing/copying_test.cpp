@@ -7,6 +7,7 @@
 #include "patcher/scripting/scripting.h"
 #include "platform/desktop.h"
 #include "tests/patcher/support/steps.h"
+#include "tests/support/keptdesktop.h"
 #include "zub/class.h"
 #include "zub/compression.h"
 #include "zub/jpatchercontroller.h"
@@ -19,11 +20,6 @@
 
 class Copying : public Edits {
 protected:
-    void TearDown() override {
-        g_desktop = desktop;
-        Edits::TearDown();
-    }
-
     long copy(const Names& ids) { return call(jpatchercontroller_copyboxes, ids, 0L); }
 
     // Of the boxes above the first ones, the lowest first.
@@ -38,7 +34,7 @@ protected:
         return text;
     }
 
-    const desktop_calls desktop = g_desktop;
+    const KeptDesktop desktop;
 };
 
 TEST_F(Copying, LandsFurtherAwayEachTime) {
