@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/object_attr.h"
 #include "kernel/object/patcheraround.h"
 #include "kernel/object/watch.h"
@@ -258,13 +259,9 @@ static void fill(param_object* p, _dictionary* d) {
         speed.value.as_long == 0)
         dictionary_appendfloat(d, param_sym(parameter_speedlim), 1);
 
-    long keycount = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(d, &keycount, &keys);
-    for (long i = 0; i < keycount; ++i)
-        if (object_attr_get(p, keys[i]))
-            dictionary_getattribute(d, keys[i], keys[i], p);
-    dictionary_freekeys(d, keycount, keys);
+    for (symbol* const key : keys_of(d))
+        if (object_attr_get(p, key))
+            dictionary_getattribute(d, key, key, p);
 }
 
 param_object* object_parameter_lookup(void* x, long create) {
@@ -382,13 +379,9 @@ long object_parameter_mappable_set(void* x, void*, long count, atom* atoms) {
 }
 
 void object_parameter_dictionary_process(void* x, _dictionary* d) {
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys(d, &count, &keys);
-    for (long i = 0; i < count; ++i)
-        if (!strncmp(keys[i]->name, "_parameter_", 11))
-            dictionary_deleteentry(d, keys[i]);
-    dictionary_freekeys(d, count, keys);
+    for (symbol* const key : keys_of(d))
+        if (!strncmp(key->name, "_parameter_", 11))
+            dictionary_deleteentry(d, key);
     attr_dictionary_process(x, d);
 }
 

@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionary_files.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/class.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/watch.h"
@@ -723,16 +724,12 @@ static long param_hub_restoreremotesfromdictionary(param_hub* hub, _dictionary* 
     object_obex_lookup(data.owner, param_sym(_remote_hash), &table);
     if (table)
         hashtab_methodall((_hashtab*)table, "index"_sym, -1);
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(d, &count, &keys);
-    for (long i = 0; i < count; ++i) {
+    for (symbol* const key : keys_of(d)) {
         long index = -1;
-        dictionary_getlong(d, keys[i], &index);
-        if (void* const remote = jpatcher_resolveobj_boxpath(data.owner, keys[i]))
+        dictionary_getlong(d, key, &index);
+        if (void* const remote = jpatcher_resolveobj_boxpath(data.owner, key))
             object_method(remote, "index"_sym, index);
     }
-    dictionary_freekeys(d, count, keys);
     if (data.current && !data.current->remotes.empty()) {
         auto& remotes = data.current->remotes;
         std::erase(remotes, nullptr);

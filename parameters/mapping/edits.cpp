@@ -1,5 +1,6 @@
 // Changes of mappings: as dictionaries, with undo, and as the controller does and undoes them.
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/hub.h"
 #include "parameters/mapping/sources.h"
@@ -303,14 +304,9 @@ void parameter_map_fromdictionary_direct(void* patcher, _dictionary* d, long che
         return;
     parameter_map_clear(x);
     const auto each = [](_dictionary* all, auto use) {
-        long count = 0;
-        symbol** keys = nullptr;
-        dictionary_getkeys_ordered(all, &count, &keys);
-        for (long i = 0; i < count; ++i)
-            if (void* inner = nullptr; !dictionary_getdictionary(all, keys[i], &inner))
-                use(keys[i], (_dictionary*)inner);
-        if (keys)
-            dictionary_freekeys(all, count, keys);
+        for (symbol* const key : keys_of(all))
+            if (void* inner = nullptr; !dictionary_getdictionary(all, key, &inner))
+                use(key, (_dictionary*)inner);
     };
     each((_dictionary*)maps, [&](symbol* type, _dictionary* oftype) {
         each(oftype, [&](symbol* name, _dictionary* form) {

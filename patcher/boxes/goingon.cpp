@@ -1,5 +1,6 @@
 #include "patcher/boxes/goingon.h"
 
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "patcher/fields.h"
@@ -166,14 +167,10 @@ void take_progress(object* x, _dictionary* d, symbol* name) {
     const WalkedPatcher walked(patcher);
     if ((object*)patcher == x)
         take_edits(patcher, record);
-    symbol** ids = nullptr;
-    dictionary_getkeys_ordered(record, &count, &ids);
-    for (long i = 0; i < count && walked.there(); ++i)
-        if (_jbox* const box = jpatcher_getboxfromid(patcher, ids[i]);
-            box && is_made_from(box, record, ids[i]))
-            take_progress((object*)jbox_get_object(box), record, ids[i]);
-    if (ids)
-        dictionary_freekeys(record, count, ids);
+    for (symbol* const id : keys_of(record))
+        if (_jbox* const box = walked.there() ? jpatcher_getboxfromid(patcher, id) : nullptr;
+            box && is_made_from(box, record, id))
+            take_progress((object*)jbox_get_object(box), record, id);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -6,6 +6,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/codecs/fontinfo.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/header.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/patcheraround.h"
@@ -315,31 +316,24 @@ static bool takes_value(void* x, symbol* name, long count, const atom* atoms) {
 
 // 1 when the object is to be a parameter, which has to wait for its other settings.
 static long restore_attributes(_jnewobj* x, _dictionary* d, symbol* key, bool freeze) {
-    void* found = nullptr;
     void* const held = jbox_getheldobject(&x->box);
-    if (dictionary_getdictionary(d, key, &found))
+    _dictionary* const values = dictionary_in(d, key);
+    if (!values)
         return 0;
-    auto* const values = (_dictionary*)found;
-    long parameter = 0, count = 0;
+    long parameter = 0;
     dictionary_getdeflong(values, "parameter_enable"_sym, &parameter, 0);
-    symbol** names = nullptr;
-    if (held)
-        dictionary_getkeys_ordered(values, &count, &names);
     eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, x);
-    for (long i = 0; i < count; ++i) {
+    for (symbol* const name : keys_of(held ? values : nullptr)) {
         long argc = 0;
         atom* argv = nullptr;
-        if (names[i] == "parameter_enable"_sym ||
-            dictionary_getatoms(values, names[i], &argc, &argv) ||
-            !takes_value(held, names[i], argc, argv))
+        if (name == "parameter_enable"_sym || dictionary_getatoms(values, name, &argc, &argv) ||
+            !takes_value(held, name, argc, argv))
             continue;
-        dictionary_getattribute(values, names[i], names[i], held);
+        dictionary_getattribute(values, name, name, held);
         if (freeze)
-            object_attr_freeze(held, names[i], 1);
+            object_attr_freeze(held, name, 1);
     }
     eventcontext_end();
-    if (names)
-        dictionary_freekeys(values, count, names);
     return parameter != 0;
 }
 
@@ -354,17 +348,13 @@ static void jnewobj_getattrattributes(_jnewobj* x, _dictionary* d) {
         if (!attribute || !atomisdictionary(&entry->value))
             continue;
         auto* const values = (_dictionary*)entry->value.value.as_obj;
-        long count = 0;
-        symbol** names = nullptr;
-        dictionary_getkeys_ordered(values, &count, &names);
-        for (long i = 0; i < count; ++i) {
+        for (symbol* const name : keys_of(values)) {
             long argc = 0;
             atom* argv = nullptr;
-            if (!dictionary_getatoms(values, names[i], &argc, &argv) &&
-                takes_value(attribute, names[i], argc, argv))
-                object_attr_attr_setvalueof(held, entry->key, names[i], argc, argv);
+            if (!dictionary_getatoms(values, name, &argc, &argv) &&
+                takes_value(attribute, name, argc, argv))
+                object_attr_attr_setvalueof(held, entry->key, name, argc, argv);
         }
-        dictionary_freekeys(values, count, names);
     }
 }
 

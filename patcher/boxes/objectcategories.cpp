@@ -1,6 +1,7 @@
 #include "patcher/boxes/objectcategories.h"
 
 #include "app/settings/translation.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"
 #include "patcher/startupclasses.h"
@@ -145,13 +146,9 @@ static void complete(_dictionary* entry, symbol* name) {
 }
 
 template <class Visit> static void each_object(_dictionary* entries, Visit visit) {
-    long count = 0;
-    symbol** names = nullptr;
-    dictionary_getkeys_ordered(entries, &count, &names);
-    for (long i = 0; i < count; ++i)
-        if (void* entry = nullptr; !dictionary_getdictionary(entries, names[i], &entry) && entry)
-            visit(names[i], (_dictionary*)entry);
-    sysmem_freeptr(names);
+    for (symbol* const name : keys_of(entries))
+        if (void* entry = nullptr; !dictionary_getdictionary(entries, name, &entry) && entry)
+            visit(name, (_dictionary*)entry);
 }
 
 static void add_of_packages(_dictionary* all) {

@@ -4,6 +4,7 @@
 #include "files/paths/folderplace.h"
 #include "files/paths/pathobject.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
@@ -458,17 +459,10 @@ static void delete_log(_dictionary* d) {
 
 static void jpatcher_cleanupoldworkspace(_dictionary* d) {
     delete_log(d);
-    void* all = nullptr;
-    if (dictionary_getdictionary(d, "subpatchers"_sym, &all))
-        return;
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys((_dictionary*)all, &count, &keys);
-    for (long i = 0; i < count; ++i)
-        if (void* entry = nullptr; !dictionary_getdictionary((_dictionary*)all, keys[i], &entry))
-            delete_log((_dictionary*)entry);
-    if (keys)
-        dictionary_freekeys((_dictionary*)all, count, keys);
+    _dictionary* const all = dictionary_in(d, "subpatchers"_sym);
+    for (symbol* const key : keys_of(all))
+        if (_dictionary* const entry = dictionary_in(all, key))
+            delete_log(entry);
 }
 
 void jpatcher_restorefromzubworkspace(_dictionary* d, long restore) {

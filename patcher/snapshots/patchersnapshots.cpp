@@ -3,6 +3,7 @@
 
 #include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
@@ -55,19 +56,16 @@ static long jpatcher_createsnapshotpayload(_jpatcher* x, symbol** type, symbol**
 // States of objects that have snapshots of their own.
 static void apply_childsnapshots(_jpatcher* x, _dictionary* children) {
     const WalkedPatcher walked(x);
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(children, &count, &keys);
-    for (long i = 0; i < count && walked.there(); ++i) {
-        void* child = nullptr;
+    for (symbol* const key : keys_of(children)) {
+        if (!walked.there())
+            return;
+        _dictionary* const child = dictionary_in(children, key);
         symbol* path = nullptr;
-        if (dictionary_getdictionary(children, keys[i], &child) ||
-            dictionary_getsym((_dictionary*)child, "boxpath"_sym, &path))
+        if (!child || dictionary_getsym(child, "boxpath"_sym, &path))
             continue;
         if (object* const owner = jpatcher_resolveobj_boxpath(x, path))
             object_method(owner, "applysnapshot"_sym, child);
     }
-    dictionary_freekeys(children, count, keys);
 }
 
 static void mark_valid(_jpatcher* x) {

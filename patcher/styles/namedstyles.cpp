@@ -1,5 +1,6 @@
 #include "patcher/styles/namedstyles.h"
 
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "zub/atomlist.h"
@@ -225,21 +226,13 @@ bool style_samevalue(long count, const atom* atoms, long othercount, const atom*
 // Whether both give every entry the same value.
 static bool same(_dictionary* a, _dictionary* b) {
     const auto covers = [](_dictionary* one, _dictionary* other) {
-        void* values = nullptr;
-        long count = 0;
-        symbol** keys = nullptr;
-        if (dictionary_getdictionary(one, "default"_sym, &values))
-            return true;
-        dictionary_getkeys((_dictionary*)values, &count, &keys);
-        const bool all = std::all_of(keys, keys + count, [=](symbol* key) {
+        const std::vector<symbol*> keys = keys_of(dictionary_in(one, "default"_sym));
+        return std::all_of(keys.begin(), keys.end(), [=](symbol* key) {
             std::vector<atom> mine, theirs;
             return take_value(one, key, mine) == take_value(other, key, theirs) &&
                    style_samevalue((long)mine.size(), mine.data(), (long)theirs.size(),
                                    theirs.data());
         });
-        if (keys)
-            dictionary_freekeys((_dictionary*)values, count, keys);
-        return all;
     };
     return parent_of(a) == parent_of(b) && covers(a, b) && covers(b, a);
 }

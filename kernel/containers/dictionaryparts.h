@@ -1,0 +1,25 @@
+// Short ways into a dictionary, which may be null: then it is empty. Any thread.
+#pragma once
+
+#include "zub/dictionary.h"
+
+#include <vector>
+
+// In their order. The dictionary may change while one walks through them.
+inline std::vector<symbol*> keys_of(_dictionary* d) {
+    long count = 0;
+    symbol** keys = nullptr;
+    dictionary_getkeys_ordered(d, &count, &keys);
+    std::vector<symbol*> all(keys, keys + count);
+    if (keys)
+        dictionary_freekeys(d, count, keys);
+    return all;
+}
+
+// The dictionary that it holds by this name, or null.
+inline _dictionary* dictionary_in(_dictionary* d, symbol* key) {
+    void* found = nullptr;
+    return d && key && !dictionary_getdictionary(d, key, &found) ? (_dictionary*)found : nullptr;
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
