@@ -76,9 +76,8 @@ static _dictionary* take_dictionary(void* x, symbol* key) {
 // A saved value is no setting: the parameter restores it.
 static void forget_savedvalue() {
     auto* d = (_dictionary*)common_sym(hash_D)->thing;
-    void* inner = nullptr;
-    if (d && !dictionary_getdictionary(d, "saved_object_attributes"_sym, &inner))
-        d = (_dictionary*)inner;
+    if (_dictionary* const inner = dictionary_in(d, "saved_object_attributes"_sym))
+        d = inner;
     if (d && dictionary_hasentry(d, param_sym(valueof)))
         dictionary_deleteentry(d, param_sym(valueof));
 }

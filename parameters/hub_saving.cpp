@@ -52,9 +52,8 @@ static std::vector<_dictionary_entry*> unclaimed(_dictionary* cached) {
 static void append_copy(_dictionary* d, _dictionary* from, symbol* key) {
     long count = 0;
     atom* atoms = nullptr;
-    void* inner = nullptr;
-    if (!dictionary_getdictionary(from, key, &inner)) {
-        if (_dictionary* const copy = dictionary_clone((_dictionary*)inner))
+    if (_dictionary* const inner = dictionary_in(from, key)) {
+        if (_dictionary* const copy = dictionary_clone(inner))
             add_record(d, key, copy);
     } else if (dictionary_entryisatomarray(from, key)) {
         if (!dictionary_getatoms(from, key, &count, &atoms))
@@ -158,14 +157,14 @@ static void append_value(_atomarray* identity, _atomarray* value) {
 }
 
 static _atomarray* take_cached(_dictionary* cached, symbol* path, _dictionary** overrides) {
-    void* all = nullptr;
-    if (overrides && !dictionary_getdictionary(cached, param_sym(parameter_overrides), &all)) {
-        void* own = nullptr;
-        if (!dictionary_getdictionary((_dictionary*)all, path, &own)) {
-            *overrides = dictionary_clone((_dictionary*)own);
-            dictionary_deleteentry((_dictionary*)all, path);
+    _dictionary* const all =
+        overrides ? dictionary_in(cached, param_sym(parameter_overrides)) : nullptr;
+    if (all) {
+        if (_dictionary* const own = dictionary_in(all, path)) {
+            *overrides = dictionary_clone(own);
+            dictionary_deleteentry(all, path);
         }
-        if (!dictionary_getentrycount((_dictionary*)all))
+        if (!dictionary_getentrycount(all))
             dictionary_deleteentry(cached, param_sym(parameter_overrides));
     }
     long count = 0;

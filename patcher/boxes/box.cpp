@@ -430,10 +430,9 @@ long jbox_get_bogus(_jbox* x) {
 // Attributes of one box.
 
 void jbox_getinstanceattributes(_jbox* x, _dictionary* d) {
-    void* found = nullptr;
-    if (dictionary_getdictionary(d, "instance_attributes"_sym, &found))
+    _dictionary* const attributes = dictionary_in(d, "instance_attributes"_sym);
+    if (!attributes)
         return;
-    auto* const attributes = (_dictionary*)found;
     for (symbol* const key : keys_of(attributes)) {
         // An attribute of the box hides the class's. A file must not replace the objects that the
         // box relies on, such as its patcher, nor bring objects that go with the dictionary.
@@ -519,9 +518,8 @@ void jbox_cacheattrattributes(_jbox* x, _dictionary* d) {
     auto* const saved = (_dictionary*)object_clone(found);
     if (!saved)
         return;
-    void* values = nullptr;
-    if (!dictionary_getdictionary(saved, "valueof"_sym, &values))
-        replace_placeholders((_dictionary*)values, x->patcher);
+    if (_dictionary* const values = dictionary_in(saved, "valueof"_sym))
+        replace_placeholders(values, x->patcher);
     object_obex_store(x, "saved_attribute_attributes"_sym, saved);
 }
 
@@ -530,10 +528,9 @@ void jbox_getattrattributes(_jbox* x) {
     if (!saved)
         return;
     for (symbol* const name : keys_of(saved.get())) {
-        void* found = nullptr;
-        if (dictionary_getdictionary(saved.get(), name, &found) || !object_attr_get(x, name))
+        _dictionary* const values = dictionary_in(saved.get(), name);
+        if (!values || !object_attr_get(x, name))
             continue;
-        auto* const values = (_dictionary*)found;
         for (symbol* const key : keys_of(values)) {
             long argc = 0;
             atom* argv = nullptr;

@@ -81,8 +81,8 @@ long jbox_isdefaultattribute(void* x, symbol* name) {
 
 void jbox_removedefaultattributes(void* x, _dictionary* d) {
     for (symbol* const name : keys_of(d)) {
-        void* found = nullptr;
-        if (dictionary_getdictionary(d, name, &found)) {
+        _dictionary* const values = dictionary_in(d, name);
+        if (!values) {
             if (jbox_isdefaultattribute(x, name))
                 dictionary_deleteentry(d, name);
             continue;
@@ -90,7 +90,6 @@ void jbox_removedefaultattributes(void* x, _dictionary* d) {
         void* const attribute = object_attr_get(x, name);
         if (!attribute)
             continue;
-        auto* const values = (_dictionary*)found;
         for (symbol* const key : keys_of(values))
             if (jbox_isdefaultattribute(attribute, key))
                 dictionary_deleteentry(values, key);

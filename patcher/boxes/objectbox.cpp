@@ -198,13 +198,12 @@ static _dictionary* new_subpatcher_record(_jpatcher* around) {
 static void make_subpatcher(_jnewobj* x, _dictionary* d) {
     static int depth;
     _jpatcher* const around = patcher_of(&x->box);
-    void* saved = nullptr;
-    const bool known = !dictionary_getdictionary(d, "patcher"_sym, &saved);
+    _dictionary* const saved = dictionary_in(d, "patcher"_sym);
     if (depth >= deepest_subpatcher || !stack_has_room()) {
         object_error((object*)x, "patchers are nested too deep");
         return;
     }
-    auto* const inner = known ? (_dictionary*)saved : new_subpatcher_record(around);
+    _dictionary* const inner = saved ? saved : new_subpatcher_record(around);
     if (!inner)
         return;
     // Who the patcher is, and what holds it, is never up to a file.
@@ -338,11 +337,11 @@ static long restore_attributes(_jnewobj* x, _dictionary* d, symbol* key, bool fr
 }
 
 static void jnewobj_getattrattributes(_jnewobj* x, _dictionary* d) {
-    void* found = nullptr;
     void* const held = jbox_getheldobject(&x->box);
-    if (!held || dictionary_getdictionary(d, "saved_attribute_attributes"_sym, &found))
+    _dictionary* const saved = dictionary_in(d, "saved_attribute_attributes"_sym);
+    if (!held || !saved)
         return;
-    for (const linklistelem* e = ((_dictionary*)found)->order->head; e; e = e->next) {
+    for (const linklistelem* e = saved->order->head; e; e = e->next) {
         auto* const entry = (_dictionary_entry*)e->thing;
         void* const attribute = object_attr_get(held, entry->key);
         if (!attribute || !atomisdictionary(&entry->value))

@@ -93,9 +93,7 @@ static std::shared_ptr<_dictionary> borrowed(_dictionary* entry) {
 }
 
 static _dictionary* palette_of(_dictionary* entry) {
-    void* palette = nullptr;
-    return dictionary_getdictionary(entry, "palette"_sym, &palette) ? nullptr
-                                                                    : (_dictionary*)palette;
+    return dictionary_in(entry, "palette"_sym);
 }
 
 // Those of its palette, if it has one. The names may be empty, or no names at all.
@@ -147,8 +145,8 @@ static void complete(_dictionary* entry, symbol* name) {
 
 template <class Visit> static void each_object(_dictionary* entries, Visit visit) {
     for (symbol* const name : keys_of(entries))
-        if (void* entry = nullptr; !dictionary_getdictionary(entries, name, &entry) && entry)
-            visit(name, (_dictionary*)entry);
+        if (_dictionary* const entry = dictionary_in(entries, name))
+            visit(name, entry);
 }
 
 static void add_of_packages(_dictionary* all) {
@@ -197,10 +195,7 @@ void objdata_init() {
 // --- Questions
 
 static _dictionary* entry_of(symbol* name) {
-    void* entry = nullptr;
-    return table().entries && !dictionary_getdictionary(table().entries, name, &entry)
-               ? (_dictionary*)entry
-               : nullptr;
+    return dictionary_in(table().entries, name);
 }
 
 const char* objdata_getdigest(symbol* name) {

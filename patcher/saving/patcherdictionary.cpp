@@ -1,6 +1,7 @@
 // Values and versions in the dictionaries that describe patchers.
 
 #include "kernel/containers/dictionary.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
@@ -119,13 +120,6 @@ long dictionary_appendtpt(_dictionary* d, symbol* key, const _pt* point) {
 }
 
 // Versions.
-
-static _dictionary* version_in(_dictionary* patcher) {
-    void* version = nullptr;
-    return patcher && !dictionary_getdictionary(patcher, "appversion"_sym, &version)
-               ? (_dictionary*)version
-               : nullptr;
-}
 
 // The patcher that is being pasted, or null.
 static _dictionary* pasted_patcher() {

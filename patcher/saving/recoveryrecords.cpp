@@ -128,14 +128,14 @@ static _dictionary* entry_for(_jpatcher* x, _dictionary* d) {
     symbol* const path = jpatcher_get_boxpath(x);
     if (!given(path))
         return d;
-    void* all = nullptr;
-    if (dictionary_getdictionary(d, "subpatchers"_sym, &all)) {
+    _dictionary* all = dictionary_in(d, "subpatchers"_sym);
+    if (!all) {
         all = new_record();
-        if (!all || !add_record(d, "subpatchers"_sym, (_dictionary*)all))
+        if (!all || !add_record(d, "subpatchers"_sym, all))
             return nullptr;
     }
     _dictionary* const entry = new_record();
-    return entry && add_record((_dictionary*)all, path, entry) ? entry : nullptr;
+    return entry && add_record(all, path, entry) ? entry : nullptr;
 }
 
 static long jpatcher_getzubworkspacedata_fun(_jpatcher* x, _dictionary* all) {
@@ -322,11 +322,10 @@ void jpatcher_restorefromzubworkspace_initpatcher(_jpatcher* x, _dictionary* d) 
 // Once: its edits can't be done twice.
 void jpatcher_restorefromzubworkspace_initsubpatcher(_jpatcher* x) {
     main_thread_only();
-    void *all = nullptr, *entry = nullptr;
-    if (s_restored && !dictionary_getdictionary(s_restored, "subpatchers"_sym, &all) &&
-        !dictionary_getdictionary((_dictionary*)all, jpatcher_get_boxpath(x), &entry) &&
-        mark_restored(x))
-        init_patcher(x, (_dictionary*)entry);
+    _dictionary* const all = dictionary_in(s_restored, "subpatchers"_sym);
+    _dictionary* const entry = all ? dictionary_in(all, jpatcher_get_boxpath(x)) : nullptr;
+    if (entry && mark_restored(x))
+        init_patcher(x, entry);
 }
 
 namespace {

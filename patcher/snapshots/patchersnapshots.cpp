@@ -74,13 +74,13 @@ static void mark_valid(_jpatcher* x) {
 
 static void jpatcher_applysnapshotpayload(_jpatcher* x, _dictionary* payload) {
     const WalkedPatcher walked(x);
-    void *values = nullptr, *children = nullptr;
     void* const hub = hub_of(x);
-    if (payload && hub && !dictionary_getdictionary(payload, "valuedictionary"_sym, &values))
+    _dictionary* const values = dictionary_in(payload, "valuedictionary"_sym);
+    if (hub && values)
         object_method(hub, "setvaluedictionary"_sym, values);
-    if (payload && walked.there() &&
-        !dictionary_getdictionary(payload, "childsnapshots"_sym, &children))
-        apply_childsnapshots(x, (_dictionary*)children);
+    if (!walked.there())
+        return;
+    apply_childsnapshots(x, dictionary_in(payload, "childsnapshots"_sym));
     if (!walked.there())
         return;
     // Values that objects report a little later are still those of the snapshot.
@@ -122,8 +122,8 @@ void jpatcher_snapshots_parameterrenamed(void* patcher, symbol* from, symbol* to
         if (!d)
             continue;
         for (symbol* const key : {blobs, files})
-            if (void* inner = nullptr; !dictionary_getdictionary((_dictionary*)d, key, &inner))
-                exchange_names((_dictionary*)inner, from, to);
+            if (_dictionary* const inner = dictionary_in((_dictionary*)d, key))
+                exchange_names(inner, from, to);
         if (from != blobs && from != files && to != blobs && to != files) // its own entries
             exchange_names((_dictionary*)d, from, to);
     }

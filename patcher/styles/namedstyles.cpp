@@ -73,15 +73,14 @@ static style* find(_jpatcher* x, symbol* name) {
 }
 
 static bool take_value(_dictionary* record, symbol* entry, std::vector<atom>& value) {
-    void* found = nullptr;
+    _dictionary* const values = dictionary_in(record, "default"_sym);
     long count = 0;
     atom* atoms = nullptr;
     value.clear();
-    if (dictionary_getdictionary(record, "default"_sym, &found))
+    if (!values)
         return false;
-    auto* const values = (_dictionary*)found;
-    if (!dictionary_getdictionary(values, entry, &found)) { // a gradient
-        atom_setobj(&value.emplace_back(), found);
+    if (_dictionary* const gradient = dictionary_in(values, entry)) {
+        atom_setobj(&value.emplace_back(), gradient);
         return true;
     }
     if (dictionary_getatoms(values, entry, &count, &atoms) || count < 1)
