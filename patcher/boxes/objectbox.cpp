@@ -208,7 +208,7 @@ static void make_subpatcher(_jnewobj* x, _dictionary* d) {
         return;
     // Who the patcher is, and what holds it, is never up to a file.
     forget_entries(inner, {"###box###"_sym, "filename"_sym, "vol"_sym, "arguments"_sym});
-    if (known) {
+    if (saved) {
         const AttributeValue arguments(around, "arguments"_sym);
         if (arguments.count > 0)
             dictionary_appendatoms(inner, "arguments"_sym, arguments.count, arguments.atoms);
@@ -221,7 +221,7 @@ static void make_subpatcher(_jnewobj* x, _dictionary* d) {
     g_zub_newest = object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
     --depth;
     forget_entries(inner, {"arguments"_sym, "###box###"_sym, "vol"_sym});
-    if (!known)
+    if (!saved)
         object_free(inner);
 }
 
