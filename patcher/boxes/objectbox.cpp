@@ -14,6 +14,7 @@
 #include "kernel/object/typedmess.h"
 #include "kernel/text/binbuf.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/completion.h"
 #include "patcher/boxes/goingon.h"
 #include "patcher/boxes/jboxview.h"
@@ -661,11 +662,10 @@ static void add_attributes(zubclass* c) {
 }
 
 void jnewobj_initclass() {
-    zubclass* const c = class_new("newobj", (method)jnewobj_new, (method)jnewobj_free,
-                                  sizeof(_jnewobj), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_textfield | boxflag_fontattr | boxflag_fixwidth | boxflag_colorattr |
-                          boxflag_textjustification | boxflag_legacycolor | boxflag_containedview);
+    zubclass* const c = boxclass_new<_jnewobj>(
+        "newobj", jnewobj_new, jnewobj_free, nullptr,
+        boxflag_textfield | boxflag_fontattr | boxflag_fixwidth | boxflag_colorattr |
+            boxflag_textjustification | boxflag_legacycolor | boxflag_containedview);
     add_attributes(c);
     const messagerow direct[] = {
         {"noautolockunselected", (method)jnewobj_noautolockunselected},

@@ -6,6 +6,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box_attributes.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "ui/buttons/SvgButtonComponent.h"
@@ -285,11 +286,8 @@ static void* svgcolor_new(symbol*, long count, atom* atoms) {
 void svgcolor_initclass() {
     if (s_class)
         return;
-    zubclass* const c = class_new("svgcolor", (method)svgcolor_new, (method)svgcolor_free,
-                                  sizeof(svgcolor), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
+    zubclass* const c =
+        boxclass_new<svgcolor>("svgcolor", svgcolor_new, svgcolor_free, "0. 0. 200. 200.");
     add_attributes(c);
     for (const char* state : s_states)
         class_addmethod(c, (method)svgcolor_remap, (std::string("remap_") + state).c_str(),

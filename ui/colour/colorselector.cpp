@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "ui/colour/JColourSelector.h"
 #include "view/boxcontents/showninviews.h"
@@ -124,12 +125,8 @@ static void* colorselector_new(symbol*, long count, atom* atoms) {
 void colorselector_initclass() {
     if (s_class)
         return;
-    zubclass* const c =
-        class_new("colorselector", (method)colorselector_new, (method)colorselector_free,
-                  sizeof(colorselector), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 300. 420.");
+    zubclass* const c = boxclass_new<colorselector>("colorselector", colorselector_new,
+                                                    colorselector_free, "0. 0. 300. 420.");
     class_addrow(c, {.name = "color",
                      .type = "float64",
                      .offset = offsetof(colorselector, color),

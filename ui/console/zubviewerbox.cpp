@@ -6,6 +6,7 @@
 #include "kernel/messaging/post.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "ui/console/EventViewerComponent.h"
 #include "ui/console/ZubWindowEventViewerModel.h"
 #include "ui/console/reveal.h"
@@ -505,11 +506,8 @@ static void add_attributes(zubclass* c) {
 void zubviewerbox_initclass() {
     if (s_class)
         return;
-    zubclass* const c =
-        class_new("zubviewerbox", (method)zubviewerbox_new, (method)zubviewerbox_free,
-                  sizeof(_zubviewerbox), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fontattr);
+    zubclass* const c = boxclass_new<_zubviewerbox>("zubviewerbox", zubviewerbox_new,
+                                                    zubviewerbox_free, nullptr, boxflag_fontattr);
     add_attributes(c);
     const messagerow messages[] = {
         {"newpatcherview", (method)zubviewerbox_newpatcherview},

@@ -5,6 +5,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "ui/tables/jdataview.h"
 #include "ui/tables/tableinbox.h"
@@ -250,11 +251,8 @@ static void* fpviewer_new(symbol*, long count, atom* atoms) {
 void fpviewer_initclass() {
     if (s_class)
         return;
-    zubclass* const c = class_new("fpviewer", (method)fpviewer_new, (method)fpviewer_free,
-                                  sizeof(fpviewer), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fontattr);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
+    zubclass* const c = boxclass_new<fpviewer>("fpviewer", fpviewer_new, fpviewer_free,
+                                               "0. 0. 200. 200.", boxflag_fontattr);
     const attributerow rows[] = {
         {.name = "rowheight",
          .type = "float64",

@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "ui/viewers/DictionaryViewComponent.h"
@@ -156,10 +157,7 @@ static void add_attributes(zubclass* c) {
 
 void dictionaryview_initclass() {
     zubclass* const c =
-        class_new("dict.view", (method)dictionaryview_new, (method)dictionaryview_free,
-                  sizeof(_dict_view), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
+        boxclass_new<_dict_view>("dict.view", dictionaryview_new, dictionaryview_free);
     add_attributes(c);
     class_addmethod(c, (method)show_dictionary, "dictionary", ATYPE_SYM, 0);
     class_addmethod(c, (method)show_again, "bang", 0);

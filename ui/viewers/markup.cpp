@@ -5,6 +5,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "system/mainthread.h"
@@ -471,10 +472,8 @@ static void add_attributes(zubclass* c) {
 }
 
 void markup_initclass() {
-    zubclass* const c = class_new("markup", (method)markup_new, (method)markup_free,
-                                  sizeof(_markup), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fontattr);
+    zubclass* const c =
+        boxclass_new<_markup>("markup", markup_new, markup_free, nullptr, boxflag_fontattr);
     add_attributes(c);
     const messagerow messages[] = {
         {"set", on_mainthread<set>, {ATYPE_GIMME}},

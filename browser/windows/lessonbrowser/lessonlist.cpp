@@ -3,6 +3,7 @@
 #include "browser/windows/lessonbrowser/LessonListComponent.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "view/boxcontents/showninviews.h"
 #include "zub/class.h"
@@ -46,11 +47,7 @@ static void lessonlist_free(lessonlist* x) {
 
 void lessonlist_initclass() {
     zubclass* const c = s_class =
-        class_new("lessonlist", (method)lessonlist_new, (method)lessonlist_free, sizeof(lessonlist),
-                  nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0 0 100 100");
+        boxclass_new<lessonlist>("lessonlist", lessonlist_new, lessonlist_free, "0 0 100 100");
     const messagerow messages[] = {
         {"newpatcherview", (method)newpatcherview},
         {"freepatcherview", (method)freepatcherview},

@@ -7,6 +7,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
@@ -361,11 +362,7 @@ void refbar_initclass() {
     if (s_class)
         return;
     objectinfo_initclass();
-    zubclass* const c = class_new("refbar", (method)refbar_new, (method)refbar_free, sizeof(refbar),
-                                  nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0 0 100 100");
+    zubclass* const c = boxclass_new<refbar>("refbar", refbar_new, refbar_free, "0 0 100 100");
 #define FIELD(name) offsetof(refbar, name)
     const attributerow rows[] = {
         {.name = "selectedname", .type = "symbol", .offset = FIELD(selectedname)},
