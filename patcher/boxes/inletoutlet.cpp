@@ -317,8 +317,7 @@ static zubclass* make_class(const char* name, const char* port, method construct
          .style = "rgba",
          .marks = "paint save"},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 30. 30.");
     class_attr_setstyle(c, "tricolor");
     class_attr_stylemap(c, "tricolor", "color");

@@ -393,8 +393,7 @@ static void add_attributes(zubclass* c) {
          .set = jpreset_setdata,
          .marks = "invisible"},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     attr_addfilterset_clip(class_attr_get(c, "bubblesize"_sym), 2, 0, 1, 0);
     const struct {
         const char* name;

@@ -251,8 +251,7 @@ static void add_attributes(zubclass* c) {
          .set = on_main<set_flag<&svgcolor::drawcontentarea>, svgcolor>},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     const std::pair<const char*, attributemethod> remaps[] = {
         {"off_remap", on_main<set_remap<SVG_OFF>, svgcolor>},
         {"mouseover_remap", on_main<set_remap<SVG_MOUSEOVER>, svgcolor>},

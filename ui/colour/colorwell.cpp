@@ -277,8 +277,7 @@ static void add_attributes(zubclass* c) {
          .offset = FIELD(captionview),
          .set = set_captionview},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     const std::pair<const char*, size_t> colors[] = {
         {"bgcolor", FIELD(bgcolor)},    {"pickercolor", FIELD(pickercolor)},
         {"color", FIELD(fill.color)},   {"color1", FIELD(fill.color1)},

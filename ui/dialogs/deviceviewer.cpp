@@ -271,8 +271,7 @@ void deviceviewer_initclass() {
          .flags = ATTR_FLAG_NOSET,
          .offset = offsetof(deviceviewer, table)},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     const messagerow messages[] = {
         {"getcelltext", (method)getcelltext},
         {"getcellvalue", (method)getcellvalue},

@@ -285,8 +285,7 @@ void fpviewer_initclass() {
          .size = 4,
          .marks = "paint"},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     constexpr long text = JCOLUMN_COMPONENT_TEXT, checkbox = JCOLUMN_COMPONENT_CHECKBOX;
     constexpr long choosing = JCELL_TEXT_ONESYMBOL | JCELL_TEXT_BUTTON | JCELL_TEXT_BUTTON_CHOOSE;
     const messagerow messages[] = {

@@ -418,8 +418,7 @@ static void add_attributes(zubclass* c) {
          .offset = FIELD(fixedwidth),
          .marks = "invisible"},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
     class_addstyleattr(c, "textcolor", "Text Color", "textcolor", FIELD(textcolor));
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", FIELD(bgcolor));

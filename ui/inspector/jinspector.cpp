@@ -474,8 +474,7 @@ static void add_attributes(zubclass* c) {
         {.name = "controller", .type = "object", .offset = FIELD(controller), .marks = "invisible"},
         {.name = "modal", .type = "char", .offset = FIELD(modal)},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     const struct {
         const char* name;
         long offset;

@@ -466,8 +466,7 @@ static void add_attributes(zubclass* c) {
          .standard = "0"},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
 }
 

@@ -177,8 +177,7 @@ void toolbarsnapshotmenu_initclass() {
          .set = set_snapshots,
          .marks = "invisible"},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
     const messagerow messages[] = {
         {"newpatcherview", (method)newpatcherview},

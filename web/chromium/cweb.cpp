@@ -396,8 +396,7 @@ void add_attributes(zubclass* c) {
          .offset = FIELD(owner)},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     atom modes[3];
     atom_setsym(modes, gensym_tr("Offscreen"));
     atom_setsym(modes + 1, gensym_tr("Onscreen"));

@@ -361,8 +361,7 @@ void add_attributes(zubclass* c) {
          .marks = "save basic"},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
 }
 
 } // namespace

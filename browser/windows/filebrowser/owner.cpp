@@ -36,8 +36,7 @@ zubclass* ownerclass_new(const ownerclass& what, categoryowner_creator make, met
         FIELD(omnistring, "symbol"), FIELD(prefix, "symbol"), FIELD(kind, "symbol"),
         FIELD(multiselect, "char"),
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     if (what.detailsheight)
         class_addrow(c, FIELD(detailsheight, "long"));
     if (what.viewpreference)

@@ -766,8 +766,7 @@ static void add_attributes(zubclass* c) {
          .marks = "save paint basic"},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     chooser_addfileattributes(c);
 }
 

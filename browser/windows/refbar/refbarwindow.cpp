@@ -678,8 +678,7 @@ void refbarwindow_initclass() {
          .type = "object",
          .offset = offsetof(refbarwindow, ownerpatcherview)},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     class_addmessages(
         c, {
                {"notify", (method)refbarwindow_notify},
