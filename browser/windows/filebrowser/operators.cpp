@@ -19,23 +19,11 @@ namespace {
 constexpr ownerclass s_what[] = {{.name = "fexoop_dsp_categoryowner",
                                   .category = "browsefexoop_dsp",
                                   .label = "Operators",
-                                  .description = "Fexo DSP Operators",
-                                  .omnistring = "",
-                                  .prefix = "",
-                                  .kind = "",
-                                  .rowheight = 20,
-                                  .detailsheight = 40,
-                                  .multiselect = false},
+                                  .description = "Fexo DSP Operators"},
                                  {.name = "fexoop_vbl_categoryowner",
                                   .category = "browsefexoop_vbl",
                                   .label = "Operators",
-                                  .description = "Fexo Vurbe Operators",
-                                  .omnistring = "",
-                                  .prefix = "",
-                                  .kind = "",
-                                  .rowheight = 20,
-                                  .detailsheight = 40,
-                                  .multiselect = false}};
+                                  .description = "Fexo Vurbe Operators"}};
 constexpr const char* s_namespaces[] = {"dsp.fexo", "vbl.fexo"};
 constexpr const char* s_errors[] = {"fexoop_dsp can't get operator dictionary",
                                     "fexoop_vbl can't get operator dictionary"};
