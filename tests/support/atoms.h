@@ -17,6 +17,7 @@ atom dollar_symbol_atom(const char* name); // "1-x" is what is written $1-x
 // separators. Objects are "o".
 std::string describe(const std::vector<atom>& atoms);
 std::string describe(long count, const atom* atoms);
+std::string describe(void* x, const char* attribute);
 
 std::vector<atom> atoms_of(binbuf* x);
 
