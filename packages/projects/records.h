@@ -148,6 +148,7 @@ inline dataspec* item_at(_dictionary* items, symbol* name) {
                : nullptr;
 }
 
+dataspec* only_toplevel(_project* x);    // null when there are several, or none
 symbol* lower_name(const char* name);    // ASCII letters only
 std::string conformed(const char* text); // with composed letters
 symbol* kind_of_file(const char* name, t_pathid folder);
