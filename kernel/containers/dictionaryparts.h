@@ -1,11 +1,13 @@
-// Short ways into a dictionary, which may be null: then it is empty. Any thread.
+// Short ways into dictionaries and tables, which may be null: then they are empty. Any thread.
 #pragma once
 
 #include "zub/dictionary.h"
+#include "zub/hashtab.h"
+#include "zub/sysmem.h"
 
 #include <vector>
 
-// In their order. The dictionary may change while one walks through them.
+// In their order. The dictionary, or the table, may change while one walks through them.
 inline std::vector<symbol*> keys_of(_dictionary* d) {
     long count = 0;
     symbol** keys = nullptr;
@@ -13,6 +15,15 @@ inline std::vector<symbol*> keys_of(_dictionary* d) {
     std::vector<symbol*> all(keys, keys + count);
     if (keys)
         dictionary_freekeys(d, count, keys);
+    return all;
+}
+
+inline std::vector<symbol*> keys_of(_hashtab* table) { // in any order
+    long count = 0;
+    symbol** keys = nullptr;
+    hashtab_getkeys(table, &count, &keys);
+    std::vector<symbol*> all(keys, keys + count);
+    sysmem_freeptr(keys);
     return all;
 }
 

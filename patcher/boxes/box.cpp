@@ -556,22 +556,16 @@ void jbox_processlegacydefaults(void* x, _dictionary* d, long force) {
         return;
     auto* const table =
         (_hashtab*)class_extra_lookup(object_class(x), "legacydefaults"_sym); // to dictionary keys
-    long count = 0;
-    symbol** names = nullptr;
-    if (!table || hashtab_getkeys(table, &count, &names))
-        return;
-    for (long i = 0; i < count; ++i) {
+    for (symbol* const name : keys_of(table)) {
         symbol* key = nullptr;
         long argc = 0;
         atom* argv = nullptr;
-        if (!dictionary_hasentry(d, names[i]) && !hashtab_lookupsym(table, names[i], &key) &&
-            !object_attr_attr_getvalueof(x, names[i], "legacydefault"_sym, &argc, &argv) &&
-            argc > 0)
+        if (!dictionary_hasentry(d, name) && !hashtab_lookupsym(table, name, &key) &&
+            !object_attr_attr_getvalueof(x, name, "legacydefault"_sym, &argc, &argv) && argc > 0)
             dictionary_appendatoms(d, key, argc, argv);
         if (argv)
             sysmem_freeptr(argv);
     }
-    sysmem_freeptr(names);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
