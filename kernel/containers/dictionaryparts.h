@@ -13,8 +13,7 @@ inline std::vector<symbol*> keys_of(_dictionary* d) {
     symbol** keys = nullptr;
     dictionary_getkeys_ordered(d, &count, &keys);
     std::vector<symbol*> all(keys, keys + count);
-    if (keys)
-        dictionary_freekeys(d, count, keys);
+    dictionary_freekeys(d, count, keys);
     return all;
 }
 
