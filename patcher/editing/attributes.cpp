@@ -17,6 +17,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/fill.h"
 #include "zub/jbox.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
@@ -66,9 +67,11 @@ static bool describe_attr(const jpatchercontroller* x, void* object, symbol* nam
     // The patcher in a box, or its unsaved edits, written down for whoever asks.
     const bool record =
         (name == "patcherdictionary"_sym || name == "patcheredits"_sym) && value.count == 1;
+    const bool gradient = object_attr_getfill(object, name);
     if (!object_attr_get(object, name) ||
-        std::any_of(value.atoms, value.atoms + value.count,
-                    [=](const atom& a) { return a.type == ATYPE_OBJ && !record; }))
+        std::any_of(value.atoms, value.atoms + value.count, [=](const atom& a) {
+            return a.type == ATYPE_OBJ && !record && !(gradient && atomisdictionary(&a));
+        }))
         return false; // owned by the object
     long inherited = KEEP_INHERITANCE;
     if (object_attr_isstyleattr(object, name))

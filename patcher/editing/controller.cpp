@@ -8,6 +8,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/keptsteps.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/editing/undosteps.h"
 #include "patcher/windowcalls.h"
@@ -234,6 +235,7 @@ void jpatchercontroller_free(void* controller) {
     forget_waitingboxes(x);
     editorlog_forget(x);
     free_transaction(x);
+    steps_keep(x);
     for (void* const part : {(void*)x->savedtext, (void*)x->savedbox, (void*)x->undo})
         if (part)
             object_free(part);

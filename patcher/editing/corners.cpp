@@ -1,6 +1,7 @@
 #include "patcher/editing/corners.h"
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/beforechange.h"
 #include "patcher/functions.h"
@@ -26,6 +27,11 @@ bool KeptCorners::corners::operator==(const corners& other) const {
 
 static KeptCorners::cord name_of(const _jpatchline* line) {
     return {line->box1->id, line->outletnum, line->box2->id, line->inletnum};
+}
+
+static KeptCorners::portids ports_of(const _jpatchline* line) {
+    return {jbox_getportid(line->box1, true, line->outletnum),
+            jbox_getportid(line->box2, false, line->inletnum)};
 }
 
 // The flags of a straight cord say nothing.
@@ -65,13 +71,15 @@ void KeptCorners::keep(_jpatchline* line) {
     const auto [place, fresh] = kept.try_emplace(name_of(line));
     before& it = place->second;
     if (fresh)
-        it = {corners_of(line), line->number};
+        it = {corners_of(line), line->number, ports_of(line)};
     else if (!it.changed)
         it.changed = it.was != corners_of(line);
 }
 
 void KeptCorners::keepNew(const _jpatchline* line) {
-    kept.try_emplace(name_of(line), before{{}, line->number});
+    const auto [place, fresh] = kept.try_emplace(name_of(line));
+    if (fresh)
+        place->second = {{}, line->number, ports_of(line)};
 }
 
 std::map<KeptCorners::cord, KeptCorners::before> KeptCorners::typed;
@@ -82,7 +90,7 @@ void KeptCorners::beginTyping(_jbox* box) {
         return;
     for_lines(box, [](const _jpatchline* line) {
         if (line->trail->count)
-            typed[name_of(line)] = {corners_of(line), line->number};
+            typed[name_of(line)] = {corners_of(line), line->number, ports_of(line)};
     });
 }
 
@@ -107,13 +115,12 @@ void edits_keepnewcord(_jpatchline* line) {
 }
 
 // "setcorners" cord, whether each end follows its box, x, y, x, y...
-static invocation* put_back(jpatchercontroller* x, const KeptCorners::cord& cord,
-                            const KeptCorners::corners& corners,
-                            symbol* message = "setcorners"_sym) {
+static invocation* put_back(jpatchercontroller* x, symbol* message, const KeptCorners::cord& cord,
+                            const KeptCorners::portids& ports,
+                            const KeptCorners::corners& corners) {
     const auto& [from, outlet, to, inlet] = cord;
-    // Those outside are at the ports that the step makes or moves: its records go by their order.
-    void* const patcher = message == "setcorners"_sym ? x->patcher : nullptr;
-    _dictionary* const moniker = moniker_for_cord(patcher, from, outlet, to, inlet);
+    _dictionary* const moniker =
+        moniker_for_cord({from, outlet, ports.outlet}, {to, inlet, ports.inlet});
     if (!moniker)
         return nullptr;
     Arguments arguments = Arguments()
@@ -145,7 +152,7 @@ void KeptCorners::settle(const jpatchercontroller* x) const {
 void KeptCorners::record(jpatchercontroller* x) {
     if (edited)
         settle(x);
-    std::map<cord, std::pair<corners, int64_t>> now;
+    std::map<cord, before> now;
     symbol* last = nullptr; // the cords of one box follow each other
     for (const auto& each : kept)
         if (symbol* const id = std::get<0>(each.first); id != last) {
@@ -158,21 +165,24 @@ void KeptCorners::record(jpatchercontroller* x) {
                 if (known == kept.end())
                     return;
                 auto& found = now[known->first];
-                if (found.second != known->second.number)
-                    found = {corners_of(line), line->number};
+                if (found.number != known->second.number)
+                    found = {corners_of(line), line->number, ports_of(line)};
             });
         }
     undoable_command* const command = x->command;
+    symbol* const message = "setcorners"_sym;
     for (const auto& [which, before] : kept) {
         const auto found = now.find(which);
         const bool gone = found == now.end();
         // One that is gone may have got corners before it went.
-        if (gone ? !before.changed && before.was.points.empty() : before.was == found->second.first)
+        if (gone ? !before.changed && before.was.points.empty() : before.was == found->second.was)
             continue;
-        undoable_command_insert_undo_invocation(command, command->undo_list->count - x->recorded,
-                                                put_back(x, which, before.was));
+        undoable_command_insert_undo_invocation(
+            command, command->undo_list->count - x->recorded,
+            put_back(x, message, which, before.ports, before.was));
+        const auto& after = gone ? KeptCorners::before{{}, 0, before.ports} : found->second;
         undoable_command_add_do_invocation(
-            command, put_back(x, which, gone ? corners{} : found->second.first), nullptr, nullptr);
+            command, put_back(x, message, which, after.ports, after.was), nullptr, nullptr);
     }
 }
 
@@ -181,12 +191,14 @@ void KeptCorners::recordOutside(jpatchercontroller* x) const {
         for_lines(x->patcher->box, [](_jpatchline* line) { jpatchline_dostraighten(line, 1); });
     undoable_command* const command = x->command;
     symbol* const message = "setoutercorners"_sym;
+    // They are at the ports that the step makes or moves: its records go by their order.
+    constexpr portids any{};
     for (const auto& [cord, corners] : outside)
         undoable_command_insert_undo_invocation(command, command->undo_list->count - x->recorded,
-                                                put_back(x, cord, corners, message));
+                                                put_back(x, message, cord, any, corners));
     for (const auto& [cord, corners] : corners_around(x->patcher))
-        undoable_command_add_do_invocation(command, put_back(x, cord, corners, message), nullptr,
-                                           nullptr);
+        undoable_command_add_do_invocation(command, put_back(x, message, cord, any, corners),
+                                           nullptr, nullptr);
 }
 
 // The numbers of cords whose corners a step of undo puts back, by their patchers' ids.

@@ -32,12 +32,16 @@ public:
     };
     // The ids of both boxes with the numbers of their ports: cords go and come back.
     using cord = std::tuple<symbol*, long, symbol*, long>;
+    struct portids { // of the boxes that make these ports; or null
+        symbol *outlet, *inlet;
+    };
 
 private:
     void settle(const jpatchercontroller* x) const;
     struct before {
         corners was;
         int64_t number;       // of the cord: a disabled one may lie between the same ports
+        portids ports;        // another patcher may be in the box when the step ends
         bool changed = false; // when it was last about to change, or to go
     };
     static std::map<cord, before> typed;
@@ -46,8 +50,8 @@ private:
     bool edited = false;
 };
 
-// Ends a step of undo or redo. Since its corners were recorded, boxes around the patcher or ports of
-// those in it may have moved, which belongs to other patchers' steps.
+// Ends a step of undo or redo. Since its corners were recorded, boxes around the patcher or ports
+// of those in it may have moved, which belongs to other patchers' steps.
 void corners_followboxes();
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

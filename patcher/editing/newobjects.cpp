@@ -419,8 +419,8 @@ static long newobjects(jpatchercontroller* x, symbol*, long count, atom* atoms) 
         for (long i = 1; i < count; ++i)
             jpatcher_newobject(x->patcher, "newobject"_sym, 1, atoms + i, nullptr);
         made.process(bits);
-        // Patchers in them begin anew, without their edits since the save, or with those that the
-        // file doesn't hold: nobody can tell that all is as it was saved.
+        // Patchers in them may begin anew, without their steps since the save, or hold edits that
+        // the file doesn't: nobody can tell that all is as it was saved.
         const std::vector<atom> boxes = is_replaying(x) ? made.get() : std::vector<atom>();
         for (const atom& box : boxes)
             if (const _jpatcher* const inner =

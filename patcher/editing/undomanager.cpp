@@ -239,6 +239,7 @@ void undomanager_free(undomanager* x) {
     main_thread_only();
     free_object(x->undostack);
     free_object(x->redostack);
+    free_object(x->reference);
 }
 
 static undoable_command* top(const _linklist* stack) {

@@ -50,6 +50,7 @@ struct undomanager {
     long savedserialnumber;    // stands for an empty undo stack
     undoable_command* current; // while it is undone or redone
     long runs;                 // how often something was
+    object* reference;         // as in records of the patcher, see keptsteps.h; or null
     int8_t insideundo;
     int8_t insideredo;
     int8_t insideload;

@@ -34,27 +34,29 @@ static bool has_text(symbol* name) {
     return name && name != ps_;
 }
 
-static void append_end(_dictionary* d, void* patcher, bool isoutlet, symbol* box, long port) {
-    dictionary_appendsym(d, isoutlet ? "box1"_sym : "box2"_sym, box);
-    dictionary_appendlong(d, isoutlet ? "outletnum"_sym : "inletnum"_sym, port);
-    const _jbox* const there = patcher ? jpatcher_getboxfromid(patcher, box) : nullptr;
-    if (symbol* const id = there ? jbox_getportid(there, isoutlet, port) : nullptr)
-        dictionary_appendsym(d, isoutlet ? "outletid"_sym : "inletid"_sym, id);
+static void append_end(_dictionary* d, bool isoutlet, const CordEnd& end) {
+    dictionary_appendsym(d, isoutlet ? "box1"_sym : "box2"_sym, end.box);
+    dictionary_appendlong(d, isoutlet ? "outletnum"_sym : "inletnum"_sym, end.port);
+    if (end.portid)
+        dictionary_appendsym(d, isoutlet ? "outletid"_sym : "inletid"_sym, end.portid);
 }
 
-_dictionary* moniker_for_cord(void* patcher, symbol* from, long outlet, symbol* to, long inlet) {
+_dictionary* moniker_for_cord(const CordEnd& from, const CordEnd& to) {
     _dictionary* const d = new_moniker("jpatchline"_sym);
     if (!d)
         return nullptr;
-    append_end(d, patcher, true, from, outlet);
-    append_end(d, patcher, false, to, inlet);
+    append_end(d, true, from);
+    append_end(d, false, to);
     return d;
 }
 
-static _dictionary* moniker_for_line(_jpatchline* line) {
-    const auto id_of = [](const _jbox* box) { return box ? box->id : ps_; };
-    return moniker_for_cord(line->patcher, id_of(line->box1), line->outletnum, id_of(line->box2),
-                            line->inletnum);
+static _dictionary* moniker_for_line(const _jpatchline* line) {
+    const auto end_at = [](const _jbox* box, bool isoutlet, long port) {
+        return box ? CordEnd{box->id, port, jbox_getportid(box, isoutlet, port)}
+                   : CordEnd{ps_, port, nullptr};
+    };
+    return moniker_for_cord(end_at(line->box1, true, line->outletnum),
+                            end_at(line->box2, false, line->inletnum));
 }
 
 _dictionary* jpatcher_monikerforobject(void* patcher, void* x) {

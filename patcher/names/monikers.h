@@ -5,8 +5,13 @@
 
 struct _dictionary;
 
-// The caller's, for jpatcher_objectformoniker; null when memory runs out. Without a patcher it has
-// the numbers of the ports only.
-_dictionary* moniker_for_cord(void* patcher, symbol* from, long outlet, symbol* to, long inlet);
+struct CordEnd {
+    symbol* box;
+    long port;
+    symbol* portid; // of the box inside that makes the port, which may move; or null
+};
+
+// The caller's, for jpatcher_objectformoniker; null when memory runs out.
+_dictionary* moniker_for_cord(const CordEnd& from, const CordEnd& to);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -100,6 +100,7 @@ static const names& own_entries() {
                            "name"_sym,
                            "toolbarid"_sym,
                            "undo"_sym,
+                           "##steps##"_sym,
                            "###box###"_sym,
                            "locked"_sym,
                            "newobj_subpatcher_template"_sym};

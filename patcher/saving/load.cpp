@@ -12,6 +12,7 @@
 #include "patcher/boxes/objectbox.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/keptsteps.h"
 #include "patcher/functions.h"
 #include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
@@ -202,6 +203,7 @@ long jpatcher_fromdictionary(void* patcher, _dictionary* d) {
     jpatcher_toolbarmods_fromdictionary(x, d);
     jpatcher_keepentries(x, d);
     read_contents(x, d, true);
+    steps_take(x, d);
     if (imprint && preferences_getlong("imprint_setdefaults"))
         set_defaults(x);
     object_obex_chuck(x, "###box###"_sym);
@@ -385,6 +387,7 @@ void jpatcher_replacecontents(_jpatcher* x, _dictionary* whole) {
     jpatcher_stylecolors_fromdictionary(x, d);
     jpatcher_replacetoolbarmods(x, d);
     jpatcher_pastefromdictionary(x, d);
+    steps_take(x, d);
 }
 
 long jpatcher_newpatchline(void* patcher, symbol*, long argc, atom* argv, atom* result) {

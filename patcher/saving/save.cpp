@@ -6,6 +6,7 @@
 #include "parameters/parameters.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/keptsteps.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/dependencies.h"
@@ -241,6 +242,7 @@ long jpatcher_appendtodictionary(void* patcher, _dictionary* target) {
     jpatcher_doappendlinestodictionary(x, d, 0);
     append_services(x, d);
     jpatcher_appendkeptentries(x, d);
+    steps_append(x, d);
     if (top)
         s_top = nullptr;
     // An incomplete record must not replace a whole file.

@@ -74,6 +74,57 @@ TEST_F(Edits, KeepWhatWasChangedInsideABoxThatGoesAgain) {
     EXPECT_EQ(boxes_of(inside()), "new");
 }
 
+// Steps of a part, and of a part in it.
+TEST_F(Edits, GoOnInsidePartsThatComeBack) {
+    make({"a"});
+    _dictionary* const part = parse(R"({"zubclass": "newobj", "id": "s", "text": "p verse"})");
+    jpatchercontroller_createobject(x, part, 0);
+    const auto inside = [this](bool deeper = false) {
+        auto* const outer = (_jpatcher*)jbox_get_object(box("s"));
+        return deeper ? (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(outer, "s"_sym)) : outer;
+    };
+    const auto add = [](_jpatcher* to, const char* id) {
+        _dictionary* const d = parse(R"({"zubclass": "textbox"})");
+        dictionary_appendsym(d, "id"_sym, gensym(id));
+        jpatchercontroller_createobject(to->controller, d, 0);
+        object_free(d);
+    };
+    jpatchercontroller_createobject(inside()->controller, part, 0);
+    object_free(part);
+    add(inside(), "b");
+    add(inside(true), "c");
+    add(inside(true), "d");
+    jpatchercontroller_undo(inside(true)->controller);
+    for (int i = 0; i < 2; ++i) {
+        i ? jpatchercontroller_redo(x) : call(jpatchercontroller_removeobjects, {"s"});
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(boxes_of(inside(true)), "c");
+        jpatchercontroller_redo(inside(true)->controller);
+        EXPECT_EQ(boxes_of(inside(true)), "d c");
+        jpatchercontroller_undo(inside(true)->controller);
+        jpatchercontroller_undo(inside(true)->controller);
+        EXPECT_EQ(boxes_of(inside(true)), "");
+        jpatchercontroller_redo(inside(true)->controller);
+        EXPECT_EQ(boxes_of(inside()), "b s");
+        jpatchercontroller_undo(inside()->controller);
+        EXPECT_EQ(boxes_of(inside()), "s");
+        jpatchercontroller_redo(inside()->controller);
+    }
+    call(jpatchercontroller_duplicateboxes, {"s"});
+    auto* const copy = (_jpatcher*)jbox_get_object(p->boxes->tail->thing);
+    EXPECT_EQ(boxes_of(copy), "b s");
+    EXPECT_FALSE(jpatchercontroller_canundo(copy->controller));
+
+    // What is done in it while somebody types another name into its box has no place in the box
+    // that comes back.
+    jpatchercontroller_beginentertext(x, box("s"));
+    add(inside(), "e");
+    jpatchercontroller_entertext(x, box("s"), 0, "int 5");
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(boxes_of(inside()), "b s");
+    EXPECT_FALSE(jpatchercontroller_canundo(inside()->controller));
+}
+
 TEST_F(Edits, BringBackTheCordsOutsideOfAnInlet) {
     make({"a"});
     _dictionary* const d = parse(R"({"zubclass": "newobj", "id": "s", "text": "p verse",

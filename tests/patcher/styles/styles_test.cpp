@@ -8,8 +8,10 @@
 #include "tests/support/atoms.h"
 #include "zub/atom.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
 #include "zub/fill.h"
 #include "zub/format.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/style.h"
@@ -251,6 +253,36 @@ TEST_F(Styles, SetPartsOfFills) {
     EXPECT_EQ(fill.color2.blue, 1);
     for (const char* name : {"paper_glue", "light_angle", "angle", "_angle"})
         EXPECT_EQ(object_style_setfillattribute(x, gensym(name), 1, &angle), -1) << name;
+    object_free(x->paper);
+}
+
+TEST_F(Styles, UndoGradients) {
+    _jpatcher* const p = new_patcher();
+    auto* const x = (lamp*)new_lamp(p);
+    x->paper = parse(R"({"type": "color", "color": [1, 0, 0, 1]})");
+    atom box;
+    atom_setobj(&box, x);
+    for (const char* const text :
+         {R"({"type": "gradient", "angle": 30})", R"({"type": "gradient", "angle": 60})"}) {
+        atom value;
+        atom_setobj(&value, parse(text));
+        jpatchercontroller_begintransaction(p->controller, text);
+        jpatchercontroller_setattr(p->controller, 1, &box, "paper"_sym, -1, 1, &value);
+        jpatchercontroller_endtransaction(p->controller);
+        object_free(value.value.as_obj);
+    }
+    const auto angle = [x] {
+        double angle = -1;
+        dictionary_getfloat(x->paper, "angle"_sym, &angle);
+        return angle;
+    };
+    jpatchercontroller_undo(p->controller);
+    EXPECT_EQ(angle(), 30);
+    jpatchercontroller_undo(p->controller);
+    EXPECT_EQ(json(x->paper), R"({"type":"color","color":[1,0,0,1]})");
+    jpatchercontroller_redo(p->controller);
+    jpatchercontroller_redo(p->controller);
+    EXPECT_EQ(angle(), 60);
     object_free(x->paper);
 }
 

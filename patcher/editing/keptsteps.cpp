@@ -1,0 +1,131 @@
+#include "patcher/editing/keptsteps.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/goingon.h"
+#include "patcher/boxes/restoring.h"
+#include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+
+#include <memory>
+#include <utility>
+
+namespace {
+
+struct KeptSteps {
+    undomanager* undo = nullptr; // once the patcher is gone, until another one takes it
+    long savedserial = 0;
+    ~KeptSteps() {
+        if (undo)
+            object_free(undo);
+    }
+};
+
+struct stepsreference {
+    object header;
+    std::shared_ptr<KeptSteps>* steps;
+    long serialnumber; // of the last step when the record was made
+};
+
+} // namespace
+
+static void stepsreference_free(stepsreference* x) {
+    delete x->steps;
+}
+
+static stepsreference* stepsreference_clone(const stepsreference* x);
+
+static zubclass* reference_class() {
+    static zubclass* const made = [] {
+        zubclass* const c = class_new("stepsreference", nullptr, (method)stepsreference_free,
+                                      sizeof(stepsreference), nullptr, ATYPE_CANT, 0);
+        class_addmethod(c, (method)stepsreference_clone, "object_clone", ATYPE_CANT, 0);
+        class_register("nobox"_sym, c);
+        return c;
+    }();
+    return made;
+}
+
+static stepsreference* new_reference(std::shared_ptr<KeptSteps> steps, long serialnumber) {
+    auto* const x = (stepsreference*)object_alloc(reference_class());
+    if (x) {
+        x->steps = new std::shared_ptr(std::move(steps));
+        x->serialnumber = serialnumber;
+    }
+    return x;
+}
+
+static stepsreference* stepsreference_clone(const stepsreference* x) {
+    return new_reference(*x->steps, x->serialnumber);
+}
+
+static bool has_steps(const undomanager* x) {
+    return x->undostack->head || x->redostack->head;
+}
+
+// Between two steps: what the patcher holds is what the last one left.
+static bool rests(const jpatchercontroller* x) {
+    return !x->command && !x->undo->current && !x->undo->insideload;
+}
+
+void steps_append(const _jpatcher* x, _dictionary* d) {
+    const auto* const controller = (const jpatchercontroller*)x->controller;
+    if (!Restoring::isOn() || !GoingOn::isOn() || !controller || !rests(controller) ||
+        !has_steps(controller->undo))
+        return;
+    undomanager* const undo = controller->undo;
+    if (!undo->reference)
+        undo->reference = (object*)new_reference(std::make_shared<KeptSteps>(), 0);
+    if (!undo->reference)
+        return;
+    if (stepsreference* const reference = new_reference(*((stepsreference*)undo->reference)->steps,
+                                                        undomanager_topserialnumber(undo)))
+        dictionary_appendobject(d, "##steps##"_sym, reference);
+}
+
+void steps_keep(jpatchercontroller* x) {
+    if (!x->undo || !x->undo->reference)
+        return;
+    auto* const own = (stepsreference*)std::exchange(x->undo->reference, nullptr);
+    const std::shared_ptr<KeptSteps> steps = *own->steps;
+    object_free(own);
+    if (steps.use_count() == 1 || !rests(x)) // no record is left that refers to them
+        return;
+    steps->savedserial = x->patcher->savedserial;
+    steps->undo = std::exchange(x->undo, nullptr);
+}
+
+static void give_steps(const _linklist* stack, jpatchercontroller* to) {
+    for (const linklistelem* e = stack->head; e; e = e->next) {
+        auto* const command = (undoable_command*)e->thing;
+        command->log = 0; // whoever reads the log has a patcher without them
+        for (const _linklist* list : {command->do_list, command->undo_list})
+            for (const linklistelem* each = list->head; each; each = each->next)
+                ((invocation*)each->thing)->receiver = &to->header;
+    }
+}
+
+void steps_take(_jpatcher* x, _dictionary* d) {
+    auto* const controller = (jpatchercontroller*)x->controller;
+    void* found = nullptr;
+    if (!Restoring::isOn() || dictionary_getobject(d, "##steps##"_sym, &found) ||
+        object_class(found) != reference_class() || !controller || !rests(controller) ||
+        has_steps(controller->undo))
+        return;
+    const auto* const reference = (const stepsreference*)found;
+    KeptSteps& steps = **reference->steps;
+    if (!steps.undo || undomanager_topserialnumber(steps.undo) != reference->serialnumber)
+        return;
+    object_free(std::exchange(controller->undo, std::exchange(steps.undo, nullptr)));
+    undomanager* const undo = controller->undo;
+    undo->owner = &controller->header;
+    undo->reference = (object*)stepsreference_clone(reference);
+    x->savedserial = steps.savedserial;
+    for (const _linklist* stack : {undo->undostack, undo->redostack})
+        give_steps(stack, controller);
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

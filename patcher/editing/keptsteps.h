@@ -1,0 +1,19 @@
+// Steps of undo of a patcher that went with its box. The box's record in the step that removed it
+// refers to them: undo makes the patcher anew, and it goes on with them. They go with the last
+// record that does so.
+//
+// Main thread.
+#pragma once
+
+struct _dictionary;
+struct _jpatcher;
+struct jpatchercontroller;
+
+// To the record of the patcher, when undo will make it from there (see Restoring and GoingOn).
+void steps_append(const _jpatcher* x, _dictionary* d);
+// The controller goes.
+void steps_keep(jpatchercontroller* x);
+// Into a patcher that was made from the record. Does nothing when it held other contents at last.
+void steps_take(_jpatcher* x, _dictionary* d);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
