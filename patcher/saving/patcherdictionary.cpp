@@ -130,7 +130,7 @@ long jpatcher_dictionary_modernui(_dictionary* d) {
     if (!d && !(d = pasted_patcher()))
         return 1;
     long modern = 0;
-    if (_dictionary* const version = version_in(d))
+    if (_dictionary* const version = dictionary_in(d, "appversion"_sym))
         dictionary_getlong(version, "modernui"_sym, &modern);
     return modern;
 }
@@ -141,7 +141,7 @@ static long version_part(int shift) {
 
 long jpatcher_dictionary_version() {
     long major = version_part(8);
-    if (_dictionary* const version = version_in(pasted_patcher()))
+    if (_dictionary* const version = dictionary_in(pasted_patcher(), "appversion"_sym))
         dictionary_getlong(version, "major"_sym, &major);
     return major;
 }
