@@ -29,14 +29,6 @@ static void zub_fileformat(void*, symbol*, long argc, atom* argv) {
                         long(kinds.size()), kinds.data());
 }
 
-static void zub_definesniffer(void* zub, symbol* selector, long argc, atom* argv) {
-    fileformat_definesniffer(zub, selector, argc, argv);
-}
-
-static void zub_definekind(void* zub, symbol* selector, long argc, atom* argv) {
-    filekind_define(zub, selector, argc, argv);
-}
-
 static void zub_dumpkinds(void*) {
     filekind_dump();
 }
@@ -72,8 +64,8 @@ std::span<const command> file_commands() {
         {"sethelppath", (method)on_mainthread<zub_sethelppath>, {ATYPE_DEFSYM}},
         {"setactionpath", (method)on_mainthread<zub_setactionpath>, {ATYPE_DEFSYM}},
         {"fileformat", (method)on_mainthread<zub_fileformat>, {ATYPE_GIMME}},
-        {"definesniffer", (method)on_mainthread<zub_definesniffer>, {ATYPE_GIMME}},
-        {"definekind", (method)on_mainthread<zub_definekind>, {ATYPE_GIMME}},
+        {"definesniffer", (method)on_mainthread<fileformat_definesniffer>, {ATYPE_GIMME}},
+        {"definekind", (method)on_mainthread<filekind_define>, {ATYPE_GIMME}},
         {"dumpkinds", (method)on_mainthread<zub_dumpkinds>, {}},
         {"fontmap", (method)on_mainthread<fontmap_add>, {ATYPE_SYM, ATYPE_SYM}},
         {"genericfontmap", (method)on_mainthread<fontmap_addgeneric>, {ATYPE_SYM, ATYPE_SYM}},

@@ -1,8 +1,8 @@
 #include "app/pastefrom.h"
 
 #include "app/commands.h"
+#include "browser/snippets.h"
 #include "files/types/filetype.h"
-#include "files/userfolders/productfolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"
 #include "ui/menus/enumeration.h"
@@ -87,7 +87,7 @@ static void list_snippets(const SnippetKind& kind, t_jmenu* menu, _jcommand* com
     files = hashtab_new(0);
 
     std::vector<t_pathid> folders = package_folders("clippings", 1);
-    if (const t_pathid own = product_findsubfolder("snippets"))
+    if (const t_pathid own = snippet_getuserfolder())
         folders.push_back(own);
     else if (const t_pathid home = path_userzubfolder();
              home && !jcommand_iswatchingpath(command, home))

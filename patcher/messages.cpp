@@ -260,9 +260,8 @@ void jpatcher_topmost(_jpatcher* x, long on) {
 
 // Without a window: what waits for the next one.
 void* jpatcher_savewindow(_jpatcher* x, binbuf* messages, symbol* prefix) {
-    for (const linklistelem* e = x->views ? x->views->head : nullptr; e; e = e->next)
-        if (e->thing && object_attr_getlong(e->thing, "viewownswindow"_sym))
-            return object_method(e->thing, "savewindow"_sym, messages, prefix);
+    if (void* const view = view_withwindow(x))
+        return object_method(view, "savewindow"_sym, messages, prefix);
     for (const linklistelem* e = x->vismessages ? x->vismessages->head : nullptr; e; e = e->next) {
         const auto* const waiting = (const invocation*)e->thing;
         if (waiting->message != "window"_sym)

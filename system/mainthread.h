@@ -9,7 +9,7 @@
 
 template <auto act> struct MainThread;
 
-template <class Object, class... Arguments, void (*act)(Object*, Arguments...)>
+template <class Result, class Object, class... Arguments, Result (*act)(Object*, Arguments...)>
 struct MainThread<act> {
     static void call(Object* x, Arguments... arguments) {
         if constexpr ((std::is_same_v<Arguments, atom*> || ...)) {
@@ -37,7 +37,7 @@ private:
 };
 
 // The method calls `act` there, at once when it is that thread. The arguments of `act` are long,
-// double or symbol*, or a whole message.
+// double or symbol*, or a whole message; nobody gets its result.
 template <auto act> inline const auto on_mainthread = (method)MainThread<act>::call;
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

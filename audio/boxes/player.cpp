@@ -9,6 +9,7 @@
 #include "zub/object.h"
 #include "zub/outlet.h"
 #include "zub/qelem.h"
+#include "zub/systhread.h"
 
 #include <algorithm>
 #include <array>
@@ -19,10 +20,12 @@
 // begins, and fades out. Several may wait, each behind the one before.
 struct Playing {
     Playing(std::shared_ptr<Playback> first, int channels, bool position);
-    void replace(std::shared_ptr<Playback> next); // main thread
-    void follow(std::shared_ptr<Playback> next);  // main thread: behind the newest
-    bool hasRoom();                               // main thread: for one that follows
-    void release();                               // main thread: those that were left
+    // With the player's lock.
+    void replace(std::shared_ptr<Playback> next);
+    void follow(std::shared_ptr<Playback> next); // behind the newest
+    bool hasRoom();                              // for one that follows
+    void release();                              // those that were left
+
     void perform(const signal_block& b);
 
     std::atomic<bool> leaves{false}; // there may be something to release
@@ -32,7 +35,7 @@ private:
 
     const int channels;
     const bool position;
-    std::vector<std::shared_ptr<Playback>> held; // the main thread's
+    std::vector<std::shared_ptr<Playback>> held; // guarded by the player's lock
     std::atomic<Playback*> next{nullptr};
 
     // The audio thread's.
@@ -140,19 +143,46 @@ Player::Player(playerobject* object, outlet* endoutlet, long count, bool withpos
         x, (method) + [](playerobject* self) { self->player->finish(); });
     update = qelem_new(
         x, (method) + [](playerobject* self) { object_notify(self, gensym("update"), nullptr); });
-    release = qelem_new(
-        this, (method) + [](Player* self) {
-            if (self->playing)
-                self->playing->release();
-        });
+    rest = qelem_new(
+        this, (method) + [](Player* self) { self->tidy(); });
 }
 
 Player::~Player() {
     pulse_remove(this);
     freeobject(clock);
     qelem_free(update);
-    qelem_free(release);
+    qelem_free(rest);
     graph_drop(signal);
+}
+
+bool Player::enter() {
+    if (systhread_ismainthread()) {
+        lock.lock();
+        return true;
+    }
+    if (waiting || !lock.try_lock())
+        return false;
+    if (playing && playback->isReady() && !loops && engine().isActive())
+        return true;
+    lock.unlock();
+    return false;
+}
+
+void Player::leave() {
+    const bool tell = std::exchange(tells, false);
+    lock.unlock();
+    if (!systhread_ismainthread())
+        qelem_set(rest);
+    if (tell)
+        outlet_bang(end);
+}
+
+void Player::tidy() {
+    const std::lock_guard hold(lock);
+    if (!playing)
+        return;
+    playing->release();
+    playback->goOn();
 }
 
 void Player::changed() {
@@ -190,20 +220,22 @@ void Player::play(std::shared_ptr<Playback> next, bool behind) {
         auto* const self = (Player*)object;
         if (self->playing->leaves.load(std::memory_order_relaxed) &&
             self->playing->leaves.exchange(false))
-            qelem_set(self->release);
+            qelem_set(self->rest);
         if (self->playback->ended && !self->told.exchange(true))
             clock_fdelay(self->clock, 0);
     });
 }
 
-bool Player::open(symbol* file) {
+void Player::open(symbol* file) {
     std::shared_ptr<Playback> next =
         file ? Playback::open(x, file, channels, engine().getRate(), loops) : nullptr;
     if (file && !next)
-        return false;
+        return;
     play(std::move(next));
-    finish();
-    return true;
+    if (begun.exchange(false)) {
+        changed();
+        tells = true;
+    }
 }
 
 bool Player::waitsBefore(double when) {
@@ -216,22 +248,22 @@ void Player::change(symbol* file, double when) {
     if (!next)
         return;
     next->playFrom(when);
-    const bool untold = begun.exchange(true);
+    tells = begun.exchange(true);
     const bool behind = waitsBefore(when);
     play(std::move(next), behind);
     changed();
-    if (untold)
-        outlet_bang(end);
 }
 
 std::shared_ptr<Playback> Player::openAgain() const {
+    if (!systhread_ismainthread() || playback->isCurrent())
+        return playback->again(loops);
     return Playback::open(x, playback->getFile(), channels, engine().getRate(), loops);
 }
 
 void Player::start(double when) {
     if (!playback)
         return;
-    const bool untold = playback->ended && begun.exchange(false);
+    tells = playback->ended && begun.exchange(false);
     const bool fresh = playback->isFresh() && !playback->ended;
     const bool behind = waitsBefore(when);
     if (fresh && !behind) {
@@ -243,8 +275,6 @@ void Player::start(double when) {
         play(std::move(next), behind);
         changed();
     }
-    if (untold)
-        outlet_bang(end);
 }
 
 void Player::stop() {
@@ -292,6 +322,7 @@ void Player::loop(bool on) {
 }
 
 void Player::rateChanged(long rate) {
+    const std::lock_guard hold(lock);
     if (!playback || playback->getRate() == (double)rate)
         return;
     const bool ended = playback->ended, plays = playback->plays && !ended;
@@ -316,6 +347,7 @@ void Player::appendProgress(_dictionary* d) const {
 }
 
 void Player::takeProgress(_dictionary* d) {
+    const std::lock_guard hold(lock);
     long plays = 0, looping = 0;
     double place = 0;
     symbol* file = nullptr;
@@ -349,9 +381,15 @@ void Player::addProgressTo(zubclass* c) {
         "takeprogress", ATYPE_CANT, 0);
 }
 
-void Player::getState(long* playing, double* place, long* looping) const {
-    if (playing)
-        *playing = playback && playback->plays && !playback->ended;
+symbol* Player::getFile() const {
+    const std::lock_guard hold(lock);
+    return playback ? playback->getFile() : nullptr;
+}
+
+void Player::getState(long* plays, double* place, long* looping) const {
+    const std::lock_guard hold(lock);
+    if (plays)
+        *plays = playback && playback->plays && !playback->ended;
     if (place)
         *place = !playback ? 0 : playback->ended ? 1 : playback->getPosition();
     if (looping)

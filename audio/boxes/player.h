@@ -1,5 +1,6 @@
 // What sfplay~ and playlist~ have in common: a file that plays, is replaced by others, and tells
-// its end once. Main thread, but for the end, which the scheduler tells.
+// its end once. The main thread opens files. What is there already also plays from the scheduler's
+// thread: a busy program or a screen that hangs holds up no beat.
 #pragma once
 
 #include "../engine/graph.h"
@@ -25,33 +26,52 @@ public:
     Player(playerobject* x, outlet* end, long channels, bool position);
     ~Player(); // first in the free function
 
-    bool open(symbol* file);                // null: none. Ends what played
+    // Calls act(*this) where it can be done at once. False: only the main thread can, and then so
+    // must all that comes before that was done there; see `waiting`.
+    template <typename Act> bool run(Act&& act) {
+        if (!enter())
+            return false;
+        act(*this);
+        leave();
+        return true;
+    }
+    std::atomic<int> waiting{0}; // messages that go to the main thread
+
+    // Within `run`, the first two only on the main thread. Times are those of the scheduler.
+    void open(symbol* file);                // null: none. Ends what played
     void change(symbol* file, double when); // the one before goes on until the new one begins
-    void start(double when);                // from the beginning. Times are those of the scheduler
+    void loop(bool on);
+    void start(double when); // from the beginning
     void stop();
     void pause();
     void resume(double when);
     void toggle(double when);
-    void loop(bool on);
+
+    // Main thread.
     void rateChanged(long rate);
     void getState(long* playing, double* position, long* looping) const;
     // When an edit makes the object anew: a file that plays goes on there.
     void appendProgress(_dictionary* d) const;
     void takeProgress(_dictionary* d);
     static void addProgressTo(zubclass* c);
-    symbol* getFile() const { return playback ? playback->getFile() : nullptr; }
+    symbol* getFile() const;
 
 private:
+    bool enter();
+    void leave();
     void play(std::shared_ptr<Playback> next, bool behind = false); // the one that waits
     std::shared_ptr<Playback> openAgain() const;
     bool waitsBefore(double when); // and another one has room behind it
     void changed();                // tells clients
     void finish();
+    void tidy(); // what is left to the main thread
 
     playerobject* const x;
     outlet* const end;
     const int channels;
     const bool position;
+    mutable std::recursive_mutex lock; // guards what follows
+    bool tells = false;                // an end, when the lock is free again
     signalnode* signal;
     std::shared_ptr<Playback> playback;
     Playing* playing = nullptr; // the signal's state
@@ -60,7 +80,7 @@ private:
     std::atomic<bool> begun{false}; // and its end wasn't told yet
     std::atomic<bool> told{false};  // the clock is set
     struct clock* clock;
-    qelem *update, *release;
+    qelem *update, *rest;
 };
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

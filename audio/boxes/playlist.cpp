@@ -45,10 +45,12 @@ void playlist_play(playlist* x, symbol*, long, atom* atoms) {
         object_error(x, "there is no file %ld", n);
         return;
     }
-    if (!n)
-        x->ob.player->stop();
-    else
-        x->ob.player->change((*x->sources)[n - 1].name, atom_getfloat(atoms + 1));
+    x->ob.player->run([=](Player& player) {
+        if (n)
+            player.change((*x->sources)[n - 1].name, atom_getfloat(atoms + 1));
+        else
+            player.stop();
+    });
 }
 
 void playlist_int(playlist* x, long number) {

@@ -20,6 +20,7 @@
 #include "zub/typedmess.h"
 
 #include <cstdio>
+#include <type_traits>
 
 namespace {
 
@@ -33,31 +34,50 @@ struct sfplay {
 
 zubclass* s_class;
 
-// All on the main thread, in the order in which it came: files are opened there. What begins keeps
-// the time at which it was asked for.
-template <void (Player::*act)()> void on_main(sfplay* x) {
-    defer(
-        x, (method) + [](sfplay* self, symbol*, long, atom*) { (self->ob.player->*act)(); },
-        nullptr, 0, nullptr);
-}
+using action = void(sfplay* x, symbol* s, long count, atom* atoms);
 
-template <void (Player::*act)(double)> void on_main(sfplay* x) {
-    atom now{};
-    double time = 0;
-    object_getftime(x, &time);
-    atom_setfloat(&now, time);
+// In the order in which messages came.
+template <action act> void on_main(sfplay* x, long count, atom* atoms) {
+    ++x->ob.player->waiting;
     defer(
         x,
-        (method) + [](sfplay* self, symbol*, long,
-                      atom* when) { (self->ob.player->*act)(atom_getfloat(when)); },
-        nullptr, 1, &now);
+        (method) +
+            [](sfplay* self, symbol* s, long n, atom* all) {
+                --self->ob.player->waiting;
+                act(self, s, n, all);
+            },
+        nullptr, (short)count, atoms);
+}
+
+template <auto act> bool try_to(sfplay* x, double when) {
+    return x->ob.player->run([when](Player& player) {
+        if constexpr (std::is_invocable_v<decltype(act), Player&, double>)
+            (player.*act)(when);
+        else
+            (player.*act)();
+    });
+}
+
+template <auto act> void do_later(sfplay* x, symbol*, long, atom* when) {
+    try_to<act>(x, atom_getfloat(when));
+}
+
+// What begins keeps the time at which it was asked for.
+template <auto act> void play(sfplay* x) {
+    double now = 0;
+    object_getftime(x, &now);
+    if (try_to<act>(x, now))
+        return;
+    atom when{};
+    atom_setfloat(&when, now);
+    on_main<do_later<act>>(x, 1, &when);
 }
 
 void sfplay_int(sfplay* x, long on) {
     if (on)
-        on_main<&Player::start>(x);
+        play<&Player::start>(x);
     else
-        on_main<&Player::stop>(x);
+        play<&Player::stop>(x);
 }
 
 // By its name alone where that leads to it.
@@ -80,30 +100,33 @@ symbol* choose_file() {
 
 void sfplay_doopen(sfplay* x, symbol*, long count, atom* atoms) {
     symbol* const file = count ? atom_getsym(atoms) : gensym("");
-    x->ob.player->open(*file->name ? file : nullptr);
+    x->ob.player->run([=](Player& player) { player.open(*file->name ? file : nullptr); });
 }
 
 void sfplay_ask(sfplay* x, symbol*, long, atom*) {
     eventcontext_watch(x);
     symbol* const file = choose_file();
     if (eventcontext_unwatch() && file)
-        x->ob.player->open(file);
+        x->ob.player->run([=](Player& player) { player.open(file); });
 }
 
 void sfplay_open(sfplay* x, symbol* file) {
     atom a{};
     atom_setsym(&a, file);
-    defer(x, (method)(*file->name ? sfplay_doopen : sfplay_ask), nullptr, 1, &a);
+    if (*file->name)
+        on_main<sfplay_doopen>(x, 1, &a);
+    else
+        on_main<sfplay_ask>(x, 1, &a);
+}
+
+void sfplay_doloop(sfplay* x, symbol*, long, atom* on) {
+    x->ob.player->run([=](Player& player) { player.loop(atom_getlong(on)); });
 }
 
 void sfplay_loop(sfplay* x, long on) {
     atom a{};
     atom_setlong(&a, on);
-    defer(
-        x,
-        (method) + [](sfplay* self, symbol*, long,
-                      atom* value) { self->ob.player->loop(atom_getlong(value)); },
-        nullptr, 1, &a);
+    on_main<sfplay_doloop>(x, 1, &a);
 }
 
 void sfplay_getplaystate(sfplay* x, long* playing, double* position, long* loops) {
@@ -132,7 +155,7 @@ void sfplay_choose(sfplay* x, symbol*, long count, atom* atoms) {
 
 long sfplay_setfile(sfplay* x, void*, long count, atom* atoms) {
     x->chosen = count ? atom_getsym(atoms) : gensym("");
-    defer(x, (method)sfplay_choose, nullptr, count, atoms);
+    on_main<sfplay_choose>(x, count, atoms);
     return KERR_NONE;
 }
 
@@ -184,9 +207,9 @@ void sfplay_initclass() {
                                   sizeof(sfplay), nullptr, ATYPE_GIMME, 0);
     class_addmethod(c, (method)sfplay_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)sfplay_open, "open", ATYPE_DEFSYM, 0);
-    class_addmethod(c, (method)on_main<&Player::pause>, "pause", 0);
-    class_addmethod(c, (method)on_main<&Player::resume>, "resume", 0);
-    class_addmethod(c, (method)on_main<&Player::toggle>, "toggleplay", 0);
+    class_addmethod(c, (method)play<&Player::pause>, "pause", 0);
+    class_addmethod(c, (method)play<&Player::resume>, "resume", 0);
+    class_addmethod(c, (method)play<&Player::toggle>, "toggleplay", 0);
     class_addmethod(c, (method)sfplay_loop, "loop", ATYPE_LONG, 0);
     class_addmethod(c, (method)sfplay_controller, "__controller__", 0);
     class_addmethod(c, (method)sfplay_getplaystate, "getplaystate", ATYPE_CANT, 0);

@@ -19,7 +19,7 @@ public:
 
     void* object() const { return dsp; }
     double getRate() const { return rate.load(std::memory_order_relaxed); }
-    bool isActive() const { return active; } // main thread
+    bool isActive() const { return active; }
 
     // Any thread. What they ask for happens on the main thread, soon.
     void edited();  // cords, objects or states changed
@@ -68,7 +68,8 @@ private:
     Device device;
     DeviceSettings settings;
     std::atomic<double> rate{44100};
-    bool active = false, audioclock = false;
+    std::atomic<bool> active{false};
+    bool audioclock = false;
     bool again = false;                  // the last program was a step to the next one
     std::atomic<bool> renders{false};    // with the driver "None"
     std::atomic<bool> substitute{false}; // for the device that was chosen

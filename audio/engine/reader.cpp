@@ -124,7 +124,8 @@ struct Stamp {
             values = {(int64_t)info.st_dev, (int64_t)info.st_ino, info.st_size, info.st_mtim.tv_sec,
                       info.st_mtim.tv_nsec};
     }
-    bool operator==(const Stamp& other) const { return values[1] && values == other.values; }
+    explicit operator bool() const { return values[1]; }
+    bool operator==(const Stamp& other) const { return *this && values == other.values; }
 
     std::array<int64_t, 5> values{};
 };
@@ -169,16 +170,19 @@ struct Beginning {
             object_free(source);
     }
     bool read(); // false: it was there
+    bool isWhole() const { return frames == length; }
 
     const Place place;
     const Stamp stamp;
     const int channels;
     const double rate;
-    int64_t length = 0;          // of the whole file, in frames of the device
-    int64_t frames = 0;          // of it that are here
-    std::mutex lock;             // guards what follows, but the samples don't change any more
-    void* source = nullptr;      // has come to what follows. Whoever plays that first takes it
-    std::vector<double> samples; // the channels one after the other
+    int64_t length = 0;               // of the whole file, in frames of the device
+    int64_t frames = 0;               // of it that are here
+    std::atomic<bool> isthere{false}; // the samples don't change any more
+    std::atomic<bool> isold{false};   // the file was seen to hold something else
+    std::mutex lock;                  // guards what follows
+    void* source = nullptr;           // has come to what follows. Whoever plays that first takes it
+    std::vector<double> samples;      // the channels one after the other
 };
 
 bool Beginning::read() {
@@ -193,6 +197,7 @@ bool Beginning::read() {
             std::copy_n(block.data() + c * chunk, std::min(frames - at, (int64_t)chunk),
                         samples.data() + c * frames + at);
     }
+    isthere = true;
     return true;
 }
 
@@ -229,32 +234,53 @@ std::shared_ptr<Playback> Playback::open(void* x, symbol* file, int channels, do
         object_error(x, "can't find \"%s\"", file->name);
         return nullptr;
     }
-    if (!s_free)
-        s_free = qelem_new(
-            nullptr, (method) + [](void*) { Playback::freeFinished(); });
-    std::shared_ptr<Playback> made(new Playback, finish);
-    made->beginning = beginning_of({path, name}, channels, rate);
-    if (!made->beginning) {
+    std::shared_ptr<Beginning> found = beginning_of({path, name}, channels, rate);
+    if (!found) {
         object_error(x, "can't read \"%s\": it is no sound file", file->name);
         return nullptr;
     }
-    made->file = file;
-    made->channels = channels;
-    made->rate = rate;
-    made->rampframes = std::max(1L, (long)(rate / 200));
-    made->length = made->beginning->length;
-    made->size = frames_ahead(rate);
-    made->loops = loops;
-    made->begin = (int64_t)(std::clamp(from, 0.0, 1.0) * (double)made->length) / chunk * chunk;
-    made->written = made->taken = made->begin;
-    const std::lock_guard hold(s_lock);
-    s_playbacks.push_back(made);
+    if (!s_free)
+        s_free = qelem_new(
+            nullptr, (method) + [](void*) { Playback::freeFinished(); });
     if (!s_thread) {
         s_stops = false;
         systhread_create((method)run, nullptr, 0, 0, 0, &s_thread);
     }
+    return make(std::move(found), file, loops, from);
+}
+
+std::shared_ptr<Playback> Playback::make(std::shared_ptr<Beginning> beginning, symbol* file,
+                                         bool loops, double from) {
+    std::shared_ptr<Playback> made(new Playback, finish);
+    made->file = file;
+    made->channels = beginning->channels;
+    made->rate = beginning->rate;
+    made->rampframes = std::max(1L, (long)(made->rate / 200));
+    made->length = beginning->length;
+    made->size = frames_ahead(made->rate);
+    made->loops = loops;
+    made->begin = (int64_t)(std::clamp(from, 0.0, 1.0) * (double)made->length) / chunk * chunk;
+    made->written = made->taken = made->begin;
+    made->beginning = std::move(beginning);
+    {
+        const std::lock_guard hold(s_lock);
+        s_playbacks.push_back(made);
+    }
     reader_wake();
     return made;
+}
+
+std::shared_ptr<Playback> Playback::again(bool loop) const {
+    return make(beginning, file, loop, 0);
+}
+
+bool Playback::isCurrent() const {
+    const Stamp now(beginning->place);
+    return now == beginning->stamp || (!now && beginning->stamp && beginning->isWhole());
+}
+
+bool Playback::isReady() const {
+    return beginning->isthere && !beginning->isold;
 }
 
 Playback::~Playback() {
@@ -272,12 +298,24 @@ void Playback::playFrom(double when) {
         const bool fresh = !written;
         if (fresh && !loops) // without a seam, that needs a source of its own
             takeBeginning();
-        openSource();
+        if (systhread_ismainthread())
+            openSource();
         if (fresh && loops)
             readOn();
     }
     asked = when;
     plays = true;
+    reader_wake();
+}
+
+void Playback::goOn() {
+    {
+        const std::lock_guard hold(lock);
+        if (plays)
+            openSource();
+    }
+    if (!isCurrent())
+        beginning->isold = true;
     reader_wake();
 }
 

@@ -14,13 +14,18 @@
 
 struct Beginning;
 
-// One playback of a file, from its beginning. The main thread makes and ends it and sets the
-// switches, the reader fills it, the audio thread empties it.
+// One playback of a file, from its beginning. Its player makes and ends it and sets the switches,
+// the reader fills it, the audio thread empties it. Only the main thread opens files.
 class Playback {
 public:
     // Null when the file can't be read: the console says why. Begins at a part of it, from 0 to 1.
     static std::shared_ptr<Playback> open(void* x, symbol* file, int channels, double rate,
                                           bool loops, double from = 0);
+    // The same once more, without asking the disk.
+    std::shared_ptr<Playback> again(bool loops) const;
+    // Main thread. The file is what it was, or has gone and all of it is in memory.
+    bool isCurrent() const;
+    bool isReady() const; // to play without the main thread, for half a second at least
 
     // Audio thread. The frame of the coming block at which it begins: `frames` when not yet.
     long getBegin(long frames) const;
@@ -28,9 +33,11 @@ public:
     void play(double* const* out, int channels, double* position, long frames, long from,
               long until);
     bool isSilent() const { return !level.moves() && level.now() == 0; }
-    // Main thread, as whatever opens files. At a time of the scheduler; may have to read first.
+    // At a time of the scheduler. On the main thread it may have to read first, others leave what
+    // follows the beginning to `goOn`.
     void playFrom(double when);
-    void setLoop(bool on);
+    void goOn();                // main thread
+    void setLoop(bool on);      // main thread
     bool readBeginning();       // reader; false: it is there
     bool fill();                // reader; false: nothing to read until a switch changes
     static void freeFinished(); // main thread
@@ -49,6 +56,8 @@ public:
 private:
     Playback() = default;
     ~Playback();
+    static std::shared_ptr<Playback> make(std::shared_ptr<Beginning> beginning, symbol* file,
+                                          bool loops, double from);
     static void finish(Playback* x); // by the last who holds it, on any thread
     void playPart(bool on, double* const* out, int channels, double* position, long from, long to);
     void copy(int channel, int64_t from, long count, double* out) const;

@@ -11,6 +11,7 @@
 #include <string_view>
 #include <sys/stat.h>
 #include <unordered_map>
+#include <vector>
 
 namespace {
 
@@ -68,21 +69,28 @@ static void set_standing(folderplace* place, std::string path, const identity& w
     s_by_identity.try_emplace(who, place);
 }
 
-// Where a folder went that isn't at its path any more: renamed in its parent, or moved with it.
-static std::string find_moved(const folderstanding& was) {
+// What lies in a folder goes with it.
+static void move_place(folderplace* place, const std::string& path) {
     needs_lock(s_lock);
-    std::string parent = disk_foldername(was.path);
-    if (!folder_at(parent)) {
-        const auto known = s_by_path.find(parent);
-        if (parent == was.path || known == s_by_path.end())
-            return {};
-        parent = find_moved(*known->second->standing.load());
-        if (parent.empty())
-            return {};
-        const std::string path = disk_join(parent, disk_lastname(was.path));
-        if (folder_at(path) == was.who)
-            return path;
+    const folderstanding& was = *place->standing.load();
+    const std::string inside = was.path + "/";
+    const bool replaced = folder_at(was.path).has_value(); // and others may lie there
+    std::vector<folderplace*> below;
+    for (const auto& [known, each] : s_by_path)
+        if (known.starts_with(inside))
+            below.push_back(each);
+    set_standing(place, path, was.who);
+    for (folderplace* each : below) {
+        const folderstanding& old = *each->standing.load();
+        std::string moved = disk_join(path, old.path.substr(inside.size()));
+        if (!replaced || folder_at(moved) == old.who)
+            set_standing(each, std::move(moved), old.who);
     }
+}
+
+// The new path of a folder that was renamed; empty when it isn't where it was.
+static std::string find_renamed(const folderstanding& was) {
+    const std::string parent = disk_foldername(was.path);
     std::string found;
     if (DIR* directory = opendir(parent.c_str())) {
         while (const dirent* entry = readdir(directory))
@@ -96,12 +104,23 @@ static std::string find_moved(const folderstanding& was) {
     return found;
 }
 
+static bool is_there(const folderplace* place) {
+    const folderstanding& standing = *place->standing.load();
+    return folder_at(standing.path) == standing.who;
+}
+
 // Brings a place up to date whose path leads somewhere else now. False when the folder is gone.
 static bool follow(folderplace* place) {
     needs_lock(s_lock);
+    const auto around = s_by_path.find(disk_foldername(place->standing.load()->path));
+    if (around != s_by_path.end() && around->second != place && !is_there(around->second)) {
+        follow(around->second);
+        if (is_there(place))
+            return true;
+    }
     const folderstanding& was = *place->standing.load();
-    if (std::string moved = find_moved(was); !moved.empty()) {
-        set_standing(place, std::move(moved), was.who);
+    if (const std::string moved = find_renamed(was); !moved.empty()) {
+        move_place(place, moved);
         return true;
     }
     // A folder that was replaced, as by a restored backup, is still the user's folder.
@@ -115,9 +134,8 @@ static folderplace* make_place(const std::string& path, const identity& who) {
     std::lock_guard hold(s_lock);
     if (const auto found = s_by_identity.find(who); found != s_by_identity.end()) {
         folderplace* place = found->second;
-        const folderstanding& standing = *place->standing.load();
-        if (standing.path != path && folder_at(standing.path) != who)
-            set_standing(place, path, who);
+        if (place->standing.load()->path != path && !is_there(place))
+            move_place(place, path);
         return place;
     }
     if (const auto found = s_by_path.find(path); found != s_by_path.end()) {

@@ -435,12 +435,14 @@ long path_frompathname(const char* pathname, t_pathid* id, char* name) {
     return *id ? KERR_NONE : KERR_GENERIC;
 }
 
-t_pathid path_makefromsymbol(symbol* pathname) {
+t_pathid folder_ofpathname(const char* pathname) {
     t_pathid id = 0;
-    char name[FILE_NAME_SIZE];
-    const bool folder =
-        pathname && !path_frompathname(pathname->name, &id, name) && !*name; // no name: no file
-    return folder ? id : t_pathid(0);
+    char name[FILE_NAME_SIZE] = "";
+    return path_frompathname(pathname, &id, name) || *name ? (t_pathid)0 : id;
+}
+
+t_pathid path_makefromsymbol(symbol* pathname) {
+    return pathname ? folder_ofpathname(pathname->name) : (t_pathid)0;
 }
 
 long path_frompotentialpathname(const char* pathname, t_pathid* id, char* name) {

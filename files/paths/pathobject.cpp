@@ -250,6 +250,9 @@ static long open_at(const std::string& path, int flags, sysfile** file) {
     *file = nullptr;
     if (path.empty())
         return KERR_GENERIC;
+    struct stat info;
+    if (flags == O_RDONLY && !stat(path.c_str(), &info) && S_ISFIFO(info.st_mode))
+        return KERR_GENERIC; // it would wait until somebody writes, perhaps for ever
     const int descriptor = disk_open(path, flags);
     if (descriptor < 0)
         return descriptor;

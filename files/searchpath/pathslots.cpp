@@ -1,7 +1,9 @@
 #include "files/searchpath/pathslots.h"
 
+#include "files/paths/pathname.h"
 #include "files/searchpath/searchpath.h"
 #include "kernel/checks.h"
+#include "kernel/upcalls.h"
 #include "zub/path.h"
 #include "zub/symbol.h"
 #include "zub/typedmess.h"
@@ -24,19 +26,27 @@ static void join(symbol* path, long flags) {
         path_addnamed(searched, path->name, flags & PATHSLOT_SUBFOLDERS, 0);
 }
 
-// A slot no longer has this folder. Others may have it, too, or one that lies inside it.
-static void leave(symbol* path) {
+static void remove_folder(t_pathid id) {
+    if (id != path_getapppath() && id != path_getsupportpath()) // always searched
+        path_removepath(id);
+}
+
+// A slot no longer has this folder. Others may have it, too, or one that lies inside it, and so may
+// packages.
+static void leave(const symbol* path) {
     const long size = path_getprefsize(searched);
-    const auto remove = [](const symbol* folder) {
-        if (folder != none())
-            path_removenamed(0, folder->name);
-    };
-    remove(path);
+    const t_pathid left = folder_ofpathname(path->name);
+    remove_folder(left);
     // All of them, as folders inside one that is known already aren't looked for.
     for (long slot = 1; slot <= size; ++slot)
-        remove(pathslot_getpath(nullptr, slot));
+        remove_folder(folder_ofpathname(pathslot_getpath(nullptr, slot)->name));
     for (long slot = 1; slot <= size; ++slot)
         join(pathslot_getpath(nullptr, slot), pathslot_getflags(nullptr, slot));
+    g_upcalls.packages_path_build();
+    char name[FILE_NAME_SIZE];
+    t_pathid around = 0;
+    if (left && !path_getname(left, name, &around) && path_insearchpath(around))
+        path_pathcache_notifyfolderchanged(nullptr, around); // which may be searched with it
 }
 
 symbol* pathslot_getname(void* owner, long slot) {

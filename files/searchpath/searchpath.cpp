@@ -2,6 +2,7 @@
 
 #include "files/paths/diskname.h"
 #include "files/paths/folderplace.h"
+#include "files/paths/pathname.h"
 #include "files/paths/pathobject.h"
 #include "files/searchpath/pathcache.h"
 #include "kernel/checks.h"
@@ -117,6 +118,14 @@ static void* path_mirror() {
     return gensym("##remotezubpathsync_instance##")->thing;
 }
 
+// False when it can't be read, or needn't be.
+static bool index_files(t_pathid id) {
+    if (!path_getcache() || pathcache_fast_addfolder(path_getcache(), id))
+        return false;
+    g_upcalls.zubdb_addfolder(id);
+    return true;
+}
+
 long pathlink_append(pathlink** list, pathlink* node, pathlink** existing) {
     pathlink* known = find_link(list, node->id);
     if (existing)
@@ -125,8 +134,7 @@ long pathlink_append(pathlink** list, pathlink* node, pathlink** existing) {
         return 0;
     const bool search = list == &s_pathlist_search;
     if (search) {
-        if (path_getcache() && !pathcache_fast_addfolder(path_getcache(), node->id))
-            g_upcalls.zubdb_addfolder(node->id);
+        index_files(node->id);
         if (void* mirror = node->id == node->root ? path_mirror() : nullptr)
             object_method(mirror, gensym("notifypathadded"), (long)node->id,
                           (long)node->subfolders);
@@ -170,17 +178,24 @@ template <class Test> static void remove_links(pathlink** list, Test test) {
     }
 }
 
-// A folder, and those that were found below it.
-static std::unordered_set<t_pathid> with_descendants(pathlink* list, t_pathid id, bool children) {
-    if (!id) // no folder; those that were added by themselves have it as their parent
-        return {};
-    std::unordered_set<t_pathid> folders{id};
-    for (size_t before = 0; children && before != folders.size();) {
+using folderset = std::unordered_set<t_pathid>;
+
+// Adds those that were found below them.
+static void add_descendants(const pathlink* list, folderset& folders) {
+    for (size_t before = 0; before != folders.size();) {
         before = folders.size();
         for (const pathlink* link = list; link; link = link->next)
             if (folders.count(link->parent))
                 folders.insert(link->id);
     }
+}
+
+static folderset folders_from(const pathlink* list, t_pathid id, bool children) {
+    if (!id) // no folder; those that were added by themselves have it as their parent
+        return {};
+    folderset folders{id};
+    if (children)
+        add_descendants(list, folders);
     return folders;
 }
 
@@ -192,12 +207,12 @@ void path_removefromlist(pathlink** list, t_pathid root) {
 }
 
 void path_remove(pathlink** list, t_pathid id, long children) {
-    const auto folders = with_descendants(*list, id, children);
+    const folderset folders = folders_from(*list, id, children);
     remove_links(list, [&](const pathlink* link) { return folders.count(link->id) > 0; });
 }
 
 void path_settemp(pathlink** list, t_pathid id, long children, long mark) {
-    const auto folders = with_descendants(*list, id, children);
+    const folderset folders = folders_from(*list, id, children);
     for (pathlink* link = *list; link; link = link->next)
         if (folders.count(link->id))
             link->temp = (int16_t)mark;
@@ -205,8 +220,7 @@ void path_settemp(pathlink** list, t_pathid id, long children, long mark) {
 
 // Calls found(subfolder, parent) for every folder below `id`, and goes on into those for which it
 // answers true. Links may lead back up: no folder is entered twice.
-template <class Found>
-static void walk(t_pathid id, std::unordered_set<t_pathid>& entered, Found& found) {
+template <class Found> static void walk(t_pathid id, folderset& entered, Found& found) {
     if (!entered.insert(id).second)
         return;
     for (const t_pathid subfolder : searched_subfolders(id))
@@ -215,7 +229,7 @@ static void walk(t_pathid id, std::unordered_set<t_pathid>& entered, Found& foun
 }
 
 void path_addsubfolders(pathlink** list, t_pathid id, t_pathid root) {
-    std::unordered_set<t_pathid> entered;
+    folderset entered;
     auto add = [&](t_pathid subfolder, t_pathid parent) {
         pathlink node{subfolder, root, 0, nullptr, parent, 1};
         return pathlink_append(list, &node, nullptr) != 0;
@@ -243,21 +257,14 @@ long path_addsearchpath(t_pathid id, t_pathid parent) {
     return pathlink_append(&s_pathlist_search, &node, nullptr);
 }
 
-// 0 when there is no such folder.
-static t_pathid named_folder(const char* pathname) {
-    t_pathid id = 0;
-    char name[FILE_NAME_SIZE] = "";
-    return path_frompathname(pathname, &id, name) || *name ? 0 : id;
-}
-
 void path_addnamed(long type, const char* pathname, long subfolders, long) {
     pathlink** const lists[] = {&s_pathlist_startup, &s_pathlist_search, nullptr, &s_pathlist_help};
     if (type >= 0 && type < (long)std::size(lists) && lists[type])
-        path_build(lists[type], named_folder(pathname), subfolders);
+        path_build(lists[type], folder_ofpathname(pathname), subfolders);
 }
 
 void path_removenamed(long, const char* pathname) {
-    path_removepath(named_folder(pathname));
+    path_removepath(folder_ofpathname(pathname));
 }
 
 void path_removepath(t_pathid id) {
@@ -310,6 +317,46 @@ sysmem_handle path_tobuffer(pathlink* list) {
     return handle;
 }
 
+static const pathlink* link_withsubfolders(t_pathid id) {
+    const pathlink* const link = find_link(&s_pathlist_search, id);
+    return link && link->subfolders ? link : nullptr;
+}
+
+// Only those right in the folder: what lies deeper tells of its own changes.
+static void update_subfolders(t_pathid id, t_pathid root) {
+    for (pathlink* each = s_pathlist_search; each; each = each->next)
+        each->temp = each->parent == id;
+    for (const t_pathid subfolder : searched_subfolders(id)) {
+        pathlink node{subfolder, root, 0, nullptr, id, 1}, *known;
+        bool isnew = pathlink_append(&s_pathlist_search, &node, &known);
+        if (known) {
+            known->temp = 0;
+            isnew = !path_insearchpath(subfolder) && index_files(subfolder); // readable by now
+        }
+        if (isnew)
+            path_addsubfolders(&s_pathlist_search, subfolder, root);
+    }
+    folderset gone;
+    for (const pathlink* each = s_pathlist_search; each; each = each->next)
+        if (each->temp)
+            gone.insert(each->id);
+    if (gone.empty())
+        return;
+    const folderset left = gone;
+    add_descendants(s_pathlist_search, gone);
+    remove_links(&s_pathlist_search,
+                 [&](const pathlink* each) { return gone.count(each->id) > 0; });
+    // The folder that one was moved to may have told first, when it was still known here.
+    for (const t_pathid each : left) {
+        char name[FILE_NAME_SIZE];
+        t_pathid parent = 0;
+        if (find_link(&s_pathlist_search, each) || path_getname(each, name, &parent))
+            continue;
+        if (const pathlink* const link = link_withsubfolders(parent); link && parent != id)
+            update_subfolders(parent, link->root);
+    }
+}
+
 void path_pathcache_notifyfolderchanged(void*, t_pathid id) {
     main_thread_only();
     pathobject record;
@@ -318,24 +365,8 @@ void path_pathcache_notifyfolderchanged(void*, t_pathid id) {
         return;
     }
     g_upcalls.zubdb_enablenotifications(0);
-    const pathlink* link = find_link(&s_pathlist_search, id);
-    if (link && link->subfolders) {
-        const t_pathid root = link->root;
-        for (pathlink* each = s_pathlist_search; each; each = each->next)
-            each->temp = 0;
-        path_settemp(&s_pathlist_search, id, 1, 1);
-        auto found = [root](t_pathid subfolder, t_pathid parent) {
-            pathlink node{subfolder, root, 0, nullptr, parent, 1}, *known;
-            pathlink_append(&s_pathlist_search, &node, &known);
-            if (known)
-                known->temp = 0;
-            return true;
-        };
-        std::unordered_set<t_pathid> entered;
-        walk(id, entered, found);
-        path_settemp(&s_pathlist_search, id, 0, 0);
-        remove_links(&s_pathlist_search, [](const pathlink* each) { return each->temp != 0; });
-    }
+    if (const pathlink* const link = link_withsubfolders(id))
+        update_subfolders(id, link->root);
     g_upcalls.zubdb_enablenotifications(1);
     if (path_getcache() && !pathcache_rereadfolder(path_getcache(), id))
         g_upcalls.zubdb_addfolder(id);

@@ -1,5 +1,6 @@
 // The documents and projects used last, the newest first. They are kept in a file, which is read
-// again before it changes: another running program may have written to it.
+// again before it changes: another running program may have written to it. Those on a disk that is
+// not connected stay there, too, and are shown again with it.
 
 #include "files/loading/openers.h"
 #include "files/types/filetype.h"
@@ -11,6 +12,7 @@
 #include "zub/loader.h"
 #include "zub/nametab.h"
 #include "zub/path.h"
+#include "zub/post.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/systime.h"
@@ -24,7 +26,6 @@
 namespace {
 struct recentitem {
     symbol* name;
-    t_pathid folder;
     uint32_t type;
     long time;        // when it was used, in seconds
     long menuitem;    // its id, once a menu shows it
@@ -39,6 +40,13 @@ constexpr size_t most_items = 20;
 static recentlist s_documents, s_projects;
 static bool s_initialised;
 static bool s_changed; // since the file was written
+
+// 0 when the item isn't there now.
+static t_pathid folder_of(const recentitem& item) {
+    char name[FILE_NAME_SIZE] = "";
+    t_pathid folder = 0;
+    return path_frompathname(item.pathname->name, &folder, name) || !*name ? (t_pathid)0 : folder;
+}
 
 static recentlist& list_of(uint32_t type) {
     return type == filetype("mPrj") || type == filetype("mZip") ? s_projects : s_documents;
@@ -56,14 +64,12 @@ long recent_initializing() {
 }
 
 void recent_recentfile(void*, symbol* type, symbol* pathname, long time) {
-    recentitem item{};
-    char name[FILE_NAME_SIZE] = "";
-    fileformat_symtofiletype(type, &item.type);
-    if (path_frompathname(pathname->name, &item.folder, name) || !*name || !item.folder)
+    char name[PATH_NAME_SIZE];
+    path_namefrompathname(pathname->name, name);
+    if (!*name)
         return;
-    item.name = gensym(name);
-    item.time = time;
-    item.pathname = pathname;
+    recentitem item{gensym(name), 0, time, 0, pathname};
+    fileformat_symtofiletype(type, &item.type);
     if (recentlist& list = list_of(item.type); list.size() < most_items)
         list.push_back(item);
 }
@@ -78,7 +84,7 @@ void recent_add(const char* name, short path, uint32_t type, long) {
     symbol* const place = gensym(pathname);
     recentlist& list = list_of(type);
     std::erase_if(list, [=](const recentitem& each) { return each.pathname == place; });
-    list.insert(list.begin(), {gensym(name), path, type, (long)systime_seconds(), 0, place});
+    list.insert(list.begin(), {gensym(name), type, (long)systime_seconds(), 0, place});
     list.resize(std::min(list.size(), most_items));
     s_changed = true;
     recent_save();
@@ -115,7 +121,7 @@ static void enumerate(recentlist& list, void* menu, void* command) {
     g_upcalls.jmenu_clearenums(menu, command);
     for (recentitem& each : list)
         each.menuitem =
-            path_exists(each.folder, each.name->name)
+            folder_of(each)
                 ? g_upcalls.jmenu_addenum2(menu, command, title_of(list, each).c_str(), nullptr)
                 : 0;
 }
@@ -133,8 +139,11 @@ template <class Fits> static void open_item(const recentlist& list, Fits fits) {
     if (found == list.end())
         return;
     const recentitem item = *found; // the list changes
-    recent_openfile(item.name->name, item.folder, item.type);
-    recent_add(item.name->name, item.folder, item.type, 0);
+    const t_pathid folder = folder_of(item);
+    if (!folder)
+        return error("%s can't be found", item.pathname->name);
+    recent_openfile(item.name->name, folder, item.type);
+    recent_add(item.name->name, folder, item.type, 0);
 }
 
 void recent_fromcmd(long menuitem) {
@@ -160,7 +169,8 @@ static void get_list(const recentlist& list, long* count, atom** pathnames) {
     if (list.empty() || !(*pathnames = (atom*)sysmem_newptr(list.size() * sizeof(atom))))
         return;
     for (const recentitem& each : list)
-        atom_setsym(*pathnames + (*count)++, each.pathname);
+        if (folder_of(each))
+            atom_setsym(*pathnames + (*count)++, each.pathname);
 }
 
 void recent_getlist(long* count, atom** pathnames) {

@@ -20,6 +20,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -615,8 +616,8 @@ char unescaped(char c) {
 long scan(jsonreader* reader) {
     const auto text = (const unsigned char*)reader->text;
     const int64_t size = reader->size;
-    int64_t at = 0;
-    int64_t line_start = 0;
+    int64_t at = std::string_view(reader->text, size).starts_with("\xEF\xBB\xBF") ? 3 : 0;
+    int64_t line_start = at; // behind the mark that some editors put before UTF-8
     int high_surrogate = 0;
     long result = 0;
     for (; at < size; ++at) {

@@ -47,6 +47,7 @@
 #include <iterator>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <unistd.h>
 #include <unordered_map>
 #include <utility>
@@ -509,9 +510,13 @@ void editorlog_dropped(jpatchercontroller* x, undoable_command* command) {
     EditorLog* const log = log_for(x, in);
     if (!log)
         return;
-    if (s_unwritten.erase(command))
+    const Event* const event = event_of(command);
+    const bool unknown = event && event->what == std::string_view("do");
+    if (event) {
+        s_unwritten.erase(command);
         std::erase_if(log->events, [=](const Event& each) { return each.command == command; });
-    else
+    }
+    if (!unknown)
         editorlog_willrun(x, command, true);
 }
 

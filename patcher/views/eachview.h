@@ -13,6 +13,8 @@ inline void* first_view(const _jpatcher* x) {
     return views ? linklist_getindex(views, 0) : nullptr;
 }
 
+void* view_withwindow(const _jpatcher* x); // null when none has a window of its own
+
 // Calls function(view) for each, in the order of opening. It may close them, and free the patcher.
 template <class Function> void each_view(const _jpatcher* x, Function function) {
     const _linklist* const views = x ? jpatcher_viewlist(x) : nullptr;

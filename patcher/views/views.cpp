@@ -183,11 +183,11 @@ long jpatcher_countbgboxes(void* patcher) {
 
 // Windows.
 
-static bool has_window(const _jpatcher* x) {
+void* view_withwindow(const _jpatcher* x) {
     for (const linklistelem* e = x->views ? x->views->head : nullptr; e; e = e->next)
         if (e->thing && object_attr_getlong(e->thing, "viewownswindow"_sym))
-            return true;
-    return false;
+            return e->thing;
+    return nullptr;
 }
 
 void* jpatcher_vis_imp(void* patcher, long tofront) {
@@ -196,7 +196,7 @@ void* jpatcher_vis_imp(void* patcher, long tofront) {
         return nullptr;
     // Something in it may not want to be seen, and free it.
     const WalkedPatcher walked(x);
-    if (!has_window(x)) {
+    if (!view_withwindow(x)) {
         atom argument;
         atom_setobj(&argument, x);
         object_new_typed("nobox"_sym, "patcherview"_sym, 1, &argument);

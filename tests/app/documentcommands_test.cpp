@@ -150,18 +150,24 @@ TEST_F(Documents, AreListedOnceTheyWereUsed) {
     use("a/take", "other.zubpat");
     use("a", "gone.zubpat");
     std::filesystem::remove(folder / "a/gone.zubpat");
+    use("disk", "far.zubpat");
+    std::filesystem::rename(folder / "disk", folder / "unplugged");
     use("a/take", "song.zubpat"); // once more
     for (const char* const when : {"now", "after a new start"}) {
         SCOPED_TRACE(when);
         shown.clear();
         recent_enumerate(nullptr, nullptr);
-        ASSERT_EQ(shown.size(), 19u); // of 20
+        ASSERT_EQ(shown.size(), 18u); // of 20
         shown.resize(5);
         EXPECT_EQ(shown, (std::vector<std::string>{"song.zubpat (a/take)", "other.zubpat",
                                                    "song.zubpat (c)", "song.zubpat (b/take)",
                                                    "29.zubpat"}));
         recent_init();
     }
+    std::filesystem::rename(folder / "unplugged", folder / "disk");
+    shown.clear();
+    recent_enumerate(nullptr, nullptr);
+    EXPECT_EQ(shown.at(1), "far.zubpat");
     g_upcalls.jmenu_addenum2 = before;
 }
 

@@ -26,6 +26,7 @@
 
 #include <cmath>
 #include <cstdlib>
+#include <thread>
 
 namespace {
 
@@ -229,6 +230,68 @@ TEST_F(PlayedFiles, PlayWhatTheFileHoldsNow) {
     render(2000);
     send("new", "1");
     EXPECT_NEAR(render(11025).back(), 0.5, 0.01);
+}
+
+// As in Overdrive, while the main thread saves a patcher or waits for the screen.
+TEST_F(PlayedFiles, BeginWhileTheMainThreadIsBusy) {
+    const std::string file = save("a.wav", 44100);
+    make("play: sfplay~ 1 @audiofile " + file +
+         "\n"
+         "out: dac~ 1\n"
+         "play 0 -> out 0");
+    void* const player = (*this)["play"];
+    const auto send_from_elsewhere = [&](const char* text) {
+        std::thread([&] { send_text(player, 0, text); }).join();
+    };
+    const auto render_only = [&](long frames) { // nothing that waits for the main thread is done
+        std::vector<double> samples((size_t)frames);
+        double* channel = samples.data();
+        object_method(dsp(), "render"_sym, &channel, 1L, frames);
+        return samples;
+    };
+    send("out", "1");
+    render(2000);
+    send("play", "1");
+    render(44100 + 2000);
+    ASSERT_EQ(peak(render(100)), 0); // it has ended
+
+    send_from_elsewhere("1");
+    EXPECT_NEAR(render_only(11025).back(), 0.25, 0.01);
+    send_from_elsewhere("0");
+    render_only(1000);
+    EXPECT_EQ(peak(render_only(1000)), 0);
+    send_from_elsewhere("1");
+    EXPECT_NEAR(render_only(11025).back(), 0.25, 0.01);
+    EXPECT_NEAR(render(22050).back(), 0.75, 0.01); // what follows was read in time
+
+    // Behind a message for which the main thread is needed, everything waits for it.
+    send_from_elsewhere(("open " + save("b.wav", 22050)).c_str());
+    send_from_elsewhere("1");
+    EXPECT_NEAR(render_only(2205).back(), 0.8, 0.01);
+    EXPECT_NEAR(render(11025).back(), 0.5, 0.01);
+}
+
+// A disk that is pulled takes nothing away that is in memory.
+TEST_F(PlayedFiles, StayInMemoryWhenTheyAreShort) {
+    const std::string file = save("drum.wav", 4410);
+    make("play: sfplay~ 1 @audiofile " + file +
+         "\n"
+         "out: dac~ 1\n"
+         "play 0 -> out 0");
+    send("out", "1");
+    render(2000);
+    send("play", "1");
+    render(10000);
+    std::filesystem::remove(file);
+    posted();
+    for (int i = 0; i < 2; ++i) {
+        send("play", "1");
+        EXPECT_GT(peak(render(10000)), 0.9);
+    }
+    EXPECT_EQ(posted(), "");
+    save("drum.wav", 44100); // and what is there now plays
+    send("play", "1");
+    EXPECT_NEAR(render(22050).back(), 0.5, 0.01);
 }
 
 TEST_F(PlayedFiles, EndWhereTheFileHasGone) {

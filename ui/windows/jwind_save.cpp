@@ -1,5 +1,6 @@
 // Save and Save As of a window: where its document goes, and whether it may replace what another
 // program wrote meanwhile.
+#include "files/paths/pathname.h"
 #include "files/types/filetype.h"
 #include "files/userfolders/dialogfolders.h"
 #include "packages/project.h"
@@ -27,7 +28,7 @@
 
 static bool is_example(t_pathid folder) {
     const t_pathid examples = path_examplesfolder();
-    return examples && (folder == examples || path_inpath(folder, examples));
+    return folder && examples && (folder == examples || path_inpath(folder, examples));
 }
 
 static bool wants_other_place(_jwind* x, const char* name, long code) {
@@ -65,6 +66,12 @@ wants_replacing(_jwind* x, const char* question, const char* name, const char* e
            jwind_shows(x, owner);
 }
 
+// The folder of a document whose file was deleted or renamed.
+static t_pathid last_place(object* owner) {
+    void* const patcher = object_attr_getobj(owner, "patcher"_sym);
+    return patcher ? folder_ofpathname(jpatcher_getpathname(patcher)->name) : (t_pathid)0;
+}
+
 // Proposes the name that was typed before, if any, else the document's.
 static long save_as(_jwind* x, const char* typed) {
     object* const owner = x->assoc;
@@ -85,14 +92,15 @@ static long save_as(_jwind* x, const char* typed) {
     fileutils_getdialogpath(key, &lastfolder);
     char name[FILE_NAME_SIZE] = "";
     const char* const path = jwind_textof(owner, "filepath"_sym);
-    if (*path && !path_frompathname(path, &folder, name)) {
-        if (is_example(folder)) {
-            saveasdialog_pathset(path_userzubfolder(), 1);
-            folder = 0;
-        } else {
-            saveasdialog_pathset(folder, 1);
-        }
-    }
+    if (!*path || path_frompathname(path, &folder, name))
+        folder = last_place(owner);
+    const bool example = is_example(folder);
+    if (example)
+        folder = 0;
+    if (folder)
+        saveasdialog_pathset(folder, 1);
+    else if (example || !lastfolder) // else where one was saved last
+        saveasdialog_pathset(path_userzubfolder(), 1);
     if (*typed) {
         strncpy_zero(name, typed, sizeof name);
     } else if (!*name) {

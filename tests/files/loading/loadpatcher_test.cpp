@@ -128,6 +128,20 @@ TEST_F(Loader, SaysWhyAFileCannotBeRead) {
     drop(empty);
 }
 
+TEST_F(Loader, OpensFilesThatBeginWithTheMarkOfTheirEncoding) {
+    const std::string mark = "\xEF\xBB\xBF";
+    write("a/x.zubpat", mark + R"({"patcher": {"boxes": []}})");
+    void* const x = fileload("x.zubpat", id("a"));
+    EXPECT_NE(x, nullptr);
+    drop(x);
+    write("a/x.json", mark + R"({"verse": 1})");
+    _dictionary* d = nullptr;
+    EXPECT_EQ(dictionary_read("x.json", id("a"), &d), 0);
+    EXPECT_TRUE(d && dictionary_hasentry(d, gensym("verse")));
+    drop(d);
+    EXPECT_EQ(posted(), "");
+}
+
 TEST_F(Loader, WarnsWhoOpensAFileThatCannotBeRead) {
     static std::string warning;
     const KeptDesktop desktop;

@@ -34,6 +34,16 @@ fileinfo info_of(const char* name, t_pathid id) {
 
 } // namespace
 
+// The program would hang until somebody writes.
+TEST_F(PathFiles, PipesAreNotOpened) {
+    ASSERT_EQ(mkfifo((folder / "song.wav").c_str(), 0600), 0);
+    sysfile* file = nullptr;
+    for (const long permission : {(long)SYSFILE_READ, 0L}) {
+        EXPECT_NE(path_opensysfile("song.wav", id(), &file, permission), 0);
+        EXPECT_EQ(file, nullptr);
+    }
+}
+
 TEST_F(PathFiles, FilesRememberTheirType) {
     sysfile* file;
     ASSERT_EQ(path_createsysfile("verse", id(), filetype("TEXT"), &file), 0);

@@ -106,9 +106,21 @@ TEST_F(PathTable, FollowsFoldersThatMove) {
     EXPECT_EQ(parent, music);
     EXPECT_EQ(id("songs"), music);
     EXPECT_NE(id("music"), music); // another folder has the old name now
+    EXPECT_TRUE(path_exists(drums, "a.txt"));
+    const t_pathid other = id("music/drums"); // as is another one inside it
+    fs::rename(folder / "songs", folder / "tunes");
+    EXPECT_EQ(id("tunes"), music); // it is seen before what lies in it
+    write("songs/drums/c.txt", "c");
+    EXPECT_TRUE(path_exists(drums, "a.txt"));
+    fs::rename(folder / "tunes", folder / "songs2");
+    write("tunes/drums/c.txt", "c");
+    EXPECT_TRUE(path_exists(drums, "a.txt")); // it is asked for first
+    EXPECT_EQ(id("music/drums"), other);
+    fs::rename(folder / "songs2", folder / "songs3");
+    EXPECT_EQ(id("songs3"), music);
     // A folder put back from a backup is the same one for its user.
-    fs::remove_all(folder / "songs");
-    write("songs/b.txt", "b");
+    fs::remove_all(folder / "songs3");
+    write("songs3/b.txt", "b");
     EXPECT_TRUE(path_exists(music, "b.txt"));
 }
 

@@ -1,4 +1,6 @@
+#include "files/searchpath/pathslots.h"
 #include "files/searchpath/searchpath.h"
+#include "kernel/upcalls.h"
 #include "tests/files/support/search.h"
 #include "tests/support/atoms.h"
 #include "zub/atom.h"
@@ -8,6 +10,7 @@
 #include "zub/symbol.h"
 
 #include <fstream>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -175,6 +178,8 @@ TEST_F(SearchPath, HoldsEachFolderOnceWithWhatIsBelowIt) {
     fs::remove_all(folder / "a/1");
     write("a/2/new/x", "");
     path_pathcache_notifyfolderchanged(nullptr, id("a"));
+    EXPECT_EQ(folders(s_pathlist_search, folder), "a a/2 a/3 b "); // others tell for themselves
+    path_pathcache_notifyfolderchanged(nullptr, id("a/2"));
     EXPECT_EQ(folders(s_pathlist_search, folder), "a a/2 a/3 b a/2/new ");
     path_removepath(id("a"));
     EXPECT_EQ(folders(s_pathlist_search, folder), "b ");
@@ -185,6 +190,69 @@ TEST_F(SearchPath, HoldsEachFolderOnceWithWhatIsBelowIt) {
     path_build(&s_pathlist_search, 0, 1);
     path_addnamed(1, "/", 1, 0);
     EXPECT_EQ(posted(), "cannot build search path from root directory");
+}
+
+TEST_F(SearchPath, FollowsFoldersWhereverTheyMove) {
+    const auto moved = [this](const char* from, const char* to, const char* first,
+                              const char* second) {
+        fs::rename(folder / from, folder / to);
+        for (const char* const each : {first, second})
+            path_pathcache_notifyfolderchanged(nullptr, id(each));
+        return found("one", {"JSON"});
+    };
+    write("a/x/deep/deeper/one.zubpat", "{}");
+    write("b/two.zubpat", "{}");
+    write("outside/three.zubpat", "{}");
+    search("a");
+    search("b");
+    // Whichever of the two folders tells first.
+    EXPECT_EQ(moved("a/x", "b/x", "a", "b"), "b/x/deep/deeper/one.zubpat JSON");
+    EXPECT_EQ(moved("b/x", "a/x", "a", "b"), "a/x/deep/deeper/one.zubpat JSON");
+    path_removepath(id("b")); // it went along with nothing of the other
+    EXPECT_EQ(folders(s_pathlist_search, folder), "a a/x a/x/deep a/x/deep/deeper ");
+    // Another folder may have its old name at once.
+    fs::rename(folder / "a/x", folder / "a/y");
+    write("a/x/deep/four.zubpat", "{}");
+    path_pathcache_notifyfolderchanged(nullptr, id("a"));
+    EXPECT_EQ(found("one", {"JSON"}), "a/y/deep/deeper/one.zubpat JSON");
+    EXPECT_EQ(found("four", {"JSON"}), "a/x/deep/four.zubpat JSON");
+    EXPECT_EQ(moved("a/y", "outside/y", "a", "a"), "(none)");
+    EXPECT_EQ(folders(s_pathlist_search, folder), "a a/x a/x/deep ");
+}
+
+TEST_F(SearchPath, ReadsAFolderThatItCouldNotReadBefore) {
+    const t_pathid shut = id("a/shut");
+    search("a");
+    pathcache_fast_removefolder(path_getcache(), shut); // as one that was refused
+    write("a/shut/x/one.zubpat", "{}");
+    path_pathcache_notifyfolderchanged(nullptr, id("a")); // as its permissions did
+    EXPECT_EQ(found("one", {"JSON"}), "a/shut/x/one.zubpat JSON");
+}
+
+// A folder that leaves its slot is still searched for whoever else has it.
+TEST_F(SearchPath, KeepsWhatPackagesHaveWhenASlotIsCleared) {
+    write("package/patchers/inside/one.zubpat", "{}");
+    static t_pathid patchers;
+    patchers = id("package/patchers");
+    const auto build = std::exchange(g_upcalls.packages_path_build,
+                                     [] { path_build(&s_pathlist_search, patchers, 1); });
+    for (const char* const chosen : {"package", "package/patchers", "package/patchers/inside"}) {
+        SCOPED_TRACE(chosen);
+        char pathname[PATH_NAME_SIZE];
+        path_topathname(id(chosen), nullptr, pathname);
+        constexpr long slot = 30;
+        pathslot_addslot(nullptr, slot, gensym("<none>"), PATHSLOT_SUBFOLDERS, gensym("own"), 0);
+        path_removepath(patchers);
+        pathslot_setpath(nullptr, slot, gensym(pathname)); // as at start-up, before the packages
+        g_upcalls.packages_path_build();
+        EXPECT_EQ(found("one", {"JSON"}), "package/patchers/inside/one.zubpat JSON");
+        pathslot_setpath(nullptr, slot, gensym("<none>"));
+        EXPECT_EQ(found("one", {"JSON"}), "package/patchers/inside/one.zubpat JSON");
+        EXPECT_EQ(path_insearchpath(id("package")), 0);
+    }
+    pathslot_setname(nullptr, 30, gensym("<none>"));
+    path_removepath(patchers);
+    g_upcalls.packages_path_build = build;
 }
 
 TEST_F(SearchPath, GivesEachSettingASlot) {

@@ -143,6 +143,9 @@ TEST_F(Json, ReadsEveryFormOfValue) {
             object_free(list);
         }
     }
+    atom marked = parse("\xEF\xBB\xBF{\"a\": 1}"); // as some editors begin a file
+    EXPECT_EQ(shown(marked), "dictionary");
+    object_free(marked.value.as_obj);
 }
 
 TEST_F(Json, KeepsTheFirstPlaceAndTheLastValueOfAKey) {

@@ -38,10 +38,10 @@ protected:
         EditingTest::TearDown();
         writing_finish(); // logs go, too
     }
-    void move(double place) const {
+    void move(double place, bool joins = false) const {
         const atom box = symbol_atom("a");
         const _rect rect{place, 0, 50, 20};
-        x->endtime = -1000;
+        x->endtime = joins ? 1e18 : -1000;
         jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &box, "patching_rect"_sym, &rect);
     }
     std::string log() { // its name, once it is written
@@ -50,6 +50,16 @@ protected:
         char name[512];
         jpatchercontroller_getlogfilepath(x, nullptr, name);
         return name;
+    }
+    // Reads the file anew, and its log.
+    void restore(const std::string& name) {
+        const long saved = p->savedserial;
+        p = new_patcher(R"({"boxes": [{"box": {"zubclass": "testbox", "id": "a",
+            "patching_rect": [30, 0, 50, 20]}}]})");
+        x = (jpatchercontroller*)p->controller;
+        p->savedserial = saved;
+        jpatchercontroller_setlogfilename(x, name.c_str());
+        jpatchercontroller_restorependingchanges(x);
     }
 };
 
@@ -77,20 +87,35 @@ TEST_F(EditorLog, BringsAPatcherBackAsItWasBeforeTheCrash) {
             move(place);
         undo(c.undoneafter);
         const std::string name = log(), lost = places("a");
-        const long saved = p->savedserial;
         _jpatcher* const crashed = p;
         ASSERT_EQ(listing("logs"), name);
-
-        p = new_patcher(R"({"boxes": [{"box": {"zubclass": "testbox", "id": "a",
-            "patching_rect": [30, 0, 50, 20]}}]})");
-        x = (jpatchercontroller*)p->controller;
-        p->savedserial = saved;
-        jpatchercontroller_setlogfilename(x, name.c_str());
-        jpatchercontroller_restorependingchanges(x);
+        restore(name);
         EXPECT_EQ(places("a"), lost);
         EXPECT_TRUE(jpatcher_getdirty(p));
         undo(99);
         EXPECT_EQ(places("a"), c.undone ? "10,0" : "30,0"); // where the log begins
+        object_free(p);
+        object_free(crashed);
+    }
+}
+
+TEST_F(EditorLog, ForgetsAStepThatWentOnAndWasCancelled) {
+    for (const bool written : {false, true}) {
+        make_saved();
+        move(40);
+        if (written)
+            log();
+        move(50, true);
+        x->endtime = 1e18;
+        jpatchercontroller_begintransaction(x, undomanager_topundoname(x->undo));
+        move(60);
+        jpatchercontroller_canceltransaction(x, 1);
+        EXPECT_EQ(places("a"), "30,0");
+        move(70);
+        _jpatcher* const crashed = p;
+        restore(log());
+        EXPECT_EQ(places("a"), "70,0");
+        EXPECT_EQ(x->undo->undostack->count, 1);
         object_free(p);
         object_free(crashed);
     }

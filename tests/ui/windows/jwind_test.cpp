@@ -704,6 +704,56 @@ TEST_F(Windows, BearBoxesThatCloseOrFreeTheirPatcher) {
         }
 }
 
+// What has no place of its own begins in the user's folder: a new document, at first, as well as
+// the copy of an example.
+TEST_F(Windows, OfferAFolderForWhatTheySave) {
+    if (!runs_on_display())
+        return;
+    const uint32_t edition = std::exchange(g_zub_target_flags, EDITION_PRODUCT_FOLDERS);
+    t_pathid examples = 0;
+    ASSERT_EQ(path_createfolder(path_appsupport_zubfolder(), "Examples", &examples), 0);
+    const TestFolder files;
+    const t_pathid song = files.id("song"), last = files.id("last"), own = path_userzubfolder();
+    for (const t_pathid each : {song, examples}) {
+        sysfile* file = nullptr;
+        ASSERT_EQ(path_createsysfile("verse.zubpat", each, filetype("JSON"), &file), 0);
+        sysfile_close(file);
+    }
+    static t_pathid offered;
+    const auto dialog = g_desktop.savefile;
+    g_desktop.savefile = [](char*, short*, uint32_t*, const uint32_t*, long, short start,
+                            const char*, const char*, const char*, long) -> long {
+        offered = start;
+        return -1;
+    };
+    owner* const saved = open(20, 30);
+    const struct {
+        t_pathid file, last, offered;
+    } cases[] = {
+        {0, 0, own}, {0, last, last}, {examples, 0, own}, {examples, last, own}, {song, last, song},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        char path[PATH_NAME_SIZE] = "";
+        if (c.file)
+            path_topathname(c.file, "verse.zubpat", path);
+        saved->filepath = gensym(path);
+        fileutils_savedialogpath(filetype("msav"), c.last, 0);
+        jwind_saveas(saved->window);
+        EXPECT_EQ(offered, c.offered);
+    }
+    _jpatcher* const patcher = new_patcher();
+    void* const window = open_window(patcher)->holder;
+    jwind_saveas(window);
+    EXPECT_EQ(offered, own);                            // the dialog before was cancelled
+    jpatcher_filename(patcher, "deleted.zubpat", song); // there may be others of its kind
+    jwind_saveas(window);
+    EXPECT_EQ(offered, song);
+    told();
+    g_desktop.savefile = dialog;
+    g_zub_target_flags = edition;
+}
+
 TEST_F(Windows, SaveAWholeDocumentFromAPartOfIt) {
     if (!runs_on_display())
         return;
