@@ -151,28 +151,6 @@ static inline void contents_edclose(contents* c, char** text, long length) {
     contents_tellchange(c);
 }
 
-// "$5 off" and ";" are texts here, whatever they mean in messages.
-static inline void contents_totext(atom* a) {
-    long size = 0;
-    char* text = NULL;
-    if (a->type < ATYPE_SEMI || atom_gettext(1, a, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE))
-        return;
-    atom_setsym(a, gensym(text ? text : ""));
-    sysmem_freeptr(text);
-}
-
-// For "appendprogress": an edit is about to make the object anew, and its text editor goes. What
-// was typed there shall not go with it.
-static inline void contents_taketext(contents* c) {
-    char* text = NULL;
-    if (!c->editor || !object_attr_getchar(c->editor, gensym("dirty")))
-        return;
-    object_method(c->editor, gensym("gettext"), &text);
-    if (text)
-        c->settext(c->owner, text, (long)strlen(text));
-    sysmem_freeptr(text);
-}
-
 // What an object of this class wrote with "appendtodictionary" and what the new one shall begin
 // with: from the file, or from the object whose box was typed over. Null: nothing.
 static inline _dictionary* contents_saved(const char* classname) {

@@ -234,10 +234,6 @@ static void table_appendtodictionary(table* x, _dictionary* d) {
     atombuf_free(numbers);
 }
 
-static void table_appendprogress(table* x, _dictionary* d) {
-    contents_taketext(&x->contents);
-}
-
 static void table_assist(table* x, void* box, long kind, long index, char* text) {
     strncpy_zero(
         text, kind == ASSIST_INLET ? "Index Sends Its Number, Two Numbers Store" : "Number", 512);
@@ -300,7 +296,6 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)table_edclose, "edclose", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
-    class_addmethod(c, (method)table_appendprogress, "appendprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

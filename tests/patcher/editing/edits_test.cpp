@@ -185,6 +185,17 @@ TEST_F(Edits, KeepTheNumbersOfInletsAtOneX) {
     jpatchercontroller_removeobjects(controller, 1, &middle);
     jpatchercontroller_undo(controller);
     EXPECT_EQ(numbers(p), "321");
+
+    const long before = jpatchercontroller_topserialnumber(controller);
+    jpatchercontroller_begintransaction(controller, nullptr);
+    for (const double place : {90, 10}) { // dragged away and back
+        const _pt corner{place, 10};
+        jbox_set_patching_position(jpatcher_getboxfromid(inside(p), "i"_sym), &corner);
+        EXPECT_EQ(numbers(p), place == 90 ? "321" : "132");
+    }
+    jpatchercontroller_endtransaction(controller);
+    EXPECT_EQ(jpatchercontroller_topserialnumber(controller), before);
+    EXPECT_EQ(numbers(p), "321");
 }
 
 // An abstraction is edited by itself. The boxes that hold it have their cords by these numbers.
