@@ -171,8 +171,16 @@ static void dictobj_appendtodictionary(dictobj* x, _dictionary* box) {
         dictionary_appenddictionary(box, "data"_sym, copy);
 }
 
-// What was typed in the text editor, which doesn't close as usual.
-static void take_text(dictobj* x) {
+// What was typed there is saved with the patcher, unless the box has a file for it.
+static void keep_typed(dictobj* x) {
+    if (!x->filename && !x->embed) // nothing else would keep it
+        object_attr_setchar(x, "embed"_sym, 1);
+    qelem_unset(x->changed);
+    dictobj_tellchange(x); // at once: the patcher may be about to close, or to be saved
+}
+
+// What was typed in the text editor, which doesn't close as usual. False when it makes no sense.
+static bool take_text(dictobj* x) {
     char* text = nullptr;
     _dictionary* parsed = nullptr;
     if (x->editor)
@@ -181,16 +189,21 @@ static void take_text(dictobj* x) {
         object_error(x, "unable to parse dictionary from the editor window");
     if (text)
         sysmem_freeptr(text);
-    if (parsed) {
-        dictobj_replace(x, parsed);
-        object_free(parsed);
-    }
+    if (!parsed)
+        return false;
+    dictobj_replace(x, parsed);
+    object_free(parsed);
+    return true;
 }
 
 // An edit may make the box anew, as packing and undo do: what the patcher doesn't keep goes along.
 static void dictobj_appendprogress(dictobj* x, _dictionary* d) {
-    if (x->editor && object_attr_getchar(x->editor, "dirty"_sym))
-        take_text(x); // the editor goes with the old box
+    // The editor goes with the old box, or the patcher is about to be saved.
+    if (x->editor && object_attr_getchar(x->editor, "dirty"_sym) && take_text(x)) {
+        keep_typed(x);
+        if (x->embed) // else closing it asks about the file
+            object_method(x->editor, "textwastaken"_sym);
+    }
     DictInUse dict(x);
     _dictionary* const copy = x->embed ? nullptr : dictionary_clone(dict.root);
     if (copy)
@@ -270,13 +283,10 @@ static void dictobj_okclose(dictobj* x, char*, short* answer) {
         if (!dictobj_dictionaryfromstring(&parsed, text, 1, message)) {
             dictobj_replace(x, parsed);
             object_free(parsed);
-            void* box = nullptr;
             const bool typed = object_attr_getchar(x->editor, "dirty"_sym);
-            if (typed && !x->filename && !x->embed) // nothing else would keep it
-                object_attr_setchar(x, "embed"_sym, 1);
-            if (x->embed && typed && !object_obex_lookup(x, "#B"_sym, &box) && box)
-                object_method(box, "contentschanged"_sym);
-            if (typed && !x->embed) // the file would bring the old contents back
+            if (typed)
+                keep_typed(x);
+            if (lives && typed && !x->embed) // the file would bring the old contents back
                 *answer = ask;
         } else if (wind_advise_explain(object_attr_getobj(x->editor, "wind"_sym),
                                        "Cannot Parse JSON: Please Fix The Errors", message,

@@ -160,12 +160,15 @@ static void table_put(table* x, long argc, const atom* argv) {
 }
 
 static void table_settext(void* owner, const char* text, long length) {
+    table* x = owner;
     atombuf* atoms = atombuf_new(0, NULL);
     char* from = (char*)text;
     if (!atoms)
         return;
     atombuf_text(&atoms, &from, length);
-    table_put(owner, atoms->count, atoms->atoms);
+    table_put(x, atoms->count, atoms->atoms);
+    qelem_unset(x->data->changed);
+    tabledata_tellchange(x->data); // at once, as the patcher may be about to be saved
     atombuf_free(atoms);
 }
 

@@ -9,6 +9,7 @@
 #include "patcher/boxes/objectbox.h"
 #include "patcher/editing/userhistory.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -109,11 +110,7 @@ static _dictionary* describe_old_object(_jnewobj* x) {
         object_free(d);
         return nullptr;
     }
-    if (const method append = zgetfn(held, "appendprogress"_sym)) {
-        _dictionary* const progress = new_record(); // only so that it takes its text editor's text
-        append(held, progress);
-        object_free(progress);
-    }
+    openeditors_take(held);
     object_method(held, "appendtodictionary"_sym, content);
     dictionary_appendsym(d, "newobj_old_object_classname"_sym, object_classname(held));
     add_record(d, "newobj_old_object_dictionary"_sym, content);

@@ -53,6 +53,31 @@ static bool has_edits(object* editor) {
            (box_of(editor) || !object_attr_getchar(editor, "scratch"_sym));
 }
 
+void openeditors_take(object* owner) {
+    const method append = zgetfn(owner, "appendprogress"_sym); // which does so first
+    if (_dictionary* const progress = append ? new_record() : nullptr) {
+        append(owner, progress);
+        object_free(progress);
+    }
+}
+
+static bool is_savedwith(_jpatcher* inner, const _jpatcher* x) {
+    while (inner && inner != x && !inner->path)
+        inner = jpatcher_getparentpatcher(inner);
+    return inner == x;
+}
+
+void openeditors_takeall(_jpatcher* x) {
+    main_thread_only();
+    each_editor([=](object* editor) {
+        const _jbox* const box = box_of(editor);
+        if (box && is_savedwith((_jpatcher*)box->patcher, x) &&
+            object_attr_getchar(editor, "dirty"_sym))
+            openeditors_take(owner_of(editor));
+        return false;
+    });
+}
+
 long openeditors_count() {
     main_thread_only();
     long count = 0;

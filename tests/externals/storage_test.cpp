@@ -426,37 +426,76 @@ TEST_F(Storage, KeepsWhatComesWhileItsTextIsOpen) {
     object_free(box);
 }
 
+static void* type_in_editor(_jbox* box, const char* text) {
+    object_method(box->firstin, "dblclick"_sym);
+    sched_dequeue(); // some open it later
+    void* const editor = jwind_owner(jwind_getat(0));
+    if (editor) {
+        object_method(editor, "settext"_sym, text, "utf-8"_sym);
+        object_attr_setchar(editor, "dirty"_sym, 1);
+    }
+    return editor;
+}
+
 TEST_F(Storage, KeepsWhatIsTypedWhenAnEditMakesTheBoxAnew) {
     if (!runs_on_display())
         return;
     const struct {
         const char *text, *typed, *ask, *answers;
+        bool saved; // with the patcher, so that closing it asks
     } cases[] = {
-        {"coll", "1, c;", "dump", "1: int 1, 0: c"},
-        {"coll words @embed 0", "1, c;", "dump", "1: int 1, 0: c"},
-        {"text", "c 5\n", "bang", "0: c 5"},
-        {"table", "3 4", "1", "0: int 4"},
+        {"coll", "1, c;", "dump", "1: int 1, 0: c", true},
+        {"coll words @embed 0", "1, c;", "dump", "1: int 1, 0: c", false},
+        {"text", "c 5\n", "bang", "0: c 5", true},
+        {"table", "3 4", "1", "0: int 4", true},
+        {"dict", R"({"a": 4})", "get a", "1: a 4", true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);
         _jbox* const box = object_box(c.text);
         symbol* const id = jbox_get_id(box);
-        object_method(box->firstin, "dblclick"_sym);
-        void* const editor = jwind_owner(jwind_getat(0));
-        ASSERT_NE(editor, nullptr);
-        object_method(editor, "settext"_sym, c.typed, "utf-8"_sym);
-        object_attr_setchar(editor, "dirty"_sym, 1);
+        ASSERT_NE(type_in_editor(box, c.typed), nullptr);
         atom deleted;
         atom_setobj(&deleted, box);
         void* const controller = jpatcher_get_controller(patcher);
         jpatchercontroller_removeobjects(controller, 1, &deleted);
         EXPECT_EQ(jwind_getcount(), 0);
         jpatchercontroller_undo(controller);
+        EXPECT_EQ(jpatcher_getdirty(patcher) != 0, c.saved);
+        jpatcher_marksaved(patcher);
         _jbox* const again = listen(jpatcher_getboxfromid(patcher, id));
         sent();
         send(again, c.ask);
         EXPECT_EQ(sent(), c.answers);
         object_free(again);
+    }
+}
+
+TEST_F(Storage, SavesWhatIsBeingTyped) {
+    if (!runs_on_display())
+        return;
+    const struct {
+        const char *text, *typed, *saved;
+    } cases[] = {
+        {"coll", "1, verse;", "verse"},
+        {"text", "verse 5\n", "verse 5"},
+        {"table", "3 477", "477"},
+        {"dict", R"({"a": "verse"})", "verse"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        _jbox* const box = object_box(c.text);
+        void* const editor = type_in_editor(box, c.typed);
+        ASSERT_NE(editor, nullptr);
+        EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", id(), 0), 0);
+        EXPECT_NE(read("song.zubpat").find(c.saved), std::string::npos);
+        EXPECT_EQ(object_attr_getchar(editor, "dirty"_sym), 0);
+        sched_dequeue();
+        sched_dequeue();
+        EXPECT_EQ(jpatcher_getdirty(patcher), 0);
+        object_method(editor, "wclose"_sym);
+        object_free(box);
+        sent();
     }
 }
 
