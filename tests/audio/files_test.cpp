@@ -457,10 +457,12 @@ TEST_F(PlayedFiles, ComeAlongWhenAPatcherFromElsewherePlaysThem) {
         {"box": {"zubclass": "newobj", "text": "seq #2.txt"}}]}})");
     write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"zubclass": "newobj", "text": "hitter kick tune"}}]}})");
+    if (!path_getcache())
+        path_buildcache();
     path_build(&s_pathlist_search, id("parts"), 1);
     void* const song = jpatcher_load("song.zubpat", id(), 0, nullptr);
     ASSERT_NE(song, nullptr);
-    posted();
+    EXPECT_EQ(posted(), "reading tune.txt");
     path_restoredefault(path_getapppath()); // as when another patcher was opened since
     void* const needed = dependencylist_new(song);
     for (const char* name : {"kick.wav", "tune.txt"}) {
