@@ -154,23 +154,11 @@ static inline void contents_edclose(contents* c, char** text, long length) {
         contents_settyped(c, *text, length);
 }
 
-// "$5 off" and ";" are texts here, whatever they mean in messages.
-static inline void contents_totext(atom* a) {
-    long size = 0;
-    char* text = NULL;
-    if (a->type < ATYPE_SEMI || atom_gettext(1, a, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE))
-        return;
-    atom_setsym(a, gensym(text ? text : ""));
-    sysmem_freeptr(text);
-}
-
-// For "appendprogress": an edit is about to make the object anew, and its text editor goes, or the
-// patcher is about to be saved. What was typed there shall not be missing.
+// For "taketext": the patcher is about to be saved. The editor goes on from there.
 static inline void contents_taketext(contents* c) {
     char* text = NULL;
-    if (!c->editor || !object_attr_getchar(c->editor, gensym("dirty")))
-        return;
-    object_method(c->editor, gensym("gettext"), &text);
+    if (c->editor)
+        object_method(c->editor, gensym("gettext"), &text);
     if (!text)
         return;
     uint64_t length = strlen(text);

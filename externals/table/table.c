@@ -196,6 +196,10 @@ static void table_edclose(table* x, char** text, long length, void* editor) {
     contents_edclose(&x->contents, text, length);
 }
 
+static void table_taketext(table* x) {
+    contents_taketext(&x->contents);
+}
+
 // --- Life
 
 static long table_getsize(table* x, void* attribute, long* count, atom** atoms) {
@@ -235,10 +239,6 @@ static void table_appendtodictionary(table* x, _dictionary* d) {
         atom_setlong(numbers->atoms + i, x->data->numbers[i]);
     dictionary_appendatoms(d, gensym("numbers"), count, numbers->atoms);
     atombuf_free(numbers);
-}
-
-static void table_appendprogress(table* x, _dictionary* d) {
-    contents_taketext(&x->contents);
 }
 
 static void table_assist(table* x, void* box, long kind, long index, char* text) {
@@ -301,9 +301,9 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)table_write, "write", ATYPE_DEFSYM, 0);
     class_addmethod(c, (method)table_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_edclose, "edclose", ATYPE_CANT, 0);
+    class_addmethod(c, (method)table_taketext, "taketext", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
-    class_addmethod(c, (method)table_appendprogress, "appendprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

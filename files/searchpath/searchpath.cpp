@@ -78,7 +78,7 @@ static std::vector<t_pathid> searched_subfolders(t_pathid id) {
     std::vector<std::pair<std::string, bool>> names; // and whether it is a link
     while (const dirent* found = readdir(directory)) {
         const char* name = found->d_name;
-        if (path_folder_filtered_by_name(name) || found->d_type == DT_REG || package_suffix(name) ||
+        if (found->d_type == DT_REG || path_folder_filtered_by_name(name) || package_suffix(name) ||
             path_checkskiplist(system_name(name).c_str()))
             continue;
         if (entry_isfolder(dirfd(directory), found, true))

@@ -524,7 +524,7 @@ sendorder jbox_getsendorder(_jbox* x, outlet* from) {
         all.emplace_back(patcher_of(x), c);
     sendorder order;
     const bool open = std::adjacent_find(all.begin(), all.end(), [](const auto& a, const auto& b) {
-                          return std::abs(a.x - b.x) < 1 && std::abs(a.y - b.y) < 1;
+                          return !compare(a, b);
                       }) != all.end();
     for (const destination& d : all)
         if (open)

@@ -102,7 +102,9 @@ static void copy_looks(_jnewobj* x, _dictionary* d) {
 // What the old object says of itself, for the one that takes its place.
 static _dictionary* describe_old_object(_jnewobj* x) {
     object* const held = x->box.firstin;
-    if (!held || !zgetfn(held, "appendtodictionary"_sym))
+    const method append = held ? zgetfn(held, "appendtodictionary"_sym) : nullptr;
+    const bool goes = held && zgetfn(held, "appendprogress"_sym);
+    if (!append && !goes)
         return nullptr;
     _dictionary *const content = new_record(), *const d = new_record();
     if (!content || !d) {
@@ -110,8 +112,11 @@ static _dictionary* describe_old_object(_jnewobj* x) {
         object_free(d);
         return nullptr;
     }
-    openeditors_take(held);
-    object_method(held, "appendtodictionary"_sym, content);
+    if (append)
+        append(held, content);
+    const GoingOn goingon;
+    if (goes)
+        save_progress(held, content, "progress"_sym);
     dictionary_appendsym(d, "newobj_old_object_classname"_sym, object_classname(held));
     add_record(d, "newobj_old_object_dictionary"_sym, content);
     return d;
@@ -153,6 +158,16 @@ static void keep_edits(_jnewobj* x, _dictionary* record) {
     const WithEdits withedits;
     if (held && jpatcher_is_patcher(held) && !jnewobj_containspatcher(x))
         save_progress(held, record, "progress"_sym);
+}
+
+// What is being typed in its text editor goes on in that of the new one.
+static void keep_typedtext(_jnewobj* x, _dictionary* record) {
+    object* const held = x->box.firstin;
+    _dictionary* const progress = held ? new_record() : nullptr;
+    if (progress && openeditors_keep(held, progress))
+        dictionary_appenddictionary(record, "progress"_sym, progress);
+    else
+        object_free(progress);
 }
 
 static _dictionary* wrap_box(_dictionary* record) {
@@ -201,6 +216,7 @@ void jnewobj_enter(_jnewobj* x) {
     if (name == first_word(x)) {
         keep_edits(x, record);
         keep_messages(x, text, record);
+        keep_typedtext(x, record);
     }
     _dictionary* const old = describe_old_object(x);
     if (old)

@@ -212,14 +212,21 @@ static bool makes_outer_cords_of(const jpatchercontroller* x, const invocation* 
            });
 }
 
-// Those at the inlets and outlets among the boxes, which come back behind them.
+// Those at the inlets and outlets among the boxes, which come back behind them. Other records of
+// the step may make boxes of the same names, with cords of their own.
 static void refresh_outer_cords(jpatchercontroller* x, _linklist* records, invocation* made,
                                 long count, const atom* boxes) {
     std::vector<invocation*> old;
-    for (const linklistelem* e = records->head; e; e = e->next)
-        if (auto* const each = (invocation*)e->thing;
-            each && makes_outer_cords_of(x, each, count, boxes))
+    const linklistelem* e = records->head;
+    while (e->thing != made)
+        e = e->next;
+    for (e = e->next; e; e = e->next) {
+        auto* const each = (invocation*)e->thing;
+        if (each->message == "newobjects"_sym || each->message == "removeobjects"_sym)
+            break;
+        if (makes_outer_cords_of(x, each, count, boxes))
             old.push_back(each);
+    }
     for (invocation* const each : old)
         linklist_deleteindex(records, linklist_objptr2index(records, each));
     const long place = linklist_objptr2index(records, made) + 1;

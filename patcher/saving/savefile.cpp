@@ -316,7 +316,7 @@ long jpatcher_saveto(void* patcher, void* view, const char* filename, short path
         return KERR_GENERIC;
     _jpatcher* const owner = flags & SAVETO_OWNFILE ? owner_of_file(x) : x;
     const WalkedPatcher walked(x), walkedowner(owner);
-    openeditors_takeall(owner);
+    openeditors_take(owner);
     if (walkedowner.there())
         jpatcher_savebang(owner); // what it changes is saved, too
     if (!walkedowner.there() || !walked.there())

@@ -19,9 +19,9 @@
 
 #include <juce_core/juce_core.h>
 
+#include <fstream>
 #include <netinet/in.h>
 #include <sys/socket.h>
-#include <fstream>
 #include <unistd.h>
 
 namespace {
