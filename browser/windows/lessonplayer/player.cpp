@@ -220,10 +220,12 @@ void remember_step(const lessonwindow* x) {
     if (!x->workpatcher || path_topathname(x->lesson->folder, x->lesson->filename->name, file))
         return;
     auto& known = record_of<patcherlesson>((_jpatcher*)x->workpatcher);
-    const int64_t step = x->intro ? -1 : x->step;
-    if (std::exchange(known.file, gensym(file)) != gensym(file) ||
-        std::exchange(known.step, step) != step)
-        object_method((object*)x->workpatcher, "notifyzubworkspacechange"_sym);
+    const int64_t step = x->intro && !x->step ? -1 : x->step;
+    if (known.file == gensym(file) && known.step == step)
+        return;
+    known.file = gensym(file);
+    known.step = step;
+    object_method(x->workpatcher, "notifyzubworkspacechange"_sym);
 }
 
 void lessonwindow_updateforstep(lessonwindow* x) {
