@@ -68,7 +68,10 @@ void MyBubbleMessageComponent::updateTextLayout(const juce::String& newText) {
     lines.setFont(font);
     lines.setColour(textColour);
     lines.setJustification(juce::Justification::centredLeft);
-    layout.createLayoutWithBalancedLineLengths(lines, 250);
+    if (keepsLines)
+        layout.createLayout(lines, 250);
+    else
+        layout.createLayoutWithBalancedLineLengths(lines, 250);
 }
 
 void MyBubbleMessageComponent::showAt(int x, int y, const juce::Rectangle<int>& target,

@@ -195,13 +195,17 @@ void FileDialogWindow::makeFolder() {
     failure.runModalLoop();
 }
 
+// Return presses the button with the focus, which the first one has.
 static bool ask_about(const juce::File& file, const char* question, const char* yes,
                       bool returnsaysyes) {
     const juce::KeyPress returnkey(juce::KeyPress::returnKey), none;
     QuestionWindow window(String_tr(question), file.getFullPathName(), nullptr);
-    window.addButton(String_tr(yes), 1, returnsaysyes ? returnkey : none);
+    if (returnsaysyes)
+        window.addButton(String_tr(yes), 1, returnkey);
     window.addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::escapeKey),
                      returnsaysyes ? none : returnkey);
+    if (!returnsaysyes)
+        window.addButton(String_tr(yes), 1);
     window.layOut();
     return window.runModalLoop() != 0;
 }
