@@ -13,6 +13,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/scripting/scripting.h"
 #include "zub/atom.h"
+#include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/jpatchline.h"
 #include "zub/linklist.h"
@@ -226,6 +227,17 @@ static void paste_as(_jpatcher* x, _dictionary* container, symbol* id) {
     object_free(std::exchange(x->namechanges, before));
 }
 
+// The cords at an inlet or outlet, outside of the patcher, go on to the one that takes its place.
+static std::vector<Arguments> cords_outside(const _jpatcher* x, const atom& box) {
+    const auto* const controller = (const jpatchercontroller*)x->controller;
+    return controller ? describe_outer_cords(controller, 1, &box) : std::vector<Arguments>();
+}
+
+static void connect_outside(_jpatcher* x, const std::vector<Arguments>& cords) {
+    for (const Arguments& each : cords)
+        tell_editor(x->controller, "newoutercords"_sym, each.count(), (atom*)each.data());
+}
+
 static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, const _size& patching,
                         const _size& presentation, bool keep) {
     atom box;
@@ -243,8 +255,13 @@ static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, const 
     if (!dictionary_gettrect(first_box(container), "patching_rect"_sym, &copied))
         move_records(container, old->patching_rect.x - copied.x, old->patching_rect.y - copied.y);
     take_place(first_box(container), old, patching, presentation, keep);
+    symbol* const name = object_classname(old);
+    const std::vector<Arguments> outside = cords_outside(x, box);
     jpatcher_deleteobj(x, old);
     paste_as(x, container, id);
+    if (const _jbox* const now = jpatcher_getboxfromid(x, id);
+        now && object_classname((void*)now) == name)
+        connect_outside(x, outside);
     jpatchline_beginsort();
     for (long i = 0; cords && i < count; ++i) {
         atom made;
