@@ -166,6 +166,26 @@ static void show_programicon(const juce::Component& window) {
         peer->setIcon(icon);
 }
 
+static symbol* path_of(object* owner) {
+    symbol* const path = owner ? object_attr_getsym(owner, "filepath"_sym) : nullptr;
+    return path && *path->name ? path : nullptr;
+}
+
+// A file that is opened twice would hide its first window, and sound double for no visible reason.
+juce::Point<int> ZubTopLevelWindow::getPlaceBesideCopies(juce::Point<int> place) const {
+    constexpr int step = 25, near = 12; // window managers move them a little
+    const symbol* const path = path_of(owner);
+    for (int i = 0; path && i < getNumTopLevelWindows(); ++i) {
+        const auto* const other = dynamic_cast<ZubTopLevelWindow*>(getTopLevelWindow(i));
+        if (!other || other == this || !other->isVisible() || path_of(other->owner) != path ||
+            other->getPosition().getDistanceFrom(place) > near)
+            continue;
+        place += {step, step};
+        i = -1; // another one may stand there
+    }
+    return place;
+}
+
 ZubTopLevelWindow::ZubTopLevelWindow(_jwind* windowObject, object* windowOwner)
     : DocumentWindow({}, juce::Colours::white, allButtons, false), window(windowObject),
       owner(windowOwner), constrainer(windowOwner) {
@@ -188,6 +208,8 @@ ZubTopLevelWindow::ZubTopLevelWindow(_jwind* windowObject, object* windowOwner)
         content = seen_whole(content.withPosition(getCanonicalPosition()), getMenuBarHeight(),
                              juce::Desktop::getInstance().getDisplays().getPrimaryDisplay());
     setBounds(getBoundsForContentComponentBounds(content));
+    if (!cascades)
+        setTopLeftPosition(getPlaceBesideCopies(getPosition()));
     firstPlace = getPosition();
     if (cascades)
         ++s_cascade[cascadeSlot];
@@ -245,11 +267,6 @@ void ZubTopLevelWindow::updateDirty() {
     editedMark = dirty;
     if (juce::ComponentPeer* const peer = getPeer())
         peer->setDocumentEditedStatus(editedMark);
-}
-
-static symbol* path_of(object* owner) {
-    symbol* const path = owner ? object_attr_getsym(owner, "filepath"_sym) : nullptr;
-    return path && *path->name ? path : nullptr;
 }
 
 bool ZubTopLevelWindow::externalEditorEnabled() const {

@@ -101,6 +101,7 @@ private:
     bool isPressed() const;
     juce::Point<int> getCanonicalPosition();
     void leaveCascade();
+    juce::Point<int> getPlaceBesideCopies(juce::Point<int> place) const;
     void comeBack();
     void comeWithinDisplays();
     void appearHere(); // the window manager's moves follow

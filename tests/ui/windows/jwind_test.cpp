@@ -132,10 +132,12 @@ protected:
         s_told.clear();
     }
 
-    owner* open(double x, double y, double width = 300, double height = 200) {
+    owner* open(double x, double y, double width = 300, double height = 200,
+                const char* file = "") {
         auto* o = (owner*)object_alloc(s_owner_class);
         object_register("nobox"_sym, nullptr, o);
-        o->title = o->filename = o->filepath = ps_;
+        o->title = o->filename = ps_;
+        o->filepath = gensym(file);
         for (const auto& [place, value] : {std::pair(0, x), {1, y}, {2, width}, {3, height}})
             o->windowrect[place] = value;
         atom argument;
@@ -189,6 +191,24 @@ TEST_F(Windows, CascadeUntilTheyAreHidden) {
     juce::MessageManager::getInstance()->runDispatchLoopUntil(1100); // the window manager's moves
     jwind_setrect(owners[4]->window, &elsewhere);
     EXPECT_EQ(rect_of(open(0, 0)), "125 173 300 200");
+}
+
+TEST_F(Windows, StandBesideThoseOfTheSameFile) {
+    if (!runs_on_display())
+        return;
+    juce::Component contents[2];
+    for (juce::Component& each : contents) {
+        s_content = &each;
+        object_method(open(200, 300, 300, 200, "/sets/a.zubpat")->window, "vis"_sym);
+    }
+    EXPECT_EQ(rect_of(owners[0]), "200 300 300 200");
+    EXPECT_EQ(rect_of(owners[1]), "225 325 300 200");
+    EXPECT_EQ(rect_of(open(200, 300, 300, 200, "/sets/a.zubpat")), "250 350 300 200");
+    EXPECT_EQ(rect_of(open(200, 300, 300, 200, "/sets/b.zubpat")), "200 300 300 200");
+    for (int i : {0, 1})
+        object_method(owners[i]->window, "invis"_sym);
+    EXPECT_EQ(rect_of(open(200, 300, 300, 200, "/sets/a.zubpat")), "200 300 300 200");
+    s_content = nullptr;
 }
 
 // As those that come back after a crash: the window manager adds the frame while it places them.
