@@ -190,6 +190,8 @@ void ZubApplication::shutdown() {
 void ZubApplication::anotherInstanceStarted(const juce::String& commandLine) {
     juce::StringArray arguments;
     arguments.addTokens(commandLine, true);
+    for (juce::String& each : arguments)
+        each = each.unquoted();
     processCommandLine(arguments);
 }
 
@@ -202,8 +204,7 @@ void ZubApplication::systemRequestedQuit() {
 
 juce::StringArray ZubApplication::filesOfCommandLine(const juce::StringArray& arguments) {
     juce::StringArray files;
-    for (const juce::String& each : arguments) {
-        const juce::String argument = each.trim().unquoted();
+    for (const juce::String& argument : arguments) {
         long number;
         if (argument == "/sms" || std::sscanf(argument.toRawUTF8(), "qdv_%ld", &number) == 1)
             break; // what follows is for the remote-control server

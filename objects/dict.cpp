@@ -6,8 +6,10 @@
 #include "kernel/containers/heldpath.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/watch.h"
+#include "objects/leftbehind.h"
 #include "objects/object_class.h"
 #include "zub/atomarray.h"
+#include "zub/atomtext.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
 #include "zub/fileusage.h"
@@ -63,7 +65,7 @@ static void dictobj_get(dictobj* x, symbol*, long argc, atom* argv) {
                 if (stored[i].type == ATYPE_NOTHING)
                     stored[i] = long_value(0);
                 values[i] = stored[i];
-                dictobj_marktotext(values + i);
+                atom_marktotext(values + i);
                 if (count == 1 && atomisdictionary(values)) {
                     held = (_dictionary*)values->value.as_obj;
                     object_retain(held);
@@ -171,34 +173,21 @@ static void dictobj_appendtodictionary(dictobj* x, _dictionary* box) {
         dictionary_appenddictionary(box, "data"_sym, copy);
 }
 
-// What was typed in the text editor, which doesn't close as usual.
-static void take_text(dictobj* x) {
-    char* text = nullptr;
-    _dictionary* parsed = nullptr;
-    if (x->editor)
-        object_method(x->editor, "gettext"_sym, &text);
-    if (text && *text && dictobj_dictionaryfromstring(&parsed, text, 1, nullptr))
-        object_error(x, "unable to parse dictionary from the editor window");
-    if (text)
-        sysmem_freeptr(text);
-    if (parsed) {
-        dictobj_replace(x, parsed);
-        object_free(parsed);
-    }
-}
-
 // An edit may make the box anew, as packing and undo do: what the patcher doesn't keep goes along.
 static void dictobj_appendprogress(dictobj* x, _dictionary* d) {
-    if (x->editor && object_attr_getchar(x->editor, "dirty"_sym))
-        take_text(x); // the editor goes with the old box
+    if (dictobj_isnamed(x))
+        dictionary_appendsym(d, "name"_sym, x->name);
     DictInUse dict(x);
     _dictionary* const copy = x->embed ? nullptr : dictionary_clone(dict.root);
     if (copy)
         dictionary_appenddictionary(d, "data"_sym, copy);
 }
 
-static void dictobj_takeprogress(dictobj* x, _dictionary* d) {
+void dictobj_takeprogress(dictobj* x, _dictionary* d) {
     void* data = nullptr;
+    symbol* name = nullptr;
+    if (!is_typed_anew() && !dictionary_getsym(d, "name"_sym, &name)) // else the text names it
+        object_attr_setsym(x, "name"_sym, name);
     if (dictionary_getdictionary(d, "data"_sym, &data) || !dictobj_isalone(x))
         return; // others have kept it
     dictobj_replace(x, (_dictionary*)data);
@@ -241,6 +230,26 @@ static void open_editor(dictobj* x, symbol*, long, atom*) {
     object_method(x->editor, "openwindow"_sym);
 }
 
+// What stands in the text editor, for the caller; null without one.
+static char* editor_text(dictobj* x) {
+    char* text = nullptr;
+    if (x->editor)
+        object_method(x->editor, "gettext"_sym, &text);
+    return text;
+}
+
+// False when it is no JSON. Nothing at all changes nothing.
+static bool take_text(dictobj* x, const char* text, char* problem = nullptr) {
+    _dictionary* parsed = nullptr;
+    if (text && *text && dictobj_dictionaryfromstring(&parsed, text, 1, problem))
+        return false;
+    if (parsed) {
+        dictobj_replace(x, parsed);
+        object_free(parsed);
+    }
+    return true;
+}
+
 static void dictobj_dblclick(dictobj* x) {
     defer(x, (method)open_editor, nullptr, 0, nullptr);
 }
@@ -254,29 +263,47 @@ static void dictobj_edclose(dictobj* x) {
 // Closing doesn't ask about a text that was saved, so the box takes it now.
 static void dictobj_eddidsave(dictobj* x, const char* name, short folder) {
     dictobj_remember(x, name, folder, true);
-    take_text(x);
+    char* const text = editor_text(x);
+    if (!take_text(x, text))
+        object_error(x, "unable to parse dictionary from the editor window");
+    if (text)
+        sysmem_freeptr(text);
+}
+
+// What was typed is saved with the patcher, unless the box has a file for it.
+static void keep_typed(dictobj* x) {
+    if (!x->filename && !x->embed) // nothing else would keep it
+        object_attr_setchar(x, "embed"_sym, 1);
+    qelem_unset(x->changed);
+    dictobj_tellchange(x); // at once: the patcher may be about to close, or to be saved
+}
+
+// The patcher is about to be saved. The editor goes on from there.
+static void dictobj_taketext(dictobj* x) {
+    char* const text = editor_text(x);
+    if (!take_text(x, text)) {
+        object_error(x, "unable to parse dictionary from the editor window");
+    } else if (text && *text) {
+        if (x->embed || !x->filename) // else closing it asks about the file
+            object_method(x->editor, "textwastaken"_sym);
+        keep_typed(x);
+    }
+    if (text)
+        sysmem_freeptr(text);
 }
 
 static void dictobj_okclose(dictobj* x, char*, short* answer) {
     enum { ask = 0, close = 3, stay = 4 };
     const ObjectWatch lives(x); // somebody may delete the box while the question stands
-    char* text = nullptr;
-    if (x->editor)
-        object_method(x->editor, "gettext"_sym, &text);
-    _dictionary* parsed = nullptr;
+    char* const text = editor_text(x);
     char message[256] = "";
     if (text && *text) {
         *answer = close;
-        if (!dictobj_dictionaryfromstring(&parsed, text, 1, message)) {
-            dictobj_replace(x, parsed);
-            object_free(parsed);
-            void* box = nullptr;
+        if (take_text(x, text, message)) {
             const bool typed = object_attr_getchar(x->editor, "dirty"_sym);
-            if (typed && !x->filename && !x->embed) // nothing else would keep it
-                object_attr_setchar(x, "embed"_sym, 1);
-            if (x->embed && typed && !object_obex_lookup(x, "#B"_sym, &box) && box)
-                object_method(box, "contentschanged"_sym);
-            if (typed && !x->embed) // the file would bring the old contents back
+            if (typed)
+                keep_typed(x);
+            if (lives && typed && !x->embed) // the file would bring the old contents back
                 *answer = ask;
         } else if (wind_advise_explain(object_attr_getobj(x->editor, "wind"_sym),
                                        "Cannot Parse JSON: Please Fix The Errors", message,
@@ -359,6 +386,7 @@ extern "C" void dictobj_initclass() {
         {"edclose", (method)dictobj_edclose},
         {"eddidsave", (method)dictobj_eddidsave},
         {"okclose", (method)dictobj_okclose},
+        {"taketext", (method)dictobj_taketext},
         {"getsyntax", (method)dictobj_getsyntax},
         {"assist", (method)dictobj_assist},
         {"inletinfo", (method)stdinletinfo},

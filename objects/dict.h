@@ -53,6 +53,7 @@ void* dictobj_new(symbol* classname, long argc, atom* argv);
 void dictobj_free(dictobj* x);
 extern "C" long dictobj_modify(dictobj* x, _dictionary* changed); // tells everybody; null: its own
 bool dictobj_isalone(dictobj* x);                                 // no other has its name
+bool dictobj_isnamed(const dictobj* x); // by somebody: unique names are used again
 void dictobj_clone(dictobj* x, symbol* name);
 void dictobj_clear(dictobj* x);
 void dictobj_set(dictobj* x, symbol* selector, long argc, atom* argv);
@@ -63,8 +64,6 @@ void dictobj_remove(dictobj* x, symbol* key);
 bool dictobj_contains(dictobj* x, symbol* key);
 long dictobj_getsize(dictobj* x, atom* key, long* size); // 0 or -1
 symbol* dictobj_gettype(dictobj* x, atom* key);          // null: there is none
-// JSON texts such as "$5 off" and ";" are read as parts of a message, which nobody can be sent.
-void dictobj_marktotext(atom* value);
 _atomarray* dictobj_keys(dictobj* x, bool sorted);       // for the caller
 _atomarray* dictobj_names(bool unique);                  // for the caller
 void dictobj_replace(dictobj* x, _dictionary* contents); // copies them
@@ -76,7 +75,9 @@ void dictobj_filechanged(dictobj* x, const char* name, short folder);
 void dictobj_remember(dictobj* x, const char* name, t_pathid folder, bool watch);
 void dictobj_pullcoll(dictobj* x, symbol* name);
 void dictobj_pushcoll(dictobj* x, symbol* name);
+void dictobj_takeprogress(dictobj* x, _dictionary* d);
 
+void dictobj_tellchange(dictobj* x); // on the main thread, soon after one or more changes
 void dictobj_addnameattributes(zubclass* c);
 void dictwrap_initclass();
 

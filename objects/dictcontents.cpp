@@ -5,6 +5,7 @@
 #include "kernel/object/obex.h"
 #include "kernel/text/numbertext.h"
 #include "objects/dict.h"
+#include "objects/leftbehind.h"
 #include "objects/object_class.h"
 #include "zub/atomarray.h"
 #include "zub/atomtext.h"
@@ -129,8 +130,7 @@ void dictobj_addnameattributes(zubclass* c) {
 
 // --- Telling about changes
 
-// On the main thread, soon after one or more changes.
-static void tell_change(dictobj* x) {
+void dictobj_tellchange(dictobj* x) {
     void* box = nullptr; // which alone is recorded anew: these come often while a patcher plays
     if (x->embed && !object_obex_lookup(x, common_sym(hash_B), &box) && box)
         object_method(box, "contentschanged"_sym);
@@ -463,16 +463,6 @@ bool dictobj_contains(dictobj* x, symbol* key) {
     return at.found && dictionary_hasentry(at.dictionary, at.key);
 }
 
-void dictobj_marktotext(atom* value) {
-    long size = 0;
-    char* text = nullptr;
-    if (!atom_ismark(value) || atom_gettext(1, value, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE) ||
-        !text)
-        return;
-    atom_setsym(value, gensym(text));
-    sysmem_freeptr(text);
-}
-
 long dictobj_getsize(dictobj* x, atom* key, long* size) {
     DictInUse dict(x);
     const Place at(x, dict, key, false);
@@ -530,6 +520,10 @@ static bool is_unique_name(const symbol* name) {
     const std::string_view text = name->name;
     return text.size() == 10 && text[0] == 'u' &&
            text.find_first_not_of("0123456789", 1) == text.npos;
+}
+
+bool dictobj_isnamed(const dictobj* x) {
+    return !is_unique_name(x->name);
 }
 
 _atomarray* dictobj_names(bool unique) {
@@ -615,7 +609,7 @@ static void push(dictobj* x, symbol* name, long, atom*) {
                 if (!atomisdictionary(argv + n)) {
                     message.push_back(argv[n]);
                     dictobj_atom_safety(&message.back());
-                    dictobj_marktotext(&message.back());
+                    atom_marktotext(&message.back());
                     continue;
                 }
                 message.push_back(symbol_value(common_sym(dictionary)));
@@ -640,17 +634,10 @@ void dictobj_pushcoll(dictobj* x, symbol* name) {
 
 // What the patcher kept of this box, or of the one whose text was typed over. Null: nothing.
 static _dictionary* kept_contents() {
-    void* d = common_sym(hash_D)->thing;
-    if (void* old = "__newobj_old_object__"_sym->thing) {
-        symbol* name = nullptr;
-        dictionary_getsym((_dictionary*)old, "newobj_old_object_classname"_sym, &name);
-        d = nullptr;
-        if (name == "dict"_sym)
-            dictionary_getdictionary((_dictionary*)old, "newobj_old_object_dictionary"_sym, &d);
-    }
+    auto* const d =
+        is_typed_anew() ? left_behind("dict"_sym) : (_dictionary*)common_sym(hash_D)->thing;
     void* data = nullptr;
-    return d && !dictionary_getdictionary((_dictionary*)d, "data"_sym, &data) ? (_dictionary*)data
-                                                                              : nullptr;
+    return d && !dictionary_getdictionary(d, "data"_sym, &data) ? (_dictionary*)data : nullptr;
 }
 
 void* dictobj_new(symbol* classname, long argc, atom* argv) {
@@ -665,7 +652,7 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
         x->out = outlet_new(x, "dictionary");
         x->right = proxy_new(x, 1, nullptr);
     }
-    x->changed = qelem_new(x, (method)tell_change);
+    x->changed = qelem_new(x, (method)dictobj_tellchange);
     x->former = linklist_new();
     if (!x->changed || !x->former) {
         object_free(x);
@@ -695,10 +682,12 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
         object_free(x);
         return nullptr;
     }
-    if (kept) {
+    if (kept && (!is_typed_anew() || dictobj_isalone(x))) { // else others have their contents
         DictInUse dict(x);
         dictionary_clone_to_existing(kept, dict.root);
     }
+    if (box && !given)
+        go_on_with_left(x, "dict"_sym, dictobj_takeprogress);
     if (file && file != common_sym(empty)) {
         atom value = symbol_value(file);
         dictobj_import(x, "read"_sym, 1, &value);

@@ -5,6 +5,7 @@
 #include "objects/dict.h"
 #include "objects/object_class.h"
 #include "zub/atomarray.h"
+#include "zub/atomtext.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary_files.h"
@@ -50,7 +51,7 @@ static void answer_object(atom* result, void* x) {
 // What the script gets belongs to it: a wrapper around a copy, or a copy.
 static atom for_script(const atom& value) {
     atom given = value;
-    dictobj_marktotext(&given);
+    atom_marktotext(&given);
     if (value.type != ATYPE_OBJ)
         return given;
     if (!atomisdictionary(&value)) {
@@ -98,7 +99,7 @@ static long dictwrap_get(dictobj* x, symbol*, long argc, atom* argv, atom* resul
     if (!copy)
         return -1;
     atomarray_flags(copy, ATOMARRAY_FLAG_FREECHILDREN);
-    std::for_each_n(copy->av, copy->ac, [](atom& a) { dictobj_marktotext(&a); });
+    std::for_each_n(copy->av, copy->ac, [](atom& a) { atom_marktotext(&a); });
     atom_setobj(result, copy);
     return 0;
 }

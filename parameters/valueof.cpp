@@ -402,7 +402,7 @@ static long object_parameter_dummy_attr_set(void* x, _attr* dummy, long count, a
 long object_annotation_name_get(void* x, void*, long* count, atom** atoms) {
     const param_object* const p = object_parameter_getparameter(x);
     return give_atoms(1, count, atoms,
-                      [p](atom* a) { atom_setsym(a, p ? p->annotation_name : ps_); });
+                      [p](atom* a) { atom_setsym(a, p && p->enabled ? p->annotation_name : ps_); });
 }
 
 long object_annotation_name_set(void* x, void*, long count, atom* atoms) {

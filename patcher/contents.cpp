@@ -34,10 +34,13 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
+#include <charconv>
 #include <chrono>
 #include <cstdio>
 #include <functional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -332,15 +335,38 @@ void patcher_freeall(double milliseconds) {
     });
 }
 
+// Goes on to the next number that no id has. One look at all ids costs as much as trying hundreds.
+static void skip_taken_numbers(_jpatcher* x, const std::string& start) {
+    long count = 0;
+    symbol** ids = nullptr;
+    hashtab_getkeys(x->boxids, &count, &ids);
+    std::vector<bool> taken((size_t)count + 1);
+    for (long i = 0; i < count; ++i) {
+        const std::string_view id = ids[i]->name;
+        if (!id.starts_with(start))
+            continue;
+        const char *const digits = id.data() + start.size(), *const end = id.data() + id.size();
+        long number = 0;
+        if (*digits != '0' && std::from_chars(digits, end, number).ptr == end &&
+            number >= x->nextboxnumber && number - x->nextboxnumber < count)
+            taken[(size_t)(number - x->nextboxnumber)] = true;
+    }
+    sysmem_freeptr(ids);
+    x->nextboxnumber += std::find(taken.begin(), taken.end(), false) - taken.begin();
+}
+
 symbol* jpatcher_newobjid(void* patcher) {
     auto* x = (_jpatcher*)patcher;
     const bool plain = !x->boxidprefix || x->boxidprefix == ps_;
     const std::string start = plain ? "obj-" : "obj-" + std::string(x->boxidprefix->name) + "-";
-    symbol* id;
-    do
-        id = gensym((start + std::to_string(x->nextboxnumber++)).c_str());
-    while (jpatcher_getboxfromid(x, id));
-    return id;
+    constexpr int most = 500;
+    for (int tries = 1;; ++tries) {
+        symbol* const id = gensym((start + std::to_string(x->nextboxnumber++)).c_str());
+        if (!jpatcher_getboxfromid(x, id))
+            return id;
+        if (tries == most)
+            skip_taken_numbers(x, start);
+    }
 }
 
 _jbox* jpatcher_getboxfromid(void* patcher, symbol* id) {

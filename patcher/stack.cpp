@@ -71,13 +71,10 @@ static bool in_front(const _jbox* box) {
 
 // To the front or the back of their layers. The others keep their order, so that undo need only put
 // these back.
-static void move_to_end(_jpatcher* x, std::vector<_jbox*> moved, bool front) {
-    std::sort(moved.begin(), moved.end());
+static void move_to_end(_jpatcher* x, const BoxSet& moved, bool front) {
     std::vector<_jbox*> order, layers[2]; // the background first
-    for (_jbox* const box : stack_of(x)) {
-        const bool moves = std::binary_search(moved.begin(), moved.end(), box);
-        (moves ? layers[in_front(box)] : order).push_back(box);
-    }
+    for (_jbox* const box : stack_of(x))
+        (moved.has(box) ? layers[in_front(box)] : order).push_back(box);
     const auto border = order.begin() + std::count_if(order.begin(), order.end(),
                                                       [](_jbox* box) { return !in_front(box); });
     const auto& [behind, before] = layers;
@@ -119,7 +116,7 @@ static long change_layer(_jpatcher* x, bool background, long count, const atom* 
     if (!together || !walked.there())
         return 0;
     record_of<latelayers>(x).on = false;
-    move_to_end(x, std::move(changed), false);
+    move_to_end(x, BoxSet(std::move(changed)), false);
     return 0;
 }
 
@@ -128,14 +125,14 @@ extern "C" {
 long jpatcher_bringtofront(_jpatcher* x, symbol*, long count, atom* atoms) {
     const BoxSet named(x, count, atoms);
     if (!move_each(x, "bringtofront"_sym, true, named))
-        move_to_end(x, {named.begin(), named.end()}, true);
+        move_to_end(x, named, true);
     return 0;
 }
 
 long jpatcher_sendtoback(_jpatcher* x, symbol*, long count, atom* atoms) {
     const BoxSet named(x, count, atoms);
     if (!move_each(x, "sendtoback"_sym, false, named))
-        move_to_end(x, {named.begin(), named.end()}, false);
+        move_to_end(x, named, false);
     return 0;
 }
 

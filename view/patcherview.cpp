@@ -422,14 +422,19 @@ static void patcherview_scrollto(_patcherview* x, long left, long top) {
         x->canvas->scrollTo((double)left, (double)top, false);
 }
 
+// A selection names the boxes by themselves: then nothing else of them is looked at.
+static BoxComponent* component_from_atom(const _patcherview* x, const atom* box) {
+    BoxComponent* const itself = x->canvas->boxComponentFromBox(atom_getobj(box));
+    return itself ? itself : x->canvas->boxComponentFromBox(jpatcher_boxfromatom(x->patcher, box));
+}
+
 // Marks boxes, and may scroll to them. The marks fade by themselves unless they are to be kept.
 static void* patcherview_tinge(_patcherview* x, long count, atom* atoms, const char*, long scroll,
                                long, long keep) {
     std::vector<BoxComponent*> found;
     juce::Rectangle<double> area;
     for (long i = 0; x->canvas && i < count; ++i) {
-        BoxComponent* const component =
-            x->canvas->boxComponentFromBox(jpatcher_boxfromatom(x->patcher, atoms + i));
+        BoxComponent* const component = component_from_atom(x, atoms + i);
         if (!component || !component->isVisible())
             continue;
         double left, top, width, height;

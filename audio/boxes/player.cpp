@@ -342,18 +342,21 @@ void Player::appendProgress(_dictionary* d) const {
     dictionary_appendlong(d, gensym("loop"), looping);
     dictionary_appendlong(d, gensym("plays"), plays);
     dictionary_appendfloat(d, gensym("place"), place);
-    if (symbol* const file = getFile())
-        dictionary_appendsym(d, gensym("file"), file);
+    if (!playback)
+        return;
+    dictionary_appendfloat(d, gensym("asked"), playback->asked); // it may have yet to begin
+    dictionary_appendsym(d, gensym("file"), getFile());
 }
 
 void Player::takeProgress(_dictionary* d) {
     const std::lock_guard hold(lock);
     long plays = 0, looping = 0;
-    double place = 0;
+    double place = 0, asked = 0;
     symbol* file = nullptr;
     dictionary_getlong(d, gensym("loop"), &looping);
     dictionary_getlong(d, gensym("plays"), &plays);
     dictionary_getfloat(d, gensym("place"), &place);
+    dictionary_getfloat(d, gensym("asked"), &asked);
     dictionary_getsym(d, gensym("file"), &file);
     loop(looping);
     if (!plays && (place <= 0 || place >= 1)) {
@@ -366,7 +369,7 @@ void Player::takeProgress(_dictionary* d) {
     if (!next)
         return;
     if (plays)
-        next->playFrom(0);
+        next->playFrom(asked);
     begun = plays;
     play(std::move(next));
     changed();
@@ -384,6 +387,11 @@ void Player::addProgressTo(zubclass* c) {
 symbol* Player::getFile() const {
     const std::lock_guard hold(lock);
     return playback ? playback->getFile() : nullptr;
+}
+
+symbol* Player::getPlace() const {
+    const std::lock_guard hold(lock);
+    return playback ? playback->getPlace() : nullptr;
 }
 
 void Player::getState(long* plays, double* place, long* looping) const {

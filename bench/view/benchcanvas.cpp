@@ -2,16 +2,19 @@
 
 #include "bench/ui/support/framework.h"
 #include "kernel/object/symbol_literal.h"
+#include "ui/userinterface.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/loader.h"
 #include "zub/object.h"
+#include "zub/typedmess.h"
 
+#include <X11/Xlib.h> // last: its macros have common names
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include <string>
 
-_patcherview* new_canvas(int boxes, int cords, bool near) {
+_jpatcher* new_crowd(int boxes, int cords, bool near) {
     start_patchers();
     std::string json = R"({"patcher": {"boxes": [)";
     const auto id = [](int i) { return "\"obj-" + std::to_string(i) + "\""; };
@@ -28,14 +31,32 @@ _patcherview* new_canvas(int boxes, int cords, bool near) {
                 R"(, 0], "destination": [)" + id((near ? i + 25 : i * 7 + 60 + i / boxes) % boxes) +
                 ", 1]}}";
     json += "]}}";
+    return (_jpatcher*)jpatcher_load_frombuffer(nullptr, 0, json.data(), (long)json.size(), 0,
+                                                nullptr);
+}
+
+static const _rect place{0, 0, 1900, 1130};
+
+_patcherview* open_window(_jpatcher* patcher) {
+    // As in the program: without a window manager, the framework's windows cause some.
+    XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
+    jwind_initclass();
+    atom argument;
+    atom_setobj(&argument, patcher);
+    auto* const view =
+        (_patcherview*)object_new_typed("nobox"_sym, "patcherview"_sym, 1, &argument);
+    patcherview_set_rect(view, &place);
+    object_method(view, "vis"_sym);
+    return view;
+}
+
+_patcherview* new_canvas(int boxes, int cords, bool near) {
     atom arguments[2];
-    atom_setobj(arguments,
-                jpatcher_load_frombuffer(nullptr, 0, json.data(), (long)json.size(), 0, nullptr));
+    atom_setobj(arguments, new_crowd(boxes, cords, near));
     atom_setsym(arguments + 1, ps_);
     auto* const view =
         (_patcherview*)object_new_typed("nobox"_sym, "patcherview"_sym, 2, arguments);
-    const _rect rect{0, 0, 1900, 1130};
-    patcherview_set_rect(view, &rect);
+    patcherview_set_rect(view, &place);
     patcherview_set_visible(view, 1);
     return view;
 }

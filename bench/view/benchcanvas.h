@@ -1,4 +1,4 @@
-// A patcher with that many object boxes, 25 in each row, and cords, in a view without a window.
+// Patchers with many object boxes, 25 in each row, and cords.
 #pragma once
 
 #include "view/patcherview.h"
@@ -6,7 +6,9 @@
 #include <juce_gui_basics/juce_gui_basics.h>
 
 // The cords lead to boxes far away, or with `near` to the next row.
-_patcherview* new_canvas(int boxes, int cords, bool near = false);
+_jpatcher* new_crowd(int boxes, int cords, bool near);
+_patcherview* open_window(_jpatcher* patcher);                     // on the screen
+_patcherview* new_canvas(int boxes, int cords, bool near = false); // a view without a window
 
 // The left button is down at that place of the component.
 juce::MouseEvent event_at(juce::Component& content, float x, float y);

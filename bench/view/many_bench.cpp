@@ -1,4 +1,4 @@
-// Edits of everything: 10,000 boxes against 1,000, in views without a window.
+// Edits of everything: 10,000 boxes against 1,000, in windows.
 #include "bench/support/yardstick.h"
 #include "bench/view/benchcanvas.h"
 #include "kernel/object/symbol_literal.h"
@@ -22,10 +22,15 @@
 #include <memory>
 #include <vector>
 
+static void paint_windows() {
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(50);
+}
+
 template <int boxes> static _patcherview* crowd() {
     static _patcherview* const view = [] {
-        _patcherview* const x = new_canvas(boxes, boxes, true);
+        _patcherview* const x = open_window(new_crowd(boxes, boxes, true));
         patcherview_set_locked(x, 0);
+        paint_windows();
         return x;
     }();
     return view;
@@ -47,7 +52,7 @@ static void undo(_patcherview* view) {
 template <int boxes> constexpr int turns = 10000 / boxes;
 
 static _patcherview* show_once(int boxes) {
-    _patcherview* const view = new_canvas(boxes, boxes, true);
+    _patcherview* const view = open_window(new_crowd(boxes, boxes, true));
     patcherview_set_locked(view, 0);
     return view;
 }
@@ -57,10 +62,7 @@ static _patcherview* show_twice(int boxes) {
     _patcherview* const view = show_once(boxes);
     tell(view, "selectall");
     tell(view, "addtopresentation");
-    atom arguments[2];
-    atom_setobj(arguments, view->patcher);
-    atom_setsym(arguments + 1, ps_);
-    void* const other = object_new_typed("nobox"_sym, "patcherview"_sym, 2, arguments);
+    _patcherview* const other = open_window(view->patcher);
     patcherview_set_presentation(other, 1);
     patcherview_set_locked(other, 0);
     return view;
@@ -77,6 +79,7 @@ static void edit_in_turns(benchmark::State& state, Before before, Edit edit, Aft
     while (state.KeepRunningBatch(turns<boxes>)) {
         state.PauseTiming();
         std::for_each(views.begin(), views.end(), before);
+        paint_windows();
         state.ResumeTiming();
         std::for_each(views.begin(), views.end(), edit);
         state.PauseTiming();
@@ -144,7 +147,7 @@ template <int boxes> static void open(benchmark::State& state) {
     while (state.KeepRunningBatch(turns<boxes>)) {
         _jpatcher* opened[turns<boxes>];
         for (_jpatcher*& patcher : opened)
-            patcher = new_canvas(boxes, boxes, true)->patcher;
+            open_window(patcher = new_crowd(boxes, boxes, true));
         state.PauseTiming();
         std::for_each(std::begin(opened), std::end(opened), object_free);
         state.ResumeTiming();
@@ -190,6 +193,10 @@ YARDSTICK("redraw 400 boxes under 400 cords", redraw_under_cords<400>, "40 under
 
 // One box: no matter how many others there are.
 
+static _jbox* box_in_sight(_patcherview* view) {
+    return jpatcher_getboxfromid(view->patcher, "obj-5"_sym);
+}
+
 static juce::Image& picture() {
     static juce::Image image(juce::Image::ARGB, 1900, 1130, true);
     return image;
@@ -197,7 +204,7 @@ static juce::Image& picture() {
 
 template <int boxes> static void redraw_one(benchmark::State& state) {
     _patcherview* const view = crowd<boxes>();
-    auto* const box = (_jbox*)linklist_getindex(jpatcher_boxlist(view->patcher), 5);
+    _jbox* const box = box_in_sight(view);
     for (auto _ : state) {
         jbox_redraw(box);
         jpatcher_redrawpendingnow(view->patcher);
@@ -234,7 +241,7 @@ template <int boxes> static void drag_one(benchmark::State& state) {
 template <int boxes> static void nudge_one(benchmark::State& state) {
     _patcherview* const view = crowd<boxes>();
     atom box;
-    atom_setobj(&box, linklist_getindex(jpatcher_boxlist(view->patcher), 5));
+    atom_setobj(&box, box_in_sight(view));
     view->canvas->deselectAll();
     view->canvas->setSelectedBoxes(1, &box);
     juce::Component& content = view->canvas->getContentComponent();
@@ -263,8 +270,7 @@ template <int boxes> static void make_one(benchmark::State& state) {
 // One more digit for the last argument, and away with it.
 template <int boxes> static void type_into_one(benchmark::State& state) {
     _patcherview* const view = crowd<boxes>();
-    BoxComponent* const box = view->canvas->boxComponentFromBox(
-        (_jbox*)linklist_getindex(jpatcher_boxlist(view->patcher), 5));
+    BoxComponent* const box = view->canvas->boxComponentFromBox(box_in_sight(view));
     box->beginEdit();
     TextfieldTextEditor* const editor = box->getTextfieldComponent()->getEditor();
     editor->moveCaretToEnd(false);

@@ -90,7 +90,7 @@ static bool rows_store(rows* x, const atom* key, long count, const atom* values)
     r->key = r->kind == COLLROW_SYMBOL ? key->value.as_sym : NULL;
     memcpy(r->atoms, values, (size_t)count * sizeof(atom));
     for (long i = 0; i < count; ++i)
-        contents_totext(r->atoms + i);
+        atom_marktotext(r->atoms + i);
 
     cell* c = rows_findatom(x, key);
     if (c->row) {
@@ -345,7 +345,7 @@ static void coll_settext(void* owner, const char* text, long length) {
         if (values < i && lines->atoms[values].type == ATYPE_COMMA)
             ++values;
         if (start < i)
-            contents_totext(key);
+            atom_marktotext(key);
         if (start < i && key->type <= ATYPE_SYM)
             rows_store(x->rows, key, i > values ? i - values : 0, lines->atoms + values);
         start = i + 1;
@@ -379,6 +379,10 @@ static void coll_edclose(coll* x, char** text, long length, void* editor) {
     contents_edclose(&x->contents, text, length);
 }
 
+static void coll_taketext(coll* x) {
+    contents_taketext(&x->contents);
+}
+
 // --- Life
 
 static void coll_appendtodictionary(coll* x, _dictionary* d) {
@@ -391,7 +395,6 @@ static void coll_appendtodictionary(coll* x, _dictionary* d) {
 
 // An edit makes the box anew: what the patcher doesn't keep goes along, also that nothing is left.
 static void coll_appendprogress(coll* x, _dictionary* d) {
-    contents_taketext(&x->contents);
     if (x->embed)
         return;
     atombuf* all = rows_copy(x->rows);
@@ -411,7 +414,7 @@ static bool coll_restore(coll* x, _dictionary* d) {
         long values = atoms[i + 1].type == ATYPE_LONG ? atoms[i + 1].value.as_long : -1;
         if (values < 0 || values > count - i - 2)
             break;
-        contents_totext(atoms + i);
+        atom_marktotext(atoms + i);
         if (atoms[i].type <= ATYPE_SYM)
             rows_store(x->rows, atoms + i, values, atoms + i + 2);
         i += 2 + values;
@@ -471,14 +474,18 @@ static void* coll_new(symbol* selector, long argc, atom* argv) {
     attr_args_process(x, (short)argc, argv);
 
     // What others have under this name already stays.
-    if (x->rows->data.rows->count || coll_restore(x, contents_saved("coll")) || !name || nofile)
+    _dictionary* saved = contents_saved("coll");
+    if (x->rows->data.rows->count || coll_restore(x, saved))
         return x;
     char filename[PATH_NAME_SIZE];
     t_pathid path;
     uint32_t type = CONTENTS_FILETYPE;
-    strncpy_zero(filename, name->name, sizeof filename);
-    if (!locatefile_extended(filename, &path, &type, &type, 1))
+    void* progress = NULL; // of the coll whose text was typed over
+    strncpy_zero(filename, name ? name->name : "", sizeof filename);
+    if (name && !nofile && !locatefile_extended(filename, &path, &type, &type, 1))
         contents_read(&x->contents, name);
+    else if (saved && !dictionary_getdictionary(saved, gensym("progress"), &progress))
+        coll_restore(x, progress);
     contents_ready(&x->contents);
     return x;
 }
@@ -510,6 +517,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)coll_write, "write", ATYPE_DEFSYM, 0);
     class_addmethod(c, (method)coll_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_edclose, "edclose", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_taketext, "taketext", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_appendprogress, "appendprogress", ATYPE_CANT, 0);

@@ -3,32 +3,20 @@
 // A bang in the left inlet starts it over, and so does a time, which holds from now on; "stop"
 // calls the waiting bang off. The right inlet and the argument set the time for the next bang, in
 // milliseconds or any other unit: "4n" follows the tempo. "clock" NAME lets a setclock drive it.
-#include "zub.h"
-
-#include <stdatomic.h>
-#include <stdbool.h>
-
-typedef struct delay {
-    object ob;
-    outlet* out;
-    void* right; // the right inlet
-    long inlet;
-    timevalue* time;
-    atomic_bool follows; // a bang waits for a position of the transport
-} delay;
+#include "../timed.h"
 
 enum { DELAY_TIME = TIME_POSITIVE | TIME_TRANSPORT | TIME_CLOCKS };
 
 static zubclass* delay_class;
 
-static void delay_bang(delay* x) {
+static void delay_bang(timed* x) {
     if (proxy_getinlet(x))
         return;
-    x->follows = !time_isfixedunit(x->time);
+    x->waits = !time_isfixedunit(x->time);
     time_schedule(x->time, NULL);
 }
 
-static bool delay_istime(delay* x, long argc, const atom* argv) {
+static bool delay_istime(timed* x, long argc, const atom* argv) {
     double ticks, ms;
     symbol* unit;
     itm_barbeatunits record;
@@ -38,7 +26,7 @@ static bool delay_istime(delay* x, long argc, const atom* argv) {
 }
 
 // Any time, in either inlet.
-static void delay_list(delay* x, symbol* selector, long argc, atom* argv) {
+static void delay_list(timed* x, symbol* selector, long argc, atom* argv) {
     if (argc && !delay_istime(x, argc, argv)) {
         object_error(x, "that is no time");
         return;
@@ -48,7 +36,7 @@ static void delay_list(delay* x, symbol* selector, long argc, atom* argv) {
 }
 
 // "4n" and the like.
-static void delay_anything(delay* x, symbol* selector, long argc, atom* argv) {
+static void delay_anything(timed* x, symbol* selector, long argc, atom* argv) {
     atom all[64];
     long count = 1;
     atom_setsym(all, selector);
@@ -57,74 +45,37 @@ static void delay_anything(delay* x, symbol* selector, long argc, atom* argv) {
     delay_list(x, NULL, count, all);
 }
 
-static void delay_int(delay* x, long number) {
+static void delay_int(timed* x, long number) {
     atom a;
     atom_setlong(&a, number);
     delay_list(x, NULL, 1, &a);
 }
 
-static void delay_float(delay* x, double number) {
+static void delay_float(timed* x, double number) {
     atom a;
     atom_setfloat(&a, number);
     delay_list(x, NULL, 1, &a);
 }
 
-static void delay_stop(delay* x) {
-    x->follows = false;
+static void delay_stop(timed* x) {
+    x->waits = false;
     time_stop(x->time);
 }
 
-static void delay_clock(delay* x, symbol* name) {
-    time_setclock(x->time, name);
-}
-
-static void delay_tick(delay* x) {
-    x->follows = false;
+static void delay_tick(timed* x) {
+    x->waits = false;
     outlet_bang(x->out);
 }
 
-// The time follows another transport now, from which the waiting bang must come.
-static void delay_reschedule(delay* x, timevalue* time) {
-    if (x->follows)
-        time_schedule(time, NULL);
-}
-
-// An edit makes it anew elsewhere: a bang that waits comes in time.
-static void delay_appendprogress(delay* x, _dictionary* d) {
-    object_method(x->time, gensym("appendprogress"), d);
-    dictionary_appendlong(d, gensym("follows"), x->follows);
-}
-
-static void delay_takeprogress(delay* x, _dictionary* d) {
-    long follows = 0;
-    dictionary_getdeflong(d, gensym("follows"), &follows, 0);
-    x->follows = follows != 0;
-    object_method(x->time, gensym("takeprogress"), d);
-}
-
-static void delay_assist(delay* x, void* box, long kind, long index, char* text) {
+static void delay_assist(timed* x, void* box, long kind, long index, char* text) {
     const char* texts[] = {"Bang Gets Delayed", "Time of Delay"};
     strncpy_zero(text, kind == ASSIST_INLET ? texts[index != 0] : "Delayed Bang", 512);
 }
 
-static void delay_free(delay* x) {
-    if (x->time)
-        object_free(x->time);
-    if (x->right)
-        freeobject(x->right);
-}
-
 static void* delay_new(symbol* name, long argc, atom* argv) {
-    delay* x = object_alloc(delay_class);
+    timed* x = timed_new(delay_class, "delaytime", (method)delay_tick, DELAY_TIME);
     if (!x)
         return NULL;
-    x->right = proxy_new(x, 1, &x->inlet);
-    x->out = bangout(x);
-    x->time = time_new(x, gensym("delaytime"), (method)delay_tick, DELAY_TIME);
-    if (!x->time) {
-        object_free(x);
-        return NULL;
-    }
     long count = attr_args_offset((short)argc, argv);
     if (count)
         time_setvalue(x->time, NULL, count, argv);
@@ -133,7 +84,7 @@ static void* delay_new(symbol* name, long argc, atom* argv) {
 }
 
 void ext_main(void* bundle) {
-    zubclass* c = class_new("delay", (method)delay_new, (method)delay_free, sizeof(delay), NULL,
+    zubclass* c = class_new("delay", (method)delay_new, (method)timed_free, sizeof(timed), NULL,
                             ATYPE_GIMME, 0);
     class_time_addattr(c, "delaytime", "Delay Time", DELAY_TIME);
     class_addmethod(c, (method)delay_bang, "bang", 0);
@@ -142,12 +93,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)delay_list, "list", ATYPE_GIMME, 0);
     class_addmethod(c, (method)delay_anything, "anything", ATYPE_GIMME, 0);
     class_addmethod(c, (method)delay_stop, "stop", 0);
-    class_addmethod(c, (method)delay_clock, "clock", ATYPE_DEFSYM, 0);
-    class_addmethod(c, (method)delay_reschedule, "reschedule", ATYPE_CANT, 0);
-    class_addmethod(c, (method)delay_appendprogress, "appendprogress", ATYPE_CANT, 0);
-    class_addmethod(c, (method)delay_takeprogress, "takeprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)delay_assist, "assist", ATYPE_CANT, 0);
-    class_addmethod(c, (method)stdinletinfo, "inletinfo", ATYPE_CANT, 0);
+    timed_addmessages(c);
     class_register(gensym("box"), c);
     delay_class = c;
 }

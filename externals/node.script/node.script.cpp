@@ -40,16 +40,23 @@ struct Event {
 
 constexpr size_t most_events = 10000; // that wait: then the script does, too
 
-class Process {
+class Process : public std::enable_shared_from_this<Process> {
 public:
     // Null when there is no process, with `errno`. `news` is set when events wait.
     static std::shared_ptr<Process> start(const std::string& file, const std::string& folder,
                                           const std::vector<std::string>& arguments, qelem* news);
+    static std::shared_ptr<Process> find(pid_t id); // null when it ends
 
     void write(std::string_view line); // any thread. Never waits
     std::vector<Event> take();         // all that wait
     void end(bool forget);             // soon: it is asked first. Forgotten, it tells nothing more
-    static void end_all();             // waits for that
+    // Who hears of it. The object that does may leave it to another one, or that takes it over.
+    void takeOver(qelem* next);
+    bool leave(qelem* former); // false: another one has it
+    bool isLeft();
+    pid_t getId() const { return process; }
+    const std::vector<std::string>& getArguments() const { return arguments; }
+    static void end_all(); // waits for that
     ~Process();
 
 private:
@@ -68,16 +75,17 @@ private:
     void wake() const;
 
     pid_t process = -1;
+    std::vector<std::string> arguments;
     int handle = -1; // readable once the process has ended
     int woken = -1;
     Reader output{-1, Event::PRINTED, {}}, errors{-1, Event::COMPLAINED, {}};
 
-    std::mutex lock; // guards all below
-    qelem* news = nullptr;
+    std::mutex lock;       // guards all below
+    qelem* news = nullptr; // null for a moment while an edit makes the box anew
     int input = -1;
     std::string unwritten; // what the pipe has no room for yet
     std::vector<Event> events;
-    bool ending = false;
+    bool ending = false, forgotten = false;
 };
 
 // Never freed: the threads may still end while the program leaves.
@@ -147,6 +155,7 @@ std::shared_ptr<Process> Process::start(const std::string& file, const std::stri
     }
     auto made = std::make_shared<Process>();
     made->process = child;
+    made->arguments = arguments;
     made->handle = (int)syscall(SYS_pidfd_open, child, 0);
     made->woken = woken;
     made->news = news;
@@ -203,10 +212,11 @@ void Process::flush() {
 
 void Process::tell(Event event) {
     std::lock_guard hold(lock);
-    if (!news)
+    if (forgotten)
         return;
     events.push_back(std::move(event));
-    qelem_set(news);
+    if (news)
+        qelem_set(news);
 }
 
 std::vector<Event> Process::take() {
@@ -218,8 +228,7 @@ std::vector<Event> Process::take() {
 
 void Process::end(bool forget) {
     std::lock_guard hold(lock);
-    if (forget)
-        news = nullptr;
+    forgotten |= forget;
     ending = true;
     wake();
 }
@@ -229,6 +238,37 @@ void Process::end_all() {
     for (Process* const each : s_running)
         each->end(true);
     s_fewer.wait(hold, [] { return s_running.empty(); });
+}
+
+std::shared_ptr<Process> Process::find(pid_t id) {
+    std::lock_guard hold(s_lock);
+    for (Process* const each : s_running)
+        if (each->process == id)
+            if (std::shared_ptr<Process> found = each->weak_from_this().lock()) {
+                std::lock_guard holdit(found->lock);
+                return found->ending ? nullptr : found;
+            }
+    return nullptr;
+}
+
+void Process::takeOver(qelem* next) {
+    std::lock_guard hold(lock);
+    news = next;
+    if (!events.empty())
+        qelem_set(news);
+}
+
+bool Process::leave(qelem* former) {
+    std::lock_guard hold(lock);
+    if (news != former)
+        return false;
+    news = nullptr;
+    return true;
+}
+
+bool Process::isLeft() {
+    std::lock_guard hold(lock);
+    return !news;
 }
 
 // Everything that is there.
@@ -315,6 +355,7 @@ struct node_script {
     std::mutex* lock; // guards `process`, which messages of any thread write to
     int64_t running;
     int64_t autostart;
+    bool kept; // another box may go on with the process
 };
 
 zubclass* s_class;
@@ -347,7 +388,7 @@ std::vector<std::string> texts_of(const std::vector<atom>& atoms) {
     return texts;
 }
 
-void node_script_start(node_script* x, const std::vector<atom>& arguments) {
+void node_script_start(node_script* x, const std::vector<std::string>& arguments) {
     char name[PATH_NAME_SIZE], path[PATH_NAME_SIZE], place[PATH_NAME_SIZE];
     t_pathid folder = 0;
     if (x->running)
@@ -358,7 +399,7 @@ void node_script_start(node_script* x, const std::vector<atom>& arguments) {
         path_toabsolutesystempath(folder, name, path) ||
         path_toabsolutesystempath(folder, "", place))
         return object_error(x, "can't find the script %s", x->file->name);
-    const auto started = Process::start(path, place, texts_of(arguments), x->news);
+    const auto started = Process::start(path, place, arguments, x->news);
     if (!started)
         return object_error(x, "can't start %s: %s", x->file->name, strerror(errno));
     {
@@ -408,7 +449,8 @@ void node_script_news(node_script* x) {
 void do_script(node_script* x, symbol*, long count, atom* atoms) {
     const symbol* const what = count > 0 ? atom_getsym(atoms) : gensym("");
     if (!strcmp(what->name, "start")) {
-        node_script_start(x, count > 1 ? std::vector(atoms + 1, atoms + count) : *x->args);
+        node_script_start(x,
+                          texts_of(count > 1 ? std::vector(atoms + 1, atoms + count) : *x->args));
     } else if (!strcmp(what->name, "stop")) {
         if (const auto process = process_of(x))
             process->end(false);
@@ -457,7 +499,7 @@ void node_script_float(node_script* x, double value) {
 
 void node_script_loadbang(node_script* x) {
     if (x->autostart && !x->running)
-        node_script_start(x, *x->args);
+        node_script_start(x, texts_of(*x->args));
 }
 
 void node_script_fileusage(node_script* x, void* collector) {
@@ -493,9 +535,54 @@ long get_args(node_script* x, void*, long* count, atom** atoms) {
     return KERR_NONE;
 }
 
-void node_script_free(node_script* x) {
-    if (const auto process = process_of(x))
+// --- Going on: the process stays when the box is packed, and begins again when undo brings it back
+
+void node_script_appendprogress(node_script* x, _dictionary* d) {
+    const auto process = process_of(x);
+    if (!process || !x->running)
+        return;
+    std::vector<atom> arguments;
+    for (const std::string& each : process->getArguments())
+        atom_setsym(&arguments.emplace_back(), gensym(each.c_str()));
+    dictionary_appendlong(d, gensym("process"), process->getId());
+    dictionary_appendatoms(d, gensym("arguments"), (long)arguments.size(), arguments.data());
+    x->kept = true;
+}
+
+void node_script_takeprogress(node_script* x, _dictionary* d) {
+    long id = 0, count = 0;
+    atom* atoms = nullptr;
+    if (dictionary_getlong(d, gensym("process"), &id))
+        return;
+    const auto process = Process::find((pid_t)id);
+    if (!process) {
+        dictionary_getatoms(d, gensym("arguments"), &count, &atoms);
+        return node_script_start(x, texts_of({atoms, atoms + count}));
+    }
+    {
+        std::lock_guard hold(*x->lock);
+        *x->process = process;
+    }
+    set_running(x, true);
+    process->takeOver(x->news);
+}
+
+void end_if_left(void*, symbol*, long, atom* id) {
+    const auto process = Process::find((pid_t)atom_getlong(id));
+    if (process && process->isLeft())
         process->end(true);
+}
+
+void node_script_free(node_script* x) {
+    const auto process = process_of(x);
+    if (process && process->leave(x->news)) {
+        atom id;
+        atom_setlong(&id, process->getId());
+        if (x->kept)
+            defer_low(nullptr, (method)end_if_left, nullptr, 1, &id);
+        else
+            process->end(true);
+    }
     qelem_free(x->news);
     delete x->process;
     delete x->args;
@@ -533,6 +620,8 @@ void ext_main(void*) {
     class_addmethod(c, (method)node_script_anything, "anything", ATYPE_GIMME, 0);
     class_addmethod(c, (method)node_script_loadbang, "loadbang", ATYPE_CANT, 0);
     class_addmethod(c, (method)node_script_fileusage, "fileusage", ATYPE_CANT, 0);
+    class_addmethod(c, (method)node_script_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)node_script_takeprogress, "takeprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)node_script_assist, "assist", ATYPE_CANT, 0);
 
     class_addattr(c, attr_offset_new("running", gensym("long"), ATTR_FLAG_NOSET, nullptr, nullptr,

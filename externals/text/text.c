@@ -76,7 +76,7 @@ static void text_sendline(text* x, char** at, char* end) {
     atombuf_text_flags(&atoms, &start, (stop ? stop : end) - start,
                        ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI);
     for (long i = 0; i < atoms->count; ++i)
-        contents_totext(atoms->atoms + i);
+        atom_marktotext(atoms->atoms + i);
     if (atoms->count)
         outlet_atoms(x->out, (short)(atoms->count < INT16_MAX ? atoms->count : INT16_MAX),
                      atoms->atoms);
@@ -136,6 +136,10 @@ static void text_edclose(text* x, char** characters, long length, void* editor) 
     contents_edclose(&x->contents, characters, length);
 }
 
+static void text_taketext(text* x) {
+    contents_taketext(&x->contents);
+}
+
 static void text_appendtodictionary(text* x, _dictionary* d) {
     if (x->file) {
         dictionary_appendsym(d, gensym("file"), places_tosave(x->file));
@@ -147,10 +151,6 @@ static void text_appendtodictionary(text* x, _dictionary* d) {
     sysmem_nullterminatehandle(lines);
     dictionary_appendstring(d, gensym("lines"), *lines);
     sysmem_freehandle(lines);
-}
-
-static void text_appendprogress(text* x, _dictionary* d) {
-    contents_taketext(&x->contents);
 }
 
 static void text_fileusage(text* x, void* collector) {
@@ -219,8 +219,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)text_write, "write", ATYPE_DEFSYM, 0);
     class_addmethod(c, (method)text_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_edclose, "edclose", ATYPE_CANT, 0);
+    class_addmethod(c, (method)text_taketext, "taketext", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
-    class_addmethod(c, (method)text_appendprogress, "appendprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);

@@ -93,6 +93,33 @@ static void transport_notify(transport* x, symbol* name, symbol* message, void* 
         qelem_set(x->changed);
 }
 
+// Who follows it may go and come back with it. After undo it is a new one.
+static void transport_appendprogress(transport* x, _dictionary* d) {
+    itm_keep(x->time);
+    long numerator, denominator;
+    itm_gettimesignature(x->time, &numerator, &denominator);
+    atom state[5];
+    atom_setfloat(state, itm_gettempo(x->time));
+    atom_setlong(state + 1, numerator);
+    atom_setlong(state + 2, denominator);
+    atom_setfloat(state + 3, itm_getticks(x->time));
+    atom_setlong(state + 4, itm_getstate(x->time) != 0);
+    dictionary_appendatoms(d, gensym("state"), 5, state);
+}
+
+static void transport_takeprogress(transport* x, _dictionary* d) {
+    long count = 0;
+    atom* state = NULL;
+    if (itm_getstate(x->time) || itm_getticks(x->time) != 0 ||
+        dictionary_getatoms(d, gensym("state"), &count, &state) || count != 5)
+        return; // others have kept it
+    transport_tempo(x, atom_getfloat(state));
+    transport_timesig(x, atom_getlong(state + 1), atom_getlong(state + 2));
+    itm_seek(x->time, 0, atom_getfloat(state + 3));
+    if (atom_getlong(state + 4))
+        itm_resume(x->time);
+}
+
 static void transport_assist(transport* x, void* box, long kind, long index, char* text) {
     const char* outlets[] = {"Bar, Beat and Units", "Tempo", "Time Signature", "1 While It Runs",
                              "Ticks"};
@@ -138,6 +165,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)transport_timesig, "timesig", ATYPE_LONG, ATYPE_LONG, 0);
     class_addmethod(c, (method)transport_position, "position", ATYPE_GIMME, 0);
     class_addmethod(c, (method)transport_notify, "notify", ATYPE_CANT, 0);
+    class_addmethod(c, (method)transport_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)transport_takeprogress, "takeprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)transport_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     transport_class = c;

@@ -99,9 +99,22 @@ struct descriptor {
 };
 } // namespace
 
+// The file that a path leads to, which links may name before it is made.
+static std::string behind_links(std::string path) {
+    if (const std::string real = disk_realpath(path); !real.empty())
+        return real;
+    std::error_code code;
+    for (int links = 0; links < 40; ++links) { // as many as the system follows
+        const fs::path next = fs::read_symlink(path, code);
+        if (code)
+            break;
+        path = fs::path(disk_foldername(path)) / next;
+    }
+    return path;
+}
+
 long disk_replacecontent(const std::string& path, const std::function<long(int)>& write) {
-    const std::string linked = disk_realpath(path);
-    const std::string target = linked.empty() ? path : linked;
+    const std::string target = behind_links(path);
     struct stat status;
     const bool replaces = !stat(target.c_str(), &status);
     // Renaming would replace a file that may not be written.

@@ -39,6 +39,7 @@ char g_zub_enablepathcache = 1;
 // name without suffix), both in the order of the search path.
 struct file_entry {
     uint32_t type;
+    uint32_t firsttype; // before anybody looked into it
     t_pathid id;
     bool link;
     // The type holds as long as the file's status was last changed at this time; 0: ask.
@@ -57,6 +58,9 @@ struct folder_entry {
     pathcache_fast* cache;
     filewatcher* watcher;
     file_entry *first, *last;
+    // It holds the same names as long as it was last changed at this time; 0: look.
+    timespec listed;
+    ino_t inode;
 };
 
 namespace {
@@ -180,7 +184,8 @@ static file_entry* add_file(pathcache_fast* cache, folder_entry* folder, std::st
     const char* suffix = keytext + dot;
     const uint32_t registered = *suffix ? fileformat_suffixtotype(suffix) : 0;
     file->base = registered && fileformat_subok(suffix) ? file->key.substr(0, dot) : file->key;
-    file->type = type ? type : suffix_isambiguous(suffix) ? 0 : registered; // 0: asked later
+    file->firsttype = type ? type : suffix_isambiguous(suffix) ? 0 : registered; // 0: asked later
+    file->type = file->firsttype;
     file->id = id;
     file->link = link;
     file->folder = folder;
@@ -297,6 +302,12 @@ static bool read_folder(pathcache_fast* cache, folder_entry* folder) {
     DIR* directory = path.empty() ? nullptr : opendir(path.c_str());
     if (!directory)
         return false;
+    struct stat status;
+    // A change in the same moment would carry the same time.
+    const bool settled =
+        !fstat(dirfd(directory), &status) && time(nullptr) > status.st_mtim.tv_sec + 1;
+    folder->listed = settled ? status.st_mtim : timespec{};
+    folder->inode = settled ? status.st_ino : 0;
     std::vector<std::pair<std::string, bool>> names; // and whether it is a link
     while (const dirent* found = readdir(directory)) {
         const char* name = found->d_name;
@@ -337,10 +348,23 @@ long pathcache_fast_addfolder(pathcache_fast* cache, t_pathid id) {
     return KERR_NONE;
 }
 
+static bool holds_samenames(const folder_entry* folder) {
+    const pathobject* record = path_indexlookup(folder->id);
+    struct stat status;
+    return folder->listed.tv_sec && record && !stat(pathobject_diskpath(record).c_str(), &status) &&
+           status.st_ino == folder->inode && status.st_mtim.tv_sec == folder->listed.tv_sec &&
+           status.st_mtim.tv_nsec == folder->listed.tv_nsec;
+}
+
 long pathcache_rereadfolder(pathcache_fast* cache, t_pathid id) {
     const auto found = cache->tables->folders.find(id);
     if (found == cache->tables->folders.end())
         return pathcache_fast_addfolder(cache, id);
+    if (holds_samenames(found->second)) { // a file was written
+        for (file_entry* file = found->second->first; file; file = file->nextinfolder)
+            file->type = file->firsttype;
+        return KERR_NONE;
+    }
     forget_files(found->second);
     if (read_folder(cache, found->second))
         return KERR_NONE;

@@ -78,7 +78,7 @@ static std::vector<t_pathid> searched_subfolders(t_pathid id) {
     std::vector<std::pair<std::string, bool>> names; // and whether it is a link
     while (const dirent* found = readdir(directory)) {
         const char* name = found->d_name;
-        if (path_folder_filtered_by_name(name) || found->d_type == DT_REG || package_suffix(name) ||
+        if (found->d_type == DT_REG || path_folder_filtered_by_name(name) || package_suffix(name) ||
             path_checkskiplist(system_name(name).c_str()))
             continue;
         if (entry_isfolder(dirfd(directory), found, true))
@@ -322,6 +322,11 @@ static const pathlink* link_withsubfolders(t_pathid id) {
     return link && link->subfolders ? link : nullptr;
 }
 
+static std::string last_path(t_pathid id) {
+    const pathobject* const record = path_indexlookup(id);
+    return record ? place_lastpath(record->ref.folder) : "";
+}
+
 // Only those right in the folder: what lies deeper tells of its own changes.
 static void update_subfolders(t_pathid id, t_pathid root) {
     for (pathlink* each = s_pathlist_search; each; each = each->next)
@@ -347,12 +352,13 @@ static void update_subfolders(t_pathid id, t_pathid root) {
     remove_links(&s_pathlist_search,
                  [&](const pathlink* each) { return gone.count(each->id) > 0; });
     // The folder that one was moved to may have told first, when it was still known here.
+    const std::string here = last_path(id);
     for (const t_pathid each : left) {
-        char name[FILE_NAME_SIZE];
-        t_pathid parent = 0;
-        if (find_link(&s_pathlist_search, each) || path_getname(each, name, &parent))
+        const std::string around = disk_foldername(last_path(each));
+        if (around == here || find_link(&s_pathlist_search, each))
             continue;
-        if (const pathlink* const link = link_withsubfolders(parent); link && parent != id)
+        const t_pathid parent = pathid_fromdiskpath(around);
+        if (const pathlink* const link = link_withsubfolders(parent))
             update_subfolders(parent, link->root);
     }
 }

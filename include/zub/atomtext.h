@@ -47,6 +47,10 @@ long atom_gettext_precision(long count, const atom* atoms, long* size, char** te
                             long precision); // -1: as the options say
 long atom_gettext_atomislinebreak(const atom* value);
 
+// Makes symbols of what is read as "$5 off", ";" or "," and means something in messages: nobody can
+// be sent that. Others stay as they are.
+void atom_marktotext(atom* a);
+
 #ifdef __cplusplus
 }
 #endif

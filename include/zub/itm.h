@@ -31,6 +31,7 @@ itm* itm_getnamed(symbol* name, scheduler* s, symbol* defaultname, long create);
 itm* itm_getfromarg(void* x, symbol* name); // as the object `x`, which may be null, sees it
 void itm_reference(itm* x);
 void itm_dereference(itm* x); // frees it with the last reference
+void itm_keep(itm* x);        // lets it stay while an edit makes anew what follows it. Main thread
 symbol* itm_getname(itm* x);
 
 long itm_getstate(itm* x); // not 0: it runs

@@ -102,7 +102,7 @@ static long attr_dictionary_process_cb(_dictionary_entry* entry, void* x) {
     } else if (atomisstring(&value) || (value.type == ATYPE_SYM && !value.value.as_sym)) {
         atom_setsym(&value, value.type == ATYPE_SYM ? common_sym(empty) : atom_getsym(&value));
     } else if (atom_ismark(&value)) {
-        atom_marktotext(&value, attribute);
+        attribute_marktotext(attribute, &value);
     }
     if (!keeps_owned_object(entry, attribute, count, atoms))
         object_attr_setvalueof(x, key, count, atoms);

@@ -12,6 +12,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/text/wholechars.h"
 #include "zub/atom.h"
+#include "zub/atomtext.h"
 #include "zub/binbuf.h"
 #include "zub/commonsyms.h"
 #include "zub/obex.h"
@@ -843,9 +844,14 @@ long dictionary_entryisdictionary(_dictionary* d, symbol* key) {
     return value_is(d, key, true, common_sym(dictionary));
 }
 
-void atom_marktotext(atom* a, void* attribute) {
-    if (attribute && (symbol*)object_method(attribute, common_sym(gettype)) == common_sym(symbol))
+void atom_marktotext(atom* a) {
+    if (atom_ismark(a))
         atom_setsym(a, gensym(text_of(*a)));
+}
+
+void attribute_marktotext(void* attribute, atom* a) {
+    if (attribute && (symbol*)object_method(attribute, common_sym(gettype)) == common_sym(symbol))
+        atom_marktotext(a);
 }
 
 long dictionary_getattribute(_dictionary* d, symbol* key, symbol* attrname, void* obj) {
@@ -861,7 +867,7 @@ long dictionary_getattribute(_dictionary* d, symbol* key, symbol* attrname, void
     atom text;
     if (ac == 1 && atom_ismark(av)) {
         text = *av;
-        atom_marktotext(&text, object_attr_get(obj, attrname));
+        attribute_marktotext(object_attr_get(obj, attrname), &text);
         av = &text;
     }
     return object_attr_setvalueof(obj, attrname, ac, av);

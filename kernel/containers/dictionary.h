@@ -18,7 +18,7 @@ long dictionary_appendattribute_frozen(_dictionary* d, symbol* key, symbol* attr
 inline bool atom_ismark(const atom* a) {
     return a->type >= ATYPE_SEMI && a->type <= ATYPE_DOLLSYM;
 }
-void atom_marktotext(atom* a, void* attribute);
+void attribute_marktotext(void* attribute, atom* a);
 // Whether the objects in the atoms of a key are freed with them.
 long dictionary_ownsatoms(_dictionary* d, symbol* key);
 symbol* dictionary_getorderedkey(_dictionary* d, long position);

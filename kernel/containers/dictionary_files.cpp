@@ -295,7 +295,7 @@ _dictionary* dictionary_fromjson(const char* text) {
     return take_dictionary(value);
 }
 
-int dictionary_read(const char* filename, short path, _dictionary** dictionary) {
+static int read_file(const char* filename, short path, long flags, _dictionary** dictionary) {
     if (!dictionary)
         return KERR_GENERIC;
     *dictionary = nullptr;
@@ -305,7 +305,7 @@ int dictionary_read(const char* filename, short path, _dictionary** dictionary) 
     if (const long code = path_opensysfile(filename, path, &file, 1))
         return (int)code;
     sysmem_handle text = sysmem_newhandle(0);
-    long code = text ? sysfile_readtextfile(file, text, 0, 0) : (long)KERR_OUT_OF_MEMORY;
+    long code = text ? sysfile_readtextfile(file, text, 0, flags) : (long)KERR_OUT_OF_MEMORY;
     sysfile_close(file);
     atom value = {ATYPE_NOTHING, {0}};
     if (!code)
@@ -322,6 +322,14 @@ int dictionary_read(const char* filename, short path, _dictionary** dictionary) 
     if (text)
         sysmem_freehandle(text);
     return (int)code;
+}
+
+int dictionary_read(const char* filename, short path, _dictionary** dictionary) {
+    return read_file(filename, path, 0, dictionary);
+}
+
+int dictionary_readunconverted(const char* filename, short path, _dictionary** dictionary) {
+    return read_file(filename, path, TEXT_UNCONVERTED, dictionary);
 }
 
 int dictionary_write(_dictionary* dictionary, const char* filename, short path) {

@@ -6,6 +6,10 @@
 extern "C" {
 int dictionary_copy_to_existing(_dictionary* source, _dictionary* target, void* unused);
 
+// For files that hold names of others. A single name that isn't UTF-8 would make dictionary_read
+// take the whole text for one in an old encoding, and change all names with accents.
+int dictionary_readunconverted(const char* filename, short path, _dictionary** dictionary);
+
 _dictionary* dictionary_fromtext(const char* text);
 _dictionary* dictionary_vsprintf(const char* format, va_list arguments);
 _dictionary* dictionary_fromjson(const char* text); // null unless the text holds an object

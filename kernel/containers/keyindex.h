@@ -1,5 +1,6 @@
 // Finds the entry for a key among many: beside the lists that hold the entries of hash tables and
-// dictionaries. Open addressing, at most half full.
+// dictionaries. Open addressing, at most two thirds full: the fewer cells, the more of
+// them are in the processor's caches.
 //
 // Its owner locks. Where a table is read without locks, one thread may still add keys meanwhile: a
 // cell is a single word, and outgrown cells stay until the index goes (`shared`).
@@ -61,7 +62,7 @@ struct keyindex {
     // Keeps the entry that the key has already. False when memory runs out: nothing has changed
     // then.
     bool add(void* added, bool shared) {
-        if ((used + 1) * 2ull > table.load(std::memory_order_relaxed)->mask + 1ull &&
+        if ((used + 1) * 3ull > (table.load(std::memory_order_relaxed)->mask + 1ull) * 2 &&
             !grow(live + 1, shared))
             return false;
         if (!find(((entry*)added)->key))
@@ -87,7 +88,7 @@ struct keyindex {
     // Moves to cells with room for twice as many entries as given.
     bool grow(uint64_t entries, bool shared) {
         uint64_t count = 32;
-        while (count < entries * 3)
+        while (count < entries * 2)
             count *= 2;
         block* const b = count <= UINT32_MAX
                              ? (block*)sysmem_newptrclear(sizeof(block) + count * sizeof(entry*))

@@ -1,6 +1,7 @@
 // follow: tells how far a performer has come in a score, which it records, reads and plays as "seq"
 // does.
 #include "kernel/checks.h"
+#include "objects/leftbehind.h"
 #include "objects/midi/midiseq.h"
 #include "objects/startupclasses.h"
 #include "zub/dictionary.h"
@@ -235,6 +236,30 @@ static void follow_int(follow* x, long pitch) {
         follow_match(x, pitch);
 }
 
+// --- Going on
+
+static void follow_appendprogress(follow* x, _dictionary* d) {
+    const Lock hold(*x->seq.lock);
+    midiseq_appendprogress(&x->seq, d);
+    atom place[] = {long_value(x->seq.following), long_value(x->number),
+                    float_value(x->expectedtime), float_value(x->lastmatch)};
+    dictionary_appendatoms(d, "place"_sym, (long)std::size(place), place);
+}
+
+static void follow_takeprogress(follow* x, _dictionary* d) {
+    const Lock hold(*x->seq.lock);
+    midiseq_takeprogress(&x->seq, d);
+    constexpr long values = 4;
+    long count = 0;
+    atom* place = nullptr;
+    if (dictionary_getatoms(d, "place"_sym, &count, &place) || count != values)
+        return;
+    x->seq.following = long_of(place[0]) != 0;
+    x->number = long_of(place[1]);
+    x->expectedtime = float_of(place[2]);
+    x->lastmatch = float_of(place[3]);
+}
+
 // --- Life
 
 // The argument at `next` as a number of 16 bits, or the default.
@@ -267,40 +292,22 @@ static void* follow_new(symbol*, long argc, atom* argv) {
         x->octave = 1;
         ++next;
     }
-    if (next == end)
-        return x;
-    if (next->type == ATYPE_SYM) {
+    bool read = false;
+    if (next < end && next->type == ATYPE_SYM) {
         x->seq.filename = next->value.as_sym;
-        if (!midiseq_locate(&x->seq, x->seq.filename))
+        read = midiseq_locate(&x->seq, x->seq.filename);
+        if (!read)
             object_error(x, "couldn't read %s", x->seq.filename->name);
-    } else {
+    } else if (next < end) {
         object_error(x, "bad filename");
     }
+    if (!read)
+        go_on_with_left(x, "follow"_sym, follow_takeprogress);
+    if (next == end)
+        return x;
     read_number(x, &x->lookahead, next + 1, end, "third arg needs an integer");
     read_number(x, &x->window, next + 2, end, "fourth arg needs an integer");
     return x;
-}
-
-static void follow_appendprogress(follow* x, _dictionary* d) {
-    const Lock hold(*x->seq.lock);
-    midiseq_appendprogress(&x->seq, d);
-    atom place[] = {long_value(x->seq.following), long_value(x->number),
-                    float_value(x->expectedtime), float_value(x->lastmatch)};
-    dictionary_appendatoms(d, "place"_sym, (long)std::size(place), place);
-}
-
-static void follow_takeprogress(follow* x, _dictionary* d) {
-    const Lock hold(*x->seq.lock);
-    midiseq_takeprogress(&x->seq, d);
-    constexpr long values = 4;
-    long count = 0;
-    atom* place = nullptr;
-    if (dictionary_getatoms(d, "place"_sym, &count, &place) || count != values)
-        return;
-    x->seq.following = long_of(place[0]) != 0;
-    x->number = long_of(place[1]);
-    x->expectedtime = float_of(place[2]);
-    x->lastmatch = float_of(place[3]);
 }
 
 static void follow_assist(follow*, void*, long kind, long index, char* text) {

@@ -1,6 +1,7 @@
 #include "objects/midi/midiseq.h"
 
 #include "kernel/checks.h"
+#include "objects/leftbehind.h"
 #include "objects/startupclasses.h"
 #include "zub/dictionary.h"
 #include "zub/fileusage.h"
@@ -345,9 +346,11 @@ void* midiseq_new(symbol*, long argc, atom* argv) {
     }
     if (argc > 0 && argv->type == ATYPE_SYM) {
         x->filename = argv->value.as_sym;
-        if (!midiseq_locate(x, x->filename))
-            object_error(x, "could not locate %s", x->filename->name);
+        if (midiseq_locate(x, x->filename))
+            return x;
+        object_error(x, "could not locate %s", x->filename->name);
     }
+    go_on_with_left(x, "seq"_sym, midiseq_takeprogress);
     return x;
 }
 
@@ -359,7 +362,7 @@ static void midiseq_assist(midiseq*, void*, long kind, long index, char* text) {
 
 static void midiseq_fileusage(midiseq* x, void* collector) {
     if (x->filename)
-        fileusage_addfile(collector, 0, x->filename->name, 0);
+        fileusage_addfile(collector, 0, (x->place ? x->place : x->filename)->name, 0);
 }
 
 void midiseq_addcommon(zubclass* c) {

@@ -1,4 +1,5 @@
 // What a project keeps over time: the file in its folder, or a record in its device's patcher.
+#include "kernel/containers/dictionary_files.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
@@ -374,7 +375,7 @@ long project_initload(_project* x) {
         return KERR_GENERIC;
     const std::string name = project_filename(x);
     _dictionary* d = nullptr;
-    if (dictionary_read(name.c_str(), folder, &d) || !d) {
+    if (dictionary_readunconverted(name.c_str(), folder, &d) || !d) {
         x->unreadable = path_exists(folder, name.c_str()) != 0;
         if (x->unreadable)
             object_error(x, "can't read \"%s\": it stays as it is, and changes aren't saved",
@@ -425,7 +426,7 @@ _project* project_clone(_project* x, const char* name, short destination) {
     const std::string before = project_filename(x), now = std::string(name) + PROJECT_SUFFIX;
     _dictionary* d = nullptr;
     if ((before != now && path_renamefile(before.c_str(), folder, now.c_str())) ||
-        dictionary_read(now.c_str(), folder, &d) || !d)
+        dictionary_readunconverted(now.c_str(), folder, &d) || !d)
         return nullptr;
     dictionary_appendstring(d, "name"_sym, name);
     forget_old_folder(d, x->path);

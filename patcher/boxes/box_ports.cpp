@@ -385,15 +385,22 @@ std::vector<symbol*> jbox_getportorder(const _jbox* holder, bool outlets) {
     return outlets ? ids_along(holder->firstin->outlets) : ids_along(inlets_of(holder->firstin));
 }
 
+template <class Port> static symbol* id_of(const Port* port) {
+    const _jbox* const box = port ? feeding_box(port) : nullptr;
+    return box ? box->id : nullptr;
+}
+
 symbol* jbox_getportid(const _jbox* holder, bool outlet, long port) {
-    if (!jpatcher_is_patcher(holder->firstin))
+    object* const shown = holder->firstin;
+    if (!jpatcher_is_patcher(shown))
         return nullptr;
-    const std::vector<symbol*> ids = jbox_getportorder(holder, outlet);
-    return port >= 0 && port < (long)ids.size() ? ids[(size_t)port] : nullptr;
+    return outlet ? id_of(chain_nth(shown->outlets, port))
+                  : id_of(chain_nth(inlets_of(shown), port));
 }
 
 long jbox_findport(const _jbox* holder, bool outlet, symbol* id, long port) {
-    if (!id || id == ps_ || !jpatcher_is_patcher(holder->firstin))
+    if (!id || id == ps_ || !jpatcher_is_patcher(holder->firstin) ||
+        jbox_getportid(holder, outlet, port) == id)
         return port;
     const std::vector<symbol*> ids = jbox_getportorder(holder, outlet);
     const auto found = std::find(ids.begin(), ids.end(), id);
@@ -524,7 +531,7 @@ sendorder jbox_getsendorder(_jbox* x, outlet* from) {
         all.emplace_back(patcher_of(x), c);
     sendorder order;
     const bool open = std::adjacent_find(all.begin(), all.end(), [](const auto& a, const auto& b) {
-                          return std::abs(a.x - b.x) < 1 && std::abs(a.y - b.y) < 1;
+                          return !compare(a, b);
                       }) != all.end();
     for (const destination& d : all)
         if (open)

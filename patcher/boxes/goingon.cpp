@@ -4,6 +4,7 @@
 #include "parameters/parameters.h"
 #include "patcher/fields.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
@@ -110,8 +111,10 @@ static void append_progress(object* x, _dictionary* d) {
     const method append = zgetfn(x, "appendprogress"_sym);
     _jpatcher* const patcher = append ? nullptr : patcher_in(x);
     if (!patcher) {
-        if (GoingOn::isOn())
-            append ? (void)append(x, d) : append_value(x, d);
+        if (!GoingOn::isOn())
+            return;
+        append ? (void)append(x, d) : append_value(x, d);
+        openeditors_keep(x, d);
         return;
     }
     if ((object*)patcher == x && save_edits(patcher, d))
@@ -151,16 +154,16 @@ void take_progress(object* x, _dictionary* d, symbol* name) {
     if (jpatcher_is_patcher(x) && dictionary_hasentry(record, "##parameters##"_sym))
         object_method(parameter_get_hub_for_patcher(jpatcher_get_hubholder(x), 1), "takekept"_sym,
                       x, record);
-    if (const method take = zgetfn(x, "takeprogress"_sym)) {
-        take(x, record);
-        return;
-    }
-    _jpatcher* const patcher = patcher_in(x);
+    const method take = zgetfn(x, "takeprogress"_sym);
+    _jpatcher* const patcher = take ? nullptr : patcher_in(x);
     long count = 0;
     if (!patcher) {
         atom* atoms = nullptr;
-        if (!dictionary_getatoms(record, "value"_sym, &count, &atoms))
+        if (take)
+            take(x, record);
+        else if (!dictionary_getatoms(record, "value"_sym, &count, &atoms))
             object_method_typed(x, "set"_sym, count, atoms, nullptr);
+        openeditors_bringback(x, record);
         return;
     }
     const WalkedPatcher walked(patcher);

@@ -530,7 +530,8 @@ static void jnewobj_jsave(_jnewobj* x, _dictionary* d) {
     if (!held)
         return;
     if (!jnewobj_containspatcher(x) && // whose boxes are saved
-        (jpatcher_is_patcher(held) || zgetfn(held, "appendprogress"_sym)))
+        (jpatcher_is_patcher(held) || zgetfn(held, "appendprogress"_sym) ||
+         zgetfn(held, "edclose"_sym))) // it may have a text editor
         save_progress(held, d, "progress"_sym);
     if (jpatcher_is_patcher(held) && !jnewobj_containspatcher(x))
         return; // a file of its own holds an abstraction

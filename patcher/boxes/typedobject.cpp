@@ -9,6 +9,7 @@
 #include "patcher/boxes/objectbox.h"
 #include "patcher/editing/userhistory.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -101,7 +102,9 @@ static void copy_looks(_jnewobj* x, _dictionary* d) {
 // What the old object says of itself, for the one that takes its place.
 static _dictionary* describe_old_object(_jnewobj* x) {
     object* const held = x->box.firstin;
-    if (!held || !zgetfn(held, "appendtodictionary"_sym))
+    const method append = held ? zgetfn(held, "appendtodictionary"_sym) : nullptr;
+    const bool goes = held && zgetfn(held, "appendprogress"_sym);
+    if (!append && !goes)
         return nullptr;
     _dictionary *const content = new_record(), *const d = new_record();
     if (!content || !d) {
@@ -109,12 +112,11 @@ static _dictionary* describe_old_object(_jnewobj* x) {
         object_free(d);
         return nullptr;
     }
-    if (const method append = zgetfn(held, "appendprogress"_sym)) {
-        _dictionary* const progress = new_record(); // only so that it takes its text editor's text
-        append(held, progress);
-        object_free(progress);
-    }
-    object_method(held, "appendtodictionary"_sym, content);
+    if (append)
+        append(held, content);
+    const GoingOn goingon;
+    if (goes)
+        save_progress(held, content, "progress"_sym);
     dictionary_appendsym(d, "newobj_old_object_classname"_sym, object_classname(held));
     add_record(d, "newobj_old_object_dictionary"_sym, content);
     return d;
@@ -156,6 +158,16 @@ static void keep_edits(_jnewobj* x, _dictionary* record) {
     const WithEdits withedits;
     if (held && jpatcher_is_patcher(held) && !jnewobj_containspatcher(x))
         save_progress(held, record, "progress"_sym);
+}
+
+// What is being typed in its text editor goes on in that of the new one.
+static void keep_typedtext(_jnewobj* x, _dictionary* record) {
+    object* const held = x->box.firstin;
+    _dictionary* const progress = held ? new_record() : nullptr;
+    if (progress && openeditors_keep(held, progress))
+        dictionary_appenddictionary(record, "progress"_sym, progress);
+    else
+        object_free(progress);
 }
 
 static _dictionary* wrap_box(_dictionary* record) {
@@ -204,6 +216,7 @@ void jnewobj_enter(_jnewobj* x) {
     if (name == first_word(x)) {
         keep_edits(x, record);
         keep_messages(x, text, record);
+        keep_typedtext(x, record);
     }
     _dictionary* const old = describe_old_object(x);
     if (old)

@@ -6,6 +6,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/cords/cordanimation.h"
+#include "patcher/cords/keptcord.h"
 #include "patcher/cords/probes.h"
 #include "patcher/cords/routing.h"
 #include "patcher/editing/beforechange.h"
@@ -92,6 +93,18 @@ void jbox_applytolines(_jbox* box, method fn, void* argument) {
         number = next->first;
         fn(next->second, argument);
     }
+}
+
+KeptCord::KeptCord(const _jpatchline* line)
+    : box((line->box1 ? line->box1 : line->box2)->id), number(line->number) {
+}
+
+_jpatchline* KeptCord::get(_jpatcher* patcher) const {
+    const auto lines = s_lines_of.find(jpatcher_getboxfromid(patcher, box));
+    if (lines == s_lines_of.end())
+        return nullptr;
+    const auto found = lines->second.find(number);
+    return found == lines->second.end() ? nullptr : found->second;
 }
 
 // --- Order of sending

@@ -70,7 +70,8 @@ static bool describe_attr(const jpatchercontroller* x, void* object, symbol* nam
     const bool gradient = object_attr_getfill(object, name);
     if (!object_attr_get(object, name) ||
         std::any_of(value.atoms, value.atoms + value.count, [=](const atom& a) {
-            return a.type == ATYPE_OBJ && !record && !(gradient && atomisdictionary(&a));
+            return a.type == ATYPE_OBJ && !record && !atomisstring(&a) &&
+                   !(gradient && atomisdictionary(&a));
         }))
         return false; // owned by the object
     long inherited = KEEP_INHERITANCE;

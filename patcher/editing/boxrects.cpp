@@ -7,7 +7,6 @@
 #include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/class.h"
-#include "zub/dictionary.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -37,10 +36,7 @@ static const void* key_of(const symbol* name, const symbol* id) {
 }
 
 static symbol* id_of(const atom& box) {
-    symbol* id = box.type == ATYPE_SYM ? box.value.as_sym : nullptr;
-    if (atomisdictionary(&box))
-        dictionary_getsym((_dictionary*)box.value.as_obj, "id"_sym, &id);
-    return id;
+    return box.type == ATYPE_SYM ? box.value.as_sym : nullptr;
 }
 
 static const void* rect_key(const invocation* x) {
@@ -50,12 +46,12 @@ static const void* rect_key(const invocation* x) {
     return id ? key_of(x->atoms[RECT_NAME].value.as_sym, id) : nullptr;
 }
 
-static Arguments rect_arguments(const jpatchercontroller* x, symbol* name, long bits, _jbox* box,
-                                const _rect& rect) {
+// Names the box by its id: a moniker for each of thousands would take longer than to move them.
+static Arguments rect_arguments(symbol* name, long bits, const _jbox* box, const _rect& rect) {
     return Arguments()
         .add(name)
         .add(bits)
-        .add_moniker(x, box)
+        .add(box->id)
         .add(rect.x)
         .add(rect.y)
         .add(rect.width)
@@ -97,7 +93,7 @@ long jpatchercontroller_dosaveboxrects(jpatchercontroller* x, undoable_command* 
             continue;
         undoable_command_add_invocation(
             command, list, MERGE_BYLIST,
-            rect_arguments(x, name, SETBOXRECT_RECORD, box, rect).send_to(x, "setboxrect"_sym),
+            rect_arguments(name, SETBOXRECT_RECORD, box, rect).send_to(x, "setboxrect"_sym),
             match_rect, rect_key);
     }
     return KERR_NONE;
@@ -128,7 +124,7 @@ static void record_new_rect(jpatchercontroller* x, symbol* name, long bits, _jbo
     jbox_getrect(box, name, &rect);
     invocation* const known = recorded_rect(x->command->do_merge, name, box);
     if (!known)
-        return record_do(x, "setboxrect"_sym, rect_arguments(x, name, bits, box, rect));
+        return record_do(x, "setboxrect"_sym, rect_arguments(name, bits, box, rect));
     known->atoms[RECT_BITS].value.as_long |= bits;
     const double values[] = {rect.x, rect.y, rect.width, rect.height};
     for (int i = 0; i < 4; ++i)
@@ -279,7 +275,7 @@ long jpatchercontroller_finishmoveorsizebox(void* controller, void* box, symbol*
     if (!x->command || jbox_get_rect_for_sym(box, name, &rect))
         return KERR_GENERIC;
     auto* const b = (_jbox*)box;
-    append_undo(x, "setboxrect"_sym, rect_arguments(x, name, SETBOXRECT_RECORD, b, *oldrect));
+    append_undo(x, "setboxrect"_sym, rect_arguments(name, SETBOXRECT_RECORD, b, *oldrect));
     const double fontsize = b->fontsize;
     if (oldfontsize > 0 && oldfontsize != fontsize) {
         const auto set = [x, box](double size) {
@@ -288,7 +284,7 @@ long jpatchercontroller_finishmoveorsizebox(void* controller, void* box, symbol*
         append_undo(x, "setattr"_sym, set(oldfontsize));
         append_do(x, "setattr"_sym, set(fontsize));
     }
-    append_do(x, "setboxrect"_sym, rect_arguments(x, name, SETBOXRECT_RECORD, b, rect));
+    append_do(x, "setboxrect"_sym, rect_arguments(name, SETBOXRECT_RECORD, b, rect));
     return KERR_NONE;
 }
 
@@ -326,7 +322,7 @@ KeptPlaces::~KeptPlaces() {
             if (hadplace && controller->command &&
                 !recorded_rect(controller->command->undo_merge, name, box))
                 record_undo(controller, "setboxrect"_sym,
-                            rect_arguments(controller, name, SETBOXRECT_RECORD, box, old));
+                            rect_arguments(name, SETBOXRECT_RECORD, box, old));
             record_new_rect(controller, name, SETBOXRECT_RECORD, box);
         }
     }

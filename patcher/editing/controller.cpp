@@ -11,6 +11,7 @@
 #include "patcher/editing/keptsteps.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/editing/undosteps.h"
+#include "patcher/editing/waitingcords.h"
 #include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -233,6 +234,7 @@ void* jpatchercontroller_new(void* patcher) {
 void jpatchercontroller_free(void* controller) {
     jpatchercontroller* const x = self(controller);
     forget_waitingboxes(x);
+    forget_waitingcords(x);
     editorlog_forget(x);
     free_transaction(x);
     steps_keep(x);

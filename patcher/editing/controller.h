@@ -34,6 +34,7 @@ struct jpatchercontroller {
     undoable_command* command; // of the open transaction, or null
     KeptCorners* corners;      // when it began, as the next one
     KeptPorts* ports;
+    struct waitinglist* waiting; // cords whose ports are gone; or null
     long continued;             // changes of the step that the transaction continues; or 0
     long recorded;              // what that step has for undo
     long depth;                 // of transactions

@@ -3,7 +3,8 @@
 //
 //     {"of" : {"file" : "...", "size" : 2048, "time" : 1700000000, "part" : 5}}
 //                                                                  the document's file, or
-//     {"patcher" : {...}, "of" : {...}}                            all of it, as it would be saved,
+//     {"patcher" : {...}, "of" : {...}, "steps" : {...}}           all of it, as it would be saved,
+//                                                                  and perhaps what can be undone,
 //
 // and each of the others is what happened next, in the document or in a patcher inside it, which
 // "in" leads to by the ids of the boxes around it:

@@ -11,6 +11,7 @@
 #include "patcher/boxes/goingon.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/boxsets/boxgroups.h"
+#include "patcher/cords/keptcord.h"
 #include "patcher/editing/boxset.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -27,7 +28,9 @@
 #include "zub/objectcollection.h"
 #include "zub/patcherview.h"
 #include "zub/post.h"
+#include "zub/qelem.h"
 #include "zub/sysmem.h"
+#include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -48,43 +51,58 @@ static void fetch_parts(const _jbox* box) {
         __builtin_prefetch(part);
 }
 
-// What is recorded of boxes: "newobjects" bits, {"box": ...}, {"box": ...}...
+namespace {
+struct StackedBox {
+    _jbox* box;
+    symbol* above; // the id of the box above it; or null
+};
+} // namespace
+
 // From the front to the rear: the box above each one is there before it is made again.
-static Arguments describe_boxes(const jpatchercontroller* x, long bits, long count,
-                                const atom* boxes) {
-    const Restoring restoring;
-    const GoingOn goingon;
-    _jpatcher* const patcher = x->patcher;
-    Arguments arguments = Arguments().add(bits);
+static std::vector<StackedBox> in_stack(_jpatcher* patcher, long count, const atom* boxes) {
     const BoxSet wanted(patcher, count, boxes);
-    std::vector<std::pair<_jbox*, _jbox*>> marked; // with the box above
-    _jbox* above = nullptr;
-    for (const linklistelem* e = patcher->boxes->tail; e && marked.size() < wanted.size();
+    std::vector<StackedBox> found;
+    const _jbox* above = nullptr;
+    for (const linklistelem* e = patcher->boxes->tail; e && found.size() < wanted.size();
          e = e->prev) // new ones are in front
         if (auto* const box = (_jbox*)e->thing) {
             if (wanted.has(box))
-                marked.emplace_back(box, above);
+                found.push_back({box, above ? above->id : nullptr});
             above = box;
         }
+    return found;
+}
+
+// {"box": ...}, {"box": ...}...
+static void describe(const std::vector<StackedBox>& boxes, Arguments& records) {
+    const Restoring restoring;
+    const GoingOn goingon;
     constexpr size_t soon = 2, later = 4;
-    for (size_t i = 0; i < marked.size(); ++i) {
-        if (i + later < marked.size())
-            fetch(marked[i + later].first);
-        if (i + soon < marked.size())
-            fetch_parts(marked[i + soon].first);
-        const auto& [box, front] = marked[i];
+    for (size_t i = 0; i < boxes.size(); ++i) {
+        if (i + later < boxes.size())
+            fetch(boxes[i + later].box);
+        if (i + soon < boxes.size())
+            fetch_parts(boxes[i + soon].box);
+        const auto& [box, above] = boxes[i];
         _dictionary *const wrapper = new_record(), *const record = new_record();
         if (!wrapper || !record || !add_record(wrapper, "box"_sym, record)) {
             object_free(wrapper);
             continue;
         }
         object_method(box, "appendtodictionary"_sym, record);
-        if (front)
-            dictionary_appendsym(record, "orderbefore"_sym, front->id);
+        if (above)
+            dictionary_appendsym(record, "orderbefore"_sym, above);
         else
             dictionary_appendlong(record, "orderfront"_sym, 1);
-        arguments.add_owned(wrapper);
+        records.add_owned(wrapper);
     }
+}
+
+// What is recorded of boxes: "newobjects" bits, {"box": ...}, {"box": ...}...
+static Arguments describe_boxes(const jpatchercontroller* x, long bits, long count,
+                                const atom* boxes) {
+    Arguments arguments = Arguments().add(bits);
+    describe(in_stack(x->patcher, count, boxes), arguments);
     return arguments;
 }
 
@@ -115,35 +133,58 @@ bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* lis
 }
 
 // Redo's records of boxes that were pasted. Those of thousands take long, and nobody needs them at
-// once: they are made before anything else is edited, undone or written down.
+// once: each turn of the queue makes some of them, and what is left then is made before anything
+// else is edited, undone or written down.
 
 namespace {
 struct WaitingBoxes {
+    struct Box {
+        symbol *id, *above;
+    };
     jpatchercontroller* x;
     const undoable_command* command;
-    invocation *boxes, *cords; // still without their records
-    std::vector<symbol*> ids;
+    invocation *makeboxes, *makecords; // still without their records
+    std::vector<Box> boxes;            // from the front to the rear
+    std::vector<KeptCord> cords;
+    size_t recordedboxes = 0, recordedcords = 0;
+    Arguments boxrecords, cordrecords;
 };
 } // namespace
 
 static std::unique_ptr<WaitingBoxes> s_waiting;
 
-static void save_boxes_later(jpatchercontroller* x, long bits, const std::vector<atom>& boxes) {
-    record_waitingboxes();
-    auto waiting = std::make_unique<WaitingBoxes>();
-    for (const atom& each : boxes)
-        waiting->ids.push_back(((const _jbox*)each.value.as_obj)->id);
-    const auto add = [x](symbol* message, Arguments&& arguments) {
-        invocation* const made = arguments.send_to(x, message);
-        undoable_command_add_do_invocation(x->command, made, nullptr, nullptr);
-        return made;
-    };
-    waiting->x = x;
-    waiting->command = x->command;
-    waiting->boxes = add("newobjects"_sym, Arguments().add(bits | NEWOBJECTS_ASTHEYWERE));
-    waiting->cords = add("newlines"_sym, Arguments());
-    if (waiting->boxes && waiting->cords)
-        s_waiting = std::move(waiting);
+static void append(Arguments& records, Arguments&& more) {
+    invocation* const taken = more.send_to(nullptr, nullptr);
+    if (!taken)
+        return;
+    for (long i = 0; i < taken->count; ++i)
+        records.add_owned(taken->atoms[i].value.as_obj);
+    taken->count = 0;
+    object_free(taken);
+}
+
+// Those that have gone are left out. False when all are recorded.
+static bool record_part(WaitingBoxes& all) {
+    constexpr size_t part = 16;
+    jpatchercontroller* const x = all.x;
+    if (x->patcher->freeing) // its boxes are going, and so is the step
+        return false;
+    if (all.recordedboxes < all.boxes.size()) {
+        std::vector<StackedBox> boxes;
+        const size_t end = std::min(all.recordedboxes + part, all.boxes.size());
+        for (size_t& i = all.recordedboxes; i < end; ++i)
+            if (_jbox* const box = jpatcher_getboxfromid(x->patcher, all.boxes[i].id))
+                boxes.push_back({box, all.boxes[i].above});
+        describe(boxes, all.boxrecords);
+        return true;
+    }
+    std::vector<atom> cords;
+    const size_t end = std::min(all.recordedcords + part, all.cords.size());
+    for (size_t& i = all.recordedcords; i < end; ++i)
+        if (_jpatchline* const line = all.cords[i].get(x->patcher))
+            atom_setobj(&cords.emplace_back(), line);
+    append(all.cordrecords, describe_lines(x, (long)cords.size(), cords.data()));
+    return all.recordedcords < all.cords.size();
 }
 
 static void fill(invocation* made, Arguments&& arguments) {
@@ -155,25 +196,62 @@ static void fill(invocation* made, Arguments&& arguments) {
     object_free(full);
 }
 
+// `more` is asked before each part.
+template <class More> static void record_while(More more) {
+    std::unique_ptr<WaitingBoxes> all = std::move(s_waiting); // an object may come back here
+    while (all && more())
+        if (!record_part(*all)) {
+            fill(all->makeboxes, std::move(all->boxrecords));
+            fill(all->makecords, std::move(all->cordrecords));
+            all.reset();
+        }
+    s_waiting = std::move(all);
+}
+
 void record_waitingboxes() {
-    const std::unique_ptr<WaitingBoxes> waiting = std::move(s_waiting);
-    if (!waiting || waiting->x->patcher->freeing) // its boxes are going, and so is the step
-        return;
-    jpatchercontroller* const x = waiting->x;
-    std::vector<atom> boxes;
-    for (symbol* const id : waiting->ids)
-        if (_jbox* const box = jpatcher_getboxfromid(x->patcher, id))
-            atom_setobj(&boxes.emplace_back(), box);
+    if (s_waiting)
+        record_while([] { return true; });
+}
+
+static void record_soon() {
+    static qelem* const turn = qelem_new(
+        nullptr, (method) + [] {
+            constexpr double longest = 2; // ms
+            const double end = systimer_gettime() + longest;
+            record_while([end] { return systimer_gettime() < end; });
+            if (s_waiting)
+                record_soon();
+        });
+    qelem_set(turn);
+}
+
+static void save_boxes_later(jpatchercontroller* x, long bits, const std::vector<atom>& boxes) {
+    record_waitingboxes();
+    auto all = std::make_unique<WaitingBoxes>();
     const long count = (long)boxes.size();
-    fill(waiting->boxes,
-         describe_boxes(x, atom_getlong(waiting->boxes->atoms), count, boxes.data()));
+    for (const auto& [box, above] : in_stack(x->patcher, count, boxes.data()))
+        all->boxes.push_back({box->id, above});
     long linecount = 0;
     atom* lines = nullptr;
     jpatcher_getsemiconnectedlines(x->patcher, count, boxes.data(), &linecount, &lines);
-    if (linecount)
-        fill(waiting->cords, describe_lines(x, linecount, lines));
+    for (long i = 0; i < linecount; ++i)
+        all->cords.emplace_back((const _jpatchline*)atom_getobj(lines + i));
     if (lines)
         sysmem_freeptr(lines);
+    all->boxrecords.add(bits | NEWOBJECTS_ASTHEYWERE);
+    const auto add = [x](symbol* message) {
+        invocation* const made = invocation_new(x, message, 0, nullptr);
+        undoable_command_add_do_invocation(x->command, made, nullptr, nullptr);
+        return made;
+    };
+    all->x = x;
+    all->command = x->command;
+    all->makeboxes = add("newobjects"_sym);
+    all->makecords = add("newlines"_sym);
+    if (!all->makeboxes || !all->makecords)
+        return;
+    s_waiting = std::move(all);
+    record_soon();
 }
 
 void forget_waitingboxes(const void* owner) {
@@ -212,14 +290,21 @@ static bool makes_outer_cords_of(const jpatchercontroller* x, const invocation* 
            });
 }
 
-// Those at the inlets and outlets among the boxes, which come back behind them.
+// Those at the inlets and outlets among the boxes, which come back behind them. Other records of
+// the step may make boxes of the same names, with cords of their own.
 static void refresh_outer_cords(jpatchercontroller* x, _linklist* records, invocation* made,
                                 long count, const atom* boxes) {
     std::vector<invocation*> old;
-    for (const linklistelem* e = records->head; e; e = e->next)
-        if (auto* const each = (invocation*)e->thing;
-            each && makes_outer_cords_of(x, each, count, boxes))
+    const linklistelem* e = records->head;
+    while (e->thing != made)
+        e = e->next;
+    for (e = e->next; e; e = e->next) {
+        auto* const each = (invocation*)e->thing;
+        if (each->message == "newobjects"_sym || each->message == "removeobjects"_sym)
+            break;
+        if (makes_outer_cords_of(x, each, count, boxes))
             old.push_back(each);
+    }
     for (invocation* const each : old)
         linklist_deleteindex(records, linklist_objptr2index(records, each));
     const long place = linklist_objptr2index(records, made) + 1;

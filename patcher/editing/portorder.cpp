@@ -99,6 +99,30 @@ void KeptPorts::record(jpatchercontroller* x) const {
     }
 }
 
+// Whether the boxes lie in this order, but for those at one x.
+static bool lie_in_order(_jpatcher* patcher, const std::vector<symbol*>& ids) {
+    return std::adjacent_find(ids.begin(), ids.end(), [=](symbol* a, symbol* b) {
+               const _jbox *const one = jpatcher_getboxfromid(patcher, a),
+                                  *const next = jpatcher_getboxfromid(patcher, b);
+               return !one || !next || one->patching_rect.x > next->patching_rect.x;
+           }) == ids.end();
+}
+
+// Somebody may have moved boxes without a record: their places come first.
+void KeptPorts::putBack(const jpatchercontroller* x) const {
+    for (const auto& [from, order] : sending) {
+        _jbox* const box = jpatcher_getboxfromid(x->patcher, from.first);
+        auto* const sender = box ? (outlet*)jbox_getoutlet(box, from.second) : nullptr;
+        if (!sender || order_of(box, from.second) == order)
+            continue;
+        jbox_setsendorder(box, sender, order);
+        jbox_sort_outlet(box, sender);
+    }
+    for (const bool outlets : {false, true})
+        if (x->patcher->box && lie_in_order(x->patcher, before[outlets]))
+            jbox_setportorder(x->patcher->box, outlets, before[outlets]);
+}
+
 static long setports(jpatchercontroller* x, symbol*, long count, atom* atoms) {
     if (count < 1 || !x->patcher->box)
         return KERR_GENERIC;

@@ -14,6 +14,8 @@ public:
     explicit KeptPorts(const jpatchercontroller* x);
     void keep(_jbox* from, long outlet);
     void record(jpatchercontroller* x) const; // in the open transaction
+    // When it leaves no step, as boxes that are dragged away and back.
+    void putBack(const jpatchercontroller* x) const;
 
     using sender = std::pair<symbol*, long>; // the id of a box, and one of its outlets
 

@@ -16,6 +16,7 @@
 #include <list>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 // The stack. Its old order is recorded as pairs: "setzorder" box, the box above it...
@@ -108,11 +109,13 @@ static long setzorder(jpatchercontroller* x, symbol*, long count, atom* pairs) {
         const auto found = places.find(jpatcher_boxfromatom(x->patcher, a));
         return found == places.end() ? order.end() : found->second;
     };
-    bool changed = count > 0;
-    for (long pass = 0; changed && pass < count / 2; ++pass) {
+    std::vector<std::pair<std::list<_jbox*>::iterator, std::list<_jbox*>::iterator>> moves;
+    for (long i = 0; i < count; i += 2)
+        moves.emplace_back(place_of(pairs + i), place_of(pairs + i + 1));
+    bool changed = true;
+    for (size_t pass = 0; changed && pass < moves.size(); ++pass) {
         changed = false;
-        for (long i = 0; i < count; i += 2) {
-            const auto box = place_of(pairs + i), wanted = place_of(pairs + i + 1);
+        for (const auto& [box, wanted] : moves) {
             if (box == order.end() || box == wanted || std::next(box) == wanted)
                 continue;
             order.splice(wanted, order, box);

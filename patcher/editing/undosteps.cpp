@@ -141,6 +141,7 @@ long jpatchercontroller_endtransaction(void* controller) {
     if (recorded() || x->corners->wanted())
         x->corners->record(x);
     if (!recorded()) {
+        x->ports->putBack(x);
         forget_transaction(x, false);
         return KERR_NONE;
     }

@@ -2,6 +2,7 @@
 // with unsaved edits keeps them and says so.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/waitingcords.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
@@ -23,6 +24,7 @@ long jpatcher_pupdate(void* patcher, void* owner) {
     const t_pathid before = path_getdefault();
     path_setdefault((t_pathid)x->path, 0);
     const KeptWindows windows(x);
+    const WaitingCords cords(x->box);
     eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr,
                        jpatcher_get_toppatcher(x));
     object_method(owner, "pupdate"_sym, owner, x); // may free both
@@ -61,6 +63,7 @@ void jpatcher_classupdate_iterfun(symbol* filename, _jbox* box) {
     while (auto* x = update ? (_jpatcher*)object_subpatcher(inside, &index, nullptr) : nullptr) {
         if ((x->filename != filename && x->displayname != filename) || x->editedabstraction)
             continue;
+        const WaitingCords cords(box);
         update(inside, box, x);
         if (context->object != box || jbox_get_object(box) != inside)
             break;

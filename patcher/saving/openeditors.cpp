@@ -6,6 +6,7 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/views/activewindow.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -51,6 +52,23 @@ static _jbox* box_of(object* editor) {
 static bool has_edits(object* editor) {
     return object_attr_getchar(editor, "dirty"_sym) &&
            (box_of(editor) || !object_attr_getchar(editor, "scratch"_sym));
+}
+
+static bool is_savedwith(_jpatcher* inner, const _jpatcher* x) {
+    while (inner && inner != x && !inner->path)
+        inner = jpatcher_getparentpatcher(inner);
+    return inner == x;
+}
+
+void openeditors_take(_jpatcher* x) {
+    main_thread_only();
+    each_editor([=](object* editor) {
+        const _jbox* const box = box_of(editor);
+        if (box && is_savedwith((_jpatcher*)box->patcher, x) &&
+            object_attr_getchar(editor, "dirty"_sym))
+            object_method(owner_of(editor), "taketext"_sym);
+        return false;
+    });
 }
 
 long openeditors_count() {
@@ -105,7 +123,8 @@ long openeditors_append(_jpatcher* document, _dictionary* d) {
 
 // In the place of what the editor shows, which undo brings back.
 static void type(object* editor, const char* text) {
-    object_method_typed(editor, "selectall"_sym, 0, nullptr, nullptr);
+    atom answer; // a command is only carried out for those who listen
+    object_method_typed(editor, "selectall"_sym, 0, nullptr, &answer);
     object_method(editor, "inserttext"_sym, text, "utf-8"_sym);
     object_attr_setchar(editor, "visible"_sym, 1);
 }
@@ -120,9 +139,22 @@ static object* editor_where(const std::function<bool(object* editor)>& test) {
     return found;
 }
 
-static void type_for_object(object* owner, symbol*, long, atom* text) {
-    if (object* const editor = editor_where([=](object* each) { return owner_of(each) == owner; }))
+static object* editor_of(const object* owner) {
+    return editor_where([=](object* each) { return owner_of(each) == owner; });
+}
+
+static void type_later(object* owner, symbol*, long, atom* text) {
+    if (object* const editor = editor_of(owner))
         type(editor, atom_getsym(text)->name);
+}
+
+static void type_for_object(object* owner, const char* text) {
+    object_method(owner, "dblclick"_sym);
+    if (object* const editor = editor_of(owner))
+        return type(editor, text);
+    atom copy; // some open their editors later
+    atom_setsym(&copy, gensym(text));
+    defer_low(owner, (method)type_later, nullptr, 1, &copy);
 }
 
 static void type_for_file(const char* place, const char* title, const char* text) {
@@ -170,16 +202,40 @@ void openeditors_restore(_jpatcher* document, _dictionary* d) {
         dictionary_getdefstring(record, "title"_sym, &title, "");
         dictionary_getsym(record, "in"_sym, &path);
         dictionary_getsym(record, "box"_sym, &id);
-        void* const owner = document ? object_at(document, path, id) : nullptr;
-        if (!owner) {
+        auto* const owner = document ? (object*)object_at(document, path, id) : nullptr;
+        if (owner)
+            type_for_object(owner, text);
+        else
             type_for_file(place, title, text);
-            continue;
-        }
-        object_method(owner, "dblclick"_sym); // some open their editors later
-        atom copy;
-        atom_setsym(&copy, gensym(text));
-        defer_low(owner, (method)type_for_object, nullptr, 1, &copy);
     }
+}
+
+// --- Going on
+
+bool openeditors_keep(object* owner, _dictionary* progress) {
+    main_thread_only();
+    if (!zgetfn(owner, "edclose"_sym)) // and has no editor
+        return false;
+    object* const editor = editor_of(owner);
+    char* text = nullptr;
+    if (editor && has_edits(editor))
+        object_method(editor, "gettext"_sym, &text);
+    if (!text)
+        return false;
+    dictionary_appendstring(progress, "##typed##"_sym, text);
+    sysmem_freeptr(text);
+    return true;
+}
+
+void openeditors_bringback(object* owner, _dictionary* progress) {
+    main_thread_only();
+    const char* text = nullptr;
+    if (dictionary_getstring(progress, "##typed##"_sym, &text))
+        return;
+    void* const front = interface_gettopwindow();
+    type_for_object(owner, text);
+    if (front) // somebody works there
+        object_method(front, "stayinfront"_sym);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -2,13 +2,23 @@
 // a crash it stands in an open editor again, and has yet to be saved. Main thread.
 #pragma once
 
+#include "zub/base.h"
+
 struct _dictionary;
 struct _jpatcher;
+
+// The objects that are saved with the patcher take what is being typed in their editors.
+void openeditors_take(_jpatcher* x);
 
 long openeditors_count();
 // Adds the texts of objects in the document, or with null those of files, as "texts". How many.
 long openeditors_append(_jpatcher* document, _dictionary* d);
-// Opens editors for them, a little later.
+// Opens editors for them.
 void openeditors_restore(_jpatcher* document, _dictionary* d);
+
+// The same where an edit makes an object anew, which takes its editor with it (see goingon.h): the
+// text goes along in what the object goes on with. False when there is none.
+bool openeditors_keep(object* owner, _dictionary* progress);
+void openeditors_bringback(object* owner, _dictionary* progress);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

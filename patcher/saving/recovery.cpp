@@ -337,8 +337,8 @@ std::vector<Session> ended_sessions(const fs::path& folder) {
             others = true;
             continue;
         }
-        dictionary_read(session.file(".list").filename().c_str(), g_editorlogs_folder,
-                        &session.list);
+        dictionary_readunconverted(session.file(".list").filename().c_str(), g_editorlogs_folder,
+                                   &session.list);
         const std::vector<_dictionary*> all = patchers_of(session);
         if (!texts_of(session).empty() || std::any_of(all.begin(), all.end(), [](_dictionary* d) {
                 return has_edits(d) || has_text(d, "filepath"_sym);
@@ -478,7 +478,7 @@ void rescue_reopen() {
     Session last;
     if (!g_editorlogs_folder || !path_exists(g_editorlogs_folder, s_reopened))
         return;
-    dictionary_read(s_reopened, g_editorlogs_folder, &last.list);
+    dictionary_readunconverted(s_reopened, g_editorlogs_folder, &last.list);
     path_deletefile(s_reopened, g_editorlogs_folder); // what ends the program does so only once
     if (preferences_getlong("restorewindows"))
         for (_dictionary* const each : patchers_of(last))

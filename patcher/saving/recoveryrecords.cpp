@@ -20,6 +20,7 @@
 #include "patcher/saving/savedsettings.h"
 #include "patcher/saving/workspace.h"
 #include "patcher/views/activewindow.h"
+#include "patcher/views/helpandlessons.h"
 #include "patcher/views/openwindows.h"
 #include "patcher/walkedpatcher.h"
 #include "patcher/windowcalls.h"
@@ -173,6 +174,10 @@ void jpatcher_getzubworkspacedata(_jpatcher* x, _dictionary* d) {
         if (quitting() || (!openeditors_append(x, d) && !jpatcher_getdirty(x)))
             return;
         dictionary_appendsym(d, "name"_sym, x->name);
+    }
+    if (const auto& lesson = peek_record<patcherlesson>(x); given(lesson.file)) {
+        dictionary_appendsym(d, "lesson"_sym, lesson.file);
+        dictionary_appendlong(d, "lessonstep"_sym, lesson.step);
     }
     if (object* const project = patcher_project(x))
         append_text(d, "projectfilepath"_sym, object_attr_getsym(project, "filepath"_sym));
@@ -436,6 +441,19 @@ bool jpatcher_restorelacksfile(_dictionary* d) {
     return !whole;
 }
 
+static void resume_lesson(const _jpatcher* x, _dictionary* d) {
+    void* const application = "zub"_sym->thing;
+    symbol* const file = text_at(d, "lesson"_sym);
+    if (!application || !given(file))
+        return;
+    atom arguments[3];
+    atom_setsym(arguments, file);
+    atom_setsym(arguments + 1, x->patcherid);
+    atom_setlong(arguments + 2, -1);
+    dictionary_getatom(d, "lessonstep"_sym, arguments + 2);
+    object_method_typed(application, "resumelesson"_sym, 3, arguments, nullptr);
+}
+
 static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
     _jpatcher* const x = open_patcher(d);
     if (!x || !jpatcher_is_patcher(x)) // the file may be another document by now
@@ -446,6 +464,8 @@ static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
         jpatchercontroller_notifyloadfinished(x->controller);
     if (walked.there())
         openeditors_restore(x, d);
+    if (walked.there())
+        resume_lesson(x, d);
 }
 
 static void delete_log(_dictionary* d) {

@@ -14,6 +14,7 @@
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
+#include "zub/dictionary.h"
 #include "zub/format.h"
 #include "zub/inlet.h"
 #include "zub/jbox.h"
@@ -25,6 +26,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <utility>
 #include <vector>
 
@@ -64,10 +66,21 @@ struct setclock {
     setclock* master; // of the same name, which acts for this one
     symbol* modename;
     run* runs;
+    bool kept; // an edit makes it anew: its clocks wait for the next one of its name
 };
+
+namespace {
+struct Waiting {
+    struct clock* clocks;
+    double time;
+};
+} // namespace
 
 static messlist* s_class;
 static setclock* s_first;
+
+// By names. Never destroyed: clocks hang on them.
+static std::map<symbol*, Waiting>& s_waiting = *new std::map<symbol*, Waiting>;
 
 static bool is_periodic(const setclock* x) {
     return x->mode >= EXT;
@@ -330,6 +343,27 @@ static void setclock_assist(setclock*, void*, long kind, long index, char* text)
                  512);
 }
 
+// Going on.
+
+static void move_clocks(struct clock** from, struct clock** to) {
+    while (struct clock* const c = *from)
+        clock_insertinto(to, c, c->time);
+}
+
+static void setclock_appendprogress(setclock* x, _dictionary* d) {
+    const Region region;
+    x->kept = true;
+    dictionary_appendfloat(d, "interval"_sym, master_of(x)->interval);
+    dictionary_appendfloat(d, "multiplier"_sym, master_of(x)->multiplier);
+}
+
+static void setclock_takeprogress(setclock* x, _dictionary* d) {
+    const Region region; // the old one may still be there, and acts for this one until it goes
+    dictionary_getfloat(d, "interval"_sym, &x->interval);
+    dictionary_getfloat(d, "multiplier"_sym, &x->multiplier);
+    x->step = x->interval / x->multiplier;
+}
+
 // Life.
 
 static void set_up(setclock* x) {
@@ -355,6 +389,11 @@ static void set_up(setclock* x) {
             x->multiplier = 1;
         x->step = x->interval / x->multiplier;
     }
+    if (const auto waiting = s_waiting.find(x->name); waiting != s_waiting.end()) {
+        x->time = waiting->second.time;
+        move_clocks(&waiting->second.clocks, &x->scheduled);
+        s_waiting.erase(waiting);
+    }
     if (x->mode == EXT || x->mode == SMPTE || x->mode == MUL)
         schedule_tick(x, 0);
 }
@@ -363,6 +402,11 @@ static void setclock_free(setclock* x) {
     const Region region;
     for (run* r = x->runs; r; r = r->outer)
         r->gone = true;
+    if (x->kept && x->name && x->name->thing == x) {
+        Waiting& waiting = s_waiting[x->name];
+        waiting.time = x->time;
+        move_clocks(&x->scheduled, &waiting.clocks);
+    }
     systhread_mutex* const mutex = scheduler_get_clock_mutex(nullptr);
     systhread_mutex_lock(mutex);
     while (struct clock* const c = x->scheduled) {
@@ -412,6 +456,8 @@ static void setclock_define() {
     c_addmess((method)setclock_fdelay, "fdelay"_sym, ATYPE_CANT, 0);
     c_addmess((method)setclock_unset, "unset"_sym, ATYPE_CANT, 0);
     c_addmess((method)setclock_assist, ps_assist, ATYPE_CANT, 0);
+    c_addmess((method)setclock_appendprogress, "appendprogress"_sym, ATYPE_CANT, 0);
+    c_addmess((method)setclock_takeprogress, "takeprogress"_sym, ATYPE_CANT, 0);
 }
 
 void* setclock_new(symbol*, long count, atom* atoms) {

@@ -357,6 +357,7 @@ static void append_call(_dictionary* d, const char* key, double next, double now
 }
 
 static void time_appendprogress(timevalue* t, _dictionary* d) {
+    itm_keep(time_getitm(t));
     const auto append = [=](symbol* attribute) {
         long count = 0;
         atom* value = nullptr;

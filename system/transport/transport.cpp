@@ -15,6 +15,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/post.h"
+#include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
@@ -501,6 +502,13 @@ void itm_reference(itm* x) {
 void itm_dereference(itm* x) {
     if (x && __atomic_sub_fetch(&x->state->references, 1, __ATOMIC_ACQ_REL) == 0)
         object_free(x);
+}
+
+void itm_keep(itm* x) {
+    if (x == s_global)
+        return; // which stays anyway
+    itm_reference(x);
+    defer_low(x, (method)itm_dereference, nullptr, 0, nullptr);
 }
 
 static void add_attribute(zubclass* c, const char* name, const char* type, long flags, method get,

@@ -1,4 +1,5 @@
 // sfplay~ and playlist~.
+#include "files/searchpath/searchpath.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
@@ -69,6 +70,32 @@ protected:
         sched_takepoll(1, &end);
         return render(64, 1);
     }
+    void expect_distances(bool anew) {
+        std::pair<void*, void*> boxes{(*this)["play"], anew ? (*this)["again"] : nullptr};
+        struct clock* const starts = clock_new(
+            &boxes, (method) + [](std::pair<void*, void*>* x) {
+                send_text(x->first, 0, "1");
+                if (x->second)
+                    go_on(x->first, x->second);
+            });
+        double block = 0, first = 0;
+        long frame = 0, begun = 0;
+        for (int i = 0; i < 8; ++i) {
+            scheduler_getaudioschedulertime(scheduler_getglobal(), &block);
+            const double asked = block + 5.3 + i;
+            clock_fset(starts, asked);
+            std::vector<double> ms;
+            for (int n = 0; n < 40; ++n, frame += 64)
+                ms = play_block();
+            const long began = frame - 64 - std::lround(ms[0] * 44.1);
+            if (!i) {
+                first = asked;
+                begun = began;
+            }
+            EXPECT_NEAR(began - begun, (asked - first) * 44.1, 1.01) << i;
+        }
+        freeobject(starts);
+    }
 };
 
 } // namespace
@@ -135,31 +162,19 @@ TEST_F(PlayedFiles, GoOnWhereAnEditMakesThemAnew) {
     EXPECT_GT(peak(render(4410, 2)), 0); // it has its file
 }
 
-// The position counts from the frame in which the file began.
+// The position counts from the frame in which the file began. An edit may make the box anew before.
 TEST_F(PlayedFiles, KeepTheDistanceAtWhichTheyWereStarted) {
     start_player();
-    render(2000);
-
-    void* const player = (*this)["play"];
-    struct clock* const starts = clock_new(
-        player, (method) + [](void* x) { send_text(x, 0, "1"); });
-    double block = 0, first = 0;
-    long frame = 0, begun = 0;
-    for (int i = 0; i < 8; ++i) {
-        scheduler_getaudioschedulertime(scheduler_getglobal(), &block);
-        const double asked = block + 5.3 + i;
-        clock_fset(starts, asked);
-        std::vector<double> ms;
-        for (int n = 0; n < 40; ++n, frame += 64)
-            ms = play_block();
-        const long began = frame - 64 - std::lround(ms[0] * 44.1);
-        if (!i) {
-            first = asked;
-            begun = began;
+    add("again", "sfplay~ 1 0 1");
+    for (const bool anew : {false, true}) {
+        SCOPED_TRACE(anew);
+        if (anew) {
+            disconnect("play", 1, "out", 1);
+            connect("again", 1, "out", 1);
         }
-        EXPECT_NEAR(began - begun, (asked - first) * 44.1, 1.01) << i;
+        render(2000);
+        expect_distances(anew);
     }
-    freeobject(starts);
 }
 
 // The second one is asked for before the first is heard.
@@ -443,6 +458,35 @@ TEST_F(PlayedFiles, ComeAlongWithTheirPatcher) {
     for (const char* name : {"a.wav", "b.wav", "c.wav"})
         EXPECT_TRUE(dependencylist_getnamed(needed, gensym(name), nullptr, 0)) << name;
     object_free(needed);
+}
+
+// A patcher that plays what its argument says is found along the search path, the sound beside the
+// patcher that uses it.
+TEST_F(PlayedFiles, ComeAlongWhenAPatcherFromElsewherePlaysThem) {
+    save("kick.wav", 100);
+    write("tune.txt", "0 144 60 100;\n");
+    write("parts/hitter.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "text": "sfplay~ 1 @audiofile #1.wav"}},
+        {"box": {"zubclass": "newobj", "text": "playlist~ #1.wav"}},
+        {"box": {"zubclass": "newobj", "text": "seq #2.txt"}}]}})");
+    write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "text": "hitter kick tune"}}]}})");
+    if (!path_getcache())
+        path_buildcache();
+    path_build(&s_pathlist_search, id("parts"), 1);
+    void* const song = jpatcher_load("song.zubpat", id(), 0, nullptr);
+    ASSERT_NE(song, nullptr);
+    EXPECT_EQ(posted(), "reading tune.txt");
+    path_restoredefault(path_getapppath()); // as when another patcher was opened since
+    void* const needed = dependencylist_new(song);
+    for (const char* name : {"kick.wav", "tune.txt"}) {
+        void* const entry = dependencylist_getnamed(needed, gensym(name), nullptr, 0);
+        ASSERT_NE(entry, nullptr) << name;
+        EXPECT_EQ(object_attr_getlong(entry, "path"_sym), id()) << name;
+    }
+    object_free(needed);
+    object_free(song);
+    path_remove(&s_pathlist_search, id("parts"), 1);
 }
 
 TEST_F(PlayedFiles, ChosenForABoxAreSavedWithItAndMoveWithThePatcher) {

@@ -6,8 +6,10 @@
 #include "zub/dictionary.h"
 #include "zub/itm.h"
 #include "zub/object.h"
+#include "zub/qelem.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cmath>
 #include <cstring>
@@ -121,6 +123,50 @@ TEST_F(MusicalTime, DrivesBoxes) {
         EXPECT_EQ(posted(), c.posted);
     }
     itm_pause(x);
+}
+
+// Nobody else follows that transport: it goes with them when their boxes are packed, or deleted.
+TEST_F(MusicalTime, GoesOnWithItsTransport) {
+    for (const char* name : {"transport", "metro"})
+        load_external(name);
+    itm_initclass();
+    for (const bool packed : {true, false}) {
+        SCOPED_TRACE(packed);
+        _dictionary *const time = dictionary_new(), *const beat = dictionary_new();
+        {
+            Network net("t: transport other\nm: metro 4n @transport other");
+            net.send("t", "tempo 60.");
+            net.send("t", "timesig 3 4");
+            net.send("t", "1");
+            net.send("m", "1");
+            for (int i = 0; i < 300; ++i)
+                pass_time(1);
+            object_method(net["m"], "appendprogress"_sym, beat);
+            object_method(net["t"], "appendprogress"_sym, time);
+        }
+        if (!packed)
+            sched_dequeue();
+        EXPECT_EQ(itm_getnamed("other"_sym, nullptr, nullptr, 0) != nullptr, packed);
+        Network net("m: metro 4n\nt: transport other");
+        object_method(net["m"], "takeprogress"_sym, beat);
+        object_method(net["t"], "takeprogress"_sym, time);
+        net.listen("m");
+        const double start = now();
+        std::string all;
+        while (now() < start + 1500) {
+            pass_time(1);
+            all += events(std::lround(now() - start));
+        }
+        EXPECT_TRUE(all.starts_with("m7") || all.starts_with("m6")) << all;
+        EXPECT_EQ(std::count(all.begin(), all.end(), 'm'), 1) << all;
+        net.listen("t");
+        net.send("t", "bang");
+        const std::string state = heard();
+        EXPECT_NE(state.find("t 1: float 60"), std::string::npos) << state;
+        EXPECT_NE(state.find("t 2: list 3 4"), std::string::npos) << state;
+        object_free(time);
+        object_free(beat);
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
+#include "tests/support/goingon.h"
 #include "tests/support/objects.h"
 #include "zub/attr.h"
 #include "zub/object.h"
@@ -82,6 +83,34 @@ TEST_F(NodeScript, EndsWhenItIsToldToAndWithItsObject) {
     for (int i = 0; i < 1000 && !kill(second, 0); ++i)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     EXPECT_NE(kill(second, 0), 0);
+}
+
+// Whatever it remembers is there only.
+TEST_F(NodeScript, RunsOnInAnotherBox) {
+    write("count.js", R"(
+        let count = 0;
+        require("readline").createInterface({ input: process.stdin }).on("line", () =>
+            console.log(process.argv[2], ++count));)");
+    Network net("x: node.script count.js\ny: node.script count.js\nz: node.script count.js");
+    for (const char* const name : {"x", "y", "z"})
+        net.listen(name);
+    net.send("x", "script start so");
+    net.send("x", "next");
+    EXPECT_EQ(heard_soon("so"), "x 1: started\nx 0: so 1");
+    go_on(net["x"], net["y"]);
+    net.free("x");
+    net.send("y", "next");
+    EXPECT_EQ(heard_soon("so"), "y 0: so 2");
+
+    // Once the edit is over, nobody else goes on with it: it begins again.
+    _dictionary* const d = dictionary_new();
+    object_method(net["y"], "appendprogress"_sym, d);
+    net.free("y");
+    sched_dequeue();
+    object_method(net["z"], "takeprogress"_sym, d);
+    object_free(d);
+    net.send("z", "next");
+    EXPECT_EQ(heard_soon("so"), "z 1: started\nz 0: so 1");
 }
 
 TEST_F(NodeScript, SaysWhatIsWrong) {

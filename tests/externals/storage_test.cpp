@@ -22,11 +22,14 @@
 #include "zub/jpatchercontroller.h"
 #include "zub/json.h"
 #include "zub/loader.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
+#include "zub/sysmem.h"
 #include "zub/table.h"
 #include "zub/typedmess.h"
 
+#include <functional>
 #include <random>
 #include <set>
 #include <sstream>
@@ -426,6 +429,7 @@ TEST_F(Storage, KeepsWhatComesWhileItsTextIsOpen) {
     object_free(box);
 }
 
+// The editor goes with the old box. What was typed stands in that of the new one.
 TEST_F(Storage, KeepsWhatIsTypedWhenAnEditMakesTheBoxAnew) {
     if (!runs_on_display())
         return;
@@ -436,45 +440,132 @@ TEST_F(Storage, KeepsWhatIsTypedWhenAnEditMakesTheBoxAnew) {
         {"coll words @embed 0", "1, c;", "dump", "1: int 1, 0: c"},
         {"text", "c 5\n", "bang", "0: c 5"},
         {"table", "3 4", "1", "0: int 4"},
+        {"dict", "{\"a\": 5}", "get a", "1: a 5"},
+        {"dict", "{\"a\": ", nullptr, nullptr}, // no JSON yet
+    };
+    void* const controller = jpatcher_get_controller(patcher);
+    const auto do_with = [=](_jbox* box, const char* message) {
+        atom a;
+        atom_setobj(&a, box);
+        object_method_typed(controller, gensym(message), 1, &a, nullptr);
+    };
+    const std::pair<const char*, std::function<void(_jbox*)>> edits[] = {
+        {"packed", [=](_jbox* box) { do_with(box, "encapsulate"); }},
+        {"deleted, and back by undo",
+         [=](_jbox* box) {
+             do_with(box, "removeobjects");
+             EXPECT_EQ(jwind_getcount(), 0);
+             jpatchercontroller_undo(controller);
+         }},
+        {"typed anew", [](_jbox* box) { jnewobj_enter((_jnewobj*)box); }},
+    };
+    for (const auto& c : cases)
+        for (const auto& [name, edit] : edits) {
+            SCOPED_TRACE(std::string(c.text) + " " + name);
+            _jbox* const box = object_box(c.text);
+            object_method(box->firstin, "dblclick"_sym);
+            atom answer;
+            object_method_typed(jwind_owner(jwind_getat(0)), "selectall"_sym, 0, nullptr, &answer);
+            object_method(jwind_owner(jwind_getat(0)), "inserttext"_sym, c.typed, "utf-8"_sym);
+            edit(box);
+            ASSERT_EQ(jwind_getcount(), 1);
+            void* const editor = jwind_owner(jwind_getat(0));
+            char* text = nullptr;
+            object_method(editor, "gettext"_sym, &text);
+            EXPECT_STREQ(text, c.typed);
+            sysmem_freeptr(text);
+            void* again = nullptr;
+            object_obex_lookup(object_method(editor, "getowner"_sym), "#B"_sym, &again);
+            ASSERT_NE(again, nullptr);
+            if (c.ask) {
+                object_method(editor, "wclose"_sym);
+                sent();
+                send(listen((_jbox*)again), c.ask);
+                EXPECT_EQ(sent(), c.answers);
+            }
+            object_free(again);
+            EXPECT_EQ(jwind_getcount(), 0);
+        }
+}
+
+// The editor stays open, and its patcher is as saved as it looks.
+TEST_F(Storage, SavesWhatIsBeingTyped) {
+    if (!runs_on_display())
+        return;
+    const struct {
+        const char *text, *typed, *saved;
+    } cases[] = {
+        {"coll", "1, verse;", "verse"},
+        {"text", "verse 5\n", "verse 5"},
+        {"table", "3 477", "477"},
+        {"dict", R"({"a": "verse"})", "verse"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);
         _jbox* const box = object_box(c.text);
-        symbol* const id = jbox_get_id(box);
         object_method(box->firstin, "dblclick"_sym);
         void* const editor = jwind_owner(jwind_getat(0));
         ASSERT_NE(editor, nullptr);
-        object_method(editor, "settext"_sym, c.typed, "utf-8"_sym);
-        object_attr_setchar(editor, "dirty"_sym, 1);
-        atom deleted;
-        atom_setobj(&deleted, box);
-        void* const controller = jpatcher_get_controller(patcher);
-        jpatchercontroller_removeobjects(controller, 1, &deleted);
-        EXPECT_EQ(jwind_getcount(), 0);
-        jpatchercontroller_undo(controller);
-        _jbox* const again = listen(jpatcher_getboxfromid(patcher, id));
+        atom answer;
+        object_method_typed(editor, "selectall"_sym, 0, nullptr, &answer);
+        object_method(editor, "inserttext"_sym, c.typed, "utf-8"_sym);
+        EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", id(), 0), 0);
+        EXPECT_NE(read("song.zubpat").find(c.saved), std::string::npos);
+        EXPECT_EQ(object_attr_getchar(editor, "dirty"_sym), 0);
+        sched_dequeue();
+        sched_dequeue();
+        EXPECT_EQ(jpatcher_getdirty(patcher), 0);
+        object_method(editor, "wclose"_sym);
+        object_free(box);
         sent();
-        send(again, c.ask);
-        EXPECT_EQ(sent(), c.answers);
-        object_free(again);
     }
 }
 
-TEST_F(Storage, KeepsWhatIsTypedWhenItsBoxIsTypedAnew) {
-    if (!runs_on_display())
-        return;
-    _jbox* const box = object_box("coll");
-    symbol* const id = jbox_get_id(box);
-    object_method(box->firstin, "dblclick"_sym);
-    void* const editor = jwind_owner(jwind_getat(0));
-    object_method(editor, "settext"_sym, "1, c;", "utf-8"_sym);
-    object_attr_setchar(editor, "dirty"_sym, 1);
-    object_method(box->textfield, "settext"_sym, "coll words");
-    jnewobj_enter((_jnewobj*)box);
-    _jbox* const again = listen(jpatcher_getboxfromid(patcher, id));
-    send(again, "dump");
-    EXPECT_EQ(sent(), "1: int 1, 0: c");
-    object_free(again);
+// What others have under the new name stays, and a file that is named is read.
+TEST_F(Storage, KeepsItsContentsWhenItsBoxIsTypedAnew) {
+    write("words.txt", "1, la;\n");
+    write("song.txt", "0 144 72 90;\n");
+    const std::string file = "\"" + folder.string() + "/words.txt\"";
+    const std::string song = "\"" + folder.string() + "/song.txt\"";
+    const std::string note = "record; 144; 60; 100; stop";
+    const struct {
+        std::string before, messages, after, ask, answers;
+    } cases[] = {
+        {"coll", "store 1 a", "coll other", "1", "1: int 1, 0: a"},
+        {"coll @embed 0", "store 1 a", "coll other @embed 0", "1", "1: int 1, 0: a"},
+        {"coll @embed 0", "store 1 a", "coll " + file + " @embed 0", "1", "1: int 1, 0: la"},
+        {"coll", "store 1 a", "coll taken", "1", "1: int 1, 0: b"},
+        {"table", "1 7", "table other", "1", "0: int 7"},
+        {"dict", "set a 5", "dict other", "get a", "1: a 5"},
+        {"dict @embed 1", "set a 5", "dict other", "get a", "1: a 5"},
+        {"dict", "set a 5", "dict takendict", "get a", "1: a 6"},
+        {"dict @embed 1", "set a 5", "dict takendict", "get a", "1: a 6"},
+        {"seq", note, "seq", "print", "midiseq:\n(0) 144 60 100"},
+        {"seq", note, "seq missing.mid", "print", "midiseq:\n(0) 144 60 100"},
+        {"seq", note, "seq " + song, "print", "midiseq:\n(0) 144 72 90"},
+        {"seq", note, "follow", "print", "no sequence"},
+        {"follow", "record; 60; stop", "follow -o", "print", "midiseq:\n(0) 144 60 60"},
+        {"follow", "record; 60; stop", "follow " + song + " 3", "print", "midiseq:\n(0) 144 72 90"},
+    };
+    _jbox *const rows = object_box("coll taken"), *const values = object_box("dict takendict");
+    send(rows, "store 1 b");
+    send(values, "set a 6");
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.before + ", " + c.after);
+        _jbox* const box = object_box(c.before);
+        symbol* const id = jbox_get_id(box);
+        send(box, c.messages);
+        object_method(box->textfield, "settext"_sym, c.after.c_str());
+        jnewobj_enter((_jnewobj*)box);
+        _jbox* const again = listen(jpatcher_getboxfromid(patcher, id));
+        sent();
+        posted();
+        send(again, c.ask);
+        EXPECT_EQ(sent() + posted(), c.answers);
+        object_free(again);
+    }
+    object_free(rows);
+    object_free(values);
 }
 
 TEST_F(Storage, TellsOfChangesOnce) {

@@ -1,5 +1,6 @@
 #include "kernel/containers/dictobj.h"
 #include "tests/support/folder.h"
+#include "tests/support/goingon.h"
 #include "tests/support/objects.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
@@ -237,6 +238,26 @@ TEST_F(Dict, IsKeptWithItsPatcherWhenItIsEmbedded) {
         restored.send("dict", "get a");
         EXPECT_EQ(heard(), embedded ? "dict 1: a 1" : "");
         object_free(saved);
+    }
+}
+
+// As when their boxes are packed: by then others may have its name, or the old box is gone.
+TEST_F(Dict, GoesOnInAnotherBox) {
+    for (const bool shared : {false, true}) {
+        SCOPED_TRACE(shared);
+        Network net("from: dict\nto: dict\nother: dict friends");
+        net.send("from", "set a 1");
+        if (shared)
+            net.send("from", "name friends");
+        net.send("other", "set a 2");
+        go_on(net["from"], net["to"]);
+        net.free("from");
+        net.listen("to");
+        net.send("to", "get a");
+        EXPECT_EQ(heard(), shared ? "to 1: a 2" : "to 1: a 1");
+        net.send("other", "set a 3");
+        net.send("to", "get a");
+        EXPECT_EQ(heard(), shared ? "to 1: a 3" : "to 1: a 1");
     }
 }
 

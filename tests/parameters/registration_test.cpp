@@ -53,11 +53,15 @@ TEST_F(Registration, TurnsABoxIntoAParameterAndBack) {
     EXPECT_STREQ(text, "42 %");
     sysmem_freeptr(text);
 
+    // A file would not bring it back without the parameter.
+    object_attr_setsym(x, "annotation_name"_sym, "Tone"_sym);
     object_attr_setlong(x, "parameter_enable"_sym, 0);
     EXPECT_FALSE(object_parameter_is_parameter(x));
+    EXPECT_EQ(object_attr_getsym(x, "annotation_name"_sym), ps_);
     EXPECT_EQ(x->value, 42);
     turn(x, 43);
     object_attr_setlong(x, "parameter_enable"_sym, 1);
+    EXPECT_EQ(object_attr_getsym(x, "annotation_name"_sym), "Tone"_sym);
     EXPECT_EQ(name(x), "volume");
     EXPECT_EQ(x->value, 43);
     EXPECT_EQ(parameter(x)->liveval, 43);

@@ -9,6 +9,8 @@
 #include "zub/object.h"
 #include "zub/sysmem.h"
 
+#include <string>
+
 using PatcherContents = PatcherTest;
 
 TEST_F(PatcherContents, NumberBoxesWithoutGaps) {
@@ -24,6 +26,20 @@ TEST_F(PatcherContents, NumberBoxesWithoutGaps) {
     EXPECT_EQ(jpatcher_getboxfromid(p, "obj-abc-1"_sym), box);
     object_free(box);
     EXPECT_EQ(jpatcher_getboxfromid(p, "obj-abc-1"_sym), nullptr);
+}
+
+TEST_F(PatcherContents, NumberBoxesWithoutGapsAmongThousands) {
+    _jpatcher* p = new_patcher();
+    const auto add = [p](const std::string& id) {
+        new_box(p, (R"({"id": "obj-)" + id + R"("})").c_str());
+    };
+    for (int i = 1500; i > 0; --i)
+        if (i != 700 && i != 900)
+            add(std::to_string(i));
+    for (const char* const other : {"0700", "700a", "-900", "abc-900", ""})
+        add(other);
+    for (const char* const expected : {"obj-700", "obj-900", "obj-1501", "obj-1502"})
+        EXPECT_STREQ(new_box(p)->id->name, expected);
 }
 
 TEST_F(PatcherContents, NeverUseAPatcherIdTwice) {

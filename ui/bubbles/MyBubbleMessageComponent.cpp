@@ -38,8 +38,9 @@ private:
     bool lit = false;
 };
 
-MyBubbleMessageComponent::MyBubbleMessageComponent()
-    : textColour(interface_color("zubwindow_posttext"_sym)), font(interface_font(13, "Bold")) {
+MyBubbleMessageComponent::MyBubbleMessageComponent(bool keeps)
+    : keepsLines(keeps), textColour(interface_color("zubwindow_posttext"_sym)),
+      font(interface_font(13, "Bold")) {
 }
 
 MyBubbleMessageComponent::~MyBubbleMessageComponent() = default;
@@ -60,13 +61,17 @@ void MyBubbleMessageComponent::light() {
 void MyBubbleMessageComponent::updateTextLayout(const juce::String& newText) {
     text = newText.replace("\r\n", "\n").replaceCharacters("\r\n", "  ");
     lineWidth = font.getStringWidth(text);
-    if (isOneLine())
+    isOneLine = lineWidth <= 250 && !(keepsLines && newText.containsChar('\n'));
+    if (isOneLine)
         return;
     juce::AttributedString lines(newText);
     lines.setFont(font);
     lines.setColour(textColour);
     lines.setJustification(juce::Justification::centredLeft);
-    layout.createLayoutWithBalancedLineLengths(lines, 250);
+    if (keepsLines)
+        layout.createLayout(lines, 250);
+    else
+        layout.createLayoutWithBalancedLineLengths(lines, 250);
 }
 
 void MyBubbleMessageComponent::showAt(int x, int y, const juce::Rectangle<int>& target,
@@ -98,8 +103,8 @@ void MyBubbleMessageComponent::setText(const juce::String& newText) {
 }
 
 void MyBubbleMessageComponent::getContentSize(int& width, int& height) {
-    width = inset() + (isOneLine() ? lineWidth : (int)std::ceil(layout.getWidth()));
-    height = (int)std::ceil(isOneLine() ? font.getHeight() : layout.getHeight());
+    width = inset() + (isOneLine ? lineWidth : (int)std::ceil(layout.getWidth()));
+    height = (int)std::ceil(isOneLine ? font.getHeight() : layout.getHeight());
 }
 
 void MyBubbleMessageComponent::paintContent(juce::Graphics& g, int width, int height) {
@@ -108,7 +113,7 @@ void MyBubbleMessageComponent::paintContent(juce::Graphics& g, int width, int he
     const juce::Rectangle<int> area(inset(), 0, width - inset(), height);
     g.setColour(textColour);
     g.setFont(font);
-    if (isOneLine())
+    if (isOneLine)
         g.drawText(text, area, juce::Justification::centredLeft, true);
     else
         layout.draw(g, area.toFloat());

@@ -1,12 +1,12 @@
-// A bubble with a text, on one line or in a few of the same length. A dot may light up for a moment
-// with each text.
+// A bubble with a text, on one line or in a few of the same length, unless it shall keep its own. A
+// dot may light up for a moment with each text.
 #pragma once
 
 #include "ui/bubbles/MyBubbleContentComponent.h"
 
 class MyBubbleMessageComponent : public MyBubbleContentComponent {
 public:
-    MyBubbleMessageComponent();
+    explicit MyBubbleMessageComponent(bool keepsLines = false);
     ~MyBubbleMessageComponent() override;
 
     // In ring mode the dot is always lit, and a ring lies around it.
@@ -28,12 +28,13 @@ private:
     void updateTextLayout(const juce::String& newText);
     void light();
     int inset() const { return indicator ? 19 : 8; }
-    bool isOneLine() const { return lineWidth < 251; }
 
+    const bool keepsLines;
     const juce::Colour textColour;
     const juce::Font font;
     juce::String text; // without line breaks
     int lineWidth = 0; // on a single line
+    bool isOneLine = true;
     juce::TextLayout layout;
     std::unique_ptr<ActivityIndicator> indicator;
 };

@@ -195,12 +195,13 @@ void FileDialogWindow::makeFolder() {
     failure.runModalLoop();
 }
 
-// Return keeps the file, as Escape does: whoever types a name ends with that key.
+// Return keeps the file, as Escape does: whoever types a name ends with that key. It presses the
+// button with the focus, which the first one has.
 bool may_replace(const juce::File& file) {
     QuestionWindow window(String_tr("Replace the file?"), file.getFullPathName(), nullptr);
-    window.addButton(String_tr("Replace"), 1);
     window.addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::returnKey),
                      juce::KeyPress(juce::KeyPress::escapeKey));
+    window.addButton(String_tr("Replace"), 1);
     window.layOut();
     return window.runModalLoop() != 0;
 }

@@ -7,9 +7,23 @@
 #include "ui/editors/LuaCodeTokeniser.h"
 #include "zub/attr.h"
 
+#include <functional>
+#include <string_view>
+
 static void set_dirty(object* owner, bool dirty) {
     if ((object_attr_getchar(owner, "dirty"_sym) != 0) != dirty)
         object_attr_setchar(owner, "dirty"_sym, dirty);
+}
+
+// Line by line: putting a long text together takes longer.
+static size_t hash_of(const juce::CodeDocument& document) {
+    size_t hash = 0;
+    for (int i = 0; i < document.getNumLines(); ++i) {
+        const juce::String line = document.getLine(i);
+        if (line.isNotEmpty()) // as the last one may be, or not be there
+            hash = hash * 31 + std::hash<std::string_view>()(line.toRawUTF8());
+    }
+    return hash;
 }
 
 // Null for plain text.
@@ -40,13 +54,12 @@ JedTextEditor::~JedTextEditor() {
 
 void JedTextEditor::setSavePoint() {
     document.setSavePoint();
-    savedText = document.getAllContent().hashCode64();
+    savedText = hash_of(document);
 }
 
 // The document only counts its edits: what was undone since then may have made room for others.
 void JedTextEditor::documentChanged() {
-    set_dirty(owner, document.hasChangedSinceSavePoint() ||
-                         document.getAllContent().hashCode64() != savedText);
+    set_dirty(owner, document.hasChangedSinceSavePoint() || hash_of(document) != savedText);
     if (g_zubworkspace_changed) // which keeps what is typed
         g_zubworkspace_changed();
     annotationComponent->updateAnnotations();

@@ -29,7 +29,7 @@ private:
 
     object* const owner;
     juce::CodeDocument document;
-    juce::int64 savedText = 0; // what its hashCode64 was
+    size_t savedText = 0; // its hash
     const std::unique_ptr<juce::CodeTokeniser> tokeniser;
     const std::unique_ptr<JedCodeAnnotationComponent> annotationComponent;
 

@@ -354,7 +354,6 @@ static void getcomponent(jed* x, juce::Component** component) {
 // --- Life
 
 void jed_close(jed* x) {
-    jed_savelocation(x, location_name(x));
     object_free(x);
 }
 
@@ -363,8 +362,10 @@ static void wclose(jed* x) {
 }
 
 static void jed_free(jed* x) {
-    if (x->window)
+    if (x->window) {
+        jed_savelocation(x, location_name(x));
         hide(x);
+    }
     if (x->owner && x->frame) {
         long length = 0;
         if (const sysmem_handle text = jed_texthandle(x, &length)) {

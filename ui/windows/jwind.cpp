@@ -321,7 +321,7 @@ static void jwind_notify(_jwind* x, symbol*, symbol* message, void* sender, void
     } else if (message == "attr_modified"_sym) {
         const symbol* const name = data ? (symbol*)object_method(data, "getname"_sym) : nullptr;
         if (name == "dirty"_sym)
-            x->component->updateDirty();
+            qelem_set(x->markedits); // asks all patchers inside: no edit waits for that
         else if (name == "title"_sym)
             x->component->updateTitle();
         else if (name == "bgcolor"_sym)
@@ -340,6 +340,10 @@ static void* jwind_withnativehandle(_jwind*, void* native) {
 
 // --- Life
 
+static void mark_edits(_jwind* x) {
+    x->component->updateDirty();
+}
+
 static void* jwind_new(symbol*, long count, atom* atoms) {
     auto* const owner = count > 0 ? (object*)atom_getobj(atoms) : nullptr;
     auto* const x = owner ? (_jwind*)object_alloc(s_jwind_class) : nullptr;
@@ -349,6 +353,7 @@ static void* jwind_new(symbol*, long count, atom* atoms) {
     x->assoc = x->commandtarget = owner;
     x->userwantsmenu = 1;
     x->repaint = qelem_new(x, (method)repaint_now);
+    x->markedits = qelem_new(x, (method)mark_edits);
     object_attach_byptr_register(x, owner, "nobox"_sym);
     x->component = new ZubTopLevelWindow(x, owner);
     return x;
@@ -358,6 +363,7 @@ static void jwind_free(_jwind* x) {
     if (!x->component)
         return;
     qelem_free(x->repaint);
+    qelem_free(x->markedits);
     jwind_freelegacy(x);
     jmenu_cleartargetwind(x);
     if (x->commandtarget && x->commandtarget != x->assoc)

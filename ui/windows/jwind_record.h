@@ -32,6 +32,7 @@ struct _jwind {
     object* commandtarget;
     int64_t refcount; // while positive, closing only hides
     qelem* repaint;
+    qelem* markedits;
     LegacyWindow* legacy; // null until there is one
     int8_t userwantsmenu;
     int8_t active;

@@ -121,7 +121,7 @@ namespace {
 // Stays until a click, or for as long as it takes to read.
 class Explanation : public MyBubbleMessageComponent {
 public:
-    explicit Explanation(const juce::String& shown) {
+    explicit Explanation(const juce::String& shown) : MyBubbleMessageComponent(true) {
         juce::Desktop::getInstance().addGlobalMouseListener(this);
         setDuration(3000 + 80 * shown.length());
     }

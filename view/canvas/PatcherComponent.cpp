@@ -627,7 +627,6 @@ void PatcherComponent::addLine(_jpatchline* line) {
     component = std::make_unique<PatchlineComponent>(*this, line);
     lineLayer.addChildComponent(component.get());
     component->setVisible(isShown(line));
-    component->updateComponentBounds();
     repaintEnds(line);
 }
 

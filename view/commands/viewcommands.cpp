@@ -205,7 +205,7 @@ static void open_help(_patcherview* x, const ViewCommand&, long) {
     char *title = nullptr, *text = nullptr;
     const bool unknown =
         box->bogus && !jclue_getmessage("jpatcher"_sym, "broken"_sym, &title, &text);
-    const juce::String clue = unknown ? readable_text(text) : object_clue(box).replace("\n", ". ");
+    const juce::String clue = unknown ? readable_text(text) : object_clue(box);
     if (!unknown && object_digest(box).isEmpty())
         object_openhelp(jbox_get_object(box));
     else

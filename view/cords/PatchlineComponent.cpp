@@ -110,8 +110,10 @@ juce::Rectangle<int> PatchlineComponent::getComponentBounds() {
 }
 
 void PatchlineComponent::notify_linechanged() {
-    updateComponentBounds();
-    repaint();
+    if (isVisible()) {
+        updateComponentBounds();
+        repaint();
+    }
     for (const auto& handle : handles)
         handle->update();
     updateBadge();
@@ -140,6 +142,8 @@ void PatchlineComponent::updateTemporaryBadge(bool force) {
 }
 
 void PatchlineComponent::visibilityChanged() {
+    if (isVisible()) // it may have moved since
+        updateComponentBounds();
     updateBadge();
     if (animation)
         animation->setVisible(isVisible());

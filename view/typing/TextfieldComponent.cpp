@@ -398,7 +398,10 @@ void TextfieldComponent::endEdit() {
     _patcherview* const view = canvas.getView();
     const SafePointer<PatcherComponent> shown(&canvas);
     editor->removeListener(this);
-    TextfieldTextEditor::retire(std::move(editor));
+    std::unique_ptr<TextfieldTextEditor> ended = std::move(editor);
+    if (ended->hasKeyboardFocus(true)) // else the framework looks for it among all boxes
+        canvas.getContentComponent().grabKeyboardFocus();
+    TextfieldTextEditor::retire(std::move(ended));
     object_method(getTextfield(), "seteditview"_sym, nullptr);
     updateMouseInterception();
     box.repaint();

@@ -114,6 +114,10 @@ TEST_F(PathFiles, OverwritingKeepsTheOldTextUntilTheNewOneIsWhole) {
     EXPECT_TRUE(fs::is_symlink(folder / "verse"));
     EXPECT_EQ(fs::status(folder / "real/verse").permissions(), fs::perms(0640));
     EXPECT_EQ(listing(), "new real real/verse verse");
+    fs::remove(folder / "real/verse"); // a link leads there all the same
+    EXPECT_EQ(path_overwritefile("new", id(), "verse", 0), 0);
+    EXPECT_TRUE(fs::is_symlink(folder / "verse"));
+    EXPECT_EQ(read("real/verse"), read("new"));
 }
 
 TEST_F(PathFiles, SavingClearsAwayWhatKilledSavesLeft) {

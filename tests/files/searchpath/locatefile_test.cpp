@@ -9,6 +9,7 @@
 #include "zub/object.h"
 #include "zub/symbol.h"
 
+#include <chrono>
 #include <fstream>
 #include <utility>
 
@@ -119,6 +120,14 @@ TEST_F(LocateFile, LooksIntoFilesWhoseSuffixHasSeveralTypes) {
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(found("x", {"Snd2"}), "a/x.twofold Snd2");
         EXPECT_EQ(found("x", {"Fst1"}), "(none)");
+    }
+    // Written again, it may be of the other type, though the folder holds the same names as before.
+    fs::last_write_time(folder / "a", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    for (const char* const text : {"1 now", "2 again"}) {
+        path_pathcache_notifyfolderchanged(nullptr, id("a"));
+        std::ofstream(folder / "a/x.twofold") << text;
+        path_pathcache_notifyfolderchanged(nullptr, id("a"));
+        EXPECT_EQ(found("x", {"Fst1"}), *text == '1' ? "a/x.twofold Fst1" : "(none)");
     }
 }
 

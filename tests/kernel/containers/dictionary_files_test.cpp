@@ -230,6 +230,14 @@ TEST_F(DictionaryFiles, ComeBackFromTheirFiles) {
     EXPECT_EQ(text_of(again), text_of(d));
     object_free(again);
 
+    // Names of files on disk are any bytes, and one of them changes no other.
+    dictionary_appendsym(d, gensym("older"), gensym("\xE9t\xE9.wav"));
+    EXPECT_EQ(dictionary_write(d, file.c_str(), 0), 0);
+    ASSERT_EQ(dictionary_readunconverted(file.c_str(), 0, &again), 0);
+    EXPECT_EQ(text_of(again), text_of(d));
+    object_free(again);
+    dictionary_deleteentry(d, gensym("older"));
+
     // The mode and a link to the file survive.
     const std::string link = folder / "link.json";
     fs::create_symlink(file, link);

@@ -15,6 +15,7 @@
 #include "zub/itm.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/path.h"
+#include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/systemclip.h"
 
@@ -133,6 +134,34 @@ TEST_F(Copying, RedoesAPasteAsItWas) {
     jpatchercontroller_redo(x);
     EXPECT_EQ(places(p), "10,40 0,0 25,55 15,15");
     EXPECT_EQ(linklist_getsize(p->lines), 2);
+}
+
+// Their records are made a few at a time, and the rest when something needs them.
+TEST_F(Copying, RedoesAPasteOfManyAsItWas) {
+    std::vector<std::string> names;
+    for (int i = 0; i < 1000; ++i)
+        names.push_back("b" + std::to_string(i));
+    Names ids;
+    for (const std::string& name : names)
+        ids.push_back(name.c_str());
+    make(ids);
+    for (size_t i = 1; i < ids.size(); ++i)
+        connect(box(ids[i - 1]), 0, box(ids[i]), i % 2);
+    EXPECT_EQ(copy(ids), 0);
+    const std::string before = file();
+    for (const int turns : {0, 1, 3, 5000}) {
+        SCOPED_TRACE(turns);
+        jpatchercontroller_paste(x);
+        const std::string pasted = file();
+        for (int i = 0; i < turns; ++i)
+            sched_dequeue();
+        jpatcher_deleteobj(p, (_jbox*)p->boxes->tail->thing); // nobody can ask it any more
+        jpatchercontroller_undo(x);
+        EXPECT_TRUE(file() == before);
+        jpatchercontroller_redo(x);
+        EXPECT_TRUE(file() == pasted);
+        jpatchercontroller_undo(x);
+    }
 }
 
 TEST_F(Copying, BringsBackInPlaceWhatWasCut) {

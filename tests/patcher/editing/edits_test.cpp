@@ -149,6 +149,23 @@ TEST_F(Edits, BringBackTheCordsOutsideOfAnInlet) {
         EXPECT_TRUE(jpatcher_getpatchline(p, box("s"), 0, box("a"), 1));
         jpatchercontroller_redo(inside);
     }
+    jpatchercontroller_undo(inside);
+
+    // One step that replaces an inlet twice.
+    jpatchercontroller_begintransaction(inside, "replace");
+    for (const char* name : {"inlet", "textbox"}) {
+        _dictionary* const other =
+            parse((R"({"boxes": [{"box": {"zubclass": ")" + std::string(name) + "\"}}]}").c_str());
+        jpatchercontroller_replaceboxes(inside, other, 1, ports, 0);
+        object_free(other);
+    }
+    jpatchercontroller_endtransaction(inside);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(p->lines->count, 2);
+        jpatchercontroller_undo(inside);
+        EXPECT_EQ(p->lines->count, 3);
+        jpatchercontroller_redo(inside);
+    }
 }
 
 // A new inlet goes before those at the same x. The cords outside know them by their numbers.
@@ -185,6 +202,47 @@ TEST_F(Edits, KeepTheNumbersOfInletsAtOneX) {
     jpatchercontroller_removeobjects(controller, 1, &middle);
     jpatchercontroller_undo(controller);
     EXPECT_EQ(numbers(p), "321");
+
+    const long before = jpatchercontroller_topserialnumber(controller);
+    jpatchercontroller_begintransaction(controller, nullptr);
+    for (const double place : {90, 10}) { // dragged away and back
+        const _pt corner{place, 10};
+        jbox_set_patching_position(jpatcher_getboxfromid(inside(p), "i"_sym), &corner);
+        EXPECT_EQ(numbers(p), place == 90 ? "321" : "132");
+    }
+    jpatchercontroller_endtransaction(controller);
+    EXPECT_EQ(jpatchercontroller_topserialnumber(controller), before);
+    EXPECT_EQ(numbers(p), "321");
+}
+
+// Outlets send from right to left. Less than a point apart, boxes have no order of their own.
+TEST_F(Edits, KeepTheOrderInWhichOutletsSend) {
+    make({"a", "b", "c"});
+    connect(box("a"), 0, box("b"), 0);
+    connect(box("a"), 0, box("c"), 0);
+    const auto move = [this](const char* id, double left, double top) {
+        const atom box = symbol_atom(id);
+        const _rect rect{left, top, 60, 20};
+        jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &box, "patching_rect"_sym, &rect);
+    };
+    const _pt places[][2] = {{{60, 60}, {60, 60}}, {{60.9, 10}, {61.1, 90}}};
+    for (const auto& [b, c] : places)
+        for (const double from : {0, 200}) { // b has been left of c, or right of it
+            move("c", 100, 0);
+            move("b", from, 0);
+            move("c", c.x, c.y);
+            move("b", b.x, b.y);
+            for (const double to : {0, 200}) {
+                const std::string before = sent_order(box("a"));
+                move("b", to, 0);
+                const std::string after = sent_order(box("a"));
+                jpatchercontroller_undo(x);
+                EXPECT_EQ(sent_order(box("a")), before) << from << " " << to;
+                jpatchercontroller_redo(x);
+                EXPECT_EQ(sent_order(box("a")), after) << from << " " << to;
+                jpatchercontroller_undo(x);
+            }
+        }
 }
 
 // An abstraction is edited by itself. The boxes that hold it have their cords by these numbers.

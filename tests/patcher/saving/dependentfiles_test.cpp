@@ -46,8 +46,9 @@ protected:
                what + R"( #1"}}, {"box": {"zubclass": "outlet", "id": "u"}}]}})";
     }
     // File dates are whole seconds: sets one that differs from all before.
-    void change(const std::string& what, int number) const {
-        write("adder.zubpat", with(what));
+    void change(const std::string& what, int number) const { replace(with(what), number); }
+    void replace(const std::string& text, int number) const {
+        write("adder.zubpat", text);
         std::filesystem::last_write_time(folder / "adder.zubpat",
                                          std::filesystem::file_time_type::clock::now() -
                                              std::chrono::hours(number));
@@ -94,6 +95,21 @@ TEST_F(DependentFiles, AreLoadedAgainWhereTheyAreUsed) {
     EXPECT_EQ(inside("a")->patcherid, first);
     EXPECT_EQ(posted(),
               "The file has changed on disk. This patcher has unsaved edits and keeps them.");
+}
+
+// Somebody removes the outlet by mistake, saves, undoes it and saves again.
+TEST_F(DependentFiles, GetTheirCordsBackWithTheirOutlet) {
+    const std::string whole = with("+");
+    std::string less = whole;
+    const std::string outlet = R"(, {"box": {"zubclass": "outlet", "id": "u"}})";
+    less.erase(less.find(outlet), outlet.size());
+    replace(less, 1);
+    wait([this] { return !jpatcher_getboxfromid(inside("a"), "u"_sym); });
+    EXPECT_EQ(cords_of(song), "");
+    replace(whole, 2);
+    wait([this] { return jpatcher_getboxfromid(inside("a"), "u"_sym); });
+    EXPECT_EQ(cords_of(song), "a:0-b:0");
+    EXPECT_TRUE(jpatcher_getdirty(song));
 }
 
 TEST_F(DependentFiles, AreFoundWhereTheyWereMoved) {

@@ -6,6 +6,7 @@
 #include "zub/atomtext.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
 #include "zub/inlet.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -423,6 +424,42 @@ TEST_F(Times, RunOnSettableClocks) {
     object_free(o);
     object_free(c);
     EXPECT_EQ("base"_sym->thing, nullptr);
+}
+
+// Before the old one is gone, as when its box is packed, or later, as when undo brings it back.
+TEST_F(Times, GoOnOnASettableClockThatAnEditMakesAnew) {
+    owner* const o = make_owner();
+    timevalue* const t = time_new(o, nullptr, (method)call, TIME_CLOCKS);
+    atom ms = long_atom(500);
+    time_setvalue(t, nullptr, 1, &ms);
+    time_setclock(t, "base"_sym);
+    object* c = make_setclock("base");
+    long calls = 0;
+    for (const bool packed : {true, false}) {
+        SCOPED_TRACE(packed);
+        send(c, "float", 1000);
+        time_schedule(t, nullptr);
+        _dictionary* const d = dictionary_new();
+        object_method(c, "appendprogress"_sym, d);
+        object* next = packed ? make_setclock("base") : nullptr;
+        if (packed)
+            object_method(next, "takeprogress"_sym, d);
+        object_free(c);
+        if (!packed) {
+            next = make_setclock("base");
+            object_method(next, "takeprogress"_sym, d);
+        }
+        object_free(d);
+        c = next;
+        EXPECT_EQ(setclock_gettime(setclock_find("base"_sym)), 1000);
+        send(c, "float", 1499);
+        EXPECT_EQ(o->calls, calls);
+        send(c, "float", 1500);
+        EXPECT_EQ(o->calls, ++calls);
+    }
+    object_free(t);
+    object_free(o);
+    object_free(c);
 }
 
 TEST_F(Times, AreSetOnTwoThreads) {

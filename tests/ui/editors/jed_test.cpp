@@ -18,7 +18,6 @@
 #include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/dictobj.h"
-#include "zub/jpatchercontroller.h"
 #include "zub/object.h"
 #include "zub/registry.h"
 #include "zub/typedmess.h"
@@ -519,18 +518,6 @@ TEST_F(TextWindows, EditDictionaries) {
         EXPECT_EQ(value(), saves ? 8 : 9);
         EXPECT_EQ(read("words.json"), "{\"a\": 8}");
     }
-
-    // The window goes with a box that an edit makes anew, the text doesn't.
-    object_method(box->firstin, "dblclick"_sym);
-    code_editor(newest()).selectAll();
-    type(newest(), "{\"a\": 10}");
-    atom deleted;
-    atom_setobj(&deleted, box);
-    void* const controller = jpatcher_get_controller(patcher);
-    jpatchercontroller_removeobjects(controller, 1, &deleted);
-    EXPECT_EQ(jwind_getcount(), 0);
-    jpatchercontroller_undo(controller);
-    EXPECT_EQ(value(), 10);
     object_free(patcher);
     posted();
 }

@@ -2,17 +2,21 @@
 #include "graphics/context.h"
 #include "graphics/fonts.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/editing/controller.h"
+#include "patcher/patcher.h"
 #include "tests/support/receiver.h"
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "ui/viewers/MarkupComponent.h"
 #include "ui/viewers/markup.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/format.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
 #include "zub/qelem.h"
+#include "zub/zubstring.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -248,6 +252,23 @@ TEST_F(Markup, LinksSendMessages) {
     EXPECT_GT(hits.trimCharactersAtStart(".").trimCharactersAtEnd(".").length(), 10) << hits;
     EXPECT_FALSE(hits.trimCharactersAtStart(".").trimCharactersAtEnd(".").containsChar('.'))
         << hits;
+}
+
+TEST_F(Markup, TextsComeBackByUndo) {
+    send("text", "before");
+    atom object, text;
+    atom_setobj(&object, box);
+    atom_setobj(&text, string_new("<b>after</b>"));
+    jpatchercontroller_begintransaction(patcher->controller, "text");
+    jpatchercontroller_setattr(patcher->controller, 1, &object, "text"_sym, -1, 1, &text);
+    jpatchercontroller_endtransaction(patcher->controller);
+    object_free(text.value.as_obj);
+    EXPECT_EQ(source(), "<b>after</b>");
+    EXPECT_TRUE(jpatcher_get_dirty(patcher));
+    jpatchercontroller_undo(patcher->controller);
+    EXPECT_EQ(source(), "before");
+    jpatchercontroller_redo(patcher->controller);
+    EXPECT_EQ(source(), "<b>after</b>");
 }
 
 TEST_F(Markup, KeepsItsTextWithThePatcher) {

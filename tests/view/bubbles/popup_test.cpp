@@ -125,6 +125,10 @@ TEST_F(Bubbles, KeepShortTextsOnOneLine) {
     bubble.showAt({100, 100, 10, 10}, juce::String::repeatedString("many words ", 20));
     EXPECT_GT(bubble.getHeight(), height);
     EXPECT_LT(bubble.getWidth(), 300);
+
+    MyBubbleMessageComponent lines(true); // each says something else
+    lines.showAt({100, 100, 10, 10}, "one\ntwo");
+    EXPECT_GT(lines.getHeight(), height);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,32 @@
+// When the text of a box is typed anew, its object leaves what it held to the next one, if that is
+// of the same class. For constructors.
+#pragma once
+
+#include "kernel/object/symbol_literal.h"
+#include "zub/dictionary.h"
+
+inline bool is_typed_anew() {
+    return "__newobj_old_object__"_sym->thing != nullptr;
+}
+
+// What the patcher would have kept of the old object, and as "progress" how that would have gone
+// on. Null: there was none of this class.
+inline _dictionary* left_behind(symbol* classname) {
+    auto* const old = (_dictionary*)"__newobj_old_object__"_sym->thing;
+    symbol* name = nullptr;
+    void* d = nullptr;
+    if (old && !dictionary_getsym(old, "newobj_old_object_classname"_sym, &name) &&
+        name == classname)
+        dictionary_getdictionary(old, "newobj_old_object_dictionary"_sym, &d);
+    return (_dictionary*)d;
+}
+
+// `take` is the class's "takeprogress".
+template <class T> void go_on_with_left(T* x, symbol* classname, void (*take)(T*, _dictionary*)) {
+    void* progress = nullptr;
+    _dictionary* const left = left_behind(classname);
+    if (left && !dictionary_getdictionary(left, "progress"_sym, &progress))
+        take(x, (_dictionary*)progress);
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
