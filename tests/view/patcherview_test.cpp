@@ -892,7 +892,9 @@ TEST_F(PatcherView, ScrollsToWhatIsLargerThanItselfOnlyFromElsewhere) {
     add(p, "far", 900, 900);
     _patcherview* view = show(p, 200, 100);
     const _rect all{20, 20, 850, 850};
-    const struct { double from, to; } cases[] = {{0, 0}, {300, 300}, {850, 20}};
+    const struct {
+        double from, to;
+    } cases[] = {{0, 0}, {300, 300}, {850, 20}};
     for (const auto& [from, to] : cases) {
         SCOPED_TRACE(from);
         view->canvas->scrollTo(from, from, false);

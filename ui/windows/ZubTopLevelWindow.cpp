@@ -172,18 +172,25 @@ static symbol* path_of(object* owner) {
 }
 
 // A file that is opened twice would hide its first window, and sound double for no visible reason.
-juce::Point<int> ZubTopLevelWindow::getPlaceBesideCopies(juce::Point<int> place) const {
+void ZubTopLevelWindow::comeBesideCopies() {
     constexpr int step = 25, near = 12; // window managers move them a little
+    const juce::Point<int> before = getPosition();
+    juce::Point<int> place = before;
     const symbol* const path = path_of(owner);
     for (int i = 0; path && i < getNumTopLevelWindows(); ++i) {
         const auto* const other = dynamic_cast<ZubTopLevelWindow*>(getTopLevelWindow(i));
-        if (!other || other == this || !other->isVisible() || path_of(other->owner) != path ||
-            other->getPosition().getDistanceFrom(place) > near)
+        if (!other || other == this || !other->isVisible() || path_of(other->owner) != path)
+            continue;
+        const juce::Point<int> off = other->getPosition() - place;
+        if (std::abs(off.x) > near || std::abs(off.y) > near + step) // tall ones can't go down
             continue;
         place += {step, step};
         i = -1; // another one may stand there
     }
-    return place;
+    if (place == before)
+        return;
+    setTopLeftPosition(place);
+    comeWithinDisplays();
 }
 
 ZubTopLevelWindow::ZubTopLevelWindow(_jwind* windowObject, object* windowOwner)
@@ -208,8 +215,6 @@ ZubTopLevelWindow::ZubTopLevelWindow(_jwind* windowObject, object* windowOwner)
         content = seen_whole(content.withPosition(getCanonicalPosition()), getMenuBarHeight(),
                              juce::Desktop::getInstance().getDisplays().getPrimaryDisplay());
     setBounds(getBoundsForContentComponentBounds(content));
-    if (!cascades)
-        setTopLeftPosition(getPlaceBesideCopies(getPosition()));
     firstPlace = getPosition();
     if (cascades)
         ++s_cascade[cascadeSlot];
@@ -342,10 +347,12 @@ void ZubTopLevelWindow::makeVisible() {
         setContentNonOwned(component, false);
     }
     if (!isVisible()) {
-        if (hiddenPlace)
+        if (hiddenPlace) {
             comeBack();
-        else
+        } else {
             comeWithinDisplays();
+            comeBesideCopies();
+        }
         if (getPosition() != firstPlace)
             leaveCascade();
         appearHere();

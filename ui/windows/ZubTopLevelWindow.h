@@ -101,9 +101,9 @@ private:
     bool isPressed() const;
     juce::Point<int> getCanonicalPosition();
     void leaveCascade();
-    juce::Point<int> getPlaceBesideCopies(juce::Point<int> place) const;
     void comeBack();
     void comeWithinDisplays();
+    void comeBesideCopies();
     void appearHere(); // the window manager's moves follow
     bool isBeingPlaced() const;
     void takeFirstPlace();

@@ -196,18 +196,30 @@ TEST_F(Windows, CascadeUntilTheyAreHidden) {
 TEST_F(Windows, StandBesideThoseOfTheSameFile) {
     if (!runs_on_display())
         return;
-    juce::Component contents[2];
-    for (juce::Component& each : contents) {
-        s_content = &each;
-        object_method(open(200, 300, 300, 200, "/sets/a.zubpat")->window, "vis"_sym);
+    const struct {
+        const char* file;
+        double x, y, height;
+        const char* place;
+    } cases[] = {
+        {"/sets/a.zubpat", 200, 300, 200, "200 300 300 200"},
+        {"/sets/a.zubpat", 200, 300, 200, "225 325 300 200"},
+        {"/sets/a.zubpat", 200, 300, 200, "250 350 300 200"},
+        {"/sets/b.zubpat", 200, 300, 200, "200 300 300 200"},
+        {"/sets/tall.zubpat", 200, 100, 700, "200 100 300 700"}, // reaches the lower edge
+        {"/sets/tall.zubpat", 200, 100, 700, "225 100 300 700"},
+        {"/sets/tall.zubpat", 200, 100, 700, "250 100 300 700"},
+    };
+    juce::Component contents[std::size(cases)];
+    for (size_t i = 0; i < std::size(cases); ++i) {
+        SCOPED_TRACE(i);
+        const auto& c = cases[i];
+        s_content = &contents[i];
+        owner* const o = open(c.x, c.y, 300, c.height, c.file);
+        object_method(o->window, "vis"_sym);
+        EXPECT_EQ(rect_of(o), c.place);
     }
-    EXPECT_EQ(rect_of(owners[0]), "200 300 300 200");
-    EXPECT_EQ(rect_of(owners[1]), "225 325 300 200");
-    EXPECT_EQ(rect_of(open(200, 300, 300, 200, "/sets/a.zubpat")), "250 350 300 200");
-    EXPECT_EQ(rect_of(open(200, 300, 300, 200, "/sets/b.zubpat")), "200 300 300 200");
-    for (int i : {0, 1})
-        object_method(owners[i]->window, "invis"_sym);
-    EXPECT_EQ(rect_of(open(200, 300, 300, 200, "/sets/a.zubpat")), "200 300 300 200");
+    for (owner* o : owners)
+        object_method(o->window, "invis"_sym);
     s_content = nullptr;
 }
 
