@@ -283,7 +283,7 @@ static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, const 
     const Owned<_dictionary> progress = progress_of(old);
     long runs = 0;
     if (progress)
-        dictionary_getdeflong(progress.get(), "running"_sym, &runs, 0);
+        dictionary_getdeflong(progress.get(), "waits"_sym, &runs, 0);
     const symbol* const kind = runs ? object_classname(jbox_get_object(old)) : nullptr;
     jpatcher_deleteobj(x, old);
     paste_as(x, container, id);

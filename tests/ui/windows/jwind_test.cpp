@@ -205,9 +205,9 @@ TEST_F(Windows, StandBesideThoseOfTheSameFile) {
         {"/sets/a.zubpat", 200, 300, 200, "225 325 300 200"},
         {"/sets/a.zubpat", 200, 300, 200, "250 350 300 200"},
         {"/sets/b.zubpat", 200, 300, 200, "200 300 300 200"},
-        {"/sets/tall.zubpat", 200, 100, 700, "200 100 300 700"}, // reaches the lower edge
-        {"/sets/tall.zubpat", 200, 100, 700, "225 100 300 700"},
-        {"/sets/tall.zubpat", 200, 100, 700, "250 100 300 700"},
+        {"/sets/tall.zubpat", 200, 100, 700, "200 100 300 700"}, // down to the lower edge
+        {"/sets/tall.zubpat", 200, 100, 700, "225 92 300 700"},
+        {"/sets/tall.zubpat", 200, 100, 700, "250 92 300 700"},
     };
     juce::Component contents[std::size(cases)];
     for (size_t i = 0; i < std::size(cases); ++i) {
