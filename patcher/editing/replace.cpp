@@ -263,6 +263,17 @@ static void go_on(_jbox* box, _dictionary* progress) {
         take(held, progress);
 }
 
+// The cords at an inlet or outlet, outside of the patcher, go on to the one that takes its place.
+static std::vector<Arguments> cords_outside(const _jpatcher* x, const atom& box) {
+    const auto* const controller = (const jpatchercontroller*)x->controller;
+    return controller ? describe_outer_cords(controller, 1, &box) : std::vector<Arguments>();
+}
+
+static void connect_outside(_jpatcher* x, const std::vector<Arguments>& cords) {
+    for (const Arguments& each : cords)
+        tell_editor(x->controller, "newoutercords"_sym, each.count(), (atom*)each.data());
+}
+
 static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, const _size& patching,
                         const _size& presentation, bool keep) {
     atom box;
@@ -285,8 +296,13 @@ static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, const 
     if (progress)
         dictionary_getdeflong(progress.get(), "waits"_sym, &runs, 0);
     const symbol* const kind = runs ? object_classname(jbox_get_object(old)) : nullptr;
+    symbol* const name = object_classname(old);
+    const std::vector<Arguments> outside = cords_outside(x, box);
     jpatcher_deleteobj(x, old);
     paste_as(x, container, id);
+    if (const _jbox* const now = jpatcher_getboxfromid(x, id);
+        now && object_classname((void*)now) == name)
+        connect_outside(x, outside);
     jpatchline_beginsort();
     for (long i = 0; cords && i < count; ++i) {
         atom made;
