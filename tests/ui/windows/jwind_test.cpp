@@ -133,10 +133,12 @@ protected:
         s_told.clear();
     }
 
-    owner* open(double x, double y, double width = 300, double height = 200) {
+    owner* open(double x, double y, double width = 300, double height = 200,
+                const char* file = "") {
         auto* o = (owner*)object_alloc(s_owner_class);
         object_register("nobox"_sym, nullptr, o);
-        o->title = o->filename = o->filepath = ps_;
+        o->title = o->filename = ps_;
+        o->filepath = gensym(file);
         for (const auto& [place, value] : {std::pair(0, x), {1, y}, {2, width}, {3, height}})
             o->windowrect[place] = value;
         atom argument;
@@ -190,6 +192,36 @@ TEST_F(Windows, CascadeUntilTheyAreHidden) {
     juce::MessageManager::getInstance()->runDispatchLoopUntil(1100); // the window manager's moves
     jwind_setrect(owners[4]->window, &elsewhere);
     EXPECT_EQ(rect_of(open(0, 0)), "125 173 300 200");
+}
+
+TEST_F(Windows, StandBesideThoseOfTheSameFile) {
+    if (!runs_on_display())
+        return;
+    const struct {
+        const char* file;
+        double x, y, height;
+        const char* place;
+    } cases[] = {
+        {"/sets/a.zubpat", 200, 300, 200, "200 300 300 200"},
+        {"/sets/a.zubpat", 200, 300, 200, "225 325 300 200"},
+        {"/sets/a.zubpat", 200, 300, 200, "250 350 300 200"},
+        {"/sets/b.zubpat", 200, 300, 200, "200 300 300 200"},
+        {"/sets/tall.zubpat", 200, 100, 700, "200 100 300 700"}, // down to the lower edge
+        {"/sets/tall.zubpat", 200, 100, 700, "225 92 300 700"},
+        {"/sets/tall.zubpat", 200, 100, 700, "250 92 300 700"},
+    };
+    juce::Component contents[std::size(cases)];
+    for (size_t i = 0; i < std::size(cases); ++i) {
+        SCOPED_TRACE(i);
+        const auto& c = cases[i];
+        s_content = &contents[i];
+        owner* const o = open(c.x, c.y, 300, c.height, c.file);
+        object_method(o->window, "vis"_sym);
+        EXPECT_EQ(rect_of(o), c.place);
+    }
+    for (owner* o : owners)
+        object_method(o->window, "invis"_sym);
+    s_content = nullptr;
 }
 
 // As those that come back after a crash: the window manager adds the frame while it places them.
