@@ -243,6 +243,7 @@ std::span<const command> documentation_commands() {
         {"forcestartuptour", (method)on_mainthread<zub_tour>, {ATYPE_GIMME}},
         {"showtour", (method)on_mainthread<zub_showtour>, {ATYPE_SYM}},
         {"openlesson", (method)on_mainthread<zub_openlesson>, {ATYPE_GIMME}},
+        {"resumelesson", (method)on_mainthread<zub_resumelesson>, {ATYPE_GIMME}},
         {"reference", (method)on_mainthread<zub_reference>, {ATYPE_GIMME}},
         {"openhelp", (method)zub_openhelp, {ATYPE_SYM, ATYPE_DEFSYM}},
         {"installvideoengine", (method)on_mainthread<zub_installengine>, {ATYPE_GIMME}},

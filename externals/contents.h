@@ -132,6 +132,13 @@ static inline void contents_edit(contents* c, const char* title) {
     object_method(c->editor, gensym("openwindow"));
 }
 
+// Tells at once: the patcher may be about to close, and asks whether it has changed.
+static inline void contents_settyped(contents* c, const char* text, long length) {
+    c->settext(c->owner, text, length);
+    qelem_unset(c->changed);
+    contents_tellchange(c);
+}
+
 // For "edclose". Contents that nobody edited keep what came in the meantime, and what their text
 // leaves out, such as the last digits of numbers.
 static inline void contents_edclose(contents* c, char** text, long length) {
@@ -143,12 +150,26 @@ static inline void contents_edclose(contents* c, char** text, long length) {
     bool same = old && (long)strlen(*old) == length && !memcmp(*old, *text, (size_t)length);
     if (old)
         sysmem_freehandle(old);
-    if (same)
+    if (!same)
+        contents_settyped(c, *text, length);
+}
+
+// For "taketext": the patcher is about to be saved. The editor goes on from there.
+static inline void contents_taketext(contents* c) {
+    char* text = NULL;
+    if (c->editor)
+        object_method(c->editor, gensym("gettext"), &text);
+    if (!text)
         return;
-    c->settext(c->owner, *text, length);
-    // At once: the patcher may be about to close, and asks whether it has changed.
-    qelem_unset(c->changed);
-    contents_tellchange(c);
+    uint64_t length = strlen(text);
+    if (c->shown)
+        sysmem_freehandle(c->shown);
+    c->shown = sysmem_newhandle(length + 1);
+    if (c->shown)
+        memcpy(*c->shown, text, length + 1);
+    object_method(c->editor, gensym("textwastaken"));
+    contents_settyped(c, text, (long)length);
+    sysmem_freeptr(text);
 }
 
 // What an object of this class wrote with "appendtodictionary" and what the new one shall begin

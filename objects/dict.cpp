@@ -270,6 +270,28 @@ static void dictobj_eddidsave(dictobj* x, const char* name, short folder) {
         sysmem_freeptr(text);
 }
 
+// What was typed is saved with the patcher, unless the box has a file for it.
+static void keep_typed(dictobj* x) {
+    if (!x->filename && !x->embed) // nothing else would keep it
+        object_attr_setchar(x, "embed"_sym, 1);
+    qelem_unset(x->changed);
+    dictobj_tellchange(x); // at once: the patcher may be about to close, or to be saved
+}
+
+// The patcher is about to be saved. The editor goes on from there.
+static void dictobj_taketext(dictobj* x) {
+    char* const text = editor_text(x);
+    if (!take_text(x, text)) {
+        object_error(x, "unable to parse dictionary from the editor window");
+    } else if (text && *text) {
+        if (x->embed || !x->filename) // else closing it asks about the file
+            object_method(x->editor, "textwastaken"_sym);
+        keep_typed(x);
+    }
+    if (text)
+        sysmem_freeptr(text);
+}
+
 static void dictobj_okclose(dictobj* x, char*, short* answer) {
     enum { ask = 0, close = 3, stay = 4 };
     const ObjectWatch lives(x); // somebody may delete the box while the question stands
@@ -278,13 +300,10 @@ static void dictobj_okclose(dictobj* x, char*, short* answer) {
     if (text && *text) {
         *answer = close;
         if (take_text(x, text, message)) {
-            void* box = nullptr;
             const bool typed = object_attr_getchar(x->editor, "dirty"_sym);
-            if (typed && !x->filename && !x->embed) // nothing else would keep it
-                object_attr_setchar(x, "embed"_sym, 1);
-            if (x->embed && typed && !object_obex_lookup(x, "#B"_sym, &box) && box)
-                object_method(box, "contentschanged"_sym);
-            if (typed && !x->embed) // the file would bring the old contents back
+            if (typed)
+                keep_typed(x);
+            if (lives && typed && !x->embed) // the file would bring the old contents back
                 *answer = ask;
         } else if (wind_advise_explain(object_attr_getobj(x->editor, "wind"_sym),
                                        "Cannot Parse JSON: Please Fix The Errors", message,
@@ -367,6 +386,7 @@ extern "C" void dictobj_initclass() {
         {"edclose", (method)dictobj_edclose},
         {"eddidsave", (method)dictobj_eddidsave},
         {"okclose", (method)dictobj_okclose},
+        {"taketext", (method)dictobj_taketext},
         {"getsyntax", (method)dictobj_getsyntax},
         {"assist", (method)dictobj_assist},
         {"inletinfo", (method)stdinletinfo},

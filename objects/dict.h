@@ -77,6 +77,7 @@ void dictobj_pullcoll(dictobj* x, symbol* name);
 void dictobj_pushcoll(dictobj* x, symbol* name);
 void dictobj_takeprogress(dictobj* x, _dictionary* d);
 
+void dictobj_tellchange(dictobj* x); // on the main thread, soon after one or more changes
 void dictobj_addnameattributes(zubclass* c);
 void dictwrap_initclass();
 

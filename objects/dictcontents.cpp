@@ -130,8 +130,7 @@ void dictobj_addnameattributes(zubclass* c) {
 
 // --- Telling about changes
 
-// On the main thread, soon after one or more changes.
-static void tell_change(dictobj* x) {
+void dictobj_tellchange(dictobj* x) {
     void* box = nullptr; // which alone is recorded anew: these come often while a patcher plays
     if (x->embed && !object_obex_lookup(x, common_sym(hash_B), &box) && box)
         object_method(box, "contentschanged"_sym);
@@ -653,7 +652,7 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
         x->out = outlet_new(x, "dictionary");
         x->right = proxy_new(x, 1, nullptr);
     }
-    x->changed = qelem_new(x, (method)tell_change);
+    x->changed = qelem_new(x, (method)dictobj_tellchange);
     x->former = linklist_new();
     if (!x->changed || !x->former) {
         object_free(x);

@@ -390,6 +390,11 @@ symbol* Player::getFile() const {
     return playback ? playback->getFile() : nullptr;
 }
 
+symbol* Player::getPlace() const {
+    const std::lock_guard hold(lock);
+    return playback ? playback->getPlace() : nullptr;
+}
+
 void Player::getState(long* plays, double* place, long* looping) const {
     const std::lock_guard hold(lock);
     if (plays)

@@ -56,6 +56,7 @@ public:
     void takeProgress(_dictionary* d);
     static void addProgressTo(zubclass* c);
     symbol* getFile() const;
+    symbol* getPlace() const; // its complete name
 
 private:
     bool enter();

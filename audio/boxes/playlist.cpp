@@ -99,7 +99,7 @@ long playlist_getchosen(playlist* x, void*, long* count, atom** atoms) {
 
 void playlist_fileusage(playlist* x, void* collector) {
     for (const soundfile& each : *x->sources)
-        fileusage_addfile(collector, 0, each.name->name, 0);
+        fileusage_addfile(collector, 0, (each.place ? each.place : each.name)->name, 0);
 }
 
 void playlist_assist(playlist*, void*, long kind, long index, char* text) {

@@ -162,8 +162,10 @@ long sfplay_getchosen(sfplay* x, void*, long* count, atom** atoms) {
         {to_atom(saved ? soundfile_movablename(x, x->chosen, x->place) : gensym(""))});
 }
 
+// A patcher with a file of its own, such as one that plays what its argument says, may lie far from
+// the sounds.
 void sfplay_fileusage(sfplay* x, void* collector) {
-    if (symbol* const file = x->ob.player->getFile())
+    if (symbol* const file = x->ob.player->getPlace())
         fileusage_addfile(collector, 0, file->name, 0);
 }
 

@@ -249,6 +249,12 @@ std::shared_ptr<Playback> Playback::open(void* x, symbol* file, int channels, do
     return make(std::move(found), file, loops, from);
 }
 
+symbol* Playback::getPlace() const {
+    char whole[PATH_NAME_SIZE];
+    const Place& place = beginning->place;
+    return path_topathname(place.path, place.name.c_str(), whole) ? file : gensym(whole);
+}
+
 std::shared_ptr<Playback> Playback::make(std::shared_ptr<Beginning> beginning, symbol* file,
                                          bool loops, double from) {
     std::shared_ptr<Playback> made(new Playback, finish);

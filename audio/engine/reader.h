@@ -51,7 +51,8 @@ public:
     bool isFresh() const { return taken == begin; }
     double getPosition() const; // 0 to 1
     double getRate() const { return rate; }
-    symbol* getFile() const { return file; }
+    symbol* getFile() const { return file; } // as it was asked for
+    symbol* getPlace() const;                // main thread; the complete name
 
 private:
     Playback() = default;

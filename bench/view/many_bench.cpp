@@ -193,6 +193,10 @@ YARDSTICK("redraw 400 boxes under 400 cords", redraw_under_cords<400>, "40 under
 
 // One box: no matter how many others there are.
 
+static _jbox* box_in_sight(_patcherview* view) {
+    return jpatcher_getboxfromid(view->patcher, "obj-5"_sym);
+}
+
 static juce::Image& picture() {
     static juce::Image image(juce::Image::ARGB, 1900, 1130, true);
     return image;
@@ -200,7 +204,7 @@ static juce::Image& picture() {
 
 template <int boxes> static void redraw_one(benchmark::State& state) {
     _patcherview* const view = crowd<boxes>();
-    auto* const box = (_jbox*)linklist_getindex(jpatcher_boxlist(view->patcher), 5);
+    _jbox* const box = box_in_sight(view);
     for (auto _ : state) {
         jbox_redraw(box);
         jpatcher_redrawpendingnow(view->patcher);
@@ -237,7 +241,7 @@ template <int boxes> static void drag_one(benchmark::State& state) {
 template <int boxes> static void nudge_one(benchmark::State& state) {
     _patcherview* const view = crowd<boxes>();
     atom box;
-    atom_setobj(&box, linklist_getindex(jpatcher_boxlist(view->patcher), 5));
+    atom_setobj(&box, box_in_sight(view));
     view->canvas->deselectAll();
     view->canvas->setSelectedBoxes(1, &box);
     juce::Component& content = view->canvas->getContentComponent();
@@ -266,8 +270,7 @@ template <int boxes> static void make_one(benchmark::State& state) {
 // One more digit for the last argument, and away with it.
 template <int boxes> static void type_into_one(benchmark::State& state) {
     _patcherview* const view = crowd<boxes>();
-    BoxComponent* const box = view->canvas->boxComponentFromBox(
-        (_jbox*)linklist_getindex(jpatcher_boxlist(view->patcher), 5));
+    BoxComponent* const box = view->canvas->boxComponentFromBox(box_in_sight(view));
     box->beginEdit();
     TextfieldTextEditor* const editor = box->getTextfieldComponent()->getEditor();
     editor->moveCaretToEnd(false);

@@ -268,17 +268,15 @@ static void show_player(lesson* x, _patcherview* view) {
     x->window = (object*)lessonplayer_new(x, view);
 }
 
-static void lesson_makeworkpatcher(lesson* x) {
-    void* const loaded = lesson_loadpatcher(x, x->startpatcher, false);
-    if (!jpatcher_is_patcher(loaded))
-        return;
-    x->workpatcher = (_jpatcher*)loaded;
+static void follow_workpatcher(lesson* x, _jpatcher* patcher) {
+    x->workpatcher = patcher;
     object_attach_byptr_register(x, x->workpatcher, "nobox"_sym);
     object_addattr(x->workpatcher, attribute_new("lesson", "symbol"_sym, 0, nullptr, nullptr));
     object_attr_setsym(x->workpatcher, "lesson"_sym, x->filename);
-    lesson_makeuntitled(x);
-    if (x->workpatcher)
-        object_method(x->workpatcher, "vis"_sym);
+}
+
+static void show_beside_workpatcher(lesson* x) {
+    object_method(x->workpatcher, "vis"_sym);
     if (!x->workpatcher)
         return;
     auto* const view = (_patcherview*)jpatcher_get_firstview(x->workpatcher);
@@ -287,6 +285,16 @@ static void lesson_makeworkpatcher(lesson* x) {
     x->workview = view;
     object_attach_byptr_register(x, view, "nobox"_sym);
     show_player(x, view);
+}
+
+static void lesson_makeworkpatcher(lesson* x) {
+    void* const loaded = lesson_loadpatcher(x, x->startpatcher, false);
+    if (!jpatcher_is_patcher(loaded))
+        return;
+    follow_workpatcher(x, (_jpatcher*)loaded);
+    lesson_makeuntitled(x);
+    if (x->workpatcher)
+        show_beside_workpatcher(x);
 }
 
 void lesson_show(lesson* x) {
@@ -418,6 +426,26 @@ void zub_openlesson(void*, symbol*, long count, atom* atoms) {
         return;
     if (const auto* const opened = (const lesson*)lesson_open(name, folder, 1))
         silence_others(opened);
+}
+
+void zub_resumelesson(void*, symbol*, long count, atom* atoms) {
+    char name[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    _jpatcher* const patcher = count < 3 ? nullptr : jpatcher_frompatcherid(atom_getsym(atoms + 1));
+    if (!patcher || path_frompathname(atom_getsym(atoms)->name, &folder, name) ||
+        !path_exists(folder, name)) // its package may be gone
+        return;
+    auto* const x = (lesson*)lesson_open(name, folder, 0);
+    if (!x)
+        return;
+    if (lesson_inprogress(x))
+        return (void)object_free(x);
+    follow_workpatcher(x, patcher);
+    object_method(patcher, "includetoolbaritem"_sym, "audiomute"_sym);
+    show_beside_workpatcher(x);
+    if (x->window)
+        lessonwindow_resume(x->window, atom_getlong(atoms + 2));
+    lesson_statuschanged(x);
 }
 
 // --- Life

@@ -79,6 +79,8 @@ void* lesson_getheadmaster();
 void lesson_statuschanged(lesson* x);
 
 void zub_openlesson(void* zub, symbol* message, long count, atom* atoms);
+// In a patcher that came back after a crash: the lesson's file, the patcher's id and the step.
+void zub_resumelesson(void*, symbol*, long count, atom* atoms);
 }
 
 std::vector<symbol*> lesson_topics(const lesson* x);

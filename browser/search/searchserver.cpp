@@ -52,6 +52,14 @@ void tell_folder(sidebarsearchserver* x, const char* kind, t_pathid folder) {
         tell(x, "folder"_sym, {kind, path});
 }
 
+// The folder with all that the user keeps. The first snippet, for one, makes it.
+void tell_documents(sidebarsearchserver* x) {
+    char path[PATH_NAME_SIZE];
+    const t_pathid around = path_userdocfolder();
+    if (around && !path_toabsolutesystempath(around, path_userzubfoldername(), path))
+        tell(x, "folder"_sym, {"documents", path});
+}
+
 void tell_folders(sidebarsearchserver* x) {
     tell(x, "nofolders"_sym, {});
     t_pathid folder = 0;
@@ -65,7 +73,7 @@ void tell_folders(sidebarsearchserver* x) {
     for (const char* name : {"clippings", "snippets"})
         for (const t_pathid each : package_folders(name, 1))
             tell_folder(x, "snippets", each);
-    tell_folder(x, "documents", path_userzubfolder());
+    tell_documents(x);
 }
 
 // Whoever knows it may search. 128 bits, new for each start.

@@ -379,6 +379,10 @@ static void coll_edclose(coll* x, char** text, long length, void* editor) {
     contents_edclose(&x->contents, text, length);
 }
 
+static void coll_taketext(coll* x) {
+    contents_taketext(&x->contents);
+}
+
 // --- Life
 
 static void coll_appendtodictionary(coll* x, _dictionary* d) {
@@ -513,6 +517,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)coll_write, "write", ATYPE_DEFSYM, 0);
     class_addmethod(c, (method)coll_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_edclose, "edclose", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_taketext, "taketext", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_appendprogress, "appendprogress", ATYPE_CANT, 0);

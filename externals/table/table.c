@@ -160,12 +160,15 @@ static void table_put(table* x, long argc, const atom* argv) {
 }
 
 static void table_settext(void* owner, const char* text, long length) {
+    table* x = owner;
     atombuf* atoms = atombuf_new(0, NULL);
     char* from = (char*)text;
     if (!atoms)
         return;
     atombuf_text(&atoms, &from, length);
-    table_put(owner, atoms->count, atoms->atoms);
+    table_put(x, atoms->count, atoms->atoms);
+    qelem_unset(x->data->changed);
+    tabledata_tellchange(x->data); // at once, as the patcher may be about to be saved
     atombuf_free(atoms);
 }
 
@@ -191,6 +194,10 @@ static void table_dblclick(table* x) {
 
 static void table_edclose(table* x, char** text, long length, void* editor) {
     contents_edclose(&x->contents, text, length);
+}
+
+static void table_taketext(table* x) {
+    contents_taketext(&x->contents);
 }
 
 // --- Life
@@ -294,6 +301,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)table_write, "write", ATYPE_DEFSYM, 0);
     class_addmethod(c, (method)table_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_edclose, "edclose", ATYPE_CANT, 0);
+    class_addmethod(c, (method)table_taketext, "taketext", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
     class_addmethod(c, (method)table_fileusage, "fileusage", ATYPE_CANT, 0);

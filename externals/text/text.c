@@ -136,6 +136,10 @@ static void text_edclose(text* x, char** characters, long length, void* editor) 
     contents_edclose(&x->contents, characters, length);
 }
 
+static void text_taketext(text* x) {
+    contents_taketext(&x->contents);
+}
+
 static void text_appendtodictionary(text* x, _dictionary* d) {
     if (x->file) {
         dictionary_appendsym(d, gensym("file"), places_tosave(x->file));
@@ -215,6 +219,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)text_write, "write", ATYPE_DEFSYM, 0);
     class_addmethod(c, (method)text_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_edclose, "edclose", ATYPE_CANT, 0);
+    class_addmethod(c, (method)text_taketext, "taketext", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)text_assist, "assist", ATYPE_CANT, 0);

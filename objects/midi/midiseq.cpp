@@ -362,7 +362,7 @@ static void midiseq_assist(midiseq*, void*, long kind, long index, char* text) {
 
 static void midiseq_fileusage(midiseq* x, void* collector) {
     if (x->filename)
-        fileusage_addfile(collector, 0, x->filename->name, 0);
+        fileusage_addfile(collector, 0, (x->place ? x->place : x->filename)->name, 0);
 }
 
 void midiseq_addcommon(zubclass* c) {

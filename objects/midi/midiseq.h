@@ -22,6 +22,7 @@ struct midiseq {
     struct clock* clock;
     double recordstart;
     symbol* filename; // the argument, or null
+    symbol* place;    // the complete name of that file, or null
     int8_t playing;
     int8_t recording;
     int8_t following;

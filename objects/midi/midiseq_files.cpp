@@ -90,6 +90,8 @@ bool midiseq_locate(midiseq* x, symbol* name) {
         path_extendedfileinfo(file, path, &info, types, 2, 1) ||
         (info.type != types[0] && info.type != types[1]))
         return false;
+    if (char whole[PATH_NAME_SIZE]; name == x->filename && !path_topathname(path, file, whole))
+        x->place = gensym(whole);
     return read_file(x, file, path, info.type);
 }
 

@@ -278,6 +278,12 @@ static void restart(EditorLog& log) {
     log.begun = log.whole = log.complete = false;
 }
 
+static void mark_steps(const undomanager* x, const EditorLog& log) {
+    for (const _linklist* const stack : {x->undostack, x->redostack})
+        for (const linklistelem* e = stack->head; e; e = e->next)
+            ((undoable_command*)e->thing)->log = log.number;
+}
+
 static EditorLog* log_for(const jpatchercontroller* x, std::string& in) {
     if (!jpatchercontroller_geteditorlogspath())
         return nullptr;
@@ -452,6 +458,10 @@ static Event* event_of(undoable_command* command) {
         if (each.command == command)
             return &each;
     return nullptr;
+}
+
+bool editorlog_isread() {
+    return s_replayed;
 }
 
 void editorlog_freed(undoable_command* command) {
@@ -693,12 +703,24 @@ static void append_stamp(const EditorLog& log, _dictionary* first) {
     }
 }
 
-static std::string whole_text(EditorLog& log) {
+// Those that have led there can be undone, too. The log knows them from now on.
+static void append_steps(const EditorLog& log, _dictionary* first) {
+    _dictionary* const steps = new_record();
+    if (!steps)
+        return;
+    undomanager_appendtodictionary(log.document->undo, steps, 1);
+    add_record(first, "steps"_sym, steps);
+    mark_steps(log.document->undo, log);
+}
+
+static std::string whole_text(EditorLog& log, bool with_steps) {
     const double before = systimer_gettime();
     _dictionary* const d = dictionary_new();
     if (d) {
         jpatcher_appendtodictionary(log.document->patcher, d);
         append_stamp(log, d);
+        if (with_steps)
+            append_steps(log, d);
     }
     std::string text = json_of(d);
     const double now = systimer_gettime();
@@ -761,8 +783,9 @@ static void write(EditorLog& log) {
         if (!s_ending && is_amid_step(x->patcher))
             return rescue_soon();
         *log.failed = false;
+        const bool begins = !log.begun && !has_file(x->patcher); // later, there may be too many
         restart(log);
-        texts.push_back(made(whole_text(log)));
+        texts.push_back(made(whole_text(log, begins)));
         log.complete = true;
     } else {
         if (!log.begun) {
@@ -1021,6 +1044,11 @@ static void replay(_jpatcher* document, const std::string& place) {
     }
     if (dictionary_hasentry(first.get(), "patcher"_sym))
         ((jpatchercontroller*)document->controller)->contentschanged = true;
+    if (void* steps = nullptr; !dictionary_getdictionary(first.get(), "steps"_sym, &steps)) {
+        undomanager* const undo = ((jpatchercontroller*)document->controller)->undo;
+        undomanager_fromdictionary(undo, (_dictionary*)steps);
+        mark_steps(undo, *s_replayed);
+    }
     const t_pathid searched = path_getdefault();
     path_restoredefault(editorlog_folder(first.get()));
     for (const Record& each : records)

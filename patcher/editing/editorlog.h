@@ -3,7 +3,8 @@
 //
 //     {"of" : {"file" : "...", "size" : 2048, "time" : 1700000000, "part" : 5}}
 //                                                                  the document's file, or
-//     {"patcher" : {...}, "of" : {...}}                            all of it, as it would be saved,
+//     {"patcher" : {...}, "of" : {...}, "steps" : {...}}           all of it, as it would be saved,
+//                                                                  and perhaps what can be undone,
 //
 // and each of the others is what happened next, in the document or in a patcher inside it, which
 // "in" leads to by the ids of the boxes around it:
@@ -34,6 +35,8 @@ void editorlog_willrun(jpatchercontroller* x, undoable_command* command, bool un
 // A step that was to be continued is undone and dropped.
 void editorlog_dropped(jpatchercontroller* x, undoable_command* command);
 void editorlog_freed(undoable_command* command);
+// While the edits that a log tells are done again.
+bool editorlog_isread();
 
 // What an object keeps in the patcher's file is no longer the same. Null: nobody knows which one.
 void editorlog_contentschanged(jpatchercontroller* x, _jbox* box);

@@ -54,6 +54,23 @@ static bool has_edits(object* editor) {
            (box_of(editor) || !object_attr_getchar(editor, "scratch"_sym));
 }
 
+static bool is_savedwith(_jpatcher* inner, const _jpatcher* x) {
+    while (inner && inner != x && !inner->path)
+        inner = jpatcher_getparentpatcher(inner);
+    return inner == x;
+}
+
+void openeditors_take(_jpatcher* x) {
+    main_thread_only();
+    each_editor([=](object* editor) {
+        const _jbox* const box = box_of(editor);
+        if (box && is_savedwith((_jpatcher*)box->patcher, x) &&
+            object_attr_getchar(editor, "dirty"_sym))
+            object_method(owner_of(editor), "taketext"_sym);
+        return false;
+    });
+}
+
 long openeditors_count() {
     main_thread_only();
     long count = 0;

@@ -7,6 +7,9 @@
 struct _dictionary;
 struct _jpatcher;
 
+// The objects that are saved with the patcher take what is being typed in their editors.
+void openeditors_take(_jpatcher* x);
+
 long openeditors_count();
 // Adds the texts of objects in the document, or with null those of files, as "texts". How many.
 long openeditors_append(_jpatcher* document, _dictionary* d);

@@ -4,6 +4,7 @@
 #include "files/paths/folderplace.h"
 #include "files/paths/pathobject.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
@@ -20,6 +21,7 @@
 #include "patcher/saving/savedsettings.h"
 #include "patcher/saving/workspace.h"
 #include "patcher/views/activewindow.h"
+#include "patcher/views/helpandlessons.h"
 #include "patcher/views/openwindows.h"
 #include "patcher/walkedpatcher.h"
 #include "patcher/windowcalls.h"
@@ -127,14 +129,14 @@ static _dictionary* entry_for(_jpatcher* x, _dictionary* d) {
     symbol* const path = jpatcher_get_boxpath(x);
     if (!given(path))
         return d;
-    void* all = nullptr;
-    if (dictionary_getdictionary(d, "subpatchers"_sym, &all)) {
+    _dictionary* all = dictionary_in(d, "subpatchers"_sym);
+    if (!all) {
         all = new_record();
-        if (!all || !add_record(d, "subpatchers"_sym, (_dictionary*)all))
+        if (!all || !add_record(d, "subpatchers"_sym, all))
             return nullptr;
     }
     _dictionary* const entry = new_record();
-    return entry && add_record((_dictionary*)all, path, entry) ? entry : nullptr;
+    return entry && add_record(all, path, entry) ? entry : nullptr;
 }
 
 static long jpatcher_getzubworkspacedata_fun(_jpatcher* x, _dictionary* all) {
@@ -173,6 +175,10 @@ void jpatcher_getzubworkspacedata(_jpatcher* x, _dictionary* d) {
         if (quitting() || (!openeditors_append(x, d) && !jpatcher_getdirty(x)))
             return;
         dictionary_appendsym(d, "name"_sym, x->name);
+    }
+    if (const auto& lesson = peek_record<patcherlesson>(x); given(lesson.file)) {
+        dictionary_appendsym(d, "lesson"_sym, lesson.file);
+        dictionary_appendlong(d, "lessonstep"_sym, lesson.step);
     }
     if (object* const project = patcher_project(x))
         append_text(d, "projectfilepath"_sym, object_attr_getsym(project, "filepath"_sym));
@@ -321,11 +327,10 @@ void jpatcher_restorefromzubworkspace_initpatcher(_jpatcher* x, _dictionary* d) 
 // Once: its edits can't be done twice.
 void jpatcher_restorefromzubworkspace_initsubpatcher(_jpatcher* x) {
     main_thread_only();
-    void *all = nullptr, *entry = nullptr;
-    if (s_restored && !dictionary_getdictionary(s_restored, "subpatchers"_sym, &all) &&
-        !dictionary_getdictionary((_dictionary*)all, jpatcher_get_boxpath(x), &entry) &&
-        mark_restored(x))
-        init_patcher(x, (_dictionary*)entry);
+    _dictionary* const all = dictionary_in(s_restored, "subpatchers"_sym);
+    _dictionary* const entry = all ? dictionary_in(all, jpatcher_get_boxpath(x)) : nullptr;
+    if (entry && mark_restored(x))
+        init_patcher(x, entry);
 }
 
 namespace {
@@ -436,6 +441,19 @@ bool jpatcher_restorelacksfile(_dictionary* d) {
     return !whole;
 }
 
+static void resume_lesson(const _jpatcher* x, _dictionary* d) {
+    void* const application = "zub"_sym->thing;
+    symbol* const file = text_at(d, "lesson"_sym);
+    if (!application || !given(file))
+        return;
+    atom arguments[3];
+    atom_setsym(arguments, file);
+    atom_setsym(arguments + 1, x->patcherid);
+    atom_setlong(arguments + 2, -1);
+    dictionary_getatom(d, "lessonstep"_sym, arguments + 2);
+    object_method_typed(application, "resumelesson"_sym, 3, arguments, nullptr);
+}
+
 static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
     _jpatcher* const x = open_patcher(d);
     if (!x || !jpatcher_is_patcher(x)) // the file may be another document by now
@@ -446,6 +464,8 @@ static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
         jpatchercontroller_notifyloadfinished(x->controller);
     if (walked.there())
         openeditors_restore(x, d);
+    if (walked.there())
+        resume_lesson(x, d);
 }
 
 static void delete_log(_dictionary* d) {
@@ -458,17 +478,10 @@ static void delete_log(_dictionary* d) {
 
 static void jpatcher_cleanupoldworkspace(_dictionary* d) {
     delete_log(d);
-    void* all = nullptr;
-    if (dictionary_getdictionary(d, "subpatchers"_sym, &all))
-        return;
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys((_dictionary*)all, &count, &keys);
-    for (long i = 0; i < count; ++i)
-        if (void* entry = nullptr; !dictionary_getdictionary((_dictionary*)all, keys[i], &entry))
-            delete_log((_dictionary*)entry);
-    if (keys)
-        dictionary_freekeys((_dictionary*)all, count, keys);
+    _dictionary* const all = dictionary_in(d, "subpatchers"_sym);
+    for (symbol* const key : keys_of(all))
+        if (_dictionary* const entry = dictionary_in(all, key))
+            delete_log(entry);
 }
 
 void jpatcher_restorefromzubworkspace(_dictionary* d, long restore) {

@@ -11,6 +11,7 @@
 #include "patcher/plugdevice.h"
 #include "patcher/records.h"
 #include "patcher/saving/filewatching.h"
+#include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/saving/snippetinfo.h"
@@ -315,7 +316,9 @@ long jpatcher_saveto(void* patcher, void* view, const char* filename, short path
         return KERR_GENERIC;
     _jpatcher* const owner = flags & SAVETO_OWNFILE ? owner_of_file(x) : x;
     const WalkedPatcher walked(x), walkedowner(owner);
-    jpatcher_savebang(owner); // what it changes is saved, too
+    openeditors_take(owner);
+    if (walkedowner.there())
+        jpatcher_savebang(owner); // what it changes is saved, too
     if (!walkedowner.there() || !walked.there())
         return KERR_GENERIC; // it freed them
     x->savingview = nullptr;

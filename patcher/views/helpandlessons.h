@@ -5,6 +5,8 @@
 #include "patcher/records.h"
 #include "zub/base.h"
 
+#include <cstdint>
+
 struct patcherhelp {
     int8_t isfile = 0;
     int8_t sidebarclosed = 0;
@@ -12,6 +14,8 @@ struct patcherhelp {
 
 struct patcherlesson {
     object* page = nullptr; // the view that shows it; whoever sets it takes it back
+    symbol* file = nullptr; // for "resumelesson" after a crash, as the next one
+    int64_t step = 0;       // -1: nobody has begun yet
 };
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

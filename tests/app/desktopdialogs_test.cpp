@@ -2,6 +2,7 @@
 #include "files/types/filetype.h"
 #include "platform/desktop.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/ui/support/display.h"
 #include "zub/fileformat.h"
 
@@ -11,12 +12,7 @@ class Dialogs : public FolderTest {
 protected:
     void SetUp() override {
         FolderTest::SetUp();
-        before = g_desktop;
         desktopdialogs_init();
-    }
-    void TearDown() override {
-        g_desktop = before;
-        FolderTest::TearDown();
     }
 
     // Ends the next dialog: 0 cancels.
@@ -30,7 +26,7 @@ protected:
     }
 
 private:
-    desktop_calls before;
+    const KeptDesktop desktop;
     juce::ScopedJuceInitialiser_GUI gui;
 };
 
@@ -85,7 +81,15 @@ TEST_F(Dialogs, SaveWhereTheUserSeesIt) {
     EXPECT_STREQ(name, "untouched");
 }
 
-// As a patcher's title has it, while the disk has ":".
+// It goes to the button with the focus.
+static void press_return(const char* question) {
+    juce::Component* const alert = juce::Component::getCurrentlyModalComponent();
+    ASSERT_NE(alert, nullptr);
+    EXPECT_EQ(alert->getName(), question);
+    alert->getPeer()->handleKeyPress(juce::KeyPress::returnKey, '\r');
+}
+
+// As a patcher's title has it, while the disk has ":". Return ends the name, and replaces nothing.
 TEST_F(Dialogs, AskBeforeTheyReplaceAFileWithAColonInItsName) {
     if (!runs_on_display())
         return;
@@ -97,7 +101,7 @@ TEST_F(Dialogs, AskBeforeTheyReplaceAFileWithAColonInItsName) {
     t_pathid path = 0;
     uint32_t type = 0;
     answer(1);
-    juce::Timer::callAfterDelay(1000, [] { answer(0); });
+    juce::Timer::callAfterDelay(1000, [] { press_return("Replace the file?"); });
     EXPECT_EQ(g_desktop.savefile(name, &path, &type, &json, 1, songs, "verse\uF03A2", "", "", 1),
               -1);
 }
@@ -135,10 +139,8 @@ TEST_F(Dialogs, AnswerAlertsByTheButton) {
             auto* const alert =
                 dynamic_cast<juce::AlertWindow*>(juce::Component::getCurrentlyModalComponent());
             ASSERT_NE(alert, nullptr);
-            if (c.pressed == -2) { // goes to the button with the focus
-                alert->getPeer()->handleKeyPress(juce::KeyPress::returnKey, '\r');
-                return;
-            }
+            if (c.pressed == -2)
+                return press_return("Save?");
             int button = 0;
             for (juce::Component* child : alert->getChildren())
                 if (auto* const one = dynamic_cast<juce::Button*>(child);

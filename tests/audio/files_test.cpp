@@ -1,4 +1,5 @@
 // sfplay~ and playlist~.
+#include "files/searchpath/searchpath.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
@@ -459,6 +460,35 @@ TEST_F(PlayedFiles, ComeAlongWithTheirPatcher) {
     object_free(needed);
 }
 
+// A patcher that plays what its argument says is found along the search path, the sound beside the
+// patcher that uses it.
+TEST_F(PlayedFiles, ComeAlongWhenAPatcherFromElsewherePlaysThem) {
+    save("kick.wav", 100);
+    write("tune.txt", "0 144 60 100;\n");
+    write("parts/hitter.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "text": "sfplay~ 1 @audiofile #1.wav"}},
+        {"box": {"zubclass": "newobj", "text": "playlist~ #1.wav"}},
+        {"box": {"zubclass": "newobj", "text": "seq #2.txt"}}]}})");
+    write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "text": "hitter kick tune"}}]}})");
+    if (!path_getcache())
+        path_buildcache();
+    path_build(&s_pathlist_search, id("parts"), 1);
+    void* const song = jpatcher_load("song.zubpat", id(), 0, nullptr);
+    ASSERT_NE(song, nullptr);
+    EXPECT_EQ(posted(), "reading tune.txt");
+    path_restoredefault(path_getapppath()); // as when another patcher was opened since
+    void* const needed = dependencylist_new(song);
+    for (const char* name : {"kick.wav", "tune.txt"}) {
+        void* const entry = dependencylist_getnamed(needed, gensym(name), nullptr, 0);
+        ASSERT_NE(entry, nullptr) << name;
+        EXPECT_EQ(object_attr_getlong(entry, "path"_sym), id()) << name;
+    }
+    object_free(needed);
+    object_free(song);
+    path_remove(&s_pathlist_search, id("parts"), 1);
+}
+
 TEST_F(PlayedFiles, ChosenForABoxAreSavedWithItAndMoveWithThePatcher) {
     const std::string far = save("far.wav", 100);
     save("beside.wav", 100);
@@ -512,12 +542,9 @@ TEST_F(PlayedFiles, ChosenForAListAreSavedWithIt) {
     ASSERT_NE(again, nullptr);
     std::string found; // the newest box comes first
     for (_jbox* box = jpatcher_get_firstobject(again); box; box = jbox_get_nextobject(box)) {
-        long count = 0;
-        atom* atoms = nullptr;
-        object_attr_getvalueof(jbox_get_object(box), "sources"_sym, &count, &atoms);
-        found += describe(count, atoms) + " " +
-                 std::to_string(object_attr_getlong(jbox_get_object(box), "autochan"_sym)) + "\n";
-        sysmem_freeptr(atoms);
+        void* const object = jbox_get_object(box);
+        found += describe(object, "sources") + " " +
+                 std::to_string(object_attr_getlong(object, "autochan"_sym)) + "\n";
     }
     EXPECT_EQ(found, " 0\ns" + far + " 1\n 0\ns" + far + " sbeside.wav 1\n");
     object_free(again);

@@ -488,6 +488,39 @@ TEST_F(Storage, KeepsWhatIsTypedWhenAnEditMakesTheBoxAnew) {
         }
 }
 
+// The editor stays open, and its patcher is as saved as it looks.
+TEST_F(Storage, SavesWhatIsBeingTyped) {
+    if (!runs_on_display())
+        return;
+    const struct {
+        const char *text, *typed, *saved;
+    } cases[] = {
+        {"coll", "1, verse;", "verse"},
+        {"text", "verse 5\n", "verse 5"},
+        {"table", "3 477", "477"},
+        {"dict", R"({"a": "verse"})", "verse"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        _jbox* const box = object_box(c.text);
+        object_method(box->firstin, "dblclick"_sym);
+        void* const editor = jwind_owner(jwind_getat(0));
+        ASSERT_NE(editor, nullptr);
+        atom answer;
+        object_method_typed(editor, "selectall"_sym, 0, nullptr, &answer);
+        object_method(editor, "inserttext"_sym, c.typed, "utf-8"_sym);
+        EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", id(), 0), 0);
+        EXPECT_NE(read("song.zubpat").find(c.saved), std::string::npos);
+        EXPECT_EQ(object_attr_getchar(editor, "dirty"_sym), 0);
+        sched_dequeue();
+        sched_dequeue();
+        EXPECT_EQ(jpatcher_getdirty(patcher), 0);
+        object_method(editor, "wclose"_sym);
+        object_free(box);
+        sent();
+    }
+}
+
 // What others have under the new name stays, and a file that is named is read.
 TEST_F(Storage, KeepsItsContentsWhenItsBoxIsTypedAnew) {
     write("words.txt", "1, la;\n");

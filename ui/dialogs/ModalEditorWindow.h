@@ -1,4 +1,5 @@
-// Asks for a text in a window over a component. Return confirms, Escape cancels.
+// Asks for a text in a window over a component. Return confirms, Escape cancels, and Shift-Return
+// begins a new line where there may be several.
 #pragma once
 
 #include "ui/dialogs/QuestionWindow.h"
@@ -12,7 +13,11 @@ public:
     juce::String getEditorText() const { return editor.getText(); }
 
 private:
-    juce::TextEditor editor;
+    class Editor : public juce::TextEditor {
+    public:
+        bool keyPressed(const juce::KeyPress& key) override;
+    };
+    Editor editor;
 };
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

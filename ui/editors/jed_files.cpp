@@ -229,6 +229,12 @@ static long write_file(jed* x, const char* name, t_pathid path, sysmem_handle te
     return code;
 }
 
+// The text is saved, or its owner has it.
+static void textwastaken(jed* x) {
+    text_editor(x).setSavePoint();
+    object_attr_setchar(x, "dirty"_sym, 0);
+}
+
 // When it fails, all stays as it was: the text, its name and the mark of unsaved edits.
 static long saveto(jed* x, const char* name, long path) {
     if (!name)
@@ -247,9 +253,8 @@ static long saveto(jed* x, const char* name, long path) {
         return failed ? KERR_GENERIC : KERR_NONE;
     jed_savelocation(x, gensym(name));
     jed_setfile(x, name, path);
-    text_editor(x).setSavePoint();
+    textwastaken(x);
     code_editor(x).sendChangeMessage(); // other commands may be enabled: it has a file
-    object_attr_setchar(x, "dirty"_sym, 0);
     eventcontext_watch(x);
     if (x->owner)
         object_method(x->owner, "eddidsave"_sym, name, path);
@@ -348,7 +353,7 @@ void jed_addfilemessages(zubclass* c) {
         {"gettext", (method)copy_text},       {"saveto", (method)saveto},
         {"gettypelist", (method)gettypelist}, {"getdefext", (method)getdefext},
         {"getdeftype", (method)getdeftype},   {"okclose", (method)okclose},
-        {"openwindow", (method)open_window},
+        {"openwindow", (method)open_window},  {"textwastaken", (method)textwastaken},
     };
     class_addmessages(c, messages);
 }

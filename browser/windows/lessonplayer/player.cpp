@@ -214,9 +214,24 @@ void update_card(lessonwindow* x) {
 
 // --- Steps
 
+// Should the program end, it goes on there.
+void remember_step(const lessonwindow* x) {
+    char file[PATH_NAME_SIZE];
+    if (!x->workpatcher || path_topathname(x->lesson->folder, x->lesson->filename->name, file))
+        return;
+    auto& known = record_of<patcherlesson>((_jpatcher*)x->workpatcher);
+    const int64_t step = x->intro && !x->step ? -1 : x->step;
+    if (known.file == gensym(file) && known.step == step)
+        return;
+    known.file = gensym(file);
+    known.step = step;
+    object_method(x->workpatcher, "notifyzubworkspacechange"_sym);
+}
+
 void lessonwindow_updateforstep(lessonwindow* x) {
     if (!x->lesson)
         return;
+    remember_step(x);
     const int64_t count = x->lesson->stepcount;
     char text[256] = "";
     if (count && x->intro) // pages have no such button, but an arrow
@@ -724,6 +739,15 @@ void* lessonplayer_new(lesson* shown, _patcherview* workview) {
     if (x && workview && workview->drawer)
         drawercontroller_clicked(workview->drawer, sidebar_tabname(LESSONS_TAB));
     return x;
+}
+
+void lessonwindow_resume(void* window, int64_t step) {
+    auto* const x = (lessonwindow*)window;
+    if (step < 0 || step >= x->lesson->stepcount)
+        return;
+    x->intro = 0;
+    x->step = step;
+    lessonwindow_replay(x, false);
 }
 
 void lessonwindow_closeworkpatcher(void* x) {

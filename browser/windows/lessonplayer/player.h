@@ -7,6 +7,7 @@
 void* lessonplayer_new(lesson* x, _patcherview* workview);
 
 extern "C" {
+void lessonwindow_resume(void* window, int64_t step); // -1: nobody has begun yet
 // What the card after the last step offers. All of it a little later: the card may be what called.
 void lessonwindow_closeworkpatcher(void* window);
 void lessonwindow_saveworkpatcher(void* window);

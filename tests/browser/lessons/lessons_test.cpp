@@ -4,8 +4,11 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/facebox.h"
+#include "patcher/functions.h"
+#include "patcher/views/helpandlessons.h"
 #include "platform/desktop.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
@@ -210,10 +213,39 @@ TEST_F(Lessons, PlayTheirFilmStepByStep) {
     settle();
 }
 
+// What a crash leaves of a lesson is its patcher, and where one was.
+TEST_F(Lessons, GoOnBesideAPatcherThatCameBack) {
+    if (!runs_on_display())
+        return;
+    const lesson* const x = open_film();
+    ASSERT_NE(x, nullptr);
+    settle();
+    for (int i = 0; i < 2; ++i)
+        click(x, "ffwd.svg"_sym);
+    const patcherlesson known = peek_record<patcherlesson>(x->workpatcher);
+    EXPECT_EQ(known.step, 1);
+    ASSERT_NE(known.file, nullptr);
+    object_free(x->workpatcher);
+    settle();
+
+    _jpatcher* const back = new_patcher(R"({"rect": [50, 50, 600, 400]})");
+    atom arguments[3];
+    atom_setsym(arguments, known.file);
+    atom_setsym(arguments + 1, jpatcher_patcherid(back));
+    atom_setlong(arguments + 2, known.step);
+    zub_resumelesson(nullptr, nullptr, 3, arguments);
+    settle();
+    EXPECT_EQ(s_film.position, 0.4); // where that step begins
+    EXPECT_EQ(peek_record<patcherlesson>(back).step, 1);
+    EXPECT_NE(peek_record<patcherlesson>(back).page, nullptr);
+    object_free(back);
+    settle();
+}
+
 TEST_F(Lessons, CloseWithoutAQuestionWhenTheLearnerSaysSo) {
     if (!runs_on_display())
         return;
-    const desktop_calls before = g_desktop;
+    const KeptDesktop desktop;
     static int s_questions;
     s_questions = 0;
     g_desktop.advise = [](void*, const char*, const char*, const char*, const char*, const char*,
@@ -232,7 +264,6 @@ TEST_F(Lessons, CloseWithoutAQuestionWhenTheLearnerSaysSo) {
     settle();
     EXPECT_EQ(s_questions, 0);
     EXPECT_NE(object_findregisteredbyptr(&space, &name, patcher), 0); // it has gone
-    g_desktop = before;
 }
 
 // Stands in for the sound of a patcher.

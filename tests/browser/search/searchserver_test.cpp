@@ -1,6 +1,7 @@
 // The search of the sidebar: its script, asked as the page asks it, and what the page may want.
 #include "browser/search/searchserver.h"
 #include "browser/windows/searchsidebar/sidebarsearch.h"
+#include "files/userfolders/productfolder.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
@@ -18,6 +19,7 @@
 
 #include <juce_core/juce_core.h>
 
+#include <fstream>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -159,6 +161,19 @@ TEST_F(SidebarSearch, FindsObjectsAndFilesByTheirWords) {
     EXPECT_TRUE(wait_for([&] { return search("borrowed") == "Patchers: Lent"; }));
     for (const auto& c : cases)
         EXPECT_EQ(search(c.text), c.found) << c.text;
+}
+
+// The folder of what the user keeps comes with the first of it.
+TEST_F(SidebarSearch, FindsTheFirstSnippetWithoutAnotherStart) {
+    ASSERT_EQ(path_userzubfolder(), 0);
+    start();
+    EXPECT_TRUE(wait_for([&] { return search("my beep") == "near "; }));
+    const t_pathid snippets = product_subfolder("snippets");
+    char place[PATH_NAME_SIZE];
+    ASSERT_EQ(path_toabsolutesystempath(snippets, "my beep.zubsnip", place), 0);
+    std::ofstream(place) << patcher("beep");
+    EXPECT_TRUE(wait_for([&] { return search("my beep") == "Snippets: my beep"; }));
+    path_deletefolder(path_userdocfolder(), path_userzubfoldername());
 }
 
 TEST_F(SidebarSearch, AnswersNobodyWithoutTheToken) {

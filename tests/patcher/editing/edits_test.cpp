@@ -151,14 +151,30 @@ TEST_F(Edits, BringBackTheCordsOutsideOfAnInlet) {
     }
     jpatchercontroller_undo(inside);
 
-    // One step that replaces an inlet twice.
-    jpatchercontroller_begintransaction(inside, "replace");
-    for (const char* name : {"inlet", "textbox"}) {
+    const auto replace_by = [&](const char* name, long count) {
         _dictionary* const other =
             parse((R"({"boxes": [{"box": {"zubclass": ")" + std::string(name) + "\"}}]}").c_str());
-        jpatchercontroller_replaceboxes(inside, other, 1, ports, 0);
+        jpatchercontroller_replaceboxes(inside, other, count, ports, 0);
         object_free(other);
+    };
+    const std::string all = cords_of(p);
+    jpatchercontroller_begintransaction(inside, "replace");
+    replace_by("inlet", 2); // the outlet has become the first inlet, without its cord
+    jpatchercontroller_endtransaction(inside);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(p->lines->count, 2);
+        EXPECT_TRUE(jpatcher_getpatchline(p, box("a"), 0, box("s"), 1));
+        EXPECT_TRUE(jpatcher_getpatchline(p, box("a"), 1, box("s"), 2));
+        jpatchercontroller_undo(inside);
+        EXPECT_EQ(cords_of(p), all);
+        jpatchercontroller_redo(inside);
     }
+    jpatchercontroller_undo(inside);
+
+    // One step that replaces an inlet twice.
+    jpatchercontroller_begintransaction(inside, "replace");
+    for (const char* name : {"inlet", "textbox"})
+        replace_by(name, 1);
     jpatchercontroller_endtransaction(inside);
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(p->lines->count, 2);

@@ -116,6 +116,43 @@ TEST_F(PatcherWorkspace, BringsUnsavedEditsBack) {
     EXPECT_EQ(listing("logs"), "");
 }
 
+// The log of one without a file begins after its first edits, and holds all of it.
+TEST_F(PatcherWorkspace, UndoesTheFirstEditsOfAPatcherWithoutAFile) {
+    auto* crashed = (_jpatcher*)fileload("song.zubpat", id());
+    object_method(crashed, "filename"_sym, "", 0L, 0L); // as lessons do
+    jpatcher_marksaved(crashed);
+    show(crashed);
+    for (const double place : {100, 200, 300})
+        move(crashed, "a", place);
+    jpatchercontroller_undo(crashed->controller);
+    const struct {
+        double lost, undone, redone; // one step back, and two forth
+    } cases[] = {{200, 100, 300}, {300, 200, 300}};
+    for (const auto& c : cases) { // and once more after another crash
+        SCOPED_TRACE(c.lost);
+        editorlog_writeall();
+        dictionary_clear(data);
+        object_method(crashed, "getzubworkspacedata"_sym, data);
+        const auto before = documents();
+        object_method(crashed, "restorefromzubworkspace"_sym, data, 1L);
+        _jpatcher* const x = opened_beside(before);
+        ASSERT_TRUE(x);
+        EXPECT_EQ(left(x, "a"), c.lost);
+        jpatchercontroller_undo(x->controller);
+        EXPECT_EQ(left(x, "a"), c.undone);
+        jpatchercontroller_redo(x->controller);
+        jpatchercontroller_redo(x->controller);
+        EXPECT_EQ(left(x, "a"), c.redone);
+        EXPECT_TRUE(jpatcher_getdirty(x));
+        crashed = x;
+        show(crashed);
+    }
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(jpatchercontroller_undo(crashed->controller), 0);
+    EXPECT_EQ(left(crashed, "a"), 10);
+    EXPECT_EQ(jpatchercontroller_undo(crashed->controller), -1);
+}
+
 // As on a disk that was pulled out, and is or isn't there again when the program starts.
 TEST_F(PatcherWorkspace, BringsEditsBackWhoseFileWasGone) {
     const std::string song = read("song.zubpat");

@@ -197,18 +197,20 @@ TEST_F(PopupMenus, LeaveTextsToEditorWindows) {
         return;
     juce::Component box;
     box.setBounds(100, 100, 200, 100);
-    const auto edit = [&](int key) {
-        ModalEditorWindow window(&box, "old", "Rename", false);
+    const auto edit = [&](int key, bool lines = false) {
+        ModalEditorWindow window(&box, "old", "Rename", lines);
         juce::MessageManager::callAsync([key] {
             auto* editor =
                 dynamic_cast<juce::TextEditor*>(juce::Component::getCurrentlyFocusedComponent());
             ASSERT_TRUE(editor) << "the text isn't ready to be typed";
             editor->insertTextAtCaret("new"); // over the old one, which is selected
+            editor->keyPressed({juce::KeyPress::returnKey, juce::ModifierKeys::shiftModifier, 0});
             editor->keyPressed(juce::KeyPress(key));
         });
         return window.runModalLoop() ? window.getEditorText() : juce::String("cancelled");
     };
     EXPECT_EQ(edit(juce::KeyPress::returnKey), "new");
+    EXPECT_EQ(edit(juce::KeyPress::returnKey, true), "new\n");
     EXPECT_EQ(edit(juce::KeyPress::escapeKey), "cancelled");
 }
 
