@@ -69,6 +69,17 @@ static bool can_play(void* wrapper, double rate) {
     return possible;
 }
 
+// 0 when there are several, or none is known.
+template <class Number> static long only_one(void* wrapper, const char* message) {
+    Number* all = nullptr;
+    long count = 0;
+    object_method(wrapper, gensym(message), &all, &count);
+    const long only = count == 1 ? (long)*all : 0;
+    if (all)
+        sysmem_freeptr(all);
+    return only;
+}
+
 // Drivers list some that can't be opened.
 static bool can_open(symbol* driver, symbol* device) {
     void* const wrapper = wrapper_new(driver);
@@ -121,6 +132,8 @@ bool Device::prepare() {
         object_method(wrapper, gensym("getdefaultvectorsize"), &frames);
     object_method(wrapper, gensym("setsamplerate"), (long)rate);
     object_method(wrapper, gensym("setvectorsize"), frames);
+    fixed.rate = only_one<double>(wrapper, "getsamplerates");
+    fixed.frames = only_one<long>(wrapper, "getvectorsizes");
     name = device->name;
     return true;
 }
@@ -147,6 +160,7 @@ void Device::start() {
 }
 
 void Device::close() {
+    fixed = {};
     if (wrapper) {
         object_method(wrapper, gensym("stop"));
         object_free(wrapper);

@@ -28,6 +28,8 @@ public:
     bool isBetterThere();
 
     double getRate() const { return rate; }
+    // The rate and the size of blocks where there is no other, as with a server that serves many.
+    const DeviceSettings& getFixed() const { return fixed; }
     bool isSubstitute() const { return attempt > (settings.output ? chosen : standard); }
     bool isSilent() const { return attempt == nobody; }
     const std::string& getName() const { return name; }
@@ -40,7 +42,7 @@ private:
     bool prepare();
     void runSilently();
 
-    DeviceSettings settings;
+    DeviceSettings settings, fixed;
     int attempt = chosen;
     bool missed = false;     // the better one has been away
     void* wrapper = nullptr; // kept without a device, too: it sees new ones

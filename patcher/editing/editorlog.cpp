@@ -460,6 +460,10 @@ static Event* event_of(undoable_command* command) {
     return nullptr;
 }
 
+bool editorlog_isread() {
+    return s_replayed;
+}
+
 void editorlog_freed(undoable_command* command) {
     if (Event* const event = event_of(command))
         make_text(*event);

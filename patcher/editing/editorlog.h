@@ -35,6 +35,8 @@ void editorlog_willrun(jpatchercontroller* x, undoable_command* command, bool un
 // A step that was to be continued is undone and dropped.
 void editorlog_dropped(jpatchercontroller* x, undoable_command* command);
 void editorlog_freed(undoable_command* command);
+// While the edits that a log tells are done again.
+bool editorlog_isread();
 
 // What an object keeps in the patcher's file is no longer the same. Null: nobody knows which one.
 void editorlog_contentschanged(jpatchercontroller* x, _jbox* box);

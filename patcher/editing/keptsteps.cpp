@@ -4,6 +4,7 @@
 #include "patcher/boxes/goingon.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/patcher.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -74,7 +75,7 @@ static bool rests(const jpatchercontroller* x) {
 void steps_append(const _jpatcher* x, _dictionary* d) {
     const auto* const controller = (const jpatchercontroller*)x->controller;
     if (!Restoring::isOn() || !GoingOn::isOn() || !controller || !rests(controller) ||
-        !has_steps(controller->undo))
+        !has_steps(controller->undo) || editorlog_isread())
         return;
     undomanager* const undo = controller->undo;
     if (!undo->reference)
@@ -101,7 +102,7 @@ void steps_keep(jpatchercontroller* x) {
 static void give_steps(const _linklist* stack, jpatchercontroller* to) {
     for (const linklistelem* e = stack->head; e; e = e->next) {
         auto* const command = (undoable_command*)e->thing;
-        command->log = 0; // whoever reads the log has a patcher without them
+        command->log = 0; // the log tells them whole: whoever reads it has a patcher without them
         for (const _linklist* list : {command->do_list, command->undo_list})
             for (const linklistelem* each = list->head; each; each = each->next)
                 ((invocation*)each->thing)->receiver = &to->header;

@@ -3,6 +3,7 @@
 #include "kernel/checks.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/messaging/debugger.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
@@ -18,11 +19,13 @@
 #include "zub/jpatchline.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/post.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <initializer_list>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -227,6 +230,39 @@ static void paste_as(_jpatcher* x, _dictionary* container, symbol* id) {
     object_free(std::exchange(x->namechanges, before));
 }
 
+// An object that runs on when its text is typed anew does so in the next box of its kind, too.
+static Owned<_dictionary> progress_of(_jbox* box) {
+    object* const held = box ? (object*)jbox_get_object(box) : nullptr;
+    const method append = held && object_class(held)->flags & CLASS_FLAG_RETYPEABLE
+                              ? zgetfn(held, "appendprogress"_sym)
+                              : nullptr;
+    Owned<_dictionary> progress(append ? new_record() : nullptr);
+    if (progress)
+        append(held, progress.get());
+    return progress;
+}
+
+// With the settings of the new object.
+static void go_on(_jbox* box, _dictionary* progress) {
+    const Owned<_dictionary> present(progress_of(box));
+    if (!present)
+        return;
+    auto* const held = (object*)jbox_get_object(box);
+    long count = 0;
+    symbol** keys = nullptr;
+    dictionary_getkeys(present.get(), &count, &keys);
+    for (symbol* key : std::span(keys, count)) {
+        long size = 0;
+        atom* value = nullptr;
+        if (object_attr_get(held, key) && !dictionary_getatoms(present.get(), key, &size, &value))
+            dictionary_appendatoms(progress, key, size, value);
+    }
+    if (keys)
+        dictionary_freekeys(present.get(), count, keys);
+    if (const method take = zgetfn(held, "takeprogress"_sym))
+        take(held, progress);
+}
+
 // The cords at an inlet or outlet, outside of the patcher, go on to the one that takes its place.
 static std::vector<Arguments> cords_outside(const _jpatcher* x, const atom& box) {
     const auto* const controller = (const jpatchercontroller*)x->controller;
@@ -255,6 +291,11 @@ static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, const 
     if (!dictionary_gettrect(first_box(container), "patching_rect"_sym, &copied))
         move_records(container, old->patching_rect.x - copied.x, old->patching_rect.y - copied.y);
     take_place(first_box(container), old, patching, presentation, keep);
+    const Owned<_dictionary> progress = progress_of(old);
+    long runs = 0;
+    if (progress)
+        dictionary_getdeflong(progress.get(), "waits"_sym, &runs, 0);
+    const symbol* const kind = runs ? object_classname(jbox_get_object(old)) : nullptr;
     symbol* const name = object_classname(old);
     const std::vector<Arguments> outside = cords_outside(x, box);
     jpatcher_deleteobj(x, old);
@@ -271,6 +312,9 @@ static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, const 
     jpatchline_endsort();
     if (cords)
         sysmem_freeptr(cords);
+    _jbox* const made = runs ? jpatcher_getboxfromid(x, id) : nullptr;
+    if (made && object_classname(jbox_get_object(made)) == kind)
+        go_on(made, progress.get());
     return KERR_NONE;
 }
 

@@ -9,14 +9,16 @@
 #include "zub/dictionary.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
+#include "zub/object.h"
 #include "zub/outlet.h"
 
 #include <algorithm>
+#include <list>
 #include <utility>
 #include <vector>
 
 struct waitinglist {
-    std::vector<Arguments> cords; // each in one of these
+    std::list<Arguments> cords; // each in one of these
 };
 
 namespace {
@@ -52,14 +54,23 @@ bool has_port(const _jbox* box, bool outlets, const end& x) {
     return std::find(ids.begin(), ids.end(), x.port) != ids.end();
 }
 
-// True when nothing is left to do: the cord is there, or one of its boxes has gone.
-bool come_back(_jpatcher* patcher, const Arguments& cord) {
+struct cordends {
+    end from, to;
+    _jbox *source, *destination; // null where the box has gone
+};
+
+cordends ends_of(_jpatcher* patcher, const Arguments& cord) {
     _dictionary* const line = line_in(cord);
     if (!line)
-        return true;
+        return {};
     const end from = end_of(line, "source"_sym), to = end_of(line, "destination"_sym);
-    _jbox* const source = jpatcher_getboxfromid(patcher, from.box);
-    _jbox* const destination = jpatcher_getboxfromid(patcher, to.box);
+    return {from, to, jpatcher_getboxfromid(patcher, from.box),
+            jpatcher_getboxfromid(patcher, to.box)};
+}
+
+// False when it has to wait.
+bool come_back(_jpatcher* patcher, const Arguments& cord) {
+    const auto [from, to, source, destination] = ends_of(patcher, cord);
     if (!source || !destination)
         return true;
     if (!has_port(source, true, from) || !has_port(destination, false, to))
@@ -71,21 +82,50 @@ bool come_back(_jpatcher* patcher, const Arguments& cord) {
     atom made;
     jpatcher_newpatchline(patcher, "newpatchline"_sym, 1, (atom*)cord.data(), &made);
     if (atom_getobj(&made)) {
-        outlet_notify(jbox_getoutlet(source, outlet));
         jpatcher_set_dirty(patcher, 1); // it may have been saved without
+        outlet_notify(jbox_getoutlet(source, outlet));
     }
     return true;
 }
 
 } // namespace
 
+struct WaitingCords::Before {
+    std::list<Arguments> cords;
+    std::vector<symbol*> ports[2]; // inlets, outlets
+
+    // Whether another port than before has this number, and not because all have new names.
+    bool isOther(const _jbox* box, bool outlets, const end& x) const {
+        const symbol* const now = jbox_getportid(box, outlets, x.index);
+        const std::vector<symbol*>& old = ports[outlets];
+        return x.port && now && now != x.port &&
+               (has_port(box, outlets, x) || std::find(old.begin(), old.end(), now) != old.end());
+    }
+    // Reading makes the cords again by the numbers of their ports. Keeps the records of those that
+    // are missing, or were at another port.
+    void removeStrayed(_jpatcher* patcher, const symbol* id) {
+        cords.remove_if([=, this](const Arguments& cord) {
+            const auto [from, to, source, destination] = ends_of(patcher, cord);
+            if (!source || !destination)
+                return true;
+            _jpatchline* const line =
+                jpatcher_getpatchline(patcher, source, from.index, destination, to.index);
+            const bool strayed = (from.box == id && isOther(source, true, from)) ||
+                                 (to.box == id && isOther(destination, false, to));
+            if (line && strayed)
+                object_free(line);
+            return line && !strayed;
+        });
+    }
+};
+
 WaitingCords::WaitingCords(_jbox* holder)
-    : patcher(holder ? (void*)holder->patcher : nullptr), id(holder ? holder->id : nullptr) {
+    : patcher(holder ? (void*)holder->patcher : nullptr), id(holder ? holder->id : nullptr),
+      before(std::make_unique<Before>()) {
     if (!patcher)
         return;
-    auto* const x = (jpatchercontroller*)((_jpatcher*)patcher.x)->controller;
-    if (!x->waiting)
-        x->waiting = new waitinglist;
+    for (const bool outlets : {false, true})
+        before->ports[outlets] = jbox_getportorder(holder, outlets);
     std::vector<atom> lines;
     jbox_applytolines(
         holder,
@@ -95,8 +135,9 @@ WaitingCords::WaitingCords(_jbox* holder)
                     atom_setobj(&all->emplace_back(), line);
             },
         &lines);
+    const auto* const x = (jpatchercontroller*)((_jpatcher*)patcher.x)->controller;
     for (const atom& line : lines)
-        x->waiting->cords.push_back(describe_lines(x, 1, &line));
+        before->cords.push_back(describe_lines(x, 1, &line));
 }
 
 WaitingCords::~WaitingCords() {
@@ -104,17 +145,19 @@ WaitingCords::~WaitingCords() {
         return;
     auto* const around = (_jpatcher*)patcher.x;
     auto* const x = (jpatchercontroller*)around->controller;
-    std::vector<Arguments> all = std::exchange(x->waiting->cords, {}), left;
-    for (Arguments& cord : all) {
-        _dictionary* const line = line_in(cord);
-        const bool here = line && (end_of(line, "source"_sym).box == id ||
-                                   end_of(line, "destination"_sym).box == id);
-        if (!here || !come_back(around, cord))
-            left.push_back(std::move(cord));
-    }
-    for (Arguments& cord : x->waiting->cords) // of boxes that were read meanwhile
-        left.push_back(std::move(cord));
-    x->waiting->cords = std::move(left);
+    before->removeStrayed(around, id);
+    if (!x->waiting)
+        x->waiting = new waitinglist;
+    std::list<Arguments> cords = std::move(before->cords);
+    cords.splice(cords.end(), x->waiting->cords);
+    cords.remove_if([&](const Arguments& cord) {
+        if (!patcher) // an object may do anything when it gets a cord
+            return true;
+        const cordends ends = ends_of(around, cord);
+        return (ends.from.box == id || ends.to.box == id) && come_back(around, cord);
+    });
+    if (patcher)
+        x->waiting->cords.splice(x->waiting->cords.end(), cords);
 }
 
 void forget_waitingcords(jpatchercontroller* x) {

@@ -1,9 +1,12 @@
-// Cords of a box whose patcher is read again from its file. Those whose inlet or outlet is gone
-// wait, and come back once a later version of the file has it again.
+// Cords of a box whose patcher is read again from its file. They stay with their inlets and
+// outlets, which may have other numbers then. Those whose inlet or outlet is gone wait, and come
+// back once a later version of the file has it again.
 #pragma once
 
 #include "kernel/object/watch.h"
 #include "zub/symbol.h"
+
+#include <memory>
 
 struct _jbox;
 struct jpatchercontroller;
@@ -18,6 +21,8 @@ public:
 private:
     const ObjectWatch patcher;
     symbol* const id;
+    struct Before;
+    const std::unique_ptr<Before> before;
 };
 
 void forget_waitingcords(jpatchercontroller* x);

@@ -66,7 +66,7 @@ struct setclock {
     setclock* master; // of the same name, which acts for this one
     symbol* modename;
     run* runs;
-    bool kept; // an edit makes it anew: its clocks wait for the next one of its name
+    bool kept; // an edit may make it anew: its clocks wait for the next one of its name
 };
 
 namespace {
@@ -350,9 +350,15 @@ static void move_clocks(struct clock** from, struct clock** to) {
         clock_insertinto(to, c, c->time);
 }
 
+static void forget_edit(setclock* x) {
+    const Region region;
+    x->kept = false;
+}
+
 static void setclock_appendprogress(setclock* x, _dictionary* d) {
     const Region region;
     x->kept = true;
+    defer_low(x, (method)forget_edit, nullptr, 0, nullptr); // which may have left it there
     dictionary_appendfloat(d, "interval"_sym, master_of(x)->interval);
     dictionary_appendfloat(d, "multiplier"_sym, master_of(x)->multiplier);
 }

@@ -177,6 +177,36 @@ TEST_F(EngineDevices, PlayAgainWhenTheOnlyCardComesBack) {
     EXPECT_TRUE(wait([&] { return devices.peak > 0.9f; }));
 }
 
+// Opening a server's device anew would drop connections that were made by hand.
+TEST_F(EngineDevices, StayOpenWhereNothingCanChange) {
+    make("osc: cycle~ 441\n"
+         "out: dac~ 1\n"
+         "osc 0 -> out 0");
+    FakeDevices& devices = fake_devices();
+    const auto rates = std::exchange(devices.rates, {48000});
+    const auto sizes = std::exchange(devices.sizes, {512});
+    object_attr_setlong(dsp(), "vectorsize"_sym, 64);
+    send("out", "1");
+    ASSERT_TRUE(wait([&] { return devices.peak > 0.9f; }));
+    EXPECT_EQ(object_attr_getlong(dsp(), "vectorsize"_sym), 0);
+    posted();
+    const int opened = devices.opened;
+    int looks = 0;
+    for (const auto& [name, value] : {std::pair("vectorsize", 128), {"samplerate", 44100}}) {
+        object_attr_setlong(dsp(), gensym(name), value);
+        wait([&] { return ++looks % 50 == 0; });
+        EXPECT_EQ(object_attr_getlong(dsp(), gensym(name)), 0);
+    }
+    EXPECT_EQ(devices.opened, opened);
+    EXPECT_EQ(posted(), "audio device \"Speakers\" decides that itself: it stays at 512\n"
+                        "audio device \"Speakers\" decides that itself: it stays at 48000");
+    object_attr_setlong(dsp(), "vectorsize"_sym, 0);
+    send("out", "0");
+    ASSERT_TRUE(wait([&] { return !*devices.playing || devices.peak.exchange(2) == 2; }));
+    devices.rates = rates;
+    devices.sizes = sizes;
+}
+
 // The main thread would wait for the end of such a block.
 TEST_F(EngineDevices, PlayNoEndlessBlocksToNobody) {
     object_attr_setsym(dsp(), "driver"_sym, "None"_sym);

@@ -9,6 +9,8 @@
 #include "tests/support/objects.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/class.h"
+#include "zub/clock.h"
 #include "zub/format.h"
 #include "zub/inlet.h"
 #include "zub/jpatchercontroller.h"
@@ -18,10 +20,12 @@
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
 #include "zub/textfield.h"
+#include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
 #include <alloca.h>
+#include <atomic>
 #include <functional>
 
 // Patcher files in the boxes of others.
@@ -310,6 +314,56 @@ TEST_F(Abstraction, ComesFromOldTextFilesToo) {
     EXPECT_EQ(box(p, "obj-2")->bogus, 1);
     EXPECT_TRUE(inside(box(p, "obj-3")));
     posted();
+}
+
+namespace {
+zubclass* s_slowbox;
+std::atomic<long> s_beats;
+std::atomic<bool> s_playing;
+long s_missed, s_made;
+
+// Takes until the next beat to be made.
+void* slowbox_new() {
+    ++s_made;
+    const long before = s_beats;
+    for (int i = 0; i < 5000 && s_playing && s_beats == before; ++i)
+        systhread_sleep(1);
+    s_missed += s_playing && s_beats == before;
+    return object_alloc(s_slowbox);
+}
+} // namespace
+
+// However many there are, and however long that takes.
+TEST_F(Abstraction, LetsClocksGoOnWhileItsCopiesAreReadAnew) {
+    if (!s_slowbox) {
+        s_slowbox = class_new("slowbox", (method)slowbox_new, nullptr, sizeof(object), nullptr,
+                              ATYPE_NOTHING);
+        class_register("box"_sym, s_slowbox);
+    }
+    write("slow.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "obj-1", "text": "slowbox"}}]}})");
+    _jpatcher* const p = open_chain({"slow", "slow", "slow"});
+    ASSERT_TRUE(p);
+    start_system_time();
+    struct clock* beat = nullptr;
+    beat = clock_new(
+        &beat, (method) + [](struct clock** x) {
+            ++s_beats;
+            clock_fset(*x, systimer_gettime() + 1);
+        });
+    g_zub_preempt = 1;
+    systimer_start();
+    clock_fset(beat, systimer_gettime() + 1);
+    s_playing = true;
+    s_made = s_missed = 0;
+    object_method(p, "classupdate"_sym, "slow.zubpat"_sym);
+    s_playing = false;
+    systimer_stop();
+    g_zub_preempt = 0;
+    object_free(beat);
+    pass_time(systimer_gettime() - now() + 1);
+    EXPECT_EQ(s_made, 3);
+    EXPECT_EQ(s_missed, 0);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -868,6 +868,41 @@ TEST_F(PatcherView, ScrollsOverNoRoomThatNothingNeedsAnyMore) {
     EXPECT_LE(content.getWidth(), 200); // an empty canvas has nothing to stay at
 }
 
+TEST_F(PatcherView, LosesItsScrollBarsWhenAllFitsAgain) {
+    _jpatcher* p = new_patcher();
+    add(p, "corner", 130, 65);
+    _jbox* const far = add(p, "far", 160, 95);
+    _patcherview* view = show(p, 200, 100);
+    patcherview_set_locked(view, 0);
+    PatcherViewport& viewport = view->canvas->getViewport();
+    view->canvas->scrollTo(10, 10, false);
+    ASSERT_EQ(viewport.getViewPosition(), juce::Point<int>(10, 10));
+    object_free(far);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(1);
+    patcherview_set_locked(view, 1);
+    EXPECT_EQ(viewport.getViewPosition(), juce::Point<int>());
+    EXPECT_EQ(viewport.getMaximumVisibleWidth(), 200);
+    EXPECT_EQ(viewport.getMaximumVisibleHeight(), 100);
+}
+
+// As when all boxes come back that were packed.
+TEST_F(PatcherView, ScrollsToWhatIsLargerThanItselfOnlyFromElsewhere) {
+    _jpatcher* p = new_patcher();
+    add(p, "a", 20, 20);
+    add(p, "far", 900, 900);
+    _patcherview* view = show(p, 200, 100);
+    const _rect all{20, 20, 850, 850};
+    const struct {
+        double from, to;
+    } cases[] = {{0, 0}, {300, 300}, {850, 20}};
+    for (const auto& [from, to] : cases) {
+        SCOPED_TRACE(from);
+        view->canvas->scrollTo(from, from, false);
+        object_method(view, "scrollviewtoshow"_sym, &all, 0L);
+        EXPECT_EQ(view->canvas->getVisibleCanvasRect().y, to);
+    }
+}
+
 TEST_F(PatcherView, StaysWhereItIsWhenItsPlaceIsWrittenBack) {
     _jpatcher* p = new_patcher();
     add(p, "far", 900, 900);

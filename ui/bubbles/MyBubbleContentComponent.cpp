@@ -39,6 +39,22 @@ void MyBubbleContentComponent::follow(juce::Component* target) {
         target->addComponentListener(this);
 }
 
+// A window in front of the one that it points into lies there.
+bool MyBubbleContentComponent::isPlaceTaken() const {
+    const juce::Rectangle<int> place = getScreenBounds().getUnion(followed->getScreenBounds());
+    const juce::Component* const window = followed->getTopLevelComponent();
+    const juce::Desktop& desktop = juce::Desktop::getInstance();
+    for (int i = desktop.getNumComponents() - 1; i >= 0; --i) {
+        const juce::Component* const other = desktop.getComponent(i);
+        if (other == window)
+            break;
+        if (other->isVisible() && !dynamic_cast<const MyBubbleComponent*>(other) &&
+            other->getScreenBounds().intersects(place))
+            return true;
+    }
+    return false;
+}
+
 // No other window lies over one of its corners.
 bool MyBubbleContentComponent::isTargetUncovered(bool wasShown) {
     const juce::Rectangle<int> target = followed->getScreenBounds();
@@ -61,23 +77,24 @@ bool MyBubbleContentComponent::isTargetUncovered(bool wasShown) {
 }
 
 bool MyBubbleContentComponent::showContentAt(juce::Component* target) {
-    if (target && target == followed) { // another text has its own size and time
-        setPosition(target->getScreenBounds());
-        if (duration > 0 && !mouseIsOver)
-            startTimer(duration);
-        return false;
-    }
     const bool wasShown = followed != nullptr;
-    follow(target);
+    const bool stays = target && target == followed && isVisible();
+    if (target != followed)
+        follow(target);
     if (!target)
         return false;
-    setPosition(target->getScreenBounds());
-    if (!juce::Process::isForegroundProcess() || !isTargetUncovered(wasShown))
+    setPosition(target->getScreenBounds()); // another text has its own size
+    if (!juce::Process::isForegroundProcess() || isPlaceTaken() ||
+        (!stays && !isTargetUncovered(wasShown))) {
+        stopTimer();
+        setVisible(false);
         return false;
-    fadeIn();
+    }
+    if (!stays)
+        fadeIn();
     if (duration > 0 && !mouseIsOver)
         startTimer(duration);
-    return true;
+    return !stays;
 }
 
 void MyBubbleContentComponent::updatePosition() {

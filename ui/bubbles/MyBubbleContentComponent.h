@@ -26,6 +26,7 @@ public:
 
 private:
     void follow(juce::Component* target);
+    bool isPlaceTaken() const;
     bool isTargetUncovered(bool wasShown);
 
     void timerCallback() override { fadeOutAndDelete(); }

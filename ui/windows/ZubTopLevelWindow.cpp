@@ -166,6 +166,33 @@ static void show_programicon(const juce::Component& window) {
         peer->setIcon(icon);
 }
 
+static symbol* path_of(object* owner) {
+    symbol* const path = owner ? object_attr_getsym(owner, "filepath"_sym) : nullptr;
+    return path && *path->name ? path : nullptr;
+}
+
+// A file that is opened twice would hide its first window, and sound double for no visible reason.
+void ZubTopLevelWindow::comeBesideCopies() {
+    constexpr int step = 25, near = 12; // window managers move them a little
+    const juce::Point<int> before = getPosition();
+    juce::Point<int> place = before;
+    const symbol* const path = path_of(owner);
+    for (int i = 0; path && i < getNumTopLevelWindows(); ++i) {
+        const auto* const other = dynamic_cast<ZubTopLevelWindow*>(getTopLevelWindow(i));
+        if (!other || other == this || !other->isVisible() || path_of(other->owner) != path)
+            continue;
+        const juce::Point<int> off = other->getPosition() - place;
+        if (std::abs(off.x) > near || std::abs(off.y) > near + step) // tall ones can't go down
+            continue;
+        place += {step, step};
+        i = -1; // another one may stand there
+    }
+    if (place == before)
+        return;
+    setTopLeftPosition(place);
+    comeWithinDisplays();
+}
+
 ZubTopLevelWindow::ZubTopLevelWindow(_jwind* windowObject, object* windowOwner)
     : DocumentWindow({}, juce::Colours::white, allButtons, false), window(windowObject),
       owner(windowOwner), constrainer(windowOwner) {
@@ -247,11 +274,6 @@ void ZubTopLevelWindow::updateDirty() {
         peer->setDocumentEditedStatus(editedMark);
 }
 
-static symbol* path_of(object* owner) {
-    symbol* const path = owner ? object_attr_getsym(owner, "filepath"_sym) : nullptr;
-    return path && *path->name ? path : nullptr;
-}
-
 bool ZubTopLevelWindow::externalEditorEnabled() const {
     return path_of(owner) != nullptr;
 }
@@ -325,10 +347,12 @@ void ZubTopLevelWindow::makeVisible() {
         setContentNonOwned(component, false);
     }
     if (!isVisible()) {
-        if (hiddenPlace)
+        if (hiddenPlace) {
             comeBack();
-        else
+        } else {
             comeWithinDisplays();
+            comeBesideCopies();
+        }
         if (getPosition() != firstPlace)
             leaveCascade();
         appearHere();

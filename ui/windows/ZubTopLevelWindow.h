@@ -103,6 +103,7 @@ private:
     void leaveCascade();
     void comeBack();
     void comeWithinDisplays();
+    void comeBesideCopies();
     void appearHere(); // the window manager's moves follow
     bool isBeingPlaced() const;
     void takeFirstPlace();

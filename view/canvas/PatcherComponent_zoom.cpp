@@ -83,7 +83,12 @@ void PatcherComponent::scrollTo(double x, double y, bool animate) {
 void PatcherComponent::scrollToShow(const _rect& rect, bool animate) {
     const _rect seen = getVisibleCanvasRect();
     const auto nearest = [](double from, double size, double seenfrom, double seensize) {
-        if (from < seenfrom || size > seensize)
+        if (size > seensize) { // half a view of it is enough
+            const double part =
+                std::min(from + size, seenfrom + seensize) - std::max(from, seenfrom);
+            return part >= seensize / 2 ? seenfrom : from;
+        }
+        if (from < seenfrom)
             return from;
         return std::max(seenfrom, from + size - seensize);
     };

@@ -25,8 +25,10 @@ public:
     juce::Array<double> getAvailableSampleRates() override {
         return {state().rates.data(), (int)state().rates.size()};
     }
-    juce::Array<int> getAvailableBufferSizes() override { return {64, 256}; }
-    int getDefaultBufferSize() override { return 256; }
+    juce::Array<int> getAvailableBufferSizes() override {
+        return {state().sizes.data(), (int)state().sizes.size()};
+    }
+    int getDefaultBufferSize() override { return state().sizes.back(); }
     juce::String open(const juce::BigInteger&, const juce::BigInteger&, double wanted,
                       int size) override {
         rate = wanted;

@@ -13,6 +13,7 @@
 struct FakeDevices {
     std::vector<std::string> names{"Speakers", "Headphones"};
     std::vector<double> rates{48000, 96000};
+    std::vector<int> sizes{64, 256};
     std::atomic<const char*> playing{""}; // the one that calls for blocks
     std::atomic<bool> pulled{false};      // calls no more, and says nothing
     std::atomic<bool> gone{false};        // but still in the list

@@ -1,14 +1,19 @@
 // Copying, pasting, duplicating and what comes in from elsewhere.
 
+#include "kernel/object/owned.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/functions.h"
 #include "patcher/scripting/scripting.h"
 #include "platform/desktop.h"
+#include "tests/patcher/support/shippedboxes.h"
 #include "tests/patcher/support/steps.h"
+#include "tests/support/keptdesktop.h"
 #include "zub/class.h"
 #include "zub/compression.h"
+#include "zub/format.h"
+#include "zub/itm.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
@@ -20,11 +25,6 @@
 
 class Copying : public Edits {
 protected:
-    void TearDown() override {
-        g_desktop = desktop;
-        Edits::TearDown();
-    }
-
     long copy(const Names& ids) { return call(jpatchercontroller_copyboxes, ids, 0L); }
 
     // Of the boxes above the first ones, the lowest first.
@@ -39,7 +39,7 @@ protected:
         return text;
     }
 
-    const desktop_calls desktop = g_desktop;
+    const KeptDesktop desktop;
 };
 
 TEST_F(Copying, LandsFurtherAwayEachTime) {
@@ -69,6 +69,36 @@ TEST_F(Copying, KeepsTheStackInFrontOfAllOthers) {
     EXPECT_EQ(copy({"a", "b", "c", "d"}), 0);
     expect_one_step([&] { jpatchercontroller_paste(x); });
     EXPECT_EQ(places(p), "10,40 30,120 25,55 45,135 20,80 0,0 35,95 15,15");
+}
+
+// As when its text is typed anew. The other interval holds from the next bang on.
+TEST_F(Copying, LetsWhatRunsGoOnInTheBoxThatReplacesIt) {
+    itm_initclass();
+    load_shippedboxes();
+    new_box(p, R"({"id": "a", "text": "metro 250"})", "newobj");
+    new_box(p, R"({"id": "b", "text": "metro 500"})", "newobj");
+    const auto state = [&] {
+        const Owned<_dictionary> progress(new_record());
+        object_method(jbox_get_object(box("a")), "appendprogress"_sym, progress.get());
+        long count = 0;
+        atom* interval = nullptr;
+        dictionary_getatoms(progress.get(), "interval"_sym, &count, &interval);
+        return (count ? std::to_string(atom_getlong(interval)) : "") +
+               (dictionary_hasentry(progress.get(), "nexttime"_sym) ? " runs" : " rests");
+    };
+    ASSERT_EQ(state(), "250 rests");
+    EXPECT_EQ(copy({"b"}), 0);
+    send("pastereplace", {"a"});
+    EXPECT_EQ(state(), "500 rests");
+    jpatchercontroller_undo(x);
+    object_method_long(jbox_get_object(box("a")), "int"_sym, 1, nullptr);
+    ASSERT_EQ(state(), "250 runs");
+    send("pastereplace", {"a"});
+    EXPECT_EQ(state(), "500 runs");
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(state(), "250 runs");
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(state(), "500 runs");
 }
 
 // From a megabyte on its boxes are read one after the other.

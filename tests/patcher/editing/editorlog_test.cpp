@@ -5,6 +5,7 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "tests/patcher/support/edits.h"
+#include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
 #include "zub/object.h"
@@ -116,6 +117,45 @@ TEST_F(EditorLog, ForgetsAStepThatWentOnAndWasCancelled) {
         restore(log());
         EXPECT_EQ(places("a"), "70,0");
         EXPECT_EQ(x->undo->undostack->count, 1);
+        object_free(p);
+        object_free(crashed);
+    }
+}
+
+// Steps of a part that went and came back by undo.
+TEST_F(EditorLog, KnowsTheStepsOfPartsThatCameBack) {
+    const auto inside = [this] { return (_jpatcher*)jbox_get_object(box("s")); };
+    const auto add = [](_jpatcher* to, const char* text) {
+        _dictionary* const d = parse(text);
+        ((jpatchercontroller*)to->controller)->endtime = -1000;
+        jpatchercontroller_createobject(to->controller, d, 0);
+        object_free(d);
+    };
+    for (const int written : {0, 1, 2, 3}) {
+        SCOPED_TRACE(written);
+        make_saved();
+        add(p, R"({"zubclass": "newobj", "id": "s", "text": "p verse"})");
+        add(inside(), R"({"zubclass": "textbox", "id": "b"})");
+        add(inside(), R"({"zubclass": "textbox", "id": "c"})");
+        if (written & 1)
+            log();
+        const atom part = symbol_atom("s");
+        jpatchercontroller_removeobjects(x, 1, &part);
+        if (written & 2)
+            log();
+        jpatchercontroller_undo(x);
+        jpatchercontroller_undo(inside()->controller);
+        _jpatcher* const crashed = p;
+        EXPECT_EQ(boxes_of(inside()), "b");
+        restore(log());
+        EXPECT_EQ(boxes_of(inside()), "b");
+        void* const controller = inside()->controller;
+        EXPECT_FALSE(jpatchercontroller_canundo(controller)); // the log goes back to its return
+        jpatchercontroller_redo(controller);
+        EXPECT_EQ(boxes_of(inside()), "c b");
+        EXPECT_FALSE(jpatchercontroller_canredo(controller));
+        jpatchercontroller_undo(controller);
+        EXPECT_EQ(boxes_of(inside()), "b");
         object_free(p);
         object_free(crashed);
     }

@@ -112,6 +112,40 @@ TEST_F(DependentFiles, GetTheirCordsBackWithTheirOutlet) {
     EXPECT_TRUE(jpatcher_getdirty(song));
 }
 
+// Cords follow the outlet that makes their port, not its number.
+TEST_F(DependentFiles, KeepCordsAtOutletsWhoseNumbersChange) {
+    const std::string first = R"(, {"box": {"zubclass": "outlet", "id": "u",
+                                 "patching_rect": [10, 90, 20, 20]}})",
+                      second = R"(, {"box": {"zubclass": "outlet", "id": "v",
+                                  "patching_rect": [50, 90, 20, 20]}})",
+                      rest = R"({"patcher": {"fileversion": 1, "boxes": [
+                                {"box": {"zubclass": "inlet", "id": "i"}})";
+    int number = 0;
+    const auto cords_with = [&](const std::string& outlets) {
+        symbol* const before = inside("a")->patcherid;
+        replace(rest + outlets + "]}}", ++number);
+        wait([&] { return inside("a")->patcherid != before; });
+        std::string all;
+        for (const char* const to : {"b", "c"})
+            for (const long outlet : {0, 1})
+                if (jpatcher_getpatchline(song, jpatcher_getboxfromid(song, "a"_sym), outlet,
+                                          jpatcher_getboxfromid(song, gensym(to)), 0))
+                    all += std::to_string(outlet) + to;
+        return all;
+    };
+    EXPECT_EQ(cords_with(first + second), "0b");
+    new_textbox(song, "c", 0, 0);
+    connect(jpatcher_getboxfromid(song, "a"_sym), 1, jpatcher_getboxfromid(song, "c"_sym), 0);
+    EXPECT_EQ(cords_with(second), "0c");
+    EXPECT_EQ(cords_with(first + second), "0b1c");
+    EXPECT_EQ(cords_with(first), "0b");
+    EXPECT_EQ(cords_with(first + second), "0b1c");
+
+    // Where somebody has written the file with other names, their numbers are all there is.
+    EXPECT_EQ(cords_with(R"(, {"box": {"zubclass": "outlet", "id": "x"}})"), "0b");
+    EXPECT_EQ(cords_with(first + second), "0b1c");
+}
+
 TEST_F(DependentFiles, AreFoundWhereTheyWereMoved) {
     write("parts/adder.zubpat", with("*"));
     const symbol* const before = inside("a")->patcherid;

@@ -11,6 +11,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
+#include "zub/qelem.h"
 #include "zub/setclock.h"
 #include "zub/sysmem.h"
 #include "zub/timevalue.h"
@@ -323,14 +324,7 @@ TEST_F(Times, KeepNobodyWaitingForAnotherTransport) {
 TEST_F(Times, AreAttributes) {
     owner* const o = make_owner();
     timevalue* const t = time_new(o, "interval"_sym, (method)call, TIME_CLOCKS | TIME_POSITIVE);
-    const auto value = [=] {
-        long count = 0;
-        atom* atoms = nullptr;
-        object_attr_getvalueof(o, "interval"_sym, &count, &atoms);
-        const std::string text = describe(count, atoms);
-        sysmem_freeptr(atoms);
-        return text;
-    };
+    const auto value = [=] { return describe(o, "interval"); };
     EXPECT_EQ(value(), "f0 sms");
     const auto set = [=](const char* text) {
         std::vector<atom> atoms = read(text);
@@ -457,6 +451,14 @@ TEST_F(Times, GoOnOnASettableClockThatAnEditMakesAnew) {
         send(c, "float", 1500);
         EXPECT_EQ(o->calls, ++calls);
     }
+    // The record was made in case of an undo. Later, the clock goes with its patcher.
+    _dictionary* const d = dictionary_new();
+    object_method(c, "appendprogress"_sym, d);
+    object_free(d);
+    sched_dequeue();
+    object_free(c);
+    c = make_setclock("base");
+    EXPECT_EQ(setclock_gettime(setclock_find("base"_sym)), 0);
     object_free(t);
     object_free(o);
     object_free(c);

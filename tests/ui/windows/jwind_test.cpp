@@ -9,6 +9,7 @@
 #include "system/diskfile.h"
 #include "tests/patcher/support/unsaved.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/windows/ZubTopLevelWindow.h"
@@ -132,10 +133,12 @@ protected:
         s_told.clear();
     }
 
-    owner* open(double x, double y, double width = 300, double height = 200) {
+    owner* open(double x, double y, double width = 300, double height = 200,
+                const char* file = "") {
         auto* o = (owner*)object_alloc(s_owner_class);
         object_register("nobox"_sym, nullptr, o);
-        o->title = o->filename = o->filepath = ps_;
+        o->title = o->filename = ps_;
+        o->filepath = gensym(file);
         for (const auto& [place, value] : {std::pair(0, x), {1, y}, {2, width}, {3, height}})
             o->windowrect[place] = value;
         atom argument;
@@ -189,6 +192,36 @@ TEST_F(Windows, CascadeUntilTheyAreHidden) {
     juce::MessageManager::getInstance()->runDispatchLoopUntil(1100); // the window manager's moves
     jwind_setrect(owners[4]->window, &elsewhere);
     EXPECT_EQ(rect_of(open(0, 0)), "125 173 300 200");
+}
+
+TEST_F(Windows, StandBesideThoseOfTheSameFile) {
+    if (!runs_on_display())
+        return;
+    const struct {
+        const char* file;
+        double x, y, height;
+        const char* place;
+    } cases[] = {
+        {"/sets/a.zubpat", 200, 300, 200, "200 300 300 200"},
+        {"/sets/a.zubpat", 200, 300, 200, "225 325 300 200"},
+        {"/sets/a.zubpat", 200, 300, 200, "250 350 300 200"},
+        {"/sets/b.zubpat", 200, 300, 200, "200 300 300 200"},
+        {"/sets/tall.zubpat", 200, 100, 700, "200 100 300 700"}, // down to the lower edge
+        {"/sets/tall.zubpat", 200, 100, 700, "225 92 300 700"},
+        {"/sets/tall.zubpat", 200, 100, 700, "250 92 300 700"},
+    };
+    juce::Component contents[std::size(cases)];
+    for (size_t i = 0; i < std::size(cases); ++i) {
+        SCOPED_TRACE(i);
+        const auto& c = cases[i];
+        s_content = &contents[i];
+        owner* const o = open(c.x, c.y, 300, c.height, c.file);
+        object_method(o->window, "vis"_sym);
+        EXPECT_EQ(rect_of(o), c.place);
+    }
+    for (owner* o : owners)
+        object_method(o->window, "invis"_sym);
+    s_content = nullptr;
 }
 
 // As those that come back after a crash: the window manager adds the frame while it places them.
@@ -256,7 +289,7 @@ TEST_F(Windows, OfferAnotherPlaceWhereSavingIsRefused) {
     static owner* saved;
     const t_pathid before = path_desktopfolder(), refusing = path_tempfolder();
     ASSERT_NE(before, refusing);
-    const auto dialog = g_desktop.savefile;
+    const KeptDesktop desktop;
     saved = open(20, 30);
     saved->filename = "verse"_sym;
     g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short start,
@@ -285,7 +318,6 @@ TEST_F(Windows, OfferAnotherPlaceWhereSavingIsRefused) {
         fileutils_getdialogpath(filetype("msav"), &next);
         EXPECT_EQ(next, again ? refusing : before);
     }
-    g_desktop.savefile = dialog;
 }
 
 TEST_F(Windows, AskBeforeTheyReplaceWhatAnotherOneShows) {
@@ -295,7 +327,7 @@ TEST_F(Windows, AskBeforeTheyReplaceWhatAnotherOneShows) {
     folder.write("chorus.zubpat", "theirs");
     static t_pathid place;
     place = folder.id();
-    const auto dialog = g_desktop.savefile;
+    const KeptDesktop desktop;
     g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
                             const char*, const char*, const char*, long) -> long {
         strcpy(name, "chorus.zubpat");
@@ -316,7 +348,6 @@ TEST_F(Windows, AskBeforeTheyReplaceWhatAnotherOneShows) {
         EXPECT_EQ(jwind_saveas(saved->window), replaces ? 0 : -1);
         EXPECT_EQ(told(), replaces ? asked + "\nsaveto chorus.zubpat" : asked);
     }
-    g_desktop.savefile = dialog;
 }
 
 TEST_F(Windows, CloseOnceAllHaveAgreed) {
@@ -761,7 +792,7 @@ TEST_F(Windows, SaveAWholeDocumentFromAPartOfIt) {
     const TestFolder folder;
     static t_pathid place;
     place = folder.id();
-    const auto dialog = g_desktop.savefile;
+    const KeptDesktop desktop;
     g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
                             const char*, const char*, const char*, long) -> long {
         strcpy(name, "song.zubpat");
@@ -777,7 +808,6 @@ TEST_F(Windows, SaveAWholeDocumentFromAPartOfIt) {
     EXPECT_NE(folder.read("song.zubpat").find("p verse"), std::string::npos);
     EXPECT_FALSE(jpatcher_getdirty(outer));
     EXPECT_EQ(jwind_closeall(nullptr), 0);
-    g_desktop.savefile = dialog;
 }
 
 TEST_F(Windows, StayOpenWhenAnEditedFileInsideThemDoes) {

@@ -65,6 +65,31 @@ TEST_F(Bubbles, ShowTheLastOfManyTextsAndGo) {
     popup_show(nullptr, box, "nobody");
 }
 
+// They would cover its controls for as long as texts keep coming.
+TEST_F(Bubbles, GoWhenAnotherWindowLiesOverTheirBox) {
+    if (!runs_on_display())
+        return;
+    _jbox* const box = box_on_screen();
+    void* const popup = popup_new();
+    int texts = 0;
+    const auto isSeenWithNextText = [&] {
+        popup_show(popup, box, std::to_string(++texts).c_str());
+        wait_until([&] { return shown() && shown()->getText() == juce::String(texts); });
+        return shown() && shown()->isVisible();
+    };
+    ASSERT_TRUE(wait_until(isSeenWithNextText));
+    juce::Component above;
+    above.setBounds(view->canvas->getScreenBounds());
+    above.setVisible(true);
+    above.addToDesktop(0);
+    above.toFront(true);
+    EXPECT_TRUE(wait_until([&] { return !isSeenWithNextText(); }));
+    above.removeFromDesktop();
+    view->canvas->toFront(true);
+    EXPECT_TRUE(wait_until(isSeenWithNextText));
+    popup_free(popup);
+}
+
 TEST_F(Bubbles, FindTheSideWithRoom) {
     if (!runs_on_display())
         return;
