@@ -203,6 +203,8 @@ struct Construction {
     _jpatcher* around;
     void* box;
     _hashtab* nextprototype = jpatcher_getnextobexprototype();
+    // What the object left whose box was typed over is not for the boxes inside.
+    void* left = std::exchange("__newobj_old_object__"_sym->thing, nullptr);
     scheduler* before = scheduler_get();
     bool loading = false;   // opened a context
     bool topofload = false; // and lies in no other patcher
@@ -233,6 +235,7 @@ struct Construction {
     ~Construction() {
         leave();
         jpatcher_setnextobexprototype(nextprototype);
+        "__newobj_old_object__"_sym->thing = left;
     }
 };
 } // namespace

@@ -24,6 +24,7 @@
 #include "zub/loader.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/table.h"
@@ -566,6 +567,31 @@ TEST_F(Storage, KeepsItsContentsWhenItsBoxIsTypedAnew) {
     }
     object_free(rows);
     object_free(values);
+}
+
+// The old object leaves what it held to one of its class, not to those in the file.
+TEST_F(Storage, BringsTheContentsOfAFileWhoseNameIsTypedOverAnotherObject) {
+    path_addpath(id(), 0, 0);
+    const char* const cases[][2] = {
+        {"coll", "store 1 verse"}, {"text", "append verse"}, {"dict @embed 1", "set a verse"}};
+    for (const auto& [text, message] : cases) {
+        _jbox* const inside = object_box(text);
+        send(inside, message);
+        EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "verse.zubpat", id(), 0), 0);
+        object_free(inside);
+        for (const char* before : {"coll", "dict", "seq"}) {
+            SCOPED_TRACE(std::string(text) + " in place of " + before);
+            _jbox* const box = object_box(before);
+            symbol* const place = jbox_get_id(box);
+            object_method(box->textfield, "settext"_sym, "verse");
+            jnewobj_enter((_jnewobj*)box);
+            _jbox* const again = jpatcher_getboxfromid(patcher, place);
+            ASSERT_TRUE(jpatcher_is_patcher(again->firstin));
+            jpatcher_saveto((_jpatcher*)again->firstin, nullptr, "again.zubpat", id(), 0);
+            EXPECT_NE(read("again.zubpat").find("verse"), std::string::npos);
+            object_free(again);
+        }
+    }
 }
 
 TEST_F(Storage, TellsOfChangesOnce) {
