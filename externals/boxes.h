@@ -3,6 +3,17 @@
 
 #include "zub.h"
 
+// For ext_main: a class of boxes. They stand in `rect`, "x y width height", when their document
+// names no other place. `flags` are those of jbox_initclass.
+static inline zubclass* box_newclass(const char* name, method make, method end, long size,
+                                     long flags, const char* rect) {
+    zubclass* c = class_new(name, make, end, size, NULL, ATYPE_GIMME, 0);
+    c->flags |= CLASS_FLAG_NEWDICTIONARY;
+    jbox_initclass(c, flags);
+    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, rect);
+    return c;
+}
+
 // For constructors: an instance that is a box with one inlet, or null. Set up what it holds, then
 // call jbox_ready. `flags` come on top of those that boxes with a face have.
 static inline void* box_create(zubclass* c, long flags, long argc, atom* argv) {
@@ -36,6 +47,17 @@ static inline t_jgraphics* box_fill(void* x, void* view, const _jrgba* color, _r
     jgraphics_set_source_jrgba(g, color);
     jgraphics_rectangle_fill_fast(g, 0, 0, r->width, r->height);
     return g;
+}
+
+// For "oksize" of a box with one line of text, at least that wide: the height comes from the font.
+static inline void box_fitline(void* x, _rect* rect, double narrowest) {
+    t_jfont* font = jbox_createfont(x);
+    jfont_extents_data line = {0};
+    jfont_extents(font, &line);
+    jfont_destroy(font);
+    rect->height = (double)(long)(line.height + 8.999);
+    if (rect->width < narrowest)
+        rect->width = narrowest;
 }
 
 // For "stdargs" of a square box: the line of an old text file is x, y, size.

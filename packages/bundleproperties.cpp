@@ -3,6 +3,7 @@
 #include "files/paths/pathobject.h"
 #include "files/types/filetype.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "platform/bundle.h"
 #include "zub/atom.h"
@@ -54,10 +55,10 @@ long classfilename_doreadproperties(const char* file, t_pathid path, _hashtab* t
     bundle* const code = classfilename_loadbundle(file, path);
     if (!code)
         return KERR_GENERIC;
-    void* properties = nullptr;
-    if (dictionary_getdictionary(bundle_info(code), "Vx9ObjectProperties"_sym, &properties))
+    _dictionary* const properties = dictionary_in(bundle_info(code), "Vx9ObjectProperties"_sym);
+    if (!properties)
         return KERR_NONE;
-    for (const linklistelem* e = ((_dictionary*)properties)->order->head; e; e = e->next) {
+    for (const linklistelem* e = properties->order->head; e; e = e->next) {
         auto* const entry = (_dictionary_entry*)e->thing;
         hashtab_storesym(table, entry->key, atom_getsym(&entry->value));
     }

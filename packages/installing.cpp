@@ -9,6 +9,7 @@
 #include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/archive.h"
@@ -44,9 +45,8 @@ constexpr char REMOVED[] = "Packages (removed)";
 using Info = Owned<_dictionary>;
 
 _dictionary* made_entry(_dictionary* d, symbol* key) {
-    void* found = nullptr;
-    if (!dictionary_getdictionary(d, key, &found))
-        return (_dictionary*)found;
+    if (_dictionary* const found = dictionary_in(d, key))
+        return found;
     _dictionary* const made = dictionary_new();
     dictionary_appenddictionary(d, key, made);
     return made;

@@ -6,6 +6,7 @@
 #include "files/userfolders/preferencefolder.h"
 #include "files/userfolders/productfolder.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/archive.h"
 #include "patcher/windowcalls.h"
@@ -42,23 +43,8 @@ std::unordered_map<t_pathid, symbol*> s_names; // of the packages, by their fold
 std::unordered_set<const symbol*> s_removed;
 bool s_delayed;
 
-_dictionary* dictionary_in(_dictionary* d, symbol* key) {
-    void* found = nullptr;
-    return d && key && !dictionary_getdictionary(d, key, &found) ? (_dictionary*)found : nullptr;
-}
-
 _dictionary* state_of(symbol* name) {
     return dictionary_in(packages_prefdict_get(), name);
-}
-
-std::vector<symbol*> keys_of(_dictionary* d) {
-    long count = 0;
-    symbol** keys = nullptr;
-    if (!d || dictionary_getkeys_ordered(d, &count, &keys))
-        return {};
-    std::vector<symbol*> result(keys, keys + count);
-    dictionary_freekeys(d, count, keys);
-    return result;
 }
 
 void add_place(_dictionary* info, symbol* pathkey, symbol* volkey, t_pathid folder) {

@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/object_attr.h"
 #include "kernel/object/patcheraround.h"
 #include "kernel/object/watch.h"
@@ -75,9 +76,8 @@ static _dictionary* take_dictionary(void* x, symbol* key) {
 // A saved value is no setting: the parameter restores it.
 static void forget_savedvalue() {
     auto* d = (_dictionary*)common_sym(hash_D)->thing;
-    void* inner = nullptr;
-    if (d && !dictionary_getdictionary(d, "saved_object_attributes"_sym, &inner))
-        d = (_dictionary*)inner;
+    if (_dictionary* const inner = dictionary_in(d, "saved_object_attributes"_sym))
+        d = inner;
     if (d && dictionary_hasentry(d, param_sym(valueof)))
         dictionary_deleteentry(d, param_sym(valueof));
 }
@@ -258,13 +258,9 @@ static void fill(param_object* p, _dictionary* d) {
         speed.value.as_long == 0)
         dictionary_appendfloat(d, param_sym(parameter_speedlim), 1);
 
-    long keycount = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(d, &keycount, &keys);
-    for (long i = 0; i < keycount; ++i)
-        if (object_attr_get(p, keys[i]))
-            dictionary_getattribute(d, keys[i], keys[i], p);
-    dictionary_freekeys(d, keycount, keys);
+    for (symbol* const key : keys_of(d))
+        if (object_attr_get(p, key))
+            dictionary_getattribute(d, key, key, p);
 }
 
 param_object* object_parameter_lookup(void* x, long create) {
@@ -382,13 +378,9 @@ long object_parameter_mappable_set(void* x, void*, long count, atom* atoms) {
 }
 
 void object_parameter_dictionary_process(void* x, _dictionary* d) {
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys(d, &count, &keys);
-    for (long i = 0; i < count; ++i)
-        if (!strncmp(keys[i]->name, "_parameter_", 11))
-            dictionary_deleteentry(d, keys[i]);
-    dictionary_freekeys(d, count, keys);
+    for (symbol* const key : keys_of(d))
+        if (!strncmp(key->name, "_parameter_", 11))
+            dictionary_deleteentry(d, key);
     attr_dictionary_process(x, d);
 }
 

@@ -1,6 +1,7 @@
 #include "parameters/hostcolors.h"
 
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/numbers.h"
 #include "kernel/object/class.h"
 #include "kernel/object/messagerow.h"
@@ -270,21 +271,17 @@ static long follow(_hashtab_entry* entry, param_global* x) {
 static void param_global_colors_changed(param_global* x, _dictionary* d) {
     if (!d || !x->colors)
         return;
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(d, &count, &keys);
-    for (long i = 0; i < count; ++i) {
+    for (symbol* const key : keys_of(d)) {
         static const _jrgba black{0, 0, 0, 1};
         _jrgba color;
-        if (dictionary_getdefjrgba(d, keys[i], &color, &black))
+        if (dictionary_getdefjrgba(d, key, &color, &black))
             continue;
-        auto* place = (_jrgba*)told_color(x, keys[i]);
+        auto* place = (_jrgba*)told_color(x, key);
         if (!place && (place = (_jrgba*)sysmem_newptr(sizeof(_jrgba))))
-            hashtab_store(x->colors, keys[i], place);
+            hashtab_store(x->colors, key, place);
         if (place)
             *place = color;
     }
-    dictionary_freekeys(d, count, keys);
     if (x->defaults)
         defaults_update_transaction_begin(x->defaults);
     hashtab_funall(x->bindings, (method)follow, x);

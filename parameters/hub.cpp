@@ -2,6 +2,7 @@
 
 #include "kernel/attributes/registry.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/class.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/obex.h"
@@ -243,18 +244,12 @@ static void gather_remotes(hubdata& d, param_record& target, long keep) {
         for (void* remote : d.current->remotes)
             if (remote && param_hub_toplevel_filter(d, remote))
                 remotes.push_back(remote);
-    long count = 0;
-    symbol** keys = nullptr;
-    if (table)
-        hashtab_getkeys((_hashtab*)table, &count, &keys);
-    for (long i = 0; i < count; ++i) {
+    for (symbol* const key : keys_of((_hashtab*)table)) {
         void* remote = nullptr;
-        hashtab_lookup((_hashtab*)table, keys[i], &remote);
+        hashtab_lookup((_hashtab*)table, key, &remote);
         if (remote && !(known && param_hub_toplevel_filter(d, remote)))
             remotes.push_back(remote);
     }
-    if (keys)
-        sysmem_freeptr(keys);
     std::stable_sort(remotes.begin(), remotes.end(),
                      [](void* a, void* b) { return last_index(a) < last_index(b); });
     target.remotes = std::move(remotes);

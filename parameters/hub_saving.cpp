@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionary_files.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/class.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/watch.h"
@@ -51,9 +52,8 @@ static std::vector<_dictionary_entry*> unclaimed(_dictionary* cached) {
 static void append_copy(_dictionary* d, _dictionary* from, symbol* key) {
     long count = 0;
     atom* atoms = nullptr;
-    void* inner = nullptr;
-    if (!dictionary_getdictionary(from, key, &inner)) {
-        if (_dictionary* const copy = dictionary_clone((_dictionary*)inner))
+    if (_dictionary* const inner = dictionary_in(from, key)) {
+        if (_dictionary* const copy = dictionary_clone(inner))
             add_record(d, key, copy);
     } else if (dictionary_entryisatomarray(from, key)) {
         if (!dictionary_getatoms(from, key, &count, &atoms))
@@ -157,14 +157,14 @@ static void append_value(_atomarray* identity, _atomarray* value) {
 }
 
 static _atomarray* take_cached(_dictionary* cached, symbol* path, _dictionary** overrides) {
-    void* all = nullptr;
-    if (overrides && !dictionary_getdictionary(cached, param_sym(parameter_overrides), &all)) {
-        void* own = nullptr;
-        if (!dictionary_getdictionary((_dictionary*)all, path, &own)) {
-            *overrides = dictionary_clone((_dictionary*)own);
-            dictionary_deleteentry((_dictionary*)all, path);
+    _dictionary* const all =
+        overrides ? dictionary_in(cached, param_sym(parameter_overrides)) : nullptr;
+    if (all) {
+        if (_dictionary* const own = dictionary_in(all, path)) {
+            *overrides = dictionary_clone(own);
+            dictionary_deleteentry(all, path);
         }
-        if (!dictionary_getentrycount((_dictionary*)all))
+        if (!dictionary_getentrycount(all))
             dictionary_deleteentry(cached, param_sym(parameter_overrides));
     }
     long count = 0;
@@ -723,16 +723,12 @@ static long param_hub_restoreremotesfromdictionary(param_hub* hub, _dictionary* 
     object_obex_lookup(data.owner, param_sym(_remote_hash), &table);
     if (table)
         hashtab_methodall((_hashtab*)table, "index"_sym, -1);
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(d, &count, &keys);
-    for (long i = 0; i < count; ++i) {
+    for (symbol* const key : keys_of(d)) {
         long index = -1;
-        dictionary_getlong(d, keys[i], &index);
-        if (void* const remote = jpatcher_resolveobj_boxpath(data.owner, keys[i]))
+        dictionary_getlong(d, key, &index);
+        if (void* const remote = jpatcher_resolveobj_boxpath(data.owner, key))
             object_method(remote, "index"_sym, index);
     }
-    dictionary_freekeys(d, count, keys);
     if (data.current && !data.current->remotes.empty()) {
         auto& remotes = data.current->remotes;
         std::erase(remotes, nullptr);

@@ -1,6 +1,7 @@
 #include "files/loading/waitingrecords.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/hub.h"
 #include "parameters/mapping/parameter_map.h"
@@ -12,28 +13,10 @@
 #include "zub/post.h"
 
 #include <algorithm>
-#include <functional>
 #include <map>
 #include <set>
 #include <string>
 #include <vector>
-
-// Calls use(key) for each key of a dictionary that use() doesn't change.
-static void each_key(_dictionary* d, const std::function<void(symbol*)>& use) {
-    long count = 0;
-    symbol** keys = nullptr;
-    if (!d || dictionary_getkeys_ordered(d, &count, &keys))
-        return;
-    for (long i = 0; i < count; ++i)
-        use(keys[i]);
-    if (keys)
-        dictionary_freekeys(d, count, keys);
-}
-
-static _dictionary* dictionary_at(_dictionary* d, symbol* key) {
-    void* found = nullptr;
-    return d && !dictionary_getdictionary(d, key, &found) ? (_dictionary*)found : nullptr;
-}
 
 static std::set<std::string> box_ids(_dictionary* d) {
     const std::vector<std::string> waiting = WaitingRecords::ids(d);
@@ -44,7 +27,7 @@ static std::set<std::string> box_ids(_dictionary* d) {
         for (long i = 0; i < count; ++i) {
             _dictionary* const box =
                 atomisdictionary(atoms + i)
-                    ? dictionary_at((_dictionary*)atoms[i].value.as_obj, "box"_sym)
+                    ? dictionary_in((_dictionary*)atoms[i].value.as_obj, "box"_sym)
                     : nullptr;
             if (symbol* id = nullptr; box && !dictionary_getsym(box, "id"_sym, &id))
                 ids.insert(id->name);
@@ -109,7 +92,7 @@ static void expect(param_hub* hub, symbol* path, const std::vector<atom>& identi
 
 static void expect_settings(param_hub* hub, symbol* path, _dictionary* settings) {
     _dictionary* const cached = hub->data->cached;
-    _dictionary* all = dictionary_at(cached, param_sym(parameter_overrides));
+    _dictionary* all = dictionary_in(cached, param_sym(parameter_overrides));
     if (!all)
         add_record(cached, param_sym(parameter_overrides), all = new_record());
     add_record(all, path, dictionary_clone(settings));
@@ -117,53 +100,53 @@ static void expect_settings(param_hub* hub, symbol* path, _dictionary* settings)
 
 static void paste_names(Pasting& pasting, _dictionary* saved) {
     const bool inherited = dictionary_hasentry(saved, param_sym(inherited_shortname));
-    each_key(saved, [&](symbol* key) {
+    for (symbol* const key : keys_of(saved)) {
         symbol* const path = pasting.new_path(key);
         long count = 0;
         atom* atoms = nullptr;
         if (!path || dictionary_getatoms(saved, key, &count, &atoms) || count < 3)
-            return;
+            continue;
         std::vector<atom> identity(atoms, atoms + 3);
         atom_setsym(&identity[0], pasting.new_name(atom_getsym(atoms)));
         if (inherited)
             atom_setsym(&identity[1], ps_);
         expect(pasting.hub, path, identity);
-    });
-    _dictionary* const overrides = dictionary_at(saved, param_sym(parameter_overrides));
-    each_key(overrides, [&](symbol* key) {
+    }
+    _dictionary* const overrides = dictionary_in(saved, param_sym(parameter_overrides));
+    for (symbol* const key : keys_of(overrides)) {
         symbol* const path = pasting.new_path(key);
-        _dictionary* const one = path ? dictionary_at(overrides, key) : nullptr;
+        _dictionary* const one = path ? dictionary_in(overrides, key) : nullptr;
         if (one && pasting.hub->data->cached)
             expect_settings(pasting.hub, path, one);
-    });
+    }
 }
 
 static void paste_mappings(const Pasting& pasting, _dictionary* all) {
     void* const controller = jpatcher_get_controller(pasting.patcher);
     const bool undoable = controller && jpatchercontroller_insidetransaction(controller);
-    each_key(all, [&](symbol* type) {
-        _dictionary* const oftype = dictionary_at(all, type);
-        each_key(oftype, [&](symbol* name) {
+    for (symbol* const type : keys_of(all)) {
+        _dictionary* const oftype = dictionary_in(all, type);
+        for (symbol* const name : keys_of(oftype)) {
             const auto now = pasting.names.find(name);
-            _dictionary* const form = dictionary_at(oftype, name);
+            _dictionary* const form = dictionary_in(oftype, name);
             _parameter_mapinfo m;
             if (!form || now == pasting.names.end() ||
                 parameter_mapinfo_fromdictionary(&m, type, now->second, form))
-                return;
+                continue;
             _dictionary* const full = parameter_mapinfo_todictionary(&m, 1);
             if (undoable)
                 jpatchercontroller_mapping_create(controller, full, 1);
             else
                 parameter_map_docreate_direct(pasting.patcher, full);
             object_free(full);
-        });
-    });
+        }
+    }
 }
 
 void parameter_pastefromdictionary(void* patcher, _dictionary* d) {
     main_thread_only();
     _jpatcher* const holder = jpatcher_get_hubholder(patcher);
-    _dictionary* const saved = dictionary_at(d, param_sym(parameters));
+    _dictionary* const saved = dictionary_in(d, param_sym(parameters));
     _dictionary* const copy = holder && saved && (patcher == holder || jpatcher_get_box(patcher))
                                   ? dictionary_clone(saved)
                                   : nullptr;
@@ -173,7 +156,7 @@ void parameter_pastefromdictionary(void* patcher, _dictionary* d) {
     Pasting pasting((_jpatcher*)patcher, holder, d);
     if (pasting.hub && pasting.hub->data) {
         paste_names(pasting, copy);
-        paste_mappings(pasting, dictionary_at(d, "parameter_map"_sym));
+        paste_mappings(pasting, dictionary_in(d, "parameter_map"_sym));
     }
     object_free(copy);
 }
@@ -234,23 +217,23 @@ void param_hub_appendkept(param_hub* hub, void* patcher, _dictionary* d, long wi
 
 void param_hub_takekept(param_hub* hub, void* patcher, _dictionary* d) {
     main_thread_only();
-    _dictionary* const saved = dictionary_at(d, "##parameters##"_sym);
+    _dictionary* const saved = dictionary_in(d, "##parameters##"_sym);
     const std::string start = saved ? path_of(patcher)->name : "";
     if (start.empty())
         return;
     const auto path = [&](const symbol* key) { return gensym((start + key->name).c_str()); };
-    each_key(saved, [&](symbol* key) {
+    for (symbol* const key : keys_of(saved)) {
         long count = 0;
         atom* atoms = nullptr;
         if (key != param_sym(parameter_overrides) &&
             !dictionary_getatoms(saved, key, &count, &atoms) && count >= 3)
             expect(hub, path(key), {atoms, atoms + count});
-    });
-    _dictionary* const settings = dictionary_at(saved, param_sym(parameter_overrides));
-    each_key(settings, [&](symbol* key) {
-        if (_dictionary* const one = dictionary_at(settings, key); one && hub->data->cached)
+    }
+    _dictionary* const settings = dictionary_in(saved, param_sym(parameter_overrides));
+    for (symbol* const key : keys_of(settings)) {
+        if (_dictionary* const one = dictionary_in(settings, key); one && hub->data->cached)
             expect_settings(hub, path(key), one);
-    });
+    }
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

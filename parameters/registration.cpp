@@ -1,6 +1,7 @@
 // How a parameter gets its place, and who takes it over. Its name: see uniquenames.h.
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/attributes/registry.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/obex.h"
 #include "kernel/object/object_attr.h"
 #include "kernel/object/patcheraround.h"
@@ -282,14 +283,11 @@ static void take_settings(param_object* p, _dictionary* settings, const ObjectWa
             dictionary_getattribute(settings, name, name, p);
     };
     take(param_sym(parameter_type));
-    long count = 0, enabled = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(settings, &count, &keys);
-    for (long i = 0; i < count; ++i)
-        if (keys[i] != param_sym(parameter_type) && keys[i] != param_sym(parameter_longname) &&
-            keys[i] != param_sym(parameter_order) && keys[i] != param_sym(parameter_initial_enable))
-            take(keys[i]);
-    dictionary_freekeys(settings, count, keys);
+    for (symbol* const key : keys_of(settings))
+        if (key != param_sym(parameter_type) && key != param_sym(parameter_longname) &&
+            key != param_sym(parameter_order) && key != param_sym(parameter_initial_enable))
+            take(key);
+    long enabled = 0;
     if (!dictionary_hasentry(settings, param_sym(parameter_initial)))
         take(param_sym(parameter_initial_enable));
     else if (alive.x &&

@@ -778,8 +778,7 @@ void param_object_addattributes(zubclass* c) {
     };
 #undef FIELD
 #undef LIST
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,6 +1,7 @@
 // Whether the lists and tables of a patcher tell the same.
 #include "patcher/check.h"
 
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
@@ -48,17 +49,12 @@ private:
 
     // Each key leads to a box of the patcher that bears it.
     void table(_hashtab* keys, const std::string& kind, symbol* _jbox::*field) {
-        long count = 0;
-        symbol** all = nullptr;
-        if (keys)
-            hashtab_getkeys(keys, &count, &all);
-        for (long i = 0; i < count; ++i) {
+        for (symbol* const key : keys_of(keys)) {
             void* found = nullptr;
-            hashtab_lookup(keys, all[i], &found);
-            expect(boxes.count(found) && ((_jbox*)found)->*field == all[i],
-                   "the " + kind + " " + all[i]->name + " leads to no box that has it");
+            hashtab_lookup(keys, key, &found);
+            expect(boxes.count(found) && ((_jbox*)found)->*field == key,
+                   "the " + kind + " " + key->name + " leads to no box that has it");
         }
-        sysmem_freeptr(all);
     }
 
     void box(_jbox* b) {

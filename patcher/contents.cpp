@@ -2,6 +2,7 @@
 // through the patchers inside.
 
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
@@ -316,14 +317,9 @@ _jpatcher* jpatcher_frompatcherid(symbol* id) {
 }
 
 void jpatcher_each(const std::function<void(_jpatcher*)>& visit) {
-    long count = 0;
-    symbol** ids = nullptr;
-    if (s_patcherids)
-        hashtab_getkeys(s_patcherids, &count, &ids);
-    for (long i = 0; i < count; ++i)
-        if (_jpatcher* const x = jpatcher_frompatcherid(ids[i]))
+    for (symbol* const id : keys_of(s_patcherids))
+        if (_jpatcher* const x = jpatcher_frompatcherid(id))
             visit(x);
-    sysmem_freeptr(ids);
 }
 
 void patcher_freeall(double milliseconds) {

@@ -354,8 +354,7 @@ void patcherview_addattributes(zubclass* c) {
          .set = set_listener<&_patcherview::findmaster>},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

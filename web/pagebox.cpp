@@ -190,8 +190,7 @@ void pagebox_register(zubclass* c) {
          .category = "Appearance",
          .marks = "invisible"},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     class_attr_addattr_parse(c, "ignoreclick", "invisible", "long"_sym, 0, "1");
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 320. 240.");
     class_addmessages(c, {{"patcherview_invis", (method)pagebox_patcherview_invis},

@@ -1,6 +1,7 @@
 // The class "jurl": one web request at a time, as a dictionary describes it. The answer goes to a
 // receiver on the main thread, or is waited for and handed back as text.
 #include "app/http/http.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
 #include "zub/atomtext.h"
@@ -113,24 +114,18 @@ static void* run_fetch(std::shared_ptr<fetch>* given) {
 
 static std::unique_ptr<juce::WebInputStream> stream_of(_dictionary* request, const char* address) {
     juce::URL url(juce::String::fromUTF8(address));
-    _dictionary* parameters = nullptr;
-    long count = 0;
-    symbol** keys = nullptr;
-    if (!dictionary_getdictionary(request, "params"_sym, (void**)&parameters) && parameters)
-        dictionary_getkeys_ordered(parameters, &count, &keys);
-    for (long i = 0; i < count; ++i) {
+    _dictionary* const parameters = dictionary_in(request, "params"_sym);
+    for (symbol* const key : keys_of(parameters)) {
         atom value;
         long size = 0;
         char* text = nullptr;
-        if (!dictionary_getatom(parameters, keys[i], &value) &&
+        if (!dictionary_getatom(parameters, key, &value) &&
             !atom_gettext(1, &value, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE))
-            url = url.withParameter(juce::String::fromUTF8(keys[i]->name),
-                                    juce::String::fromUTF8(text));
+            url =
+                url.withParameter(juce::String::fromUTF8(key->name), juce::String::fromUTF8(text));
         if (text)
             sysmem_freeptr(text);
     }
-    if (keys)
-        dictionary_freekeys(parameters, count, keys);
 
     const char *body = nullptr, *type = nullptr;
     const bool post = !dictionary_getstring(request, "postdata"_sym, &body) && body;

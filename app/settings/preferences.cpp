@@ -7,6 +7,7 @@
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/attributes/values.h"
 #include "kernel/containers/dictionary_files.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "platform/userlanguage.h"
 #include "zub/atom.h"
@@ -354,17 +355,13 @@ long preferences_restore(void* x, const char* name, symbol* key, t_pathid path, 
         return KERR_GENERIC;
     }
     *values = static_cast<_dictionary*>(inside);
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(*values, &count, &keys);
-    for (symbol* each : std::vector<symbol*>(keys, keys + count)) {
+    for (symbol* const each : keys_of(*values)) {
         if (obsolete(each))
             continue;
         if (!object_attr_get(x, each))
             add_unknown(x, each);
         dictionary_getattribute(*values, each, each, x);
     }
-    dictionary_freekeys(*values, count, keys);
     return KERR_NONE;
 }
 

@@ -253,15 +253,9 @@ void patcherbus_initclasses() {
     class_register(gensym("nobox"), s_meter_class = c);
 }
 
-static void* top_patcher(void* x) {
-    void* patcher = nullptr;
-    object_obex_lookup(x, gensym("#P"), &patcher);
-    return patcher ? jpatcher_get_toppatcher(patcher) : nullptr;
-}
-
 // Made as soon as it is asked for. It goes with the patcher.
 static mixerowner* owner_of(void* x) {
-    void* const top = top_patcher(x);
+    void* const top = object_top_patcher(x);
     if (!top)
         return nullptr;
     for (mixerowner* const each : s_owners)

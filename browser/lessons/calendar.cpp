@@ -4,6 +4,7 @@
 #include "browser/windows/calendar/calendarwindow.h"
 #include "browser/windows/saveastemplate/saveastemplatewindow.h"
 #include "files/userfolders/preferencefolder.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
@@ -323,15 +324,12 @@ static std::unique_ptr<datedevent> read_event(_dictionary* d, const std::string&
 }
 
 static void calendar_fromdictionary(calendar* x, _dictionary* d) {
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(d, &count, &keys);
-    for (long i = 0; i < count; ++i) {
+    for (symbol* const each : keys_of(d)) {
         long entries = 0;
         atom* atoms = nullptr;
-        if (dictionary_getatoms(d, keys[i], &entries, &atoms) || entries < 1)
+        if (dictionary_getatoms(d, each, &entries, &atoms) || entries < 1)
             continue;
-        const std::string key = keys[i]->name;
+        const std::string key = each->name;
         calendarday& day = (*x->days)[key];
         for (long k = 0; k < entries; ++k) {
             auto* const entry = (_dictionary*)atom_getobjclass(atoms + k, "dictionary"_sym);
@@ -340,8 +338,6 @@ static void calendar_fromdictionary(calendar* x, _dictionary* d) {
                 (is_there(*event) ? day.events : day.away).push_back(std::move(event));
         }
     }
-    if (keys)
-        dictionary_freekeys(d, count, keys);
 }
 
 void calendar_open() {

@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/startupclasses.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -202,17 +203,8 @@ void tourlistener_hear(tourlistener* x, symbol* what, _jbox* from, _jbox* to) {
 
 // --- Classes
 
-static zubclass* new_boxclass(const char* name, method make, method end, size_t size) {
-    zubclass* const c = class_new(name, make, end, (long)size, nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 50. 50.");
-    return c;
-}
-
 void tourboxes_initclasses() {
-    zubclass* c = s_mask =
-        new_boxclass("tourmask", (method)mask_new, (method)jbox_free, sizeof(tourmask));
+    zubclass* c = s_mask = boxclass_new<tourmask>("tourmask", mask_new, jbox_free, "0. 0. 50. 50.");
     class_addrow(c, {.name = "command",
                      .type = "symbol",
                      .offset = offsetof(tourmask, command),
@@ -234,8 +226,7 @@ void tourboxes_initclasses() {
     class_addmessages(c, maskmessages);
     class_register("box"_sym, c);
 
-    c = s_button =
-        new_boxclass("tourbutton", (method)button_new, (method)jbox_free, sizeof(tourbutton));
+    c = s_button = boxclass_new<tourbutton>("tourbutton", button_new, jbox_free, "0. 0. 50. 50.");
     class_addrow(c, {.name = "identifier",
                      .type = "symbol",
                      .offset = offsetof(tourbutton, identifier),

@@ -6,6 +6,7 @@
 #include "browser/search/searchtokens.h"
 #include "browser/search/sqltext.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"
 #include "zub/database.h"
@@ -62,17 +63,12 @@ static _atomarray* tags_in(void* rows, const std::string& word) {
                 if (has_word(plain, word))
                     hashtab_storelong(found, gensym(tag.c_str()), 1);
             }
-    long count = 0;
-    symbol** names = nullptr;
-    hashtab_getkeys(found, &count, &names);
     _atomarray* const all = atomarray_new(0, nullptr);
-    for (long i = 0; i < count; ++i) {
+    for (symbol* const tag : keys_of(found)) {
         atom a;
-        atom_setsym(&a, names[i]);
+        atom_setsym(&a, tag);
         atomarray_appendatom(all, &a);
     }
-    if (names)
-        sysmem_freeptr(names);
     object_free(found);
     return all;
 }

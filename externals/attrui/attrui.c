@@ -639,16 +639,9 @@ static void attrui_paint(attrui* x, void* view) {
         attrui_paintvalue(x, g, left, r.width - left, r.height);
 }
 
-// The height comes from the font. 0: nobody else has to look at the size.
 static long attrui_oksize(attrui* x, _rect* rect, symbol* name) {
-    t_jfont* font = jbox_createfont(x);
-    jfont_extents_data line = {0};
-    jfont_extents(font, &line);
-    jfont_destroy(font);
-    rect->height = (double)(long)(line.height + 8.999);
-    if (rect->width < 40)
-        rect->width = 40;
-    return 0;
+    box_fitline(x, rect, 40);
+    return 0; // nobody else has to look at the size
 }
 
 static void attrui_assist(attrui* x, void* box, long kind, long index, char* text) {
@@ -687,11 +680,8 @@ static void* attrui_new(symbol* name, long argc, atom* argv) {
 }
 
 void ext_main(void* bundle) {
-    zubclass* c = class_new("attrui", (method)attrui_new, (method)attrui_free, sizeof(attrui), NULL,
-                            ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fontattr | boxflag_fixwidth);
-    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 150. 22.");
+    zubclass* c = box_newclass("attrui", (method)attrui_new, (method)attrui_free, sizeof(attrui),
+                               boxflag_fontattr | boxflag_fixwidth, "0. 0. 150. 22.");
     box_addfontstyle(c);
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(attrui, bgcolor));
     class_addstyleattr(c, "textcolor", "Text Color", "textcolor_inverse",

@@ -87,11 +87,8 @@ static void* button_new(symbol* name, long argc, atom* argv) {
 }
 
 void ext_main(void* bundle) {
-    zubclass* c = class_new("button", (method)button_new, (method)button_free, sizeof(button), NULL,
-                            ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fixwidth);
-    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 24. 24.");
+    zubclass* c = box_newclass("button", (method)button_new, (method)button_free, sizeof(button),
+                               boxflag_fixwidth, "0. 0. 24. 24.");
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(button, bgcolor));
     class_addstyleattr(c, "elementcolor", "Button Color", "elementcolor",
                        offsetof(button, elementcolor));

@@ -60,8 +60,8 @@ static void comment_paint(comment* x, void* view) {
 }
 
 // The text stands alone: its inlet is seen when it has a cord, or the mouse is over it.
-// Without a text, only an edge shows whoever edits the patcher where it is. In the presentation, all
-// boxes have one.
+// Without a text, only an edge shows whoever edits the patcher where it is. In the presentation,
+// all boxes have one.
 static void comment_getdrawparams(comment* x, void* view, _jboxdrawparams* params) {
     params->inletheight = 0;
     const char* text = object_method(x->box.textfield, gensym("getptr"));
@@ -105,12 +105,10 @@ static void* comment_new(symbol* name, long argc, atom* argv) {
 }
 
 void ext_main(void* bundle) {
-    zubclass* c = class_new("comment", (method)comment_new, (method)jbox_free, sizeof(comment),
-                            NULL, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_textfield | boxflag_fixwidth | boxflag_textjustification |
-                          boxflag_noclick);
-    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 150. 20.");
+    zubclass* c = box_newclass("comment", (method)comment_new, (method)jbox_free, sizeof(comment),
+                               boxflag_textfield | boxflag_fixwidth | boxflag_textjustification |
+                                   boxflag_noclick,
+                               "0. 0. 150. 20.");
     box_addfontstyle(c);
     class_attr_setstyle(c, "textjustification");
     class_attr_setstyle(c, "textcolor");

@@ -192,12 +192,8 @@ static void* filldemo_new(symbol* name, long argc, atom* argv) {
 }
 
 void ext_main(void* bundle) {
-    zubclass* c = class_new("filldemo", (method)filldemo_new, (method)filldemo_free,
-                            sizeof(filldemo), NULL, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0,
-                             "0. 0. 198. 198.");
+    zubclass* c = box_newclass("filldemo", (method)filldemo_new, (method)filldemo_free,
+                               sizeof(filldemo), 0, "0. 0. 198. 198.");
     class_addattr(c, attribute_new("bgcolor", gensym("atom"), 0, (method)filldemo_getfill,
                                    (method)filldemo_setfill));
     class_attr_setfill(c, "bgcolor");

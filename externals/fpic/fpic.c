@@ -264,12 +264,8 @@ static void fpic_addswitch(zubclass* c, const char* name, const char* label, met
 }
 
 void ext_main(void* bundle) {
-    zubclass* c =
-        class_new("fpic", (method)fpic_new, (method)fpic_free, sizeof(fpic), NULL, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0,
-                             "0. 0. 100. 100.");
+    zubclass* c = box_newclass("fpic", (method)fpic_new, (method)fpic_free, sizeof(fpic), 0,
+                               "0. 0. 100. 100.");
     class_addattr(c, attr_offset_new("pic", gensym("symbol"), 0, NULL, (method)fpic_setpic,
                                      offsetof(fpic, pic)));
     class_attr_addattr_parse(c, "pic", "label", gensym("symbol"), 0, "\"Picture File\"");

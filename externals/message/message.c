@@ -224,11 +224,9 @@ static void* message_new(symbol* name, long argc, atom* argv) {
 }
 
 void ext_main(void* bundle) {
-    zubclass* c = class_new("message", (method)message_new, (method)message_free, sizeof(message),
-                            NULL, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_textfield | boxflag_fixwidth | boxflag_textjustification);
-    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 40. 22.");
+    zubclass* c = box_newclass(
+        "message", (method)message_new, (method)message_free, sizeof(message),
+        boxflag_textfield | boxflag_fixwidth | boxflag_textjustification, "0. 0. 40. 22.");
     box_addfontstyle(c);
     class_attr_setstyle(c, "textjustification");
     class_attr_stylemap(c, "textcolor", "textcolor_inverse");

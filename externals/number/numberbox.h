@@ -123,16 +123,9 @@ static void numberbox_focuslost(numberbox* x, void* view) {
 
 // --- Looks
 
-// The height comes from the font. 0: nobody else has to look at the size.
 static long numberbox_oksize(numberbox* x, _rect* rect, symbol* name) {
-    t_jfont* font = jbox_createfont(x);
-    jfont_extents_data line = {0};
-    jfont_extents(font, &line);
-    jfont_destroy(font);
-    rect->height = (double)(long)(line.height + 8.999);
-    if (rect->width < 2 * NUMBERBOX_TEXTLEFT)
-        rect->width = 2 * NUMBERBOX_TEXTLEFT;
-    return 0;
+    box_fitline(x, rect, 2 * NUMBERBOX_TEXTLEFT);
+    return 0; // nobody else has to look at the size
 }
 
 // Drops decimals that have no room, before anything in front of the point is cut.
@@ -278,11 +271,8 @@ static long numberbox_hasrange(numberbox* x) {
 }
 
 static void numberbox_initclass(const char* name, bool decimals) {
-    zubclass* c = class_new(name, (method)numberbox_new, (method)jbox_free, sizeof(numberbox), NULL,
-                            ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fontattr | boxflag_fixwidth);
-    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 50. 22.");
+    zubclass* c = box_newclass(name, (method)numberbox_new, (method)jbox_free, sizeof(numberbox),
+                               boxflag_fontattr | boxflag_fixwidth, "0. 0. 50. 22.");
     box_addfontstyle(c);
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(numberbox, bgcolor));
     class_addstyleattr(c, "textcolor", "Text Color", "textcolor_inverse",

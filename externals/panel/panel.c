@@ -57,12 +57,8 @@ static void* panel_new(symbol* name, long argc, atom* argv) {
 }
 
 void ext_main(void* bundle) {
-    zubclass* c = class_new("panel", (method)panel_new, (method)jbox_free, sizeof(panel), NULL,
-                            ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_noclick);
-    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0,
-                             "0. 0. 160. 100.");
+    zubclass* c = box_newclass("panel", (method)panel_new, (method)jbox_free, sizeof(panel),
+                               boxflag_noclick, "0. 0. 160. 100.");
     class_attr_addattr_parse(c, "background", "default", gensym("long"), 0, "1");
     class_addstyleattr(c, "bgcolor", "Background Color", "stripecolor", offsetof(panel, bgcolor));
     class_addstyleattr(c, "bordercolor", "Border Color", "accentcolor",

@@ -232,11 +232,8 @@ static void* radiogroup_new(symbol* name, long argc, atom* argv) {
 }
 
 void ext_main(void* bundle) {
-    zubclass* c = class_new("radiogroup", (method)radiogroup_new, (method)jbox_free,
-                            sizeof(radiogroup), NULL, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fixwidth);
-    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 18. 36.");
+    zubclass* c = box_newclass("radiogroup", (method)radiogroup_new, (method)jbox_free,
+                               sizeof(radiogroup), boxflag_fixwidth, "0. 0. 18. 36.");
     box_addnumber(c, "Appearance", "itemtype", "long", "Item Type", "0", 0, 1, NULL,
                   offsetof(radiogroup, itemtype));
     class_attr_addattr_parse(c, "itemtype", "style", gensym("symbol"), 0, "enumindex");

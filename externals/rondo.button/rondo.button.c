@@ -48,11 +48,8 @@ static void* roundbutton_new(symbol* name, long argc, atom* argv) {
 }
 
 void ext_main(void* bundle) {
-    zubclass* c = class_new("rondo.button", (method)roundbutton_new, (method)jbox_free,
-                            sizeof(roundbutton), NULL, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 20. 20.");
+    zubclass* c = box_newclass("rondo.button", (method)roundbutton_new, (method)jbox_free,
+                               sizeof(roundbutton), 0, "0. 0. 20. 20.");
     class_addstyleattr(c, "activebgcolor", "Color", "color", offsetof(roundbutton, activebgcolor));
     class_addmethod(c, (method)roundbutton_bang, "bang", 0);
     class_addmethod(c, (method)roundbutton_mousedown, "mousedown", ATYPE_CANT, 0);

@@ -38,11 +38,8 @@ static void* line_new(symbol* name, long argc, atom* argv) {
 }
 
 void ext_main(void* bundle) {
-    zubclass* c = class_new("rondo.line", (method)line_new, (method)jbox_free, sizeof(line), NULL,
-                            ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_noclick);
-    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 100. 1.");
+    zubclass* c = box_newclass("rondo.line", (method)line_new, (method)jbox_free, sizeof(line),
+                               boxflag_noclick, "0. 0. 100. 1.");
     class_attr_addattr_parse(c, "patching_size", "min", gensym("float64"), 0, "1. 1.");
     class_addstyleattr(c, "linecolor", "Line Color", "patchlinecolor", offsetof(line, linecolor));
     box_addnumber(c, "Appearance", "border", "float64", "Thickness", "1.", 0, 1000, NULL,

@@ -249,11 +249,8 @@ static void* rslider_new(symbol* name, long argc, atom* argv) {
 }
 
 void ext_main(void* bundle) {
-    zubclass* c = class_new("rslider", (method)rslider_new, (method)jbox_free, sizeof(rslider),
-                            NULL, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fixwidth);
-    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 20. 140.");
+    zubclass* c = box_newclass("rslider", (method)rslider_new, (method)jbox_free, sizeof(rslider),
+                               boxflag_fixwidth, "0. 0. 20. 140.");
     box_addnumber(c, "Value", "size", "long", "Number of Values", "128", 1, 1e9, NULL,
                   offsetof(rslider, size));
     box_addnumber(c, "Value", "min", "long", "First Value", "0", -1e9, 1e9, NULL,

@@ -214,11 +214,8 @@ static long slider_setmin(slider* x, void* attribute, long count, atom* atoms) {
 }
 
 void ext_main(void* bundle) {
-    zubclass* c = class_new("slider", (method)slider_new, (method)jbox_free, sizeof(slider), NULL,
-                            ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fixwidth);
-    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 20. 140.");
+    zubclass* c = box_newclass("slider", (method)slider_new, (method)jbox_free, sizeof(slider),
+                               boxflag_fixwidth, "0. 0. 20. 140.");
     box_addnumber(c, "Value", "size", "long", "Number of Values", "128", 1, 1e9, NULL,
                   offsetof(slider, size));
     box_addnumber(c, "Value", "min", "long", "First Value", "0", -1e9, 1e9, NULL,

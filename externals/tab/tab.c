@@ -250,11 +250,8 @@ static void tab_addattr(zubclass* c, const char* name, const char* label, void* 
 }
 
 void ext_main(void* bundle) {
-    zubclass* c =
-        class_new("tab", (method)tab_new, (method)tab_free, sizeof(tab), NULL, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fontattr);
-    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 200. 30.");
+    zubclass* c = box_newclass("tab", (method)tab_new, (method)tab_free, sizeof(tab),
+                               boxflag_fontattr, "0. 0. 200. 30.");
     box_addfontstyle(c);
     tab_addattr(c, "tabs", "Tabs",
                 attribute_new("tabs", gensym("atom"), 0, (method)tab_gettabs, (method)tab_settabs));

@@ -117,11 +117,9 @@ static void* textbutton_new(symbol* name, long argc, atom* argv) {
 }
 
 void ext_main(void* bundle) {
-    zubclass* c = class_new("textbutton", (method)textbutton_new, (method)jbox_free,
-                            sizeof(textbutton), NULL, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fontattr | boxflag_fixwidth);
-    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 100. 22.");
+    zubclass* c =
+        box_newclass("textbutton", (method)textbutton_new, (method)jbox_free, sizeof(textbutton),
+                     boxflag_fontattr | boxflag_fixwidth, "0. 0. 100. 22.");
     box_addfontstyle(c);
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(textbutton, bgcolor));
     class_addstyleattr(c, "textcolor", "Text Color", "textcolor_inverse",

@@ -111,11 +111,8 @@ static void* toggle_new(symbol* name, long argc, atom* argv) {
 }
 
 void ext_main(void* bundle) {
-    zubclass* c = class_new("toggle", (method)toggle_new, (method)jbox_free, sizeof(toggle), NULL,
-                            ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fixwidth);
-    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 24. 24.");
+    zubclass* c = box_newclass("toggle", (method)toggle_new, (method)jbox_free, sizeof(toggle),
+                               boxflag_fixwidth, "0. 0. 24. 24.");
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(toggle, bgcolor));
     class_addstyleattr(c, "uncheckedcolor", "Unchecked Color", "elementcolor",
                        offsetof(toggle, uncheckedcolor));

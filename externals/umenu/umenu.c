@@ -416,16 +416,9 @@ static void umenu_mousedown(umenu* x, void* view, _pt point, long modifiers) {
 
 // --- Looks
 
-// The height comes from the font. 0: nobody else has to look at the size.
 static long umenu_oksize(umenu* x, _rect* rect, symbol* name) {
-    t_jfont* font = jbox_createfont(x);
-    jfont_extents_data line = {0};
-    jfont_extents(font, &line);
-    jfont_destroy(font);
-    rect->height = (double)(long)(line.height + 8.999);
-    if (rect->width < 2 * UMENU_ARROWROOM)
-        rect->width = 2 * UMENU_ARROWROOM;
-    return 0;
+    box_fitline(x, rect, 2 * UMENU_ARROWROOM);
+    return 0; // nobody else has to look at the size
 }
 
 static void umenu_paint(umenu* x, void* view) {
@@ -556,11 +549,8 @@ static void umenu_addsetting(zubclass* c, const char* name, const char* label, c
 }
 
 void ext_main(void* bundle) {
-    zubclass* c = class_new("umenu", (method)umenu_new, (method)umenu_free, sizeof(umenu), NULL,
-                            ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fontattr | boxflag_fixwidth);
-    class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, "0. 0. 100. 22.");
+    zubclass* c = box_newclass("umenu", (method)umenu_new, (method)umenu_free, sizeof(umenu),
+                               boxflag_fontattr | boxflag_fixwidth, "0. 0. 100. 22.");
     box_addfontstyle(c);
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", offsetof(umenu, bgcolor));
     class_addstyleattr(c, "textcolor", "Text Color", "textcolor_inverse",

@@ -6,6 +6,8 @@
 #include "zub/attr.h"
 #include "zub/symbol.h"
 
+#include <span>
+
 // A getter or setter of any class.
 struct attributemethod {
     attributemethod() = default;
@@ -35,6 +37,10 @@ struct attributerow {
 };
 
 void class_addrow(zubclass* c, const attributerow& row);
+inline void class_addrows(zubclass* c, std::span<const attributerow> rows) {
+    for (const attributerow& row : rows)
+        class_addrow(c, row);
+}
 
 // Hands out `count` atoms that `set` fills in.
 template <class Set> long give_atoms(long count, long* ac, atom** av, Set set) {

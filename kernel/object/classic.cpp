@@ -50,6 +50,13 @@ void add_entry(method function, symbol* selector, int type = 0) {
         *entry = {selector, function, {(int8_t)type}};
 }
 
+void add_entry(method function, symbol* selector, int type, va_list more) {
+    messlist entry = {selector, function, {}};
+    read_types(entry.types, 7, type, more);
+    if (messlist* added = install_add(s_util_zub_install))
+        *added = entry;
+}
+
 void add_inlet_entry(method function, const char* prefix, short inlet, int type) {
     if (inlet < 1 || inlet > 9) {
         error("inlet method out of range");
@@ -210,23 +217,17 @@ void c_new(symbol* name, method free_function, long size, short tiny, short noin
 }
 
 void addmess(method function, const char* selector, int type, ...) {
-    messlist entry = {gensym(selector), function, {}};
     va_list more;
     va_start(more, type);
-    read_types(entry.types, 7, type, more);
+    add_entry(function, gensym(selector), type, more);
     va_end(more);
-    if (messlist* added = install_add(s_util_zub_install))
-        *added = entry;
 }
 
 void c_addmess(method function, symbol* selector, int type, ...) {
-    messlist entry = {selector, function, {}};
     va_list more;
     va_start(more, type);
-    read_types(entry.types, 7, type, more);
+    add_entry(function, selector, type, more);
     va_end(more);
-    if (messlist* added = install_add(s_util_zub_install))
-        *added = entry;
 }
 
 void addbang(method function) {

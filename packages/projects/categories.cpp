@@ -151,14 +151,4 @@ symbol* kind_of_file(const char* name, t_pathid folder) {
     return kind && *kind->name ? kind : "file"_sym;
 }
 
-std::vector<symbol*> keys_of(_dictionary* d) {
-    long count = 0;
-    symbol** keys = nullptr;
-    if (!d || dictionary_getkeys_ordered(d, &count, &keys) || !keys)
-        return {};
-    std::vector<symbol*> result(keys, keys + count);
-    dictionary_freekeys(d, count, keys);
-    return result;
-}
-
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -252,14 +252,8 @@ void project_savecoll(_project* x) {
 // --- A device
 
 long project_do_exportkdev(_project* x) {
-    dataspec* only = nullptr;
-    long count = 0;
-    for (const auto& [lower, item] : x->parts->byname)
-        if (item->toplevel) {
-            only = item;
-            ++count;
-        }
-    if (count != 1) {
+    dataspec* const only = only_toplevel(x);
+    if (!only) {
         object_error(x, "Project needs to have exactly one top-level patcher.");
         return KERR_GENERIC;
     }

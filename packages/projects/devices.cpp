@@ -104,7 +104,7 @@ _project* project_newfromdevicepatcher(const char* name, void* patcher) {
 
 // --- Making a device of a project
 
-static dataspec* only_toplevel(_project* x) {
+dataspec* only_toplevel(_project* x) {
     dataspec* only = nullptr;
     long count = 0;
     for (const auto& [lower, item] : x->parts->byname)

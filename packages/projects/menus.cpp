@@ -1,4 +1,5 @@
 // The menus of the tree in a project window, and what can be dropped there.
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "packages/projects/messages.h"
@@ -62,16 +63,9 @@ long project_dropfiles(_project* x, catref* category, symbol* item, long count, 
 
 static bool accepts(catref* category, _jdrag* drag) {
     const auto any_matches = [&](_hashtab* kinds) {
-        long count = 0;
-        symbol** names = nullptr;
-        if (kinds)
-            hashtab_getkeys(kinds, &count, &names);
-        const bool any = std::any_of(names, names + count, [=](symbol* kind) {
-            return jdrag_matchdragrole(drag, kind, 1) != 0;
-        });
-        if (names)
-            sysmem_freeptr(names);
-        return any;
+        const std::vector<symbol*> names = keys_of(kinds);
+        return std::any_of(names.begin(), names.end(),
+                           [=](symbol* kind) { return jdrag_matchdragrole(drag, kind, 1) != 0; });
     };
     return (!category->includes || any_matches(category->includes)) &&
            !any_matches(category->excludes);

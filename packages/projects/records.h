@@ -1,6 +1,7 @@
 // What the sources of projects share: the records, and small helpers.
 #pragma once
 
+#include "kernel/containers/dictionaryparts.h"
 #include "packages/project.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -147,9 +148,9 @@ inline dataspec* item_at(_dictionary* items, symbol* name) {
                : nullptr;
 }
 
-std::vector<symbol*> keys_of(_dictionary* d); // in their order
-symbol* lower_name(const char* name);         // ASCII letters only
-std::string conformed(const char* text);      // with composed letters
+dataspec* only_toplevel(_project* x);    // null when there are several, or none
+symbol* lower_name(const char* name);    // ASCII letters only
+std::string conformed(const char* text); // with composed letters
 symbol* kind_of_file(const char* name, t_pathid folder);
 std::string full_pathname(t_pathid folder);  // empty when it is gone
 std::string date_suffix(const char* format); // of year, month, day, hour, minute, second: now

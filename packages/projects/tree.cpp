@@ -1,5 +1,6 @@
 // What the tree of a project window asks its project.
 #include "kernel/attributes/attributetable.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/projects/messages.h"
 #include "zub/atom.h"
@@ -59,13 +60,8 @@ static const std::vector<implicititem>& implicit_items(_project* x, symbol* name
                 const dataspec* const item = item_at(items, each);
                 if (!item || item->isexplicit || !item->dependents)
                     continue;
-                long count = 0;
-                symbol** parents = nullptr;
-                hashtab_getkeys(item->dependents, &count, &parents);
-                for (long k = 0; k < count; ++k)
-                    index[parents[k]].push_back({category, each});
-                if (parents)
-                    sysmem_freeptr(parents);
+                for (symbol* const parent : keys_of(item->dependents))
+                    index[parent].push_back({category, each});
             }
         }
     }

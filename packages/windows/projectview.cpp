@@ -5,6 +5,7 @@
 #include "packages/project.h"
 #include "packages/projects/records.h"
 #include "packages/windows/ProjectViewComponent.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "view/boxcontents/givetoview.h"
 #include "zub/atom.h"
@@ -143,10 +144,8 @@ static void projectview_free(_projectview* x) {
 }
 
 void projectview_initclass() {
-    zubclass* const c = class_new("projectview", (method)projectview_new, (method)projectview_free,
-                                  sizeof(_projectview), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
+    zubclass* const c =
+        boxclass_new<_projectview>("projectview", projectview_new, projectview_free);
     class_addrow(c, {.name = "filtertext",
                      .type = "symbol",
                      .offset = offsetof(_projectview, filtertext),

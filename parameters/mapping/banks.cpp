@@ -2,6 +2,7 @@
 
 #include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/class.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
@@ -98,19 +99,14 @@ static long read_entry(_dictionary* d, parameterbank& bank) {
 
 static banklist from_dictionary(const param_hub* hub, _dictionary* d) {
     banklist banks;
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(d, &count, &keys);
-    for (long i = 0; i < count; ++i) {
+    for (symbol* const key : keys_of(d)) {
         void* entry = nullptr;
         parameterbank bank = gap(0);
-        if (dictionary_getdictionary(d, keys[i], &entry) || read_entry((_dictionary*)entry, bank))
+        if (dictionary_getdictionary(d, key, &entry) || read_entry((_dictionary*)entry, bank))
             continue;
         verify(hub, nullptr, bank);
         put(banks, bank);
     }
-    if (keys)
-        dictionary_freekeys(d, count, keys);
     return banks;
 }
 

@@ -1,5 +1,6 @@
 // Changes of mappings: as dictionaries, with undo, and as the controller does and undoes them.
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/hub.h"
 #include "parameters/mapping/sources.h"
@@ -228,10 +229,10 @@ long parameter_map_dodeletemaps(_parameter_map* x, const std::vector<_parameter_
 
 long parameter_map_dofromdictionary(_parameter_map* x, _dictionary* d) {
     void* const controller = controller_of(x);
-    void* maps = nullptr;
-    if (!controller || dictionary_getdictionary(d, "parameter_map"_sym, &maps))
+    _dictionary* const maps = dictionary_in(d, "parameter_map"_sym);
+    if (!controller || !maps)
         return KERR_GENERIC;
-    _dictionary* const all = new_tableform(dictionary_clone((_dictionary*)maps));
+    _dictionary* const all = new_tableform(dictionary_clone(maps));
     const long result =
         all ? jpatchercontroller_mapping_state(controller, all) : (long)KERR_GENERIC;
     if (all)
@@ -294,32 +295,23 @@ long parameter_map_doupdate_direct(void* patcher, _dictionary* before, _dictiona
 
 void parameter_map_fromdictionary_direct(void* patcher, _dictionary* d, long check) {
     main_thread_only();
-    void* maps = nullptr;
-    if (jpatcher_get_hubholder(patcher) != patcher ||
-        dictionary_getdictionary(d, "parameter_map"_sym, &maps))
+    _dictionary* const maps = dictionary_in(d, "parameter_map"_sym);
+    if (jpatcher_get_hubholder(patcher) != patcher || !maps)
         return;
     _parameter_map* const x = parameter_map_frompatcher(patcher, 1);
     if (!x)
         return;
     parameter_map_clear(x);
-    const auto each = [](_dictionary* all, auto use) {
-        long count = 0;
-        symbol** keys = nullptr;
-        dictionary_getkeys_ordered(all, &count, &keys);
-        for (long i = 0; i < count; ++i)
-            if (void* inner = nullptr; !dictionary_getdictionary(all, keys[i], &inner))
-                use(keys[i], (_dictionary*)inner);
-        if (keys)
-            dictionary_freekeys(all, count, keys);
-    };
-    each((_dictionary*)maps, [&](symbol* type, _dictionary* oftype) {
-        each(oftype, [&](symbol* name, _dictionary* form) {
+    for (symbol* const type : keys_of(maps)) {
+        _dictionary* const oftype = dictionary_in(maps, type);
+        for (symbol* const name : keys_of(oftype)) {
+            _dictionary* const form = dictionary_in(oftype, name);
             _parameter_mapinfo m;
-            if ((!check || parameter_api_box_fromparamname(patcher, name)) &&
+            if (form && (!check || parameter_api_box_fromparamname(patcher, name)) &&
                 !parameter_mapinfo_fromdictionary(&m, type, name, form))
                 parameter_map_docreate_direct_imp(x, &m);
-        });
-    });
+        }
+    }
 }
 
 void parameter_map_appendtodictionary(void* patcher, _dictionary* d) {

@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/containers/dictionary.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/class.h"
 #include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
@@ -543,22 +544,17 @@ _dictionary* parameterstable_getstate(tablebox* x) {
     _atomarray* const columns = atomarray_new(0, nullptr);
     atomarray_flags(columns, ATOMARRAY_FLAG_FREECHILDREN);
     jdataview_savecolumnwidths(x->table, &widths);
-    long count = 0;
-    symbol** names = nullptr;
-    dictionary_getkeys_ordered(widths, &count, &names);
-    for (long i = 0; i < count; ++i) {
+    for (symbol* const name : keys_of(widths)) {
         long width = 0;
-        if (dictionary_getlong(widths, names[i], &width) || !width)
+        if (dictionary_getlong(widths, name, &width) || !width)
             continue;
         _dictionary* const each = dictionary_new();
-        dictionary_appendsym(each, "name"_sym, names[i]);
+        dictionary_appendsym(each, "name"_sym, name);
         dictionary_appendlong(each, "width"_sym, width);
         atom a;
         atom_setobj(&a, each);
         atomarray_appendatom(columns, &a);
     }
-    if (names)
-        dictionary_freekeys(widths, count, names);
     object_free(widths);
     dictionary_appendatomarray(state, "columns"_sym, columns);
     if (const long sorted = jdataview_getsortcolumn(x->table)) {

@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/attributes/registry.h"
 #include "kernel/containers/atomlist.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "kernel/text/binbuf.h"
@@ -134,16 +135,13 @@ static void add_frozen(_jbox* x, const char* name, const char* attrname) {
 
 // The same for all other values: those that are replaced go into "replaced_args".
 static void replace_arguments(_jbox* x, _dictionary* d, const AttributeValue& arguments) {
-    long keycount = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(d, &keycount, &keys);
     _dictionary* replaced = nullptr;
-    for (long i = 0; i < keycount; ++i) {
+    for (symbol* const key : keys_of(d)) {
         long count = 0;
         atom* atoms = nullptr;
-        if (keys[i] == "text"_sym || dictionary_getatoms_ext(d, keys[i], 0, &count, &atoms) ||
+        if (key == "text"_sym || dictionary_getatoms_ext(d, key, 0, &count, &atoms) ||
             std::none_of(atoms, atoms + count, is_placeholder) ||
-            dictionary_getatoms(d, keys[i], &count, &atoms) || // string objects become symbols
+            dictionary_getatoms(d, key, &count, &atoms) || // string objects become symbols
             holds_objects(count, atoms)) // records in a list belong to that list alone
             continue;
         std::vector<atom> before(atoms, atoms + count);
@@ -156,15 +154,14 @@ static void replace_arguments(_jbox* x, _dictionary* d, const AttributeValue& ar
             replaced = dictionary_new();
             dictionary_appenddictionary(d, "replaced_args"_sym, replaced);
         }
-        dictionary_appendatoms(replaced, keys[i], count, before.data());
-        if (!object_attr_get(x, keys[i]))
+        dictionary_appendatoms(replaced, key, count, before.data());
+        if (!object_attr_get(x, key))
             continue;
-        const char* const name = keys[i]->name;
+        const char* const name = key->name;
         add_frozen(x, name, "frozen");
         add_frozen(x, name, "autofrozen");
         object_attr_addattr_atoms(x, name, "freezevalue", "atom"_sym, 0, count, before.data());
     }
-    dictionary_freekeys(d, keycount, keys);
 }
 
 // What the dictionary says beside the attributes.
@@ -433,31 +430,26 @@ long jbox_get_bogus(_jbox* x) {
 // Attributes of one box.
 
 void jbox_getinstanceattributes(_jbox* x, _dictionary* d) {
-    void* found = nullptr;
-    if (dictionary_getdictionary(d, "instance_attributes"_sym, &found))
+    _dictionary* const attributes = dictionary_in(d, "instance_attributes"_sym);
+    if (!attributes)
         return;
-    auto* const attributes = (_dictionary*)found;
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(attributes, &count, &keys);
-    for (long i = 0; i < count; ++i) {
+    for (symbol* const key : keys_of(attributes)) {
         // An attribute of the box hides the class's. A file must not replace the objects that the
         // box relies on, such as its patcher, nor bring objects that go with the dictionary.
-        void* const hidden = object_attr_get(x, keys[i]);
+        void* const hidden = object_attr_get(x, key);
         if (hidden && object_method(hidden, "gettype"_sym) == "object"_sym)
             continue;
         long argc = 0;
         atom* argv = nullptr;
-        if (dictionary_getatoms(attributes, keys[i], &argc, &argv) || holds_objects(argc, argv))
+        if (dictionary_getatoms(attributes, key, &argc, &argv) || holds_objects(argc, argv))
             continue;
-        if (object_addattr_atoms(x, keys[i]->name, "atom"_sym,
+        if (object_addattr_atoms(x, key->name, "atom"_sym,
                                  ATTR_FLAG_USER_NOGET | ATTR_FLAG_USER_NOSET, argc, argv))
             continue;
         atom on;
         atom_setlong(&on, 1);
-        object_attr_addattr_atoms(x, keys[i]->name, "instanceattr", "long"_sym, 0, 1, &on);
+        object_attr_addattr_atoms(x, key->name, "instanceattr", "long"_sym, 0, 1, &on);
     }
-    dictionary_freekeys(attributes, count, keys);
 }
 
 void jbox_markfrozenattributes(_jbox* x, _dictionary* d) {
@@ -526,9 +518,8 @@ void jbox_cacheattrattributes(_jbox* x, _dictionary* d) {
     auto* const saved = (_dictionary*)object_clone(found);
     if (!saved)
         return;
-    void* values = nullptr;
-    if (!dictionary_getdictionary(saved, "valueof"_sym, &values))
-        replace_placeholders((_dictionary*)values, x->patcher);
+    if (_dictionary* const values = dictionary_in(saved, "valueof"_sym))
+        replace_placeholders(values, x->patcher);
     object_obex_store(x, "saved_attribute_attributes"_sym, saved);
 }
 
@@ -536,41 +527,27 @@ void jbox_getattrattributes(_jbox* x) {
     const auto saved = take_stored<_dictionary>(x, "saved_attribute_attributes"_sym);
     if (!saved)
         return;
-    long count = 0;
-    symbol** names = nullptr;
-    dictionary_getkeys_ordered(saved.get(), &count, &names);
-    for (long i = 0; i < count; ++i) {
-        void* found = nullptr;
-        if (dictionary_getdictionary(saved.get(), names[i], &found) ||
-            !object_attr_get(x, names[i]))
+    for (symbol* const name : keys_of(saved.get())) {
+        _dictionary* const values = dictionary_in(saved.get(), name);
+        if (!values || !object_attr_get(x, name))
             continue;
-        auto* const values = (_dictionary*)found;
-        long keycount = 0;
-        symbol** keys = nullptr;
-        dictionary_getkeys_ordered(values, &keycount, &keys);
-        for (long j = 0; j < keycount; ++j) {
+        for (symbol* const key : keys_of(values)) {
             long argc = 0;
             atom* argv = nullptr;
-            if (!dictionary_getatoms(values, keys[j], &argc, &argv) && !holds_objects(argc, argv))
-                object_attr_attr_setvalueof(x, names[i], keys[j], argc, argv);
+            if (!dictionary_getatoms(values, key, &argc, &argv) && !holds_objects(argc, argv))
+                object_attr_attr_setvalueof(x, name, key, argc, argv);
         }
-        dictionary_freekeys(values, keycount, keys);
     }
-    dictionary_freekeys(saved.get(), count, names);
 }
 
 // Old patchers, whose boxes began with other values.
 
 static bool needs_legacy_defaults(void* x, _dictionary* d) {
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(d, &count, &keys);
-    const bool found = std::any_of(keys, keys + count, [x](symbol* key) {
+    const std::vector<symbol*> keys = keys_of(d);
+    return std::any_of(keys.begin(), keys.end(), [x](symbol* key) {
         return object_attr_attr_get(x, key, "legacydefault"_sym) &&
                !object_attr_attr_getlong(x, key, "legacyexception"_sym);
     });
-    dictionary_freekeys(d, count, keys);
-    return found;
 }
 
 void jbox_processlegacydefaults(void* x, _dictionary* d, long force) {
@@ -579,22 +556,16 @@ void jbox_processlegacydefaults(void* x, _dictionary* d, long force) {
         return;
     auto* const table =
         (_hashtab*)class_extra_lookup(object_class(x), "legacydefaults"_sym); // to dictionary keys
-    long count = 0;
-    symbol** names = nullptr;
-    if (!table || hashtab_getkeys(table, &count, &names))
-        return;
-    for (long i = 0; i < count; ++i) {
+    for (symbol* const name : keys_of(table)) {
         symbol* key = nullptr;
         long argc = 0;
         atom* argv = nullptr;
-        if (!dictionary_hasentry(d, names[i]) && !hashtab_lookupsym(table, names[i], &key) &&
-            !object_attr_attr_getvalueof(x, names[i], "legacydefault"_sym, &argc, &argv) &&
-            argc > 0)
+        if (!dictionary_hasentry(d, name) && !hashtab_lookupsym(table, name, &key) &&
+            !object_attr_attr_getvalueof(x, name, "legacydefault"_sym, &argc, &argv) && argc > 0)
             dictionary_appendatoms(d, key, argc, argv);
         if (argv)
             sysmem_freeptr(argv);
     }
-    sysmem_freeptr(names);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

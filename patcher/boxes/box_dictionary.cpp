@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/containers/dictionary.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/binbuf.h"
 #include "patcher/boxes/box.h"
@@ -79,31 +80,22 @@ long jbox_isdefaultattribute(void* x, symbol* name) {
 }
 
 void jbox_removedefaultattributes(void* x, _dictionary* d) {
-    long count = 0;
-    symbol** names = nullptr;
-    dictionary_getkeys_ordered(d, &count, &names);
-    for (long i = 0; i < count; ++i) {
-        void* found = nullptr;
-        if (dictionary_getdictionary(d, names[i], &found)) {
-            if (jbox_isdefaultattribute(x, names[i]))
-                dictionary_deleteentry(d, names[i]);
+    for (symbol* const name : keys_of(d)) {
+        _dictionary* const values = dictionary_in(d, name);
+        if (!values) {
+            if (jbox_isdefaultattribute(x, name))
+                dictionary_deleteentry(d, name);
             continue;
         }
-        void* const attribute = object_attr_get(x, names[i]);
+        void* const attribute = object_attr_get(x, name);
         if (!attribute)
             continue;
-        auto* const values = (_dictionary*)found;
-        long keycount = 0;
-        symbol** keys = nullptr;
-        dictionary_getkeys_ordered(values, &keycount, &keys);
-        for (long j = 0; j < keycount; ++j)
-            if (jbox_isdefaultattribute(attribute, keys[j]))
-                dictionary_deleteentry(values, keys[j]);
-        dictionary_freekeys(values, keycount, keys);
+        for (symbol* const key : keys_of(values))
+            if (jbox_isdefaultattribute(attribute, key))
+                dictionary_deleteentry(values, key);
         if (!dictionary_getentrycount(values))
-            dictionary_deleteentry(d, names[i]);
+            dictionary_deleteentry(d, name);
     }
-    dictionary_freekeys(d, count, names);
 }
 
 // Attributes.

@@ -1,5 +1,6 @@
 #include "patcher/boxes/goingon.h"
 
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "patcher/fields.h"
@@ -34,11 +35,8 @@ bool save_edits(_jpatcher* x, _dictionary* d) {
 }
 
 void take_edits(_jpatcher* x, _dictionary* d) {
-    void* found = nullptr;
-    // Undo may need it again.
-    _dictionary* const whole = dictionary_getdictionary(d, "##edits##"_sym, &found)
-                                   ? nullptr
-                                   : dictionary_clone((_dictionary*)found);
+    _dictionary* const edits = dictionary_in(d, "##edits##"_sym);
+    _dictionary* const whole = edits ? dictionary_clone(edits) : nullptr; // undo may need it again
     if (!whole)
         return;
     const WalkedPatcher walked(x);
@@ -78,11 +76,10 @@ static std::vector<atom> made_from(_jbox* box) {
 }
 
 static bool is_made_from(_jbox* box, _dictionary* d, symbol* id) {
-    void* record = nullptr;
+    _dictionary* const record = dictionary_in(d, id);
     long count = 0;
     atom* before = nullptr;
-    if (dictionary_getdictionary(d, id, &record) ||
-        dictionary_getatoms((_dictionary*)record, "##madefrom##"_sym, &count, &before))
+    if (!record || dictionary_getatoms(record, "##madefrom##"_sym, &count, &before))
         return false;
     const std::vector<atom> now = made_from(box);
     return std::equal(now.begin(), now.end(), before, before + count,
@@ -125,10 +122,9 @@ static void append_progress(object* x, _dictionary* d) {
         if (!held)
             continue;
         save_part(held, d, jbox_get_id(box));
-        if (void* record = nullptr; !dictionary_getdictionary(d, jbox_get_id(box), &record)) {
+        if (_dictionary* const record = dictionary_in(d, jbox_get_id(box))) {
             std::vector<atom> from = made_from(box);
-            dictionary_appendatoms((_dictionary*)record, "##madefrom##"_sym, (long)from.size(),
-                                   from.data());
+            dictionary_appendatoms(record, "##madefrom##"_sym, (long)from.size(), from.data());
         }
     }
 }
@@ -147,10 +143,9 @@ void save_progress(object* x, _dictionary* d, symbol* name) {
 }
 
 void take_progress(object* x, _dictionary* d, symbol* name) {
-    void* found = nullptr;
-    if (!x || dictionary_getdictionary(d, name, &found))
+    _dictionary* const record = dictionary_in(d, name);
+    if (!x || !record)
         return;
-    auto* const record = (_dictionary*)found;
     if (jpatcher_is_patcher(x) && dictionary_hasentry(record, "##parameters##"_sym))
         object_method(parameter_get_hub_for_patcher(jpatcher_get_hubholder(x), 1), "takekept"_sym,
                       x, record);
@@ -169,14 +164,10 @@ void take_progress(object* x, _dictionary* d, symbol* name) {
     const WalkedPatcher walked(patcher);
     if ((object*)patcher == x)
         take_edits(patcher, record);
-    symbol** ids = nullptr;
-    dictionary_getkeys_ordered(record, &count, &ids);
-    for (long i = 0; i < count && walked.there(); ++i)
-        if (_jbox* const box = jpatcher_getboxfromid(patcher, ids[i]);
-            box && is_made_from(box, record, ids[i]))
-            take_progress((object*)jbox_get_object(box), record, ids[i]);
-    if (ids)
-        dictionary_freekeys(record, count, ids);
+    for (symbol* const id : keys_of(record))
+        if (_jbox* const box = walked.there() ? jpatcher_getboxfromid(patcher, id) : nullptr;
+            box && is_made_from(box, record, id))
+            take_progress((object*)jbox_get_object(box), record, id);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

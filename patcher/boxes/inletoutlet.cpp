@@ -8,6 +8,7 @@
 #include "kernel/text/wholechars.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/box_attributes.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -291,9 +292,7 @@ static void port_paint(portbox* x, void* view) {
 
 static zubclass* make_class(const char* name, const char* port, method constructor) {
     zubclass* const c =
-        class_new(name, constructor, (method)port_free, sizeof(portbox), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fixwidth);
+        boxclass_new<portbox>(name, constructor, port_free, nullptr, boxflag_fixwidth);
     const attributerow rows[] = {
         {.name = "comment",
          .type = "symbol",
@@ -318,8 +317,7 @@ static zubclass* make_class(const char* name, const char* port, method construct
          .style = "rgba",
          .marks = "paint save"},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 30. 30.");
     class_attr_setstyle(c, "tricolor");
     class_attr_stylemap(c, "tricolor", "color");

@@ -6,6 +6,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/codecs/fontinfo.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/header.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/patcheraround.h"
@@ -13,6 +14,7 @@
 #include "kernel/object/typedmess.h"
 #include "kernel/text/binbuf.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/completion.h"
 #include "patcher/boxes/goingon.h"
 #include "patcher/boxes/jboxview.h"
@@ -197,18 +199,17 @@ static _dictionary* new_subpatcher_record(_jpatcher* around) {
 static void make_subpatcher(_jnewobj* x, _dictionary* d) {
     static int depth;
     _jpatcher* const around = patcher_of(&x->box);
-    void* saved = nullptr;
-    const bool known = !dictionary_getdictionary(d, "patcher"_sym, &saved);
+    _dictionary* const saved = dictionary_in(d, "patcher"_sym);
     if (depth >= deepest_subpatcher || !stack_has_room()) {
         object_error((object*)x, "patchers are nested too deep");
         return;
     }
-    auto* const inner = known ? (_dictionary*)saved : new_subpatcher_record(around);
+    _dictionary* const inner = saved ? saved : new_subpatcher_record(around);
     if (!inner)
         return;
     // Who the patcher is, and what holds it, is never up to a file.
     forget_entries(inner, {"###box###"_sym, "filename"_sym, "vol"_sym, "arguments"_sym});
-    if (known) {
+    if (saved) {
         const AttributeValue arguments(around, "arguments"_sym);
         if (arguments.count > 0)
             dictionary_appendatoms(inner, "arguments"_sym, arguments.count, arguments.atoms);
@@ -221,7 +222,7 @@ static void make_subpatcher(_jnewobj* x, _dictionary* d) {
     g_zub_newest = object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);
     --depth;
     forget_entries(inner, {"arguments"_sym, "###box###"_sym, "vol"_sym});
-    if (!known)
+    if (!saved)
         object_free(inner);
 }
 
@@ -315,56 +316,45 @@ static bool takes_value(void* x, symbol* name, long count, const atom* atoms) {
 
 // 1 when the object is to be a parameter, which has to wait for its other settings.
 static long restore_attributes(_jnewobj* x, _dictionary* d, symbol* key, bool freeze) {
-    void* found = nullptr;
     void* const held = jbox_getheldobject(&x->box);
-    if (dictionary_getdictionary(d, key, &found))
+    _dictionary* const values = dictionary_in(d, key);
+    if (!values)
         return 0;
-    auto* const values = (_dictionary*)found;
-    long parameter = 0, count = 0;
+    long parameter = 0;
     dictionary_getdeflong(values, "parameter_enable"_sym, &parameter, 0);
-    symbol** names = nullptr;
-    if (held)
-        dictionary_getkeys_ordered(values, &count, &names);
     eventcontext_begin(EVENTCONTEXT_LOADING, EVENTVARIANT_NONE, nullptr, x);
-    for (long i = 0; i < count; ++i) {
+    for (symbol* const name : keys_of(held ? values : nullptr)) {
         long argc = 0;
         atom* argv = nullptr;
-        if (names[i] == "parameter_enable"_sym ||
-            dictionary_getatoms(values, names[i], &argc, &argv) ||
-            !takes_value(held, names[i], argc, argv))
+        if (name == "parameter_enable"_sym || dictionary_getatoms(values, name, &argc, &argv) ||
+            !takes_value(held, name, argc, argv))
             continue;
-        dictionary_getattribute(values, names[i], names[i], held);
+        dictionary_getattribute(values, name, name, held);
         if (freeze)
-            object_attr_freeze(held, names[i], 1);
+            object_attr_freeze(held, name, 1);
     }
     eventcontext_end();
-    if (names)
-        dictionary_freekeys(values, count, names);
     return parameter != 0;
 }
 
 static void jnewobj_getattrattributes(_jnewobj* x, _dictionary* d) {
-    void* found = nullptr;
     void* const held = jbox_getheldobject(&x->box);
-    if (!held || dictionary_getdictionary(d, "saved_attribute_attributes"_sym, &found))
+    _dictionary* const saved = dictionary_in(d, "saved_attribute_attributes"_sym);
+    if (!held || !saved)
         return;
-    for (const linklistelem* e = ((_dictionary*)found)->order->head; e; e = e->next) {
+    for (const linklistelem* e = saved->order->head; e; e = e->next) {
         auto* const entry = (_dictionary_entry*)e->thing;
         void* const attribute = object_attr_get(held, entry->key);
         if (!attribute || !atomisdictionary(&entry->value))
             continue;
         auto* const values = (_dictionary*)entry->value.value.as_obj;
-        long count = 0;
-        symbol** names = nullptr;
-        dictionary_getkeys_ordered(values, &count, &names);
-        for (long i = 0; i < count; ++i) {
+        for (symbol* const name : keys_of(values)) {
             long argc = 0;
             atom* argv = nullptr;
-            if (!dictionary_getatoms(values, names[i], &argc, &argv) &&
-                takes_value(attribute, names[i], argc, argv))
-                object_attr_attr_setvalueof(held, entry->key, names[i], argc, argv);
+            if (!dictionary_getatoms(values, name, &argc, &argv) &&
+                takes_value(attribute, name, argc, argv))
+                object_attr_attr_setvalueof(held, entry->key, name, argc, argv);
         }
-        dictionary_freekeys(values, count, names);
     }
 }
 
@@ -673,11 +663,10 @@ static void add_attributes(zubclass* c) {
 }
 
 void jnewobj_initclass() {
-    zubclass* const c = class_new("newobj", (method)jnewobj_new, (method)jnewobj_free,
-                                  sizeof(_jnewobj), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_textfield | boxflag_fontattr | boxflag_fixwidth | boxflag_colorattr |
-                          boxflag_textjustification | boxflag_legacycolor | boxflag_containedview);
+    zubclass* const c = boxclass_new<_jnewobj>(
+        "newobj", jnewobj_new, jnewobj_free, nullptr,
+        boxflag_textfield | boxflag_fontattr | boxflag_fixwidth | boxflag_colorattr |
+            boxflag_textjustification | boxflag_legacycolor | boxflag_containedview);
     add_attributes(c);
     const messagerow direct[] = {
         {"noautolockunselected", (method)jnewobj_noautolockunselected},

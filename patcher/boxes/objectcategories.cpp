@@ -1,6 +1,7 @@
 #include "patcher/boxes/objectcategories.h"
 
 #include "app/settings/translation.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"
 #include "patcher/startupclasses.h"
@@ -92,9 +93,7 @@ static std::shared_ptr<_dictionary> borrowed(_dictionary* entry) {
 }
 
 static _dictionary* palette_of(_dictionary* entry) {
-    void* palette = nullptr;
-    return dictionary_getdictionary(entry, "palette"_sym, &palette) ? nullptr
-                                                                    : (_dictionary*)palette;
+    return dictionary_in(entry, "palette"_sym);
 }
 
 // Those of its palette, if it has one. The names may be empty, or no names at all.
@@ -145,13 +144,9 @@ static void complete(_dictionary* entry, symbol* name) {
 }
 
 template <class Visit> static void each_object(_dictionary* entries, Visit visit) {
-    long count = 0;
-    symbol** names = nullptr;
-    dictionary_getkeys_ordered(entries, &count, &names);
-    for (long i = 0; i < count; ++i)
-        if (void* entry = nullptr; !dictionary_getdictionary(entries, names[i], &entry) && entry)
-            visit(names[i], (_dictionary*)entry);
-    sysmem_freeptr(names);
+    for (symbol* const name : keys_of(entries))
+        if (_dictionary* const entry = dictionary_in(entries, name))
+            visit(name, entry);
 }
 
 static void add_of_packages(_dictionary* all) {
@@ -200,10 +195,7 @@ void objdata_init() {
 // --- Questions
 
 static _dictionary* entry_of(symbol* name) {
-    void* entry = nullptr;
-    return table().entries && !dictionary_getdictionary(table().entries, name, &entry)
-               ? (_dictionary*)entry
-               : nullptr;
+    return dictionary_in(table().entries, name);
 }
 
 const char* objdata_getdigest(symbol* name) {

@@ -2,6 +2,7 @@
 
 #include "files/types/filetype.h"
 #include "kernel/attributes/attributetable.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/owned.h"
@@ -428,9 +429,8 @@ void jbpatcher_fromdictionary(_jbpatcher* x, _dictionary* d) {
         object_error((object*)x, "patchers are nested too deep");
         return;
     }
-    void* inner = nullptr;
-    if (d && !dictionary_getdictionary(d, "patcher"_sym, &inner))
-        d = (_dictionary*)inner;
+    if (_dictionary* const inner = dictionary_in(d, "patcher"_sym))
+        d = inner;
     long count = 0;
     atom arguments[ARGPAD_COUNT], argument;
     if (d) {
@@ -813,8 +813,8 @@ void* jbpatcher_new(symbol*, long argc, atom* argv) {
     x->ready = 1;
     {
         const Bound box(common_sym(hash_B), x);
-        if (void* inner = nullptr; !dictionary_getdictionary(d, "patcher"_sym, &inner))
-            jbpatcher_fromdictionary(x, (_dictionary*)inner);
+        if (_dictionary* const inner = dictionary_in(d, "patcher"_sym))
+            jbpatcher_fromdictionary(x, inner);
         else if (is_named(x))
             jbpatcher_doreplace(x, x->name, false);
         else if (x->embed && !Restoring::isOn()) // which knows that it was empty

@@ -3,6 +3,7 @@
 
 #include "kernel/attributes/attributetable.h"
 #include "kernel/containers/dictionary.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "patcher/boxes/box.h"
@@ -200,22 +201,18 @@ static void jbogus_helpname(void* x, char* name) {
 
 // Settings of the missing class can be read and changed like attributes.
 static void add_settings(_jbox* x, _dictionary* d) {
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(d, &count, &keys);
-    for (long i = 0; i < count; ++i) {
+    for (symbol* const key : keys_of(d)) {
         long argc = 0;
         atom* argv = nullptr;
-        if (keys[i] == "arguments"_sym || keys[i] == "#P"_sym || object_attr_get(x, keys[i]) ||
-            dictionary_entryisdictionary(d, keys[i]) ||
-            dictionary_getatoms(d, keys[i], &argc, &argv) || argc < 1 ||
+        if (key == "arguments"_sym || key == "#P"_sym || object_attr_get(x, key) ||
+            dictionary_entryisdictionary(d, key) || dictionary_getatoms(d, key, &argc, &argv) ||
+            argc < 1 ||
             std::any_of(argv, argv + argc, [](const atom& a) { return a.type == ATYPE_OBJ; }) ||
-            object_addattr_atoms(x, keys[i]->name, "atom"_sym, ATTR_FLAG_NODICT, argc, argv))
+            object_addattr_atoms(x, key->name, "atom"_sym, ATTR_FLAG_NODICT, argc, argv))
             continue;
         for (const char* mark : {"save", "bogus"})
-            object_attr_addattr_parse(x, keys[i]->name, mark, "char"_sym, 0, "1");
+            object_attr_addattr_parse(x, key->name, mark, "char"_sym, 0, "1");
     }
-    dictionary_freekeys(d, count, keys);
 }
 
 static void* juibogus_new(symbol*, long argc, atom* argv) {

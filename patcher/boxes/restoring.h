@@ -5,21 +5,8 @@
 // One has to live while the records are written, too. Main thread.
 #pragma once
 
-#include "zub/loader.h"
+#include "patcher/boxes/boxmode.h"
 
-class Restoring {
-public:
-    explicit Restoring(bool on = true) : restores(on) { count += restores; }
-    ~Restoring() { count -= restores; }
-    Restoring(const Restoring&) = delete;
-
-    static bool isOn() {
-        return count > 0 && !g_loader_depth;
-    } // not in files that are read meanwhile
-
-private:
-    static inline int count = 0;
-    const bool restores;
-};
+using Restoring = BoxMode<struct RestoringKind>;
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -3,6 +3,7 @@
 #include "zub/boxlists.h"
 
 #include "kernel/attributes/attributevalue.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/patcher.h"
@@ -268,11 +269,6 @@ static long jpatcher_dictionary_cmpfn_line(_dictionary* a, _dictionary* b) {
     return from1.port != from2.port ? from1.port > from2.port : to1.port > to2.port;
 }
 
-static _dictionary* inner(_dictionary* d, symbol* key) {
-    void* found = nullptr;
-    return d && !dictionary_getdictionary(d, key, &found) ? (_dictionary*)found : nullptr;
-}
-
 static long sort_patcher(_dictionary* patcher);
 
 // The records under a key: {"box": ...} or {"patchline": ...}. Each is sorted by its keys.
@@ -284,10 +280,10 @@ static std::vector<_dictionary*> sort_records(_dictionary* patcher, symbol* key,
     for (long i = 0; i < count; ++i) {
         auto* const holder =
             atomisdictionary(atoms + i) ? (_dictionary*)atom_getobj(atoms + i) : nullptr;
-        _dictionary* const record = inner(holder, name);
+        _dictionary* const record = dictionary_in(holder, name);
         if (!record)
             continue;
-        sort_patcher(inner(record, "patcher"_sym));
+        sort_patcher(dictionary_in(record, "patcher"_sym));
         linklist_sort(record->order, (method)by_key);
         holders.push_back(holder);
     }
@@ -304,7 +300,7 @@ static long sort_patcher(_dictionary* patcher) {
         return KERR_GENERIC;
     linklist_flags(lines, KFLAG_REF);
     for (_dictionary* holder : holders)
-        linklist_append(lines, inner(holder, "patchline"_sym));
+        linklist_append(lines, dictionary_in(holder, "patchline"_sym));
     linklist_sort(lines, (method)jpatcher_dictionary_cmpfn_line);
     for (_dictionary* holder : holders)
         dictionary_chuckentry(holder, "patchline"_sym);
@@ -318,7 +314,7 @@ static long sort_patcher(_dictionary* patcher) {
 }
 
 long jpatcher_sortdictionary(_dictionary* d) {
-    return sort_patcher(inner(d, "patcher"_sym));
+    return sort_patcher(dictionary_in(d, "patcher"_sym));
 }
 
 // --- Arrays

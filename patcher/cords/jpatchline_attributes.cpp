@@ -218,8 +218,7 @@ static const attributerow s_attributes[] = {
 
 void jpatchline_addattributes(zubclass* c) {
     main_thread_only();
-    for (const attributerow& row : s_attributes)
-        class_addrow(c, row);
+    class_addrows(c, s_attributes);
 }
 
 // --- Single attributes

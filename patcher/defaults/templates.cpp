@@ -4,6 +4,7 @@
 #include "files/types/filetype.h"
 #include "files/userfolders/productfolder.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "patcher/defaults/folders.h"
@@ -168,22 +169,22 @@ static bool is_place_or_color(symbol* key) {
 void templates_applyattributesfrompatcherdictionary(void* patcher, _dictionary* d) {
     main_thread_only();
     auto* const x = (_jpatcher*)patcher;
-    void* settings = nullptr;
-    if (dictionary_getdictionary(d, "patcher"_sym, &settings))
+    _dictionary* const settings = dictionary_in(d, "patcher"_sym);
+    if (!settings)
         return;
-    for (const linklistelem* e = ((_dictionary*)settings)->order->head; e; e = e->next) {
+    for (const linklistelem* e = settings->order->head; e; e = e->next) {
         symbol* const key = ((_dictionary_entry*)e->thing)->key;
         const savedsetting* const setting = saved_setting(key);
         if (setting && setting->entry.form != savedsetting::DEPENDENCIES &&
             (setting->entry.oftemplates || object_attr_attr_get(x, key, "save"_sym)))
-            jpatcher_takesetting(x, (_dictionary*)settings, *setting);
+            jpatcher_takesetting(x, settings, *setting);
         else if (!setting && (is_place_or_color(key) || object_attr_attr_get(x, key, "save"_sym) ||
                               object_attr_isstyleattr(x, key)))
-            dictionary_getattribute((_dictionary*)settings, key, attribute_for(key), x);
+            dictionary_getattribute(settings, key, attribute_for(key), x);
     }
     long conflicts = 0;
-    jpatcher_toolbarmods_fromdictionary(x, (_dictionary*)settings);
-    jpatcher_definestylesfromdictionary(x, (_dictionary*)settings, &conflicts);
+    jpatcher_toolbarmods_fromdictionary(x, settings);
+    jpatcher_definestylesfromdictionary(x, settings, &conflicts);
 }
 
 void templates_applyattributes(void* patcher, symbol** name) {

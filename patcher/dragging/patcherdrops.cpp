@@ -2,6 +2,7 @@
 // box in one of a few ways.
 
 #include "kernel/attributes/attributevalue.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/defaults/prototypes.h"
@@ -310,28 +311,32 @@ void* jpatcher_drag_snippet(_jpatcher* x, _jdrag* drag, long index, void* view) 
     return insert(x, drag, index, view);
 }
 
+// The record of a box in a list of "boxes".
+static _dictionary* box_in(const atom& a) {
+    return atomisdictionary(&a) ? dictionary_in((_dictionary*)a.value.as_obj, "box"_sym) : nullptr;
+}
+
 static bool jpatcher_file_contains_bpatcher(const char* file) {
     char name[PATH_NAME_SIZE];
     t_pathid folder = 0;
     uint32_t type = 0;
     _dictionary* d = nullptr;
-    void *patcher = nullptr, *box = nullptr;
     long count = 0, embed = 0;
     atom* boxes = nullptr;
     strncpy_zero(name, file, sizeof(name));
     if (locatefile_extended(name, &folder, &type, nullptr, 0) ||
         dictionary_read(name, folder, &d) || !d)
         return false;
-    if (!dictionary_getdictionary(d, "patcher"_sym, &patcher))
-        dictionary_getatoms((_dictionary*)patcher, "boxes"_sym, &count, &boxes);
+    if (_dictionary* const patcher = dictionary_in(d, "patcher"_sym))
+        dictionary_getatoms(patcher, "boxes"_sym, &count, &boxes);
     for (long i = 0; i < count; ++i) {
         symbol* classname = ps_;
-        if (!atomisdictionary(boxes + i) ||
-            dictionary_getdictionary((_dictionary*)boxes[i].value.as_obj, "box"_sym, &box))
+        _dictionary* const box = box_in(boxes[i]);
+        if (!box)
             continue;
-        dictionary_getdefsym((_dictionary*)box, "zubclass"_sym, &classname, ps_);
+        dictionary_getdefsym(box, "zubclass"_sym, &classname, ps_);
         if (classname == "bpatcher"_sym) {
-            dictionary_getdeflong((_dictionary*)box, "embed"_sym, &embed, 0);
+            dictionary_getdeflong(box, "embed"_sym, &embed, 0);
             break;
         }
     }
@@ -383,25 +388,24 @@ void* jpatcher_drag_object_new(_jpatcher* x, _jdrag* drag, long index, void* vie
 void* jpatcher_drag_prototype(_jpatcher*, _jdrag* drag, long index, void* view) {
     symbol* const name = jdrag_getitemsymbol(drag, index);
     _dictionary* d = nullptr;
-    void *box = nullptr, *made = nullptr;
+    void* made = nullptr;
     long count = 0;
     atom* boxes = nullptr;
     if (prototype_getdictionary(nullptr, name, &d) || !d)
         return nullptr;
-    if (!dictionary_getatoms(d, "boxes"_sym, &count, &boxes) && count > 0 &&
-        atomisdictionary(boxes) &&
-        !dictionary_getdictionary((_dictionary*)boxes->value.as_obj, "box"_sym, &box)) {
+    dictionary_getatoms(d, "boxes"_sym, &count, &boxes);
+    if (_dictionary* const box = count > 0 ? box_in(*boxes) : nullptr) {
         // It goes to where it was dropped, in the size it was saved.
         _rect rect;
-        if (!dictionary_gettrect((_dictionary*)box, "patching_rect"_sym, &rect)) {
+        if (!dictionary_gettrect(box, "patching_rect"_sym, &rect)) {
             const double offset = 25 * (double)index;
             jdrag_getlocation(drag, view, &rect.x, &rect.y);
             rect.x += offset;
             rect.y += offset;
-            dictionary_appendtrect((_dictionary*)box, "patching_rect"_sym, &rect);
+            dictionary_appendtrect(box, "patching_rect"_sym, &rect);
         }
-        dictionary_appendsym((_dictionary*)box, "prototypename"_sym, name);
-        made = jdrag_createobject(drag, view, (_dictionary*)box, index);
+        dictionary_appendsym(box, "prototypename"_sym, name);
+        made = jdrag_createobject(drag, view, box, index);
     }
     object_free(d);
     return made;

@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/presets/collecting.h"
 #include "patcher/startupclasses.h"
@@ -392,8 +393,7 @@ static void add_attributes(zubclass* c) {
          .set = jpreset_setdata,
          .marks = "invisible"},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     attr_addfilterset_clip(class_attr_get(c, "bubblesize"_sym), 2, 0, 1, 0);
     const struct {
         const char* name;
@@ -431,10 +431,8 @@ void jpreset_initclass() {
     collecting_initclass();
     vpreset_initclass();
 
-    zubclass* const c = class_new("preset", (method)jpreset_new, (method)jpreset_free,
-                                  sizeof(jpreset), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fontattr);
+    zubclass* const c =
+        boxclass_new<jpreset>("preset", jpreset_new, jpreset_free, nullptr, boxflag_fontattr);
     add_attributes(c);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 100. 40.");
     class_addmethod(c, (method)jpreset_int, "int", ATYPE_LONG, 0);

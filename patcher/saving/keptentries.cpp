@@ -3,6 +3,7 @@
 
 #include "kernel/attributes/attributes.h"
 #include "kernel/containers/dictionary.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping.h"
 #include "parameters/parameters.h"
@@ -270,10 +271,9 @@ void jbox_keepentries(_jbox* x, _dictionary* d) {
     if (written)
         object_free(written);
     for (symbol* key : settings()) {
-        void* all = nullptr;
         _dictionary* unread = nullptr;
-        if (!dictionary_getdictionary(d, key, &all))
-            copy_entries((_dictionary*)all, unread, [shown = jbox_get_object(x)](symbol* name) {
+        if (_dictionary* const all = dictionary_in(d, key))
+            copy_entries(all, unread, [shown = jbox_get_object(x)](symbol* name) {
                 return !object_attr_get(shown, name);
             });
         if (unread && (kept || (kept = new_record())))
@@ -288,10 +288,9 @@ void jbox_appendkeptentries(_jbox* x, _dictionary* d) {
         return;
     copy_missing(kept, d);
     for (symbol* key : settings()) {
-        void *unread = nullptr, *all = nullptr;
-        if (!dictionary_getdictionary(kept, key, &unread) &&
-            !dictionary_getdictionary(d, key, &all))
-            copy_missing((_dictionary*)unread, (_dictionary*)all);
+        _dictionary *const unread = dictionary_in(kept, key), *const all = dictionary_in(d, key);
+        if (unread && all)
+            copy_missing(unread, all);
     }
 }
 

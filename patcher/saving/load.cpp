@@ -3,6 +3,7 @@
 #include "files/loading/waitingrecords.h"
 #include "kernel/attributes/cleaning.h"
 #include "kernel/containers/dictionary.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping.h"
@@ -191,9 +192,8 @@ long jpatcher_fromdictionary(void* patcher, _dictionary* d) {
         x->name = name;
     take(x, d, {"noedit"_sym});
     use_openrect(x);
-    void* undo = nullptr;
-    if (!dictionary_getdictionary(d, "undo"_sym, &undo))
-        jpatchercontroller_restoreundofromdictionary(x->controller, (_dictionary*)undo);
+    if (_dictionary* const undo = dictionary_in(d, "undo"_sym))
+        jpatchercontroller_restoreundofromdictionary(x->controller, undo);
     if (void* const view = first_view(x))
         patcherview_set_rect(view, &x->defrect);
     patcher_takesnippetinfo(x, d); // the type of its file, and so its name, depends on it
@@ -246,11 +246,11 @@ void jpatcher_checkstylename(_jpatcher* x, _jbox* box) {
 }
 
 static void load_parameters(_jpatcher* x, _dictionary* d) {
-    void* saved = nullptr;
-    if (dictionary_getdictionary(d, "parameters"_sym, &saved) || jpatcher_get_hubholder(x) != x)
+    _dictionary* const saved = dictionary_in(d, "parameters"_sym);
+    if (!saved || jpatcher_get_hubholder(x) != x)
         return;
     void* const hub = parameter_get_hub_for_patcher(x, 1);
-    _dictionary* const copy = hub ? dictionary_clone((_dictionary*)saved) : nullptr;
+    _dictionary* const copy = hub ? dictionary_clone(saved) : nullptr;
     if (!copy)
         return;
     replace_placeholders(copy, x);
@@ -287,10 +287,9 @@ static void choose_ids(_jpatcher* x, _dictionary* d) {
     for (const std::string& id : WaitingRecords::ids(d))
         choose(gensym(id.c_str()));
     each_dictionary(d, "boxes"_sym, [&](_dictionary* record) {
-        void* inner = nullptr;
+        _dictionary* const inner = dictionary_in(record, "box"_sym);
         symbol* id = nullptr;
-        if (!dictionary_getdictionary(record, "box"_sym, &inner) &&
-            !dictionary_getsym((_dictionary*)inner, "id"_sym, &id))
+        if (inner && !dictionary_getsym(inner, "id"_sym, &id))
             choose(id);
     });
 }
@@ -355,9 +354,8 @@ static long read_contents(_jpatcher* x, _dictionary* d, bool loads) {
     const bool outermost = !x->namechanges;
     if (outermost)
         x->namechanges = dictionary_new();
-    void* inner = nullptr;
-    if (!dictionary_getdictionary(d, "patcher"_sym, &inner))
-        d = (_dictionary*)inner;
+    if (_dictionary* const inner = dictionary_in(d, "patcher"_sym))
+        d = inner;
     void* const before = std::exchange("#PD"_sym->thing, (void*)d);
     paste(x, d, loads);
     "#PD"_sym->thing = before;
@@ -373,10 +371,9 @@ long jpatcher_pastefromdictionary(void* patcher, _dictionary* d) {
 }
 
 void jpatcher_replacecontents(_jpatcher* x, _dictionary* whole) {
-    void* inner = nullptr;
-    if (dictionary_getdictionary(whole, "patcher"_sym, &inner))
+    _dictionary* const d = dictionary_in(whole, "patcher"_sym);
+    if (!d)
         return;
-    auto* const d = (_dictionary*)inner;
     while (void* const box = jpatcher_get_firstobject(x))
         jpatcher_deleteobj(x, (_jbox*)box);
     x->openrect = {};
@@ -452,14 +449,14 @@ _jbox* jpatcher_makejuibogus(_jpatcher* x, symbol* classname, _dictionary* recor
 }
 
 void restore_placeholders(_dictionary* d) {
-    void* replaced = nullptr;
-    if (dictionary_getdictionary(d, "replaced_args"_sym, &replaced))
+    _dictionary* const replaced = dictionary_in(d, "replaced_args"_sym);
+    if (!replaced)
         return;
-    for (const linklistelem* e = ((_dictionary*)replaced)->order->head; e; e = e->next) {
+    for (const linklistelem* e = replaced->order->head; e; e = e->next) {
         symbol* const key = ((_dictionary_entry*)e->thing)->key;
         long count = 0, now = 0;
         atom *before = nullptr, *atoms = nullptr;
-        if (!dictionary_getatoms((_dictionary*)replaced, key, &count, &before) &&
+        if (!dictionary_getatoms(replaced, key, &count, &before) &&
             !dictionary_getatoms(d, key, &now, &atoms) && now == count)
             std::copy_n(before, count, atoms);
     }
@@ -496,9 +493,8 @@ static void place_placeholder(_dictionary* record) {
 }
 
 static long make_box(_jpatcher* x, _dictionary* record, atom* result) {
-    void* inner = nullptr;
-    if (!dictionary_getdictionary(record, "box"_sym, &inner))
-        record = (_dictionary*)inner;
+    if (_dictionary* const inner = dictionary_in(record, "box"_sym))
+        record = inner;
     symbol* name = nullptr;
     if (const long missing = dictionary_getsym(record, "zubclass"_sym, &name))
         return missing;

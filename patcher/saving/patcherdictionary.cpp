@@ -1,6 +1,7 @@
 // Values and versions in the dictionaries that describe patchers.
 
 #include "kernel/containers/dictionary.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
@@ -120,13 +121,6 @@ long dictionary_appendtpt(_dictionary* d, symbol* key, const _pt* point) {
 
 // Versions.
 
-static _dictionary* version_in(_dictionary* patcher) {
-    void* version = nullptr;
-    return patcher && !dictionary_getdictionary(patcher, "appversion"_sym, &version)
-               ? (_dictionary*)version
-               : nullptr;
-}
-
 // The patcher that is being pasted, or null.
 static _dictionary* pasted_patcher() {
     return (_dictionary*)bound_object("#PD"_sym, "dictionary"_sym);
@@ -136,7 +130,7 @@ long jpatcher_dictionary_modernui(_dictionary* d) {
     if (!d && !(d = pasted_patcher()))
         return 1;
     long modern = 0;
-    if (_dictionary* const version = version_in(d))
+    if (_dictionary* const version = dictionary_in(d, "appversion"_sym))
         dictionary_getlong(version, "modernui"_sym, &modern);
     return modern;
 }
@@ -147,7 +141,7 @@ static long version_part(int shift) {
 
 long jpatcher_dictionary_version() {
     long major = version_part(8);
-    if (_dictionary* const version = version_in(pasted_patcher()))
+    if (_dictionary* const version = dictionary_in(pasted_patcher(), "appversion"_sym))
         dictionary_getlong(version, "major"_sym, &major);
     return major;
 }

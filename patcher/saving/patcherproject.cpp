@@ -2,6 +2,7 @@
 
 #include "files/userfolders/dialogfolders.h"
 #include "kernel/attributes/attributes.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collective.h"
 #include "packages/project.h"
@@ -29,14 +30,12 @@ static bool is_device(_jpatcher* x, _jpatcher* around) {
 // A device carries its project with it.
 static void make_deviceproject(_jpatcher* x, _dictionary* d) {
     object_obex_storelong(x, "##kdev##"_sym, 1);
-    void *inner = nullptr, *project = nullptr;
     if (!d)
         return;
-    if (dictionary_getdictionary(d, "patcher"_sym, &inner) || !inner)
-        inner = d;
+    _dictionary* const inner = dictionary_in(d, "patcher"_sym);
     symbol* name = nullptr;
-    if (!dictionary_getdictionary((_dictionary*)inner, "project"_sym, &project) && project)
-        project_newfrompatcherdictionary(x, (_dictionary*)project);
+    if (_dictionary* const project = dictionary_in(inner ? inner : d, "project"_sym))
+        project_newfrompatcherdictionary(x, project);
     else if (!object_obex_lookupsym(x, "###pluginfilename###"_sym, &name) && name)
         project_newfromdevicepatcher(name->name, x);
 }

@@ -7,6 +7,7 @@
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionary_files.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "patcher/editing/editorlog.h"
@@ -248,19 +249,12 @@ bool has_log(_dictionary* d) {
 bool has_edits(_dictionary* d) {
     if (has_log(d) || dictionary_hasentry(d, "texts"_sym))
         return true;
-    void *all = nullptr, *entry = nullptr;
-    if (dictionary_getdictionary(d, "subpatchers"_sym, &all))
-        return false;
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys((_dictionary*)all, &count, &keys);
-    const bool found = std::any_of(keys, keys + count, [&](symbol* key) {
-        return !dictionary_getdictionary((_dictionary*)all, key, &entry) &&
-               has_log((_dictionary*)entry);
+    _dictionary* const all = dictionary_in(d, "subpatchers"_sym);
+    const std::vector<symbol*> keys = keys_of(all);
+    return std::any_of(keys.begin(), keys.end(), [=](symbol* key) {
+        _dictionary* const entry = dictionary_in(all, key);
+        return entry && has_log(entry);
     });
-    if (keys)
-        dictionary_freekeys((_dictionary*)all, count, keys);
-    return found;
 }
 
 std::string name_of(_dictionary* d) {
@@ -275,17 +269,10 @@ void collect_logs(_dictionary* record, std::vector<std::string>& names) {
     symbol* name = ps_;
     dictionary_getsym(record, "logfilename"_sym, &name);
     names.emplace_back(name->name);
-    void* inner = nullptr;
-    if (dictionary_getdictionary(record, "subpatchers"_sym, &inner))
-        return;
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys((_dictionary*)inner, &count, &keys);
-    for (long i = 0; i < count; ++i)
-        if (void* entry = nullptr; !dictionary_getdictionary((_dictionary*)inner, keys[i], &entry))
-            collect_logs((_dictionary*)entry, names);
-    if (keys)
-        dictionary_freekeys((_dictionary*)inner, count, keys);
+    _dictionary* const inner = dictionary_in(record, "subpatchers"_sym);
+    for (symbol* const key : keys_of(inner))
+        if (_dictionary* const entry = dictionary_in(inner, key))
+            collect_logs(entry, names);
 }
 
 // The logs that no list names, since it couldn't be written or read, with a list of their own.

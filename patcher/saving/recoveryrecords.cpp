@@ -4,6 +4,7 @@
 #include "files/paths/folderplace.h"
 #include "files/paths/pathobject.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
@@ -128,14 +129,14 @@ static _dictionary* entry_for(_jpatcher* x, _dictionary* d) {
     symbol* const path = jpatcher_get_boxpath(x);
     if (!given(path))
         return d;
-    void* all = nullptr;
-    if (dictionary_getdictionary(d, "subpatchers"_sym, &all)) {
+    _dictionary* all = dictionary_in(d, "subpatchers"_sym);
+    if (!all) {
         all = new_record();
-        if (!all || !add_record(d, "subpatchers"_sym, (_dictionary*)all))
+        if (!all || !add_record(d, "subpatchers"_sym, all))
             return nullptr;
     }
     _dictionary* const entry = new_record();
-    return entry && add_record((_dictionary*)all, path, entry) ? entry : nullptr;
+    return entry && add_record(all, path, entry) ? entry : nullptr;
 }
 
 static long jpatcher_getzubworkspacedata_fun(_jpatcher* x, _dictionary* all) {
@@ -326,11 +327,10 @@ void jpatcher_restorefromzubworkspace_initpatcher(_jpatcher* x, _dictionary* d) 
 // Once: its edits can't be done twice.
 void jpatcher_restorefromzubworkspace_initsubpatcher(_jpatcher* x) {
     main_thread_only();
-    void *all = nullptr, *entry = nullptr;
-    if (s_restored && !dictionary_getdictionary(s_restored, "subpatchers"_sym, &all) &&
-        !dictionary_getdictionary((_dictionary*)all, jpatcher_get_boxpath(x), &entry) &&
-        mark_restored(x))
-        init_patcher(x, (_dictionary*)entry);
+    _dictionary* const all = dictionary_in(s_restored, "subpatchers"_sym);
+    _dictionary* const entry = all ? dictionary_in(all, jpatcher_get_boxpath(x)) : nullptr;
+    if (entry && mark_restored(x))
+        init_patcher(x, entry);
 }
 
 namespace {
@@ -478,17 +478,10 @@ static void delete_log(_dictionary* d) {
 
 static void jpatcher_cleanupoldworkspace(_dictionary* d) {
     delete_log(d);
-    void* all = nullptr;
-    if (dictionary_getdictionary(d, "subpatchers"_sym, &all))
-        return;
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys((_dictionary*)all, &count, &keys);
-    for (long i = 0; i < count; ++i)
-        if (void* entry = nullptr; !dictionary_getdictionary((_dictionary*)all, keys[i], &entry))
-            delete_log((_dictionary*)entry);
-    if (keys)
-        dictionary_freekeys((_dictionary*)all, count, keys);
+    _dictionary* const all = dictionary_in(d, "subpatchers"_sym);
+    for (symbol* const key : keys_of(all))
+        if (_dictionary* const entry = dictionary_in(all, key))
+            delete_log(entry);
 }
 
 void jpatcher_restorefromzubworkspace(_dictionary* d, long restore) {

@@ -1,6 +1,7 @@
 #include "patcher/saving/snippets.h"
 
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -205,16 +206,15 @@ const symbol* written_for(const char* filename) {
     uint32_t type = 0;
     const uint32_t wanted = TYPE_SNIPPET;
     _dictionary* file = nullptr;
-    void *patcher = nullptr, *info = nullptr;
     strncpy_zero(name, filename, sizeof(name));
     if (locatefile_extended(name, &folder, &type, &wanted, 1) ||
         dictionary_read(name, folder, &file) || !file)
         return nullptr;
     const symbol* result = nullptr;
-    if (!dictionary_getdictionary(file, "patcher"_sym, &patcher) &&
-        !dictionary_getdictionary((_dictionary*)patcher, "snippetinfo"_sym, &info)) {
+    if (_dictionary* const info =
+            dictionary_in(dictionary_in(file, "patcher"_sym), "snippetinfo"_sym)) {
         const char* text = nullptr;
-        dictionary_getstring((_dictionary*)info, "type"_sym, &text);
+        dictionary_getstring(info, "type"_sym, &text);
         result = gensym(text ? text : "");
     }
     object_free(file);

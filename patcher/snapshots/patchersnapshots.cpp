@@ -3,6 +3,7 @@
 
 #include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
@@ -55,19 +56,16 @@ static long jpatcher_createsnapshotpayload(_jpatcher* x, symbol** type, symbol**
 // States of objects that have snapshots of their own.
 static void apply_childsnapshots(_jpatcher* x, _dictionary* children) {
     const WalkedPatcher walked(x);
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(children, &count, &keys);
-    for (long i = 0; i < count && walked.there(); ++i) {
-        void* child = nullptr;
+    for (symbol* const key : keys_of(children)) {
+        if (!walked.there())
+            return;
+        _dictionary* const child = dictionary_in(children, key);
         symbol* path = nullptr;
-        if (dictionary_getdictionary(children, keys[i], &child) ||
-            dictionary_getsym((_dictionary*)child, "boxpath"_sym, &path))
+        if (!child || dictionary_getsym(child, "boxpath"_sym, &path))
             continue;
         if (object* const owner = jpatcher_resolveobj_boxpath(x, path))
             object_method(owner, "applysnapshot"_sym, child);
     }
-    dictionary_freekeys(children, count, keys);
 }
 
 static void mark_valid(_jpatcher* x) {
@@ -76,13 +74,13 @@ static void mark_valid(_jpatcher* x) {
 
 static void jpatcher_applysnapshotpayload(_jpatcher* x, _dictionary* payload) {
     const WalkedPatcher walked(x);
-    void *values = nullptr, *children = nullptr;
     void* const hub = hub_of(x);
-    if (payload && hub && !dictionary_getdictionary(payload, "valuedictionary"_sym, &values))
+    _dictionary* const values = dictionary_in(payload, "valuedictionary"_sym);
+    if (hub && values)
         object_method(hub, "setvaluedictionary"_sym, values);
-    if (payload && walked.there() &&
-        !dictionary_getdictionary(payload, "childsnapshots"_sym, &children))
-        apply_childsnapshots(x, (_dictionary*)children);
+    if (!walked.there())
+        return;
+    apply_childsnapshots(x, dictionary_in(payload, "childsnapshots"_sym));
     if (!walked.there())
         return;
     // Values that objects report a little later are still those of the snapshot.
@@ -124,8 +122,8 @@ void jpatcher_snapshots_parameterrenamed(void* patcher, symbol* from, symbol* to
         if (!d)
             continue;
         for (symbol* const key : {blobs, files})
-            if (void* inner = nullptr; !dictionary_getdictionary((_dictionary*)d, key, &inner))
-                exchange_names((_dictionary*)inner, from, to);
+            if (_dictionary* const inner = dictionary_in((_dictionary*)d, key))
+                exchange_names(inner, from, to);
         if (from != blobs && from != files && to != blobs && to != files) // its own entries
             exchange_names((_dictionary*)d, from, to);
     }

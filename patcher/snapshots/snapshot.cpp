@@ -3,6 +3,7 @@
 #include "browser/search/filedatabase.h"
 #include "files/userfolders/productfolder.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "kernel/upcalls.h"
@@ -69,9 +70,7 @@ char snapshot_getembed(_dictionary* d) {
 // The file that it refers to.
 
 static _dictionary* fileref_of(_dictionary* d) {
-    void* fileref = nullptr;
-    return d && !dictionary_getdictionary(d, "fileref"_sym, &fileref) ? (_dictionary*)fileref
-                                                                      : nullptr;
+    return dictionary_in(d, "fileref"_sym);
 }
 
 symbol* snapshot_getfileid(_dictionary* d) {
@@ -147,8 +146,8 @@ long snapshot_fileisinplace(_dictionary* d) {
 static t_pathid snapshot_folder(bool make) {
     symbol* kind = "zubsnapshot"_sym;
     if (void* const project = event_getproject(nullptr))
-        if (const auto path = (t_pathid)(intptr_t)object_method(
-                project, "getpathforfilekind"_sym, &kind))
+        if (const auto path =
+                (t_pathid)(intptr_t)object_method(project, "getpathforfilekind"_sym, &kind))
             return path;
     constexpr const char* name = "Snapshots";
     const t_pathid folder = make ? product_subfolder(name) : product_findsubfolder(name);

@@ -1,6 +1,7 @@
 #include "patcher/snapshots/snapshotlist.h"
 
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
@@ -57,10 +58,7 @@ bool snapshotlist_isrecorded(const _snapshotlist* x) {
 
 _dictionary* snapshot_in(_dictionary* container) {
     main_thread_only();
-    void* snapshot = nullptr;
-    return container && !dictionary_getdictionary(container, "snapshot"_sym, &snapshot)
-               ? (_dictionary*)snapshot
-               : nullptr;
+    return dictionary_in(container, "snapshot"_sym);
 }
 
 symbol* container_id(_dictionary* container) {

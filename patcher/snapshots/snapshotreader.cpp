@@ -1,6 +1,7 @@
 // Reads snapshots, and checks what comes from files.
 
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "patcher/snapshots/borrowedsnapshot.h"
@@ -26,11 +27,6 @@ static bool is_text(_dictionary* d, symbol* key, symbol** text) {
     return !dictionary_getsym(d, key, text);
 }
 
-static _dictionary* dictionary_under(_dictionary* d, symbol* key) {
-    void* found = nullptr;
-    return dictionary_getdictionary(d, key, &found) ? nullptr : (_dictionary*)found;
-}
-
 static bool parse(_snapshotreader* x) {
     _dictionary* const d = x->snapshot;
     symbol* filetype;
@@ -43,11 +39,11 @@ static bool parse(_snapshotreader* x) {
     dictionary_getdefsym(d, "origin"_sym, &x->origin, ps_);
     dictionary_getdefsym(d, "subtype"_sym, &x->subtype, ps_);
     dictionary_getdeflong(d, "snapshot_is_zipped"_sym, &x->zipped, 0);
-    x->payload = dictionary_under(d, "snapshot"_sym);
-    x->list = dictionary_under(d, "snapshotlist"_sym);
+    x->payload = dictionary_in(d, "snapshot"_sym);
+    x->list = dictionary_in(d, "snapshotlist"_sym);
     x->filename = x->filepath = ps_;
     x->filepos = -1;
-    if (_dictionary* const fileref = dictionary_under(d, "fileref"_sym)) {
+    if (_dictionary* const fileref = dictionary_in(d, "fileref"_sym)) {
         dictionary_getdefsym(fileref, "filename"_sym, &x->filename, ps_);
         dictionary_getdefsym(fileref, "filepath"_sym, &x->filepath, ps_);
         dictionary_getdeflong(fileref, "filepos"_sym, &x->filepos, -1);
@@ -187,7 +183,7 @@ static long payload_in_list(_snapshotreader* file, long position, _dictionary** 
     _dictionary* found = nullptr;
     each_entry(file->list, [&](_dictionary* entry, long i) {
         if (i == position)
-            found = dictionary_under(entry, "snapshot"_sym);
+            found = dictionary_in(entry, "snapshot"_sym);
         return i != position;
     });
     return give(found, payload);

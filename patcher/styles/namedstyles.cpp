@@ -1,5 +1,6 @@
 #include "patcher/styles/namedstyles.h"
 
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "zub/atomlist.h"
@@ -72,15 +73,14 @@ static style* find(_jpatcher* x, symbol* name) {
 }
 
 static bool take_value(_dictionary* record, symbol* entry, std::vector<atom>& value) {
-    void* found = nullptr;
+    _dictionary* const values = dictionary_in(record, "default"_sym);
     long count = 0;
     atom* atoms = nullptr;
     value.clear();
-    if (dictionary_getdictionary(record, "default"_sym, &found))
+    if (!values)
         return false;
-    auto* const values = (_dictionary*)found;
-    if (!dictionary_getdictionary(values, entry, &found)) { // a gradient
-        atom_setobj(&value.emplace_back(), found);
+    if (_dictionary* const gradient = dictionary_in(values, entry)) {
+        atom_setobj(&value.emplace_back(), gradient);
         return true;
     }
     if (dictionary_getatoms(values, entry, &count, &atoms) || count < 1)
@@ -225,21 +225,13 @@ bool style_samevalue(long count, const atom* atoms, long othercount, const atom*
 // Whether both give every entry the same value.
 static bool same(_dictionary* a, _dictionary* b) {
     const auto covers = [](_dictionary* one, _dictionary* other) {
-        void* values = nullptr;
-        long count = 0;
-        symbol** keys = nullptr;
-        if (dictionary_getdictionary(one, "default"_sym, &values))
-            return true;
-        dictionary_getkeys((_dictionary*)values, &count, &keys);
-        const bool all = std::all_of(keys, keys + count, [=](symbol* key) {
+        const std::vector<symbol*> keys = keys_of(dictionary_in(one, "default"_sym));
+        return std::all_of(keys.begin(), keys.end(), [=](symbol* key) {
             std::vector<atom> mine, theirs;
             return take_value(one, key, mine) == take_value(other, key, theirs) &&
                    style_samevalue((long)mine.size(), mine.data(), (long)theirs.size(),
                                    theirs.data());
         });
-        if (keys)
-            dictionary_freekeys((_dictionary*)values, count, keys);
-        return all;
     };
     return parent_of(a) == parent_of(b) && covers(a, b) && covers(b, a);
 }

@@ -248,7 +248,7 @@ TEST(CommandLine, NamesFilesUntilTheRemoteControlPart) {
         {{}, {}},
         {{"a.zubpat", "/tmp/b.zubpat"}, {here + "a.zubpat", "/tmp/b.zubpat"}},
         {{"-x", "value", "-psn_0_123"}, {here + "value"}},
-        {{" \"with blank.zubpat\" "}, {here + "with blank.zubpat"}},
+        {{" with blanks "}, {here + " with blanks "}},
         {{"a", "/sms", "8080", "b"}, {here + "a"}},
         {{"a", "qdv_12", "b"}, {here + "a"}},
     };

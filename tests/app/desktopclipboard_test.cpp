@@ -5,6 +5,7 @@
 #include "patcher/editing/clipboard.h"
 #include "patcher/fields.h"
 #include "platform/desktop.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "zub/atom.h"
@@ -32,7 +33,6 @@ protected:
             ViewTest::SetUp();
     }
     void TearDown() override {
-        g_desktop = before;
         if (getenv("ZUB_TEST_ON_DISPLAY"))
             ViewTest::TearDown();
     }
@@ -54,7 +54,7 @@ protected:
         return linklist_getsize(jpatcher_boxlist(p));
     }
 
-    const desktop_calls before = g_desktop;
+    const KeptDesktop desktop;
 };
 
 static constexpr int many = 10000;

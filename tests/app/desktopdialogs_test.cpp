@@ -2,6 +2,7 @@
 #include "files/types/filetype.h"
 #include "platform/desktop.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/ui/support/display.h"
 #include "zub/fileformat.h"
 
@@ -11,12 +12,7 @@ class Dialogs : public FolderTest {
 protected:
     void SetUp() override {
         FolderTest::SetUp();
-        before = g_desktop;
         desktopdialogs_init();
-    }
-    void TearDown() override {
-        g_desktop = before;
-        FolderTest::TearDown();
     }
 
     // Ends the next dialog: 0 cancels.
@@ -30,7 +26,7 @@ protected:
     }
 
 private:
-    desktop_calls before;
+    const KeptDesktop desktop;
     juce::ScopedJuceInitialiser_GUI gui;
 };
 

@@ -4,6 +4,7 @@
 #include "patcher/functions.h"
 #include "platform/desktop.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "zub/fileformat.h"
@@ -22,7 +23,6 @@ protected:
         ViewTest::SetUp();
         m_obj_init(); // which makes "zub"
         fileformat_init();
-        getfile = g_desktop.getfile;
         g_desktop.getfile = [](char*, short*, uint32_t*, const uint32_t*, long, short, const char*,
                                const char*) {
             ++s_asked;
@@ -33,7 +33,6 @@ protected:
         path_setdefault(id(), 0);
     }
     void TearDown() override {
-        g_desktop.getfile = getfile;
         path_restoredefault(path_getapppath());
         ViewTest::TearDown();
     }
@@ -42,7 +41,7 @@ protected:
     }
 
     static int s_asked;
-    decltype(g_desktop.getfile) getfile;
+    const KeptDesktop desktop;
 };
 
 int DeviceCommands::s_asked;

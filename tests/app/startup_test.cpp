@@ -6,6 +6,7 @@
 #include "patcher/windowcalls.h"
 #include "platform/desktop.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "zub/dictionary.h"
 #include "zub/preferences.h"
 #include "zub/quit.h"
@@ -166,7 +167,8 @@ TEST_F(StartUp, SurvivesAFileThatMayNotGrow) {
 
 TEST_F(StartUp, IsSafeWithThreeKeysHeld) {
     static long held;
-    const auto before = std::exchange(g_desktop.heldmodifiers, [] { return held; });
+    const KeptDesktop desktop;
+    g_desktop.heldmodifiers = [] { return held; };
     for (long keys : {HELD_SHIFT | HELD_ALT, HELD_SHIFT | HELD_CTRL | HELD_CAPSLOCK,
                       HELD_ALT | HELD_CTRL, HELD_SHIFT | HELD_ALT | HELD_CTRL}) {
         held = keys;
@@ -175,7 +177,6 @@ TEST_F(StartUp, IsSafeWithThreeKeysHeld) {
         EXPECT_EQ(g_zub_safemode, keys == (HELD_SHIFT | HELD_ALT | HELD_CTRL)) << keys;
     }
     g_zub_safemode = 0;
-    g_desktop.heldmodifiers = before;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

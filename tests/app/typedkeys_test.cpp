@@ -4,6 +4,7 @@
 #include "objects/builtin.h"
 #include "platform/desktop.h"
 #include "tests/app/support/application.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/support/listener.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
@@ -101,14 +102,13 @@ TEST_F(Keys, ReachListenersFirstThenTheBoxes) {
 }
 
 TEST_F(Keys, HeldNowAreAskedOfTheDesktop) {
-    const desktop_calls before = g_desktop;
+    const KeptDesktop desktop;
     g_desktop.heldmodifiers = [] { return long(HELD_SHIFT | HELD_CTRL); };
     EXPECT_EQ(CurrentOptionKeysDown(), 768);
     EXPECT_EQ(ShiftKeyDown(), 1);
     EXPECT_EQ(CmdKeyDown(), 1);
     EXPECT_EQ(OptionKeyDown(), 0);
     EXPECT_EQ(CtrlKeyDown(), 0);
-    g_desktop = before;
 }
 
 // It is asked at each pass of the main queue.
@@ -116,7 +116,7 @@ TEST(DesktopKeys, KnowCommandAndPeriodWithoutTheServer) {
     if (!runs_on_display())
         return;
     juce::ScopedJuceInitialiser_GUI gui;
-    const desktop_calls before = g_desktop;
+    const KeptDesktop desktop;
     desktop_init();
     juce::DocumentWindow window("front", juce::Colours::black, 0);
     window.setVisible(true);
@@ -128,7 +128,6 @@ TEST(DesktopKeys, KnowCommandAndPeriodWithoutTheServer) {
     const juce::uint32 asked = juce::Time::getMillisecondCounter();
     g_desktop.heldmodifiers(); // this one waits for the server, which still rests
     EXPECT_GT(juce::Time::getMillisecondCounter() - asked, 50u);
-    g_desktop = before;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -542,12 +542,9 @@ TEST_F(PlayedFiles, ChosenForAListAreSavedWithIt) {
     ASSERT_NE(again, nullptr);
     std::string found; // the newest box comes first
     for (_jbox* box = jpatcher_get_firstobject(again); box; box = jbox_get_nextobject(box)) {
-        long count = 0;
-        atom* atoms = nullptr;
-        object_attr_getvalueof(jbox_get_object(box), "sources"_sym, &count, &atoms);
-        found += describe(count, atoms) + " " +
-                 std::to_string(object_attr_getlong(jbox_get_object(box), "autochan"_sym)) + "\n";
-        sysmem_freeptr(atoms);
+        void* const object = jbox_get_object(box);
+        found += describe(object, "sources") + " " +
+                 std::to_string(object_attr_getlong(object, "autochan"_sym)) + "\n";
     }
     EXPECT_EQ(found, " 0\ns" + far + " 1\n 0\ns" + far + " sbeside.wav 1\n");
     object_free(again);

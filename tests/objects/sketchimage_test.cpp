@@ -29,12 +29,6 @@ Object make(atoms arguments, const char* name = "sketch_image") {
             object_free};
 }
 
-atom object_atom(const Object& x) {
-    atom a;
-    atom_setobj(&a, x.get());
-    return a;
-}
-
 // The method's own answer.
 long send(const Object& x, const char* message, atoms arguments = {}) {
     return (long)object_method(x.get(), gensym(message), gensym(message), (long)arguments.size(),
@@ -163,7 +157,7 @@ TEST_F(PixelImage, IsMadeOfASizeAFileOrAnotherImage) {
               0);
     EXPECT_EQ(at(x, 2, 1), (pixel{127, 0, 255, 255}));
     EXPECT_EQ(send(x, "setpixel", {long_atom(3), long_atom(1)}), -1);
-    const Object copy = make({object_atom(x)});
+    const Object copy = make({object_atom(x.get())});
     EXPECT_EQ(pixels(copy), pixels(x));
     atom answer, where[] = {long_atom(2), long_atom(1)};
     object_method_typed(x.get(), "getpixel"_sym, 2, where, &answer);
@@ -183,7 +177,7 @@ TEST_F(PixelImage, KeepsColoursAsTheyWereBeforeAlpha) {
     jgraphics_image_surface_set_pixel(
         (t_jsurface*)object_method(drawing.get(), "get_surface_private"_sym), 0, 0,
         {1, 0.5, 0, 0.5});
-    const Object copy = make({object_atom(drawing)});
+    const Object copy = make({object_atom(drawing.get())});
     for (const Object* each : {&file, &copy}) {
         EXPECT_EQ(width(*each), 2);
         const pixel half = at(*each, 0, 0), expected = {0, 128, 255, 128};
@@ -208,7 +202,7 @@ TEST_F(PixelImage, CopiesAndBlendsWhatBothImagesHave) {
         const long givenwidth = width(itself ? x : other);
         const long fromwidth = givenwidth >> fsaa, fromheight = height(itself ? x : other) >> fsaa;
         long r[6]; // where to, where from, size
-        atoms arguments = {object_atom(source)};
+        atoms arguments = {object_atom(source.get())};
         const double alpha = (double)(random() % 7) / 4 - 0.25;
         const bool blend = random() % 2;
         if (blend)
@@ -267,20 +261,20 @@ TEST_F(PixelImage, ChangesChannels) {
          {0, 127, 0, 255},
          {0, 127, 0, 255}},
         {"clearchannel", {symbol_atom("grey")}, -1, {0, 0, 0, 255}, {0, 0, 0, 255}},
-        {"copychannel", {object_atom(other)}, 0, {0, 0, 51, 255}, {0, 0, 0, 255}},
+        {"copychannel", {object_atom(other.get())}, 0, {0, 0, 51, 255}, {0, 0, 0, 255}},
         {"copychannel",
-         {object_atom(other), symbol_atom("blue"), symbol_atom("alpha"), long_atom(1)},
+         {object_atom(other.get()), symbol_atom("blue"), symbol_atom("alpha"), long_atom(1)},
          0,
          {0, 0, 0, 102},
          {0, 0, 0, 255}},
         {"copychannel",
-         {object_atom(x), symbol_atom("alpha"), symbol_atom("blue")},
+         {object_atom(x.get()), symbol_atom("alpha"), symbol_atom("blue")},
          0,
          {255, 0, 0, 255},
          {255, 0, 0, 255}},
         {"copychannel", {}, -1, {0, 0, 0, 255}, {0, 0, 0, 255}},
         {"blendchannel",
-         {object_atom(other), float_atom(0.5), symbol_atom("alpha"), symbol_atom("green")},
+         {object_atom(other.get()), float_atom(0.5), symbol_atom("alpha"), symbol_atom("green")},
          0,
          {0, 102, 0, 255},
          {0, 0, 0, 255}},

@@ -1,6 +1,8 @@
 #include "tests/support/atoms.h"
 
+#include "zub/object_attr.h"
 #include "zub/symbol.h"
+#include "zub/sysmem.h"
 
 #include <charconv>
 
@@ -23,6 +25,12 @@ atom float_atom(double value) {
 atom symbol_atom(const char* name) {
     atom made = {ATYPE_SYM, {0}};
     made.value.as_sym = gensym(name);
+    return made;
+}
+
+atom object_atom(void* x) {
+    atom made = {ATYPE_OBJ, {0}};
+    made.value.as_obj = x;
     return made;
 }
 
@@ -67,6 +75,15 @@ std::string describe(long count, const atom* atoms) {
 
 std::string describe(const std::vector<atom>& atoms) {
     return describe(long(atoms.size()), atoms.data());
+}
+
+std::string describe(void* x, const char* attribute) {
+    long count = 0;
+    atom* atoms = nullptr;
+    object_attr_getvalueof(x, gensym(attribute), &count, &atoms);
+    const std::string text = describe(count, atoms);
+    sysmem_freeptr(atoms);
+    return text;
 }
 
 std::vector<atom> atoms_of(binbuf* x) {

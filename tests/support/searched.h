@@ -2,11 +2,10 @@
 #pragma once
 
 #include "files/searchpath/searchpath.h"
-#include "tests/support/folder.h"
 
 class Searched {
 public:
-    explicit Searched(const TestFolder& files) : id(files.id()) {
+    explicit Searched(t_pathid folder) : id(folder) {
         if (!path_getcache())
             path_buildcache();
         path_build(&s_pathlist_search, id, 1);

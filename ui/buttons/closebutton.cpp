@@ -4,6 +4,7 @@
 #include "graphics/context.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
@@ -100,10 +101,7 @@ static void* closebutton_new(symbol*, long count, atom* atoms) {
 }
 
 void closebutton_initclass() {
-    zubclass* const c = class_new("closebutton", (method)closebutton_new, (method)jbox_free,
-                                  sizeof(closebutton), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
+    zubclass* const c = boxclass_new<closebutton>("closebutton", closebutton_new, jbox_free);
     const messagerow messages[] = {
         {"notify", (method)jbox_notify},
         {"newpatcherview", (method)closebutton_newpatcherview},

@@ -6,10 +6,11 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box_attributes.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "ui/buttons/SvgButtonComponent.h"
-#include "view/boxcontents/givetoview.h"
+#include "view/boxcontents/showninviews.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -34,13 +35,8 @@ static int state_named(const char* name) { // -1: none
     return found == s_states + SVG_STATES ? -1 : (int)(found - s_states);
 }
 
-template <class Change> static void each_component(svgcolor* x, Change change) {
-    for (const auto& [view, component] : *x->components)
-        change(*component);
-}
-
 static void repaint_all(svgcolor* x) {
-    each_component(x, [](SvgButtonComponent& c) { c.repaint(); });
+    x->components->each([](SvgButtonComponent& c) { c.repaint(); });
 }
 
 // --- Other colours
@@ -114,7 +110,7 @@ static void svgcolor_clear(svgcolor* x, symbol* message, long count, atom* atoms
 
 static void do_int(svgcolor* x, symbol*, long, atom* atoms) {
     x->state = atom_getlong(atoms);
-    each_component(x, [x](SvgButtonComponent& c) { c.setState(x->state); });
+    x->components->each([x](SvgButtonComponent& c) { c.setState(x->state); });
     jbox_redraw(&x->box);
 }
 
@@ -127,7 +123,7 @@ static void svgcolor_int(svgcolor* x, long state) {
 static void do_pulsate(svgcolor* x, symbol*, long, atom* atoms) {
     const bool on = atom_getlong(atoms) != 0;
     if (std::exchange(x->pulsating, on) != on)
-        each_component(x, [on](SvgButtonComponent& c) { c.pulsate(on); });
+        x->components->each([on](SvgButtonComponent& c) { c.pulsate(on); });
 }
 
 static void svgcolor_pulsate(svgcolor* x, long on) {
@@ -139,7 +135,7 @@ static void svgcolor_pulsate(svgcolor* x, long on) {
 // --- What it shows, and what is dragged
 
 static void do_reload(svgcolor* x, symbol*, long, atom*) {
-    each_component(x, [](SvgButtonComponent& c) { c.reload(); });
+    x->components->each([](SvgButtonComponent& c) { c.reload(); });
 }
 
 static void svgcolor_reload(svgcolor* x) {
@@ -184,10 +180,10 @@ static void* svgcolor_getname(svgcolor* x) {
 // --- Views
 
 static void svgcolor_newpatcherview(svgcolor* x, void* view) {
-    SvgButtonComponent* const c = give_to_view(view, x, std::make_unique<SvgButtonComponent>(x));
+    SvgButtonComponent* const c =
+        x->components->add(view, x, std::make_unique<SvgButtonComponent>(x));
     if (!c)
         return;
-    x->components->emplace_back(view, c);
     c->toggles = x->togglemode;
     c->drawsContentArea = x->drawcontentarea;
     c->setVisible(x->visible);
@@ -196,7 +192,7 @@ static void svgcolor_newpatcherview(svgcolor* x, void* view) {
 }
 
 static void svgcolor_freepatcherview(svgcolor* x, void* view) {
-    std::erase_if(*x->components, [view](const auto& each) { return each.first == view; });
+    x->components->remove(view);
 }
 
 static void svgcolor_patcherview(svgcolor*, void*) {
@@ -206,7 +202,7 @@ static void svgcolor_patcherview(svgcolor*, void*) {
 
 template <auto field> static long set_flag(svgcolor* x, void*, long count, atom* atoms) {
     x->*field = count > 0 && atom_getlong(atoms);
-    each_component(x, [x](SvgButtonComponent& c) {
+    x->components->each([x](SvgButtonComponent& c) {
         c.toggles = x->togglemode;
         c.drawsContentArea = x->drawcontentarea;
         c.setVisible(x->visible);
@@ -217,7 +213,7 @@ template <auto field> static long set_flag(svgcolor* x, void*, long count, atom*
 
 static long set_filename(svgcolor* x, void*, long count, atom* atoms) {
     x->filename = count > 0 ? atom_getsym(atoms) : ps_;
-    each_component(x, [x](SvgButtonComponent& c) { c.setFilename(x->filename); });
+    x->components->each([x](SvgButtonComponent& c) { c.setFilename(x->filename); });
     return KERR_NONE;
 }
 
@@ -255,8 +251,7 @@ static void add_attributes(zubclass* c) {
          .set = on_main<set_flag<&svgcolor::drawcontentarea>, svgcolor>},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     const std::pair<const char*, attributemethod> remaps[] = {
         {"off_remap", on_main<set_remap<SVG_OFF>, svgcolor>},
         {"mouseover_remap", on_main<set_remap<SVG_MOUSEOVER>, svgcolor>},
@@ -279,7 +274,7 @@ static void* svgcolor_new(symbol*, long count, atom* atoms) {
     auto* const x = facebox_new<svgcolor>(s_class, count, atoms);
     if (!x)
         return nullptr;
-    x->components = new std::vector<std::pair<void*, SvgButtonComponent*>>;
+    x->components = new ShownInViews<SvgButtonComponent>;
     x->filename = x->dataname = ps_;
     x->dragrole = "object"_sym;
     x->draggable = x->visible = 1;
@@ -290,11 +285,8 @@ static void* svgcolor_new(symbol*, long count, atom* atoms) {
 void svgcolor_initclass() {
     if (s_class)
         return;
-    zubclass* const c = class_new("svgcolor", (method)svgcolor_new, (method)svgcolor_free,
-                                  sizeof(svgcolor), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
+    zubclass* const c =
+        boxclass_new<svgcolor>("svgcolor", svgcolor_new, svgcolor_free, "0. 0. 200. 200.");
     add_attributes(c);
     for (const char* state : s_states)
         class_addmethod(c, (method)svgcolor_remap, (std::string("remap_") + state).c_str(),

@@ -3,9 +3,8 @@
 
 #include "zub/jbox.h"
 
-#include <vector>
-
 class SvgButtonComponent;
+template <class> class ShownInViews;
 struct _dictionary;
 
 enum svgstate { SVG_GLOBAL, SVG_MOUSEOVER, SVG_MOUSEDOWN, SVG_ON, SVG_OFF, SVG_STATES };
@@ -19,7 +18,7 @@ struct svgremap {
 
 struct svgcolor {
     _jbox box;
-    std::vector<std::pair<void*, SvgButtonComponent*>>* components; // by view, which owns them
+    ShownInViews<SvgButtonComponent>* components;
     symbol* filename;
     symbol* dataname;
     symbol* dragrole;

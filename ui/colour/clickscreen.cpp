@@ -4,6 +4,7 @@
 
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/jbox.h"
@@ -66,10 +67,7 @@ static void* clickscreen_new(symbol*, long count, atom* atoms) {
 void clickscreen_initclass() {
     if (s_class)
         return;
-    zubclass* const c = class_new("clickscreen", (method)clickscreen_new, (method)clickscreen_free,
-                                  sizeof(clickscreen), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
+    zubclass* const c = boxclass_new<clickscreen>("clickscreen", clickscreen_new, clickscreen_free);
     class_addrow(c, {.name = "listener",
                      .type = "object",
                      .flags = ATTR_FLAG_USER_NOSET,

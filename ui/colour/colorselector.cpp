@@ -4,9 +4,10 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "ui/colour/JColourSelector.h"
-#include "view/boxcontents/givetoview.h"
+#include "view/boxcontents/showninviews.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -17,7 +18,6 @@
 #include "zub/registry.h"
 #include "zub/typedmess.h"
 
-#include <map>
 #include <utility>
 
 static zubclass* s_class;
@@ -35,12 +35,9 @@ private:
     colorselector* const box;
 };
 
-// By patcher view. The views own them.
-using shownselectors = std::map<void*, juce::Component::SafePointer<ColourSelectorWithSwatches>>;
-
 struct colorselector {
     _jbox box;
-    shownselectors* shown;
+    ShownInViews<ColourSelectorWithSwatches>* shown;
     ColorSelectorListener* listener;
     _jrgba color;
     object* panel; // hears of changes
@@ -55,9 +52,9 @@ void ColorSelectorListener::changeListenerCallback(juce::ChangeBroadcaster* sour
 } // namespace
 
 static void show_color(colorselector* x) {
-    for (const auto& [view, component] : *x->shown)
-        if (component)
-            component->setCurrentColour(juce_color_from_jrgba(x->color), true);
+    x->shown->each([x](ColourSelectorWithSwatches& component) {
+        component.setCurrentColour(juce_color_from_jrgba(x->color), true);
+    });
 }
 
 static long set_color(colorselector* x, void* attribute, long count, atom* atoms) {
@@ -87,18 +84,13 @@ static void colorselector_newpatcherview(colorselector* x, void* view) {
     auto made = std::make_unique<ColourSelectorWithSwatches>(31, 4, 7);
     made->setEmbedded(true);
     made->addChangeListener(x->listener);
-    if (auto* const component = give_to_view(view, x, std::move(made)))
-        (*x->shown)[view] = component;
+    x->shown->add(view, x, std::move(made));
     show_color(x);
 }
 
 static void colorselector_freepatcherview(colorselector* x, void* view) {
-    const auto found = x->shown->find(view);
-    if (found == x->shown->end())
-        return;
-    if (found->second)
-        found->second->removeChangeListener(x->listener);
-    x->shown->erase(found);
+    if (ColourSelectorWithSwatches* const component = x->shown->remove(view))
+        component->removeChangeListener(x->listener);
 }
 
 static void* colorselector_notify(colorselector* x, symbol* name, symbol* message, void* sender,
@@ -119,8 +111,9 @@ static void colorselector_free(colorselector* x) {
 }
 
 static void* colorselector_new(symbol*, long count, atom* atoms) {
-    auto* const x = facebox_new<colorselector>(
-        s_class, count, atoms, [](colorselector* x) { x->shown = new shownselectors; });
+    auto* const x = facebox_new<colorselector>(s_class, count, atoms, [](colorselector* x) {
+        x->shown = new ShownInViews<ColourSelectorWithSwatches>;
+    });
     if (!x)
         return nullptr;
     x->listener = new ColorSelectorListener(x);
@@ -132,12 +125,8 @@ static void* colorselector_new(symbol*, long count, atom* atoms) {
 void colorselector_initclass() {
     if (s_class)
         return;
-    zubclass* const c =
-        class_new("colorselector", (method)colorselector_new, (method)colorselector_free,
-                  sizeof(colorselector), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 300. 420.");
+    zubclass* const c = boxclass_new<colorselector>("colorselector", colorselector_new,
+                                                    colorselector_free, "0. 0. 300. 420.");
     class_addrow(c, {.name = "color",
                      .type = "float64",
                      .offset = offsetof(colorselector, color),

@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "ui/colour/colorpanel.h"
@@ -276,8 +277,7 @@ static void add_attributes(zubclass* c) {
          .offset = FIELD(captionview),
          .set = set_captionview},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     const std::pair<const char*, size_t> colors[] = {
         {"bgcolor", FIELD(bgcolor)},    {"pickercolor", FIELD(pickercolor)},
         {"color", FIELD(fill.color)},   {"color1", FIELD(fill.color1)},
@@ -297,11 +297,8 @@ static void add_attributes(zubclass* c) {
 void colorwell_initclass() {
     if (s_class)
         return;
-    zubclass* const c = class_new("colorwell", (method)colorwell_new, (method)colorwell_free,
-                                  sizeof(colorwell), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
+    zubclass* const c =
+        boxclass_new<colorwell>("colorwell", colorwell_new, colorwell_free, "0. 0. 200. 200.");
     add_attributes(c);
     const messagerow messages[] = {
         {"showpopup", (method)colorwell_showpopup},

@@ -2,6 +2,7 @@
 
 #include "files/types/filetype.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/packages.h"
 #include "parameters/hostcolors.h"
@@ -200,9 +201,7 @@ void colorpopup_saveuserpalettes() {
 // --- Files
 
 static _dictionary* dictionary_in(const atom* a, symbol* key) {
-    auto* const d = (_dictionary*)atom_getobjclass(a, "dictionary"_sym);
-    void* inside = nullptr;
-    return d && !dictionary_getdictionary(d, key, &inside) ? (_dictionary*)inside : nullptr;
+    return dictionary_in((_dictionary*)atom_getobjclass(a, "dictionary"_sym), key);
 }
 
 static void add_colors(_dictionary* palette, std::vector<atom>& colors) {

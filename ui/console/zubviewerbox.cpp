@@ -6,11 +6,12 @@
 #include "kernel/messaging/post.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "ui/console/EventViewerComponent.h"
 #include "ui/console/ZubWindowEventViewerModel.h"
 #include "ui/console/reveal.h"
 #include "ui/console/zubwindowcontroller.h"
-#include "view/boxcontents/givetoview.h"
+#include "view/boxcontents/showninviews.h"
 #include "view/canvas/PatcherComponent.h"
 #include "zub/atomtext.h"
 #include "zub/class.h"
@@ -27,44 +28,36 @@
 #include "zub/typedmess.h"
 
 #include <cstddef>
-#include <map>
 #include <string>
 #include <utility>
 
 static zubclass* s_class;
 
-// The views own the components.
 struct zubviewerbox_views {
-    std::map<void*, juce::Component::SafePointer<EventViewerComponent>> components;
+    ShownInViews<EventViewerComponent> components;
     void* hoverobject = nullptr; // whose box is marked, as the mouse is over its row
     juce::Component::SafePointer<PatcherComponent> hovercanvas;
     long hovertinge = 0;
 };
 
-template <class Visit> static void each_component(_zubviewerbox* x, Visit visit) {
-    for (const auto& [view, component] : x->views->components)
-        if (component)
-            visit(*component);
-}
-
 // Rows are selected in one view only, as a rule the only one.
 static EventViewerComponent* component_of(_zubviewerbox* x) {
     EventViewerComponent* found = nullptr;
-    each_component(x, [&](EventViewerComponent& component) { found = &component; });
+    x->views->components.each([&](EventViewerComponent& component) { found = &component; });
     return found;
 }
 
 void zubviewerbox_refresh(_zubviewerbox* x) {
-    each_component(x, [](EventViewerComponent& component) { component.refresh(); });
+    x->views->components.each([](EventViewerComponent& component) { component.refresh(); });
 }
 
 void zubviewerbox_scrolltoend(_zubviewerbox* x) {
-    each_component(x, [](EventViewerComponent& component) { component.scrollToEnd(true); });
+    x->views->components.each([](EventViewerComponent& component) { component.scrollToEnd(true); });
 }
 
 void zubviewerbox_setfont(_zubviewerbox* x, symbol* name, double size) {
     x->model->setFont(find_font(name, 0, 0, size, false));
-    each_component(x, [](EventViewerComponent& component) { component.fontChanged(); });
+    x->views->components.each([](EventViewerComponent& component) { component.fontChanged(); });
 }
 
 // --- Colours
@@ -178,7 +171,7 @@ void zubviewerbox_deleteselectedrows(_zubviewerbox* x) {
 }
 
 void zubviewerbox_selectallrows(_zubviewerbox* x) {
-    each_component(x, [x](EventViewerComponent& component) {
+    x->views->components.each([x](EventViewerComponent& component) {
         if (const int rows = x->model->getCachedNumRows())
             component.getListBox().selectRangeOfRows(0, rows - 1, true);
     });
@@ -377,13 +370,11 @@ static void zubviewerbox_newpatcherview(_zubviewerbox* x, void* view) {
         x->model->kindfilter = x->controller->onlyerrors ? POST_KIND_ERROR : -1;
         x->model->setShowTimes(x->controller->showtimestamps);
     }
-    if (auto* const component =
-            give_to_view(view, x, std::make_unique<EventViewerComponent>(*x->model)))
-        x->views->components[view] = component;
+    x->views->components.add(view, x, std::make_unique<EventViewerComponent>(*x->model));
 }
 
 static void zubviewerbox_freepatcherview(_zubviewerbox* x, void* view) {
-    x->views->components.erase(view);
+    x->views->components.remove(view);
 }
 
 static void refresh_later(_zubviewerbox* x, symbol*, long, atom*) {
@@ -400,14 +391,14 @@ static void hear_store(_zubviewerbox* x, symbol* message) {
     if (message == "add"_sym) {
         const int before = x->model->getCachedNumRows();
         x->model->addNewRows();
-        each_component(x, [=](EventViewerComponent& component) {
+        x->views->components.each([=](EventViewerComponent& component) {
             component.refresh(std::max(0, before - 1)); // the last one may have grown
         });
         if (x->autoscroll || (x->controller && x->controller->now))
             zubviewerbox_scrolltoend(x);
     } else if (message == "invalidate"_sym || message == "clear"_sym) {
         x->model->rowsHaveGone();
-        each_component(x, [=](EventViewerComponent& component) {
+        x->views->components.each([=](EventViewerComponent& component) {
             if (message == "clear"_sym)
                 component.getListBox().deselectAllRows();
             component.refresh();
@@ -435,7 +426,7 @@ static void* zubviewerbox_notify(_zubviewerbox* x, symbol* name, symbol* message
 
 template <bool on> static void zubviewerbox_focus(_zubviewerbox* x, void*) {
     x->focused = on;
-    each_component(x, [](EventViewerComponent& component) { component.repaint(); });
+    x->views->components.each([](EventViewerComponent& component) { component.repaint(); });
 }
 
 // --- Life
@@ -515,11 +506,8 @@ static void add_attributes(zubclass* c) {
 void zubviewerbox_initclass() {
     if (s_class)
         return;
-    zubclass* const c =
-        class_new("zubviewerbox", (method)zubviewerbox_new, (method)zubviewerbox_free,
-                  sizeof(_zubviewerbox), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fontattr);
+    zubclass* const c = boxclass_new<_zubviewerbox>("zubviewerbox", zubviewerbox_new,
+                                                    zubviewerbox_free, nullptr, boxflag_fontattr);
     add_attributes(c);
     const messagerow messages[] = {
         {"newpatcherview", (method)zubviewerbox_newpatcherview},

@@ -699,8 +699,7 @@ void zubwindowcontroller_initclass() {
          .flags = ATTR_FLAG_NOSET,
          .get = get_selectedboxes},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     fontpanel_clientwindow_initclass(c);
     class_register("nobox"_sym, c);
     s_class = c;

@@ -195,15 +195,28 @@ void FileDialogWindow::makeFolder() {
     failure.runModalLoop();
 }
 
-// Return keeps the file, as Escape does: whoever types a name ends with that key. It presses the
-// button with the focus, which the first one has.
-bool may_replace(const juce::File& file) {
-    QuestionWindow window(String_tr("Replace the file?"), file.getFullPathName(), nullptr);
-    window.addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::returnKey),
-                     juce::KeyPress(juce::KeyPress::escapeKey));
-    window.addButton(String_tr("Replace"), 1);
+// Return presses the button with the focus, which the first one has.
+static bool ask_about(const juce::File& file, const char* question, const char* yes,
+                      bool returnsaysyes) {
+    const juce::KeyPress returnkey(juce::KeyPress::returnKey), none;
+    QuestionWindow window(String_tr(question), file.getFullPathName(), nullptr);
+    if (returnsaysyes)
+        window.addButton(String_tr(yes), 1, returnkey);
+    window.addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::escapeKey),
+                     returnsaysyes ? none : returnkey);
+    if (!returnsaysyes)
+        window.addButton(String_tr(yes), 1);
     window.layOut();
     return window.runModalLoop() != 0;
+}
+
+// Return keeps the file, as Escape does: whoever types a name ends with that key.
+bool may_replace(const juce::File& file) {
+    return ask_about(file, "Replace the file?", "Replace", false);
+}
+
+bool may_make(const juce::File& folder) {
+    return ask_about(folder, "Make the folder?", "Make", true);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

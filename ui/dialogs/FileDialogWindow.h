@@ -3,7 +3,9 @@
 
 #include "ui/dialogs/QuestionWindow.h"
 
-bool may_replace(const juce::File& file); // asks
+// These ask.
+bool may_replace(const juce::File& file);
+bool may_make(const juce::File& folder);
 
 class FileDialogWindow : public QuestionWindow, private juce::FileBrowserListener {
 public:

@@ -4,6 +4,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/midi/sysmidi.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "ui/tables/jdataview.h"
 #include "ui/tables/tableinbox.h"
@@ -258,12 +259,8 @@ static void* deviceviewer_new(symbol*, long count, atom* atoms) {
 void deviceviewer_initclass() {
     if (s_class)
         return;
-    zubclass* const c =
-        class_new("deviceviewer", (method)deviceviewer_new, (method)deviceviewer_free,
-                  sizeof(deviceviewer), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fontattr);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
+    zubclass* const c = boxclass_new<deviceviewer>(
+        "deviceviewer", deviceviewer_new, deviceviewer_free, "0. 0. 200. 200.", boxflag_fontattr);
     const attributerow rows[] = {
         {.name = "rowheight",
          .type = "float64",
@@ -274,8 +271,7 @@ void deviceviewer_initclass() {
          .flags = ATTR_FLAG_NOSET,
          .offset = offsetof(deviceviewer, table)},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     const messagerow messages[] = {
         {"getcelltext", (method)getcelltext},
         {"getcellvalue", (method)getcellvalue},

@@ -199,13 +199,9 @@ static bool has_suffix(const juce::File& file) {
            suffix.substring(1).containsOnly("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ");
 }
 
-static bool ask_about(const char* question, const juce::File& file, const char* yes) {
+static bool make_if_wanted(const juce::File& folder) {
     const OpenDialog open;
-    QuestionWindow window(String_tr(question), file.getFullPathName(), nullptr);
-    window.addButton(String_tr(yes), 1, juce::KeyPress(juce::KeyPress::returnKey));
-    window.addButton(String_tr("Cancel"), 0, juce::KeyPress(juce::KeyPress::escapeKey));
-    window.layOut();
-    return window.runModalLoop() != 0;
+    return may_make(folder) && folder.createDirectory();
 }
 
 // False when it was cancelled. The folder of the answer is there.
@@ -217,8 +213,7 @@ static bool ask_where(juce::File& file, const char* prompt, const juce::String& 
             return false;
         file = answer[0];
         const juce::File parent = file.getParentDirectory(); // one may type a path
-        if (parent.isDirectory() ||
-            (ask_about("Make the folder?", parent, "Make") && parent.createDirectory()))
+        if (parent.isDirectory() || make_if_wanted(parent))
             return true;
         juce::File nearest = parent;
         while (!nearest.isDirectory())

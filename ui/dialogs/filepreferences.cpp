@@ -212,8 +212,7 @@ void filepreferences_initclass() {
          .flags = ATTR_FLAG_USER_NOSET,
          .offset = offsetof(filepreferences, showincludeincollective)},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     class_addcommand(c, (method)toolwindow_command<filepreferences, addpath>, (method)can_add,
                      nullptr, "addpath");
     class_addcommand(c, (method)toolwindow_command<filepreferences, removepath>, (method)can_remove,

@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/dialogs/jucefontpanel.h"
 #include "zub/atom.h"
@@ -62,20 +63,10 @@ static void write_list(_dictionary* list, const char* name) {
         error("error %d writing %s", failed, name);
 }
 
-static std::vector<symbol*> names_in(_dictionary* list) {
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(list, &count, &keys);
-    std::vector<symbol*> names(keys, keys + count);
-    if (keys)
-        dictionary_freekeys(list, count, keys);
-    return names;
-}
-
 static void add_recent(fontpanel* x, symbol* name) {
     if (!*name->name || dictionary_hasentry(x->recent, name))
         return;
-    std::vector<symbol*> names = names_in(x->recent);
+    std::vector<symbol*> names = keys_of(x->recent);
     if (!std::exchange(x->freshtargets, false) && !names.empty()) {
         dictionary_deleteentry(x->recent, names.back());
         names.pop_back();
@@ -92,7 +83,7 @@ _dictionary* fontpanel_getrecent(long fixedwidthonly) {
         return x->recent;
     object_free(x->filtered);
     x->filtered = dictionary_new();
-    for (symbol* const name : names_in(x->recent))
+    for (symbol* const name : keys_of(x->recent))
         if (jfont_isfixedwidth(name->name))
             dictionary_appendsym(x->filtered, name, ""_sym);
     return x->filtered;

@@ -5,6 +5,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "ui/tables/jdataview.h"
 #include "ui/tables/tableinbox.h"
@@ -250,11 +251,8 @@ static void* fpviewer_new(symbol*, long count, atom* atoms) {
 void fpviewer_initclass() {
     if (s_class)
         return;
-    zubclass* const c = class_new("fpviewer", (method)fpviewer_new, (method)fpviewer_free,
-                                  sizeof(fpviewer), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fontattr);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
+    zubclass* const c = boxclass_new<fpviewer>("fpviewer", fpviewer_new, fpviewer_free,
+                                               "0. 0. 200. 200.", boxflag_fontattr);
     const attributerow rows[] = {
         {.name = "rowheight",
          .type = "float64",
@@ -287,8 +285,7 @@ void fpviewer_initclass() {
          .size = 4,
          .marks = "paint"},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     constexpr long text = JCOLUMN_COMPONENT_TEXT, checkbox = JCOLUMN_COMPONENT_CHECKBOX;
     constexpr long choosing = JCELL_TEXT_ONESYMBOL | JCELL_TEXT_BUTTON | JCELL_TEXT_BUTTON_CHOOSE;
     const messagerow messages[] = {

@@ -5,6 +5,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/editorlog.h"
@@ -417,8 +418,7 @@ static void add_attributes(zubclass* c) {
          .offset = FIELD(fixedwidth),
          .marks = "invisible"},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
     class_addstyleattr(c, "textcolor", "Text Color", "textcolor", FIELD(textcolor));
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", FIELD(bgcolor));
@@ -466,10 +466,8 @@ static void do_nothing(_codebox*) {
 }
 
 void codebox_initclass() {
-    zubclass* const c = class_new("codebox", (method)codebox_new, (method)codebox_free,
-                                  sizeof(_codebox), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fontattr);
+    zubclass* const c =
+        boxclass_new<_codebox>("codebox", codebox_new, codebox_free, nullptr, boxflag_fontattr);
     add_attributes(c);
     using Editor = JedCodeEditorComponent;
     const messagerow calls[] = {

@@ -446,8 +446,7 @@ static void add_attributes(zubclass* c) {
         {.name = "dummycolor", .type = "float64", .set = theme_changed, .marks = "paint"},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     fontpanel_clientwindow_initclass(c);
 }
 

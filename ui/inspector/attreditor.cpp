@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
@@ -81,19 +82,15 @@ static bool same_value(const atom& a, const atom& b) {
         return atom_equal(&a, &b) != 0;
     auto* const one = (_dictionary*)a.value.as_obj;
     auto* const other = (_dictionary*)b.value.as_obj;
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys(one, &count, &keys);
-    bool same = count == dictionary_getentrycount(other);
-    for (long i = 0; i < count && same; ++i) {
-        long ac = 0, bc = 0;
-        atom *av = nullptr, *bv = nullptr;
-        same = !dictionary_getatoms(one, keys[i], &ac, &av) &&
-               !dictionary_getatoms(other, keys[i], &bc, &bv) &&
-               std::equal(av, av + ac, bv, bv + bc, same_value);
-    }
-    dictionary_freekeys(one, count, keys);
-    return same;
+    const std::vector<symbol*> keys = keys_of(one);
+    return (long)keys.size() == dictionary_getentrycount(other) &&
+           std::all_of(keys.begin(), keys.end(), [=](symbol* key) {
+               long ac = 0, bc = 0;
+               atom *av = nullptr, *bv = nullptr;
+               return !dictionary_getatoms(one, key, &ac, &av) &&
+                      !dictionary_getatoms(other, key, &bc, &bv) &&
+                      std::equal(av, av + ac, bv, bv + bc, same_value);
+           });
 }
 
 bool attreditor_changed(const attreditor* row) {

@@ -5,6 +5,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/inspector/inspectorcontroller.h"
 #include "ui/inspector/inspectorqueries.h"
@@ -473,8 +474,7 @@ static void add_attributes(zubclass* c) {
         {.name = "controller", .type = "object", .offset = FIELD(controller), .marks = "invisible"},
         {.name = "modal", .type = "char", .offset = FIELD(modal)},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     const struct {
         const char* name;
         long offset;
@@ -503,11 +503,9 @@ static void add_attributes(zubclass* c) {
 }
 
 static void make_class() {
-    zubclass* const c = class_new("inspector", (method)jinspector_new, (method)jinspector_free,
-                                  sizeof(jinspector), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0x100000 | boxflag_fontattr | boxflag_colorattr);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
+    zubclass* const c =
+        boxclass_new<jinspector>("inspector", jinspector_new, jinspector_free, "0. 0. 200. 200.",
+                                 0x100000 | boxflag_fontattr | boxflag_colorattr);
     add_attributes(c);
     const messagerow messages[] = {
         {"notify", (method)jinspector_notify},

@@ -1,6 +1,7 @@
 #include "ui/inspector/recentattributes.h"
 
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/inspecting/attributequeries.h"
 #include "ui/inspector/fifo.h"
@@ -79,23 +80,19 @@ void jinspector_loadrecent(t_pathid folder) {
     _dictionary* d = nullptr;
     if (!path_exists(folder, file_name) || dictionary_read(file_name, folder, &d) || !d)
         return;
-    long keycount = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(d, &keycount, &keys);
-    for (long i = 0; i < keycount; ++i) {
+    for (symbol* const key : keys_of(d)) {
         long count = 0;
         atom* atoms = nullptr;
-        if (dictionary_getatoms(d, keys[i], &count, &atoms) || count < 1)
+        if (dictionary_getatoms(d, key, &count, &atoms) || count < 1)
             continue;
-        if (keys[i] == "jboxattr"_sym) {
+        if (key == "jboxattr"_sym) {
             fifo_symbols_fromatoms(ofboxes(), count, atoms, FIFO_UNIQUE);
         } else {
-            fifo* const list = ofclass(keys[i]);
+            fifo* const list = ofclass(key);
             fifo_clear(list);
             fifo_symbols_fromatoms(list, count, atoms, 0);
         }
     }
-    dictionary_freekeys(d, keycount, keys);
     object_free(d);
 }
 

@@ -508,8 +508,7 @@ void singleinspector_initclass() {
          .offset = offsetof(singleinspector, window) + offsetof(inspectorpatcher, patcher)},
         {.name = "canshowattrs", .type = "char", .offset = offsetof(singleinspector, canshowattrs)},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     fontpanel_clientwindow_initclass(c);
     const messagerow messages[] = {
         {"notify", (method)singleinspector_notify},

@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/editing/clipboard.h"
@@ -293,11 +294,7 @@ static long set_from(_dictionary* d, symbol* key, void* object, symbol* name) {
 
 long dictionary_applyattributes(_dictionary* d, void* object, symbol* name) {
     main_thread_only();
-    long keycount = 0;
-    symbol** found = nullptr;
-    dictionary_getkeys_ordered(d, &keycount, &found);
-    const std::vector<symbol*> keys(found, found + keycount);
-    dictionary_freekeys(d, keycount, found);
+    const std::vector<symbol*> keys = keys_of(d);
     const bool same = std::find(keys.begin(), keys.end(), name) != keys.end();
     if (object_attr_getfill(object, name)) // a gradient has attributes of its own
         for (symbol* const key : keys)

@@ -1,6 +1,7 @@
 #include "ui/menus/interfacefile.h"
 
 #include "files/types/filetype.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/menus/jmenu.h"
 #include "ui/menus/jmenubar.h"
@@ -128,14 +129,12 @@ static void each_dictionary(_dictionary* interface, symbol* section, Function re
 // Names must be known before they are used: menus follow the commands, and toolbars both.
 long jmenu_interface_fromdictionary(_dictionary* interface) {
     each_dictionary(interface, "colors"_sym, jcolor_fromdictionary);
-    void* styles = nullptr;
-    if (!dictionary_getdictionary(interface, "styledefaults"_sym, &styles))
-        style_defaultcolors_fromdictionary((_dictionary*)styles);
+    if (_dictionary* const styles = dictionary_in(interface, "styledefaults"_sym))
+        style_defaultcolors_fromdictionary(styles);
     each_dictionary(interface, "commands"_sym, jcommand_fromdictionary);
     each_dictionary(interface, "menus"_sym, jmenu_fromdictionary);
-    void* bar = nullptr;
-    if (!dictionary_getdictionary(interface, "menubar"_sym, &bar))
-        jmenubar_fromdictionary((_dictionary*)bar, nullptr, "menus_runtime");
+    if (_dictionary* const bar = dictionary_in(interface, "menubar"_sym))
+        jmenubar_fromdictionary(bar, nullptr, "menus_runtime");
     each_dictionary(interface, "controls"_sym, jcontrol_fromdictionary);
     each_dictionary(interface, "commandgroups"_sym, jcommandgroup_fromdictionary);
     each_dictionary(interface, "toolbars"_sym, jtoolbar_fromdictionary);

@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "ui/snapshots/SnapshotListBox.h"
@@ -190,10 +191,7 @@ static void* snapshotlistview_new(symbol*, long argc, atom* argv) {
 
 void snapshotlistview_initclass() {
     zubclass* const c =
-        class_new("snapshotlistview", (method)snapshotlistview_new, (method)jbox_free,
-                  sizeof(snapshotlistview), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
+        boxclass_new<snapshotlistview>("snapshotlistview", snapshotlistview_new, jbox_free);
     // The owner sets them, not the user.
     const auto add_hidden = [c](attributerow row) {
         row.flags = ATTR_FLAG_USER_NOSET;

@@ -1,5 +1,6 @@
 // A cell with a menu: of the client's items, of fonts or of styles.
 #include "graphics/context.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/dialogs/fontpanel.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
@@ -168,13 +169,7 @@ private:
     };
 
     static std::vector<symbol*> names_of(_dictionary* fonts) {
-        long count = 0;
-        symbol** names = nullptr;
-        if (fonts)
-            dictionary_getkeys(fonts, &count, &names);
-        std::vector<symbol*> sorted(names, names + count);
-        if (names)
-            dictionary_freekeys(fonts, count, names);
+        std::vector<symbol*> sorted = keys_of(fonts);
         std::sort(sorted.begin(), sorted.end(), [](const symbol* a, const symbol* b) {
             return juce::CharPointer_UTF8(a->name).compareIgnoreCase(
                        juce::CharPointer_UTF8(b->name)) < 0;

@@ -1,4 +1,5 @@
 // The columns of tables. What views need to know is told to them with the column.
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/tables/DataViewComponent.h"
 #include "ui/tables/jdataview.h"
@@ -164,20 +165,15 @@ void jdataview_savecolumnwidths(_jdataview* x, _dictionary** widths) {
 
 void jdataview_restorecolumnwidths(_jdataview* x, _dictionary* widths) {
     const juce::WeakReference<dataview_parts> there(x->parts);
-    long count = 0;
-    symbol** names = nullptr;
-    dictionary_getkeys_ordered(widths, &count, &names);
-    for (long i = 0; i < count && there; ++i) {
+    for (symbol* const name : keys_of(widths)) {
         long width = 0;
-        _jcolumn* c = jdataview_getnamedcolumn(x, names[i]);
-        if (!c || dictionary_getlong(widths, names[i], &width))
+        _jcolumn* c = there ? jdataview_getnamedcolumn(x, name) : nullptr;
+        if (!c || dictionary_getlong(widths, name, &width))
             continue;
         jcolumn_setvisible(c, width != 0);
-        if (width && there && (c = jdataview_getnamedcolumn(x, names[i])))
+        if (width && there && (c = jdataview_getnamedcolumn(x, name)))
             jcolumn_setwidth(c, width);
     }
-    if (names)
-        dictionary_freekeys(widths, count, names);
 }
 
 // --- What they are like

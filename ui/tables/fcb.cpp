@@ -1,6 +1,7 @@
 // "fcb": a grid of numbers, each of which can be edited, set and selected by itself.
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "system/mainthread.h"
 #include "ui/tables/demonstrations.h"
@@ -209,11 +210,7 @@ void* fcb_new(symbol*, long count, atom* atoms) {
 } // namespace
 
 void fcb_initclass() {
-    zubclass* const c =
-        class_new("fcb", (method)fcb_new, (method)fcb_free, sizeof(fcb), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
+    zubclass* const c = boxclass_new<fcb>("fcb", fcb_new, fcb_free, "0. 0. 200. 200.");
     class_addmessages(c, {
                              {"getcelltext", (method)getcelltext},
                              {"setcellvalue", (method)setcellvalue},

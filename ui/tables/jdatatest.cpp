@@ -1,6 +1,7 @@
 // "jdatatest": a table with two sections and every kind of column.
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "system/mainthread.h"
@@ -274,11 +275,8 @@ void* jdatatest_new(symbol*, long count, atom* atoms) {
 extern "C" void jdatatest_initclass() {
     if (s_class)
         return;
-    zubclass* const c = class_new("jdatatest", (method)jdatatest_new, (method)jdatatest_free,
-                                  sizeof(jdatatest), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 320. 240.");
+    zubclass* const c =
+        boxclass_new<jdatatest>("jdatatest", jdatatest_new, jdatatest_free, "0. 0. 320. 240.");
     const messagerow messages[] = {
         {"getcelltext", (method)getcelltext},
         {"getcellvalue", (method)getcellvalue},

@@ -4,6 +4,7 @@
 #include "files/types/filetype.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "system/mainthread.h"
 #include "ui/tables/demonstrations.h"
@@ -202,12 +203,8 @@ void* jdatatreetest_new(symbol*, long count, atom* atoms) {
 } // namespace
 
 void jdatatreetest_initclass() {
-    zubclass* const c =
-        class_new("jdatatreetest", (method)jdatatreetest_new, (method)jdatatreetest_free,
-                  sizeof(jdatatreetest), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
+    zubclass* const c = boxclass_new<jdatatreetest>("jdatatreetest", jdatatreetest_new,
+                                                    jdatatreetest_free, "0. 0. 200. 200.");
     class_addmessages(c, {
                              {"newpatcherview", (method)newpatcherview},
                              {"freepatcherview", (method)freepatcherview},

@@ -54,10 +54,8 @@ zubclass* tablebox_newclass(const char* name, method create,
          .offset = offsetof(tablebox, owner),
          .marks = "invisible"},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
-    for (const attributerow& row : attributes)
-        class_addrow(c, row);
+    class_addrows(c, rows);
+    class_addrows(c, attributes);
     class_addmessages(c, messages);
     const messagerow common[] = {
         {"newpatcherview", (method)show_table<tablebox>},

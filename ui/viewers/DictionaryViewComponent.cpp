@@ -2,6 +2,7 @@
 
 #include "graphics/context.h"
 #include "graphics/fonts.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "ui/viewers/dictionaryview.h"
@@ -226,13 +227,10 @@ static juce::TreeViewItem& add(juce::TreeViewItem& parent, juce::TreeViewItem* i
 
 void DictionaryViewComponent::addDictionaryToItem(_dictionary* dictionary,
                                                   juce::TreeViewItem& parent) {
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(dictionary, &count, &keys);
-    for (long i = 0; i < count; ++i) {
-        const char* const key = keys[i]->name;
+    for (symbol* const each : keys_of(dictionary)) {
+        const char* const key = each->name;
         atom value{};
-        if (dictionary_getatom(dictionary, keys[i], &value))
+        if (dictionary_getatom(dictionary, each, &value))
             continue;
         if (value.type == ATYPE_LONG || value.type == ATYPE_FLOAT || value.type == ATYPE_SYM)
             add(parent, new LeafItem(box, label_of(key), text_of(value)));
@@ -245,8 +243,6 @@ void DictionaryViewComponent::addDictionaryToItem(_dictionary* dictionary,
             object_warn(box, "unknown dictionary element type %s",
                         object_classname(value.value.as_obj)->name);
     }
-    if (keys)
-        dictionary_freekeys(dictionary, count, keys);
 }
 
 void DictionaryViewComponent::addAtomArrayToItem(_atomarray* array, const char* label,

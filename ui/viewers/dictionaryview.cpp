@@ -3,10 +3,11 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "ui/viewers/DictionaryViewComponent.h"
-#include "view/boxcontents/givetoview.h"
+#include "view/boxcontents/showninviews.h"
 #include "zub/class.h"
 #include "zub/dictobj.h"
 #include "zub/jgraphics.h"
@@ -18,12 +19,7 @@
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
-#include <map>
 #include <utility>
-
-// By patcher view. The views own them.
-struct dictionaryview_components
-    : std::map<void*, juce::Component::SafePointer<DictionaryViewComponent>> {};
 
 static zubclass* s_class;
 
@@ -98,21 +94,17 @@ static void* notify(_dict_view* x, symbol* name, symbol* message, void* sender, 
 // --- Views
 
 static void rebuild_trees(_dict_view* x) {
-    for (const auto& [view, component] : *x->views)
-        if (component)
-            component->regenerateTree();
+    x->shown->each([](DictionaryViewComponent& component) { component.regenerateTree(); });
 }
 
 static void newpatcherview(_dict_view* x, void* view) {
-    auto* const component = give_to_view(view, x, std::make_unique<DictionaryViewComponent>(x));
-    if (!component)
-        return;
-    (*x->views)[view] = component;
-    component->regenerateTree();
+    if (auto* const component =
+            x->shown->add(view, x, std::make_unique<DictionaryViewComponent>(x)))
+        component->regenerateTree();
 }
 
 static void freepatcherview(_dict_view* x, void* view) {
-    x->views->erase(view);
+    x->shown->remove(view);
 }
 
 static void do_nothing(_dict_view*) {
@@ -128,13 +120,13 @@ static void dictionaryview_free(_dict_view* x) {
     }
     qelem_free(x->refresh);
     systhread_mutex_free(x->lock);
-    delete x->views;
+    delete x->shown;
 }
 
 static void* dictionaryview_new(symbol*, long count, atom* atoms) {
     auto* const x = facebox_new<_dict_view>(s_class, count, atoms, [](_dict_view* x) {
         x->name = ps_;
-        x->views = new dictionaryview_components;
+        x->shown = new ShownInViews<DictionaryViewComponent>;
         x->refresh = qelem_new(x, (method)rebuild_trees);
         systhread_mutex_new(&x->lock, SYSTHREAD_MUTEX_NORMAL);
     });
@@ -165,10 +157,7 @@ static void add_attributes(zubclass* c) {
 
 void dictionaryview_initclass() {
     zubclass* const c =
-        class_new("dict.view", (method)dictionaryview_new, (method)dictionaryview_free,
-                  sizeof(_dict_view), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
+        boxclass_new<_dict_view>("dict.view", dictionaryview_new, dictionaryview_free);
     add_attributes(c);
     class_addmethod(c, (method)show_dictionary, "dictionary", ATYPE_SYM, 0);
     class_addmethod(c, (method)show_again, "bang", 0);

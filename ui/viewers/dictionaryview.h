@@ -6,11 +6,12 @@
 #include "zub/systhread.h"
 
 struct _dictionary;
-struct dictionaryview_components;
+class DictionaryViewComponent;
+template <class> class ShownInViews;
 
 struct _dict_view {
     _jbox box;
-    dictionaryview_components* views;
+    ShownInViews<DictionaryViewComponent>* shown;
     _dictionary* dictionary; // retained, or null
     symbol* name;            // of the dictionary, or the empty symbol
     _jrgba bgcolor;

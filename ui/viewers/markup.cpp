@@ -5,6 +5,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "system/mainthread.h"
@@ -465,16 +466,13 @@ static void add_attributes(zubclass* c) {
          .standard = "0"},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
 }
 
 void markup_initclass() {
-    zubclass* const c = class_new("markup", (method)markup_new, (method)markup_free,
-                                  sizeof(_markup), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fontattr);
+    zubclass* const c =
+        boxclass_new<_markup>("markup", markup_new, markup_free, nullptr, boxflag_fontattr);
     add_attributes(c);
     const messagerow messages[] = {
         {"set", on_mainthread<set>, {ATYPE_GIMME}},

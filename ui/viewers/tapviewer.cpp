@@ -4,6 +4,7 @@
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/cords/jpatchline.h"
 #include "ui/editors/jed.h"
@@ -363,10 +364,8 @@ static void* tapviewer_new(symbol*, long count, atom* atoms) {
 
 void tapviewer_initclass() {
     main_thread_only();
-    zubclass* const c = class_new("tapviewer", (method)tapviewer_new, (method)tapviewer_free,
-                                  sizeof(_tapviewer), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fontattr | boxflag_colorattr);
+    zubclass* const c = boxclass_new<_tapviewer>("tapviewer", tapviewer_new, tapviewer_free,
+                                                 nullptr, boxflag_fontattr | boxflag_colorattr);
     const struct {
         const char *name, *standard;
         size_t offset;

@@ -317,8 +317,7 @@ void wiretap_initclass() {
          .offset = offsetof(wiretap, flags),
          .set = wiretap_attr_setflags},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     class_register("nobox"_sym, c);
     s_class = c;
     g_upcalls.wiretap_redraw = wiretap_redraw;

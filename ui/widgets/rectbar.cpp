@@ -4,6 +4,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "ui/toolbars/caption.h"
 #include "zub/class.h"
@@ -318,10 +319,7 @@ void add_attributes(zubclass* c) {
 } // namespace
 
 extern "C" void rectbar_initclass() {
-    zubclass* const c = s_class = class_new("rectbar", (method)rectbar_new, (method)rectbar_free,
-                                            sizeof(rectbar), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
+    zubclass* const c = s_class = boxclass_new<rectbar>("rectbar", rectbar_new, rectbar_free);
     add_attributes(c);
     const messagerow direct[] = {
         {"getvalue", (method)rectbar_getvalue},     {"paint", (method)rectbar_paint},

@@ -155,8 +155,7 @@ static void add_attributes(zubclass* c) {
          .set = set_thickness},
         {.name = "bordercolor", .type = "float32", .get = get_color, .set = set_color},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
 }
 
 // --- What views ask of their holder

@@ -204,8 +204,7 @@ void jwind_addattributes(zubclass* c) {
          .set = set_flag<&Window::setHUD>},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

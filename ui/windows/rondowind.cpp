@@ -44,8 +44,7 @@ static void add_attributes(zubclass* c) {
          .size = 8},
         {.name = "scalefactor", .type = "float64", .offset = offsetof(rondowind, scalefactor)},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
 }
 
 // --- Messages

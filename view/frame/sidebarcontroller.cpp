@@ -367,8 +367,7 @@ void drawercontroller_initclass() {
         {.name = "tabs", .type = "symbol", .flags = ATTR_FLAG_NOSET, .get = get_tabs},
         {.name = "drawerwidth", .type = "long", .get = get_value<width_of>, .set = set_width},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     class_register("nobox"_sym, c);
     s_class = c;
     preferences_defineoption("newpatchershowsdrawer", "New Patcher Shows Sidebar", "Interface",

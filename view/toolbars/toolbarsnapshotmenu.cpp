@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/startupclasses.h"
@@ -161,11 +162,8 @@ void toolbarsnapshotmenu_free(toolbarsnapshotmenu* x) {
 } // namespace
 
 void toolbarsnapshotmenu_initclass() {
-    zubclass* const c = class_new("toolbarsnapshotmenu", (method)toolbarsnapshotmenu_new,
-                                  (method)toolbarsnapshotmenu_free, sizeof(toolbarsnapshotmenu),
-                                  nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
+    zubclass* const c = boxclass_new<toolbarsnapshotmenu>(
+        "toolbarsnapshotmenu", toolbarsnapshotmenu_new, toolbarsnapshotmenu_free);
     const attributerow rows[] = {
         {.name = "visible",
          .type = "char",
@@ -179,8 +177,7 @@ void toolbarsnapshotmenu_initclass() {
          .set = set_snapshots,
          .marks = "invisible"},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
     const messagerow messages[] = {
         {"newpatcherview", (method)newpatcherview},

@@ -185,26 +185,19 @@ void TextfieldComponent::updateTextEditorText(void* view) {
         editor->setText(text, false);
 }
 
-void TextfieldComponent::initTextEditor() {
+void TextfieldComponent::initTextEditor(void* view) {
     initialising = true;
     initTextEditorParams();
     initTextEditorColors();
     updateComponentBounds();
     resized();
-    updateTextEditorText(canvas.getView());
+    updateTextEditorText(view);
     initialising = false;
 }
 
 void TextfieldComponent::somethingChanged() {
-    if (!editor)
-        return;
-    initialising = true;
-    initTextEditorParams();
-    initTextEditorColors();
-    updateComponentBounds();
-    resized();
-    updateTextEditorText(nullptr);
-    initialising = false;
+    if (editor)
+        initTextEditor(nullptr);
 }
 
 void TextfieldComponent::lookAndFeelChanged() {
@@ -232,7 +225,7 @@ void TextfieldComponent::beginEdit(const juce::KeyPress* key) {
     editor->setIndents(0, 0);
     editor->setBorder({});
     addAndMakeVisible(*editor);
-    initTextEditor();
+    initTextEditor(canvas.getView());
     editor->addListener(this);
     if (textfield_get_selectallonedit(getTextfield()))
         editor->selectAll();

@@ -55,7 +55,7 @@ private:
     void textEditorFocusLost(juce::TextEditor&) override;
     void timerCallback() override;
 
-    void initTextEditor();
+    void initTextEditor(void* view);
     void initTextEditorParams();
     void initTextEditorFont();
     void initTextEditorColors();

@@ -5,6 +5,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/startupclasses.h"
 #include "view/boxcontents/givetoview.h"
 #include "view/patcherview.h"
@@ -395,8 +396,7 @@ void add_attributes(zubclass* c) {
          .offset = FIELD(owner)},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     atom modes[3];
     atom_setsym(modes, gensym_tr("Offscreen"));
     atom_setsym(modes + 1, gensym_tr("Onscreen"));
@@ -415,10 +415,7 @@ void cweb_fileusage(_cweb* x, void* collector) {
 } // namespace
 
 void cweb_initclass(const char* name) {
-    zubclass* const c = class_new(name, (method)cweb_new, (method)cweb_free, sizeof(_cweb), nullptr,
-                                  ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
+    zubclass* const c = boxclass_new<_cweb>(name, cweb_new, cweb_free);
     add_attributes(c);
     const messagerow messages[] = {
         {"notify", (method)cweb_notify},

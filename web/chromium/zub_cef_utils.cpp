@@ -1,6 +1,7 @@
 #include "web/chromium/zub_cef_utils.h"
 
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
@@ -63,17 +64,12 @@ static bool write_atom(const atom& from, Value& to, int depth) {
 
 static void write_dictionary(_dictionary* from, Dictionary& to, int depth) {
     dictionary_transaction_lock(from);
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(from, &count, &keys);
-    for (long i = 0; i < count; ++i) {
+    for (symbol* const key : keys_of(from)) {
         atom value{};
         Value written;
-        if (!dictionary_getatom(from, keys[i], &value) && write_atom(value, written, depth))
-            to.push_back({keys[i]->name, std::move(written)});
+        if (!dictionary_getatom(from, key, &value) && write_atom(value, written, depth))
+            to.push_back({key->name, std::move(written)});
     }
-    if (keys)
-        dictionary_freekeys(from, count, keys);
     dictionary_transaction_unlock(from);
 }
 

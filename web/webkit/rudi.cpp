@@ -8,6 +8,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/startupclasses.h"
 #include "view/boxcontents/givetoview.h"
 #include "web/addresses.h"
@@ -360,8 +361,7 @@ void add_attributes(zubclass* c) {
          .marks = "save basic"},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
 }
 
 } // namespace
@@ -429,10 +429,8 @@ void rudi_keycallback(_rudi* x, long key, long modifiers) {
 }
 
 void rudi_initclass() {
-    zubclass* const c = class_new("rudi", (method)rudi_new, (method)rudi_free, sizeof(_rudi),
-                                  nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_textfield | boxflag_colorattr);
+    zubclass* const c = boxclass_new<_rudi>("rudi", rudi_new, rudi_free, nullptr,
+                                            boxflag_textfield | boxflag_colorattr);
     add_attributes(c);
     const messagerow messages[] = {
         {"notify", (method)rudi_notify},

@@ -5,6 +5,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "zub/class.h"
@@ -333,12 +334,8 @@ void calendargrid_free(calendargrid* x) {
 void calendargrid_initclass() {
     if (s_class)
         return;
-    zubclass* const c =
-        class_new("calendargrid", (method)calendargrid_new, (method)calendargrid_free,
-                  sizeof(calendargrid), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fontattr);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
+    zubclass* const c = boxclass_new<calendargrid>(
+        "calendargrid", calendargrid_new, calendargrid_free, "0. 0. 200. 200.", boxflag_fontattr);
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor",
                        offsetof(calendargrid, bgcolor));
     class_addstyleattr(c, "color", "Event 1 Color", "color", offsetof(calendargrid, color));

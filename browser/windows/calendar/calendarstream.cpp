@@ -8,6 +8,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "ui/following.h"
@@ -233,12 +234,8 @@ void calendarstream_free(calendarstream* x) {
 void calendarstream_initclass() {
     if (s_class)
         return;
-    zubclass* const c =
-        class_new("calendarstream", (method)calendarstream_new, (method)calendarstream_free,
-                  sizeof(calendarstream), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
+    zubclass* const c = boxclass_new<calendarstream>("calendarstream", calendarstream_new,
+                                                     calendarstream_free, "0. 0. 200. 200.");
     class_addrow(c, {.name = "dragrole",
                      .type = "symbol",
                      .offset = offsetof(calendarstream, dragrole),

@@ -12,22 +12,12 @@ constexpr ownerclass s_what[] = {{.name = "fexodsp_categoryowner",
                                   .category = "browsefexodsp",
                                   .label = "Fexo DSP",
                                   .description = "Fexo DSP files",
-                                  .omnistring = "kind:fexodsp",
-                                  .prefix = "",
-                                  .kind = "",
-                                  .rowheight = 20,
-                                  .detailsheight = 40,
-                                  .multiselect = false},
+                                  .omnistring = "kind:fexodsp"},
                                  {.name = "fexovbl_categoryowner",
                                   .category = "browsefexovbl",
                                   .label = "Fexo Vurble",
                                   .description = "Fexo Vurble files",
-                                  .omnistring = "kind:fexovbl",
-                                  .prefix = "",
-                                  .kind = "",
-                                  .rowheight = 20,
-                                  .detailsheight = 40,
-                                  .multiselect = false}};
+                                  .omnistring = "kind:fexovbl"}};
 constexpr const char* s_kinds[] = {"fexodsp", "fexovbl"};
 
 struct codefiles_state {

@@ -24,13 +24,7 @@
 static constexpr ownerclass s_what{.name = "collections_categoryowner",
                                    .category = "browsecollections",
                                    .label = "Collections",
-                                   .description = "collections",
-                                   .omnistring = "",
-                                   .prefix = "",
-                                   .kind = "",
-                                   .rowheight = 20,
-                                   .detailsheight = 40,
-                                   .multiselect = false};
+                                   .description = "collections"};
 
 static constexpr long shown_collections = COLLECTIONS_USER | COLLECTIONS_PACKAGES;
 static constexpr uint32_t text_type = filetype("TEXT");

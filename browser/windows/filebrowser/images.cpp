@@ -20,11 +20,8 @@ static constexpr mediakind s_what{
              .label = "Images",
              .description = "image files",
              .omnistring = "kind:image factory:true",
-             .prefix = "",
              .kind = "imagefile",
-             .rowheight = 20,
              .detailsheight = 60,
-             .multiselect = false,
              .viewpreference = "image_categoryowner_resultsclass"},
     .kind = "imagefile",
     .base = "SELECT DISTINCT _filename FROM _things WHERE (_filename IS NOT NULL AND (_status IS "

@@ -30,7 +30,6 @@ constexpr modulepackage s_packages[] = {
       .omnistring = "package:wibn",
       .prefix = ".ozrd",
       .kind = "patcher",
-      .rowheight = 20,
       .detailsheight = 60,
       .multiselect = true},
      "SELECT _path FROM _things WHERE _status = '' AND _kind IS 'clipping' AND _package = 'WIBN' "
@@ -44,9 +43,7 @@ constexpr modulepackage s_packages[] = {
       .label = "Jorp",
       .description = "jorp",
       .omnistring = "package:jorp",
-      .prefix = "",
       .kind = "patcher",
-      .rowheight = 20,
       .detailsheight = 60,
       .multiselect = true},
      "SELECT _path FROM _things WHERE _status = '' AND  _kind IS 'clipping' AND _package = 'jorp'",

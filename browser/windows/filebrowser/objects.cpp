@@ -21,11 +21,9 @@ static constexpr ownerclass s_what{.name = "objects_categoryowner",
                                    .label = "Objects",
                                    .description = "objects",
                                    .omnistring = "kind:object factory:true",
-                                   .prefix = "",
                                    .kind = "object",
                                    .rowheight = 22,
-                                   .detailsheight = 60,
-                                   .multiselect = false};
+                                   .detailsheight = 60};
 
 namespace {
 struct package {

@@ -3,6 +3,7 @@
 // groups them, and comes with whatever makes the code.
 #include "browser/windows/filebrowser/owner.h"
 #include "browser/windows/filebrowser/owners.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/post.h"
@@ -18,23 +19,11 @@ namespace {
 constexpr ownerclass s_what[] = {{.name = "fexoop_dsp_categoryowner",
                                   .category = "browsefexoop_dsp",
                                   .label = "Operators",
-                                  .description = "Fexo DSP Operators",
-                                  .omnistring = "",
-                                  .prefix = "",
-                                  .kind = "",
-                                  .rowheight = 20,
-                                  .detailsheight = 40,
-                                  .multiselect = false},
+                                  .description = "Fexo DSP Operators"},
                                  {.name = "fexoop_vbl_categoryowner",
                                   .category = "browsefexoop_vbl",
                                   .label = "Operators",
-                                  .description = "Fexo Vurbe Operators",
-                                  .omnistring = "",
-                                  .prefix = "",
-                                  .kind = "",
-                                  .rowheight = 20,
-                                  .detailsheight = 40,
-                                  .multiselect = false}};
+                                  .description = "Fexo Vurbe Operators"}};
 constexpr const char* s_namespaces[] = {"dsp.fexo", "vbl.fexo"};
 constexpr const char* s_errors[] = {"fexoop_dsp can't get operator dictionary",
                                     "fexoop_vbl can't get operator dictionary"};
@@ -60,16 +49,6 @@ static _dictionary* operators_of(const operators_categoryowner* x) { // or null,
         return (_dictionary*)bound;
     error("%s", s_errors[x->which]);
     return nullptr;
-}
-
-static std::vector<symbol*> keys_of(_dictionary* d) {
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(d, &count, &keys);
-    const std::vector<symbol*> all(keys, keys + count);
-    if (keys)
-        dictionary_freekeys(d, count, keys);
-    return all;
 }
 
 static void operators_finalize(operators_categoryowner* x) {
@@ -119,13 +98,8 @@ static void operators_results(operators_categoryowner* x, long* count, long* fie
     _dictionary* const all = operators_of(x);
     if (!all)
         return;
-    if (dictionary_hasentry(all, x->category)) {
-        void* group = nullptr;
-        if (!dictionary_getdictionary(all, x->category, &group))
-            results = keys_of((_dictionary*)group);
-    } else {
-        results = x->state->classes;
-    }
+    results = dictionary_hasentry(all, x->category) ? keys_of(dictionary_in(all, x->category))
+                                                    : x->state->classes;
     std::erase_if(results, [x](const symbol* each) { return !suits(each, x->text->name); });
     *count = (long)results.size();
 }

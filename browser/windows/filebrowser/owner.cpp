@@ -1,6 +1,7 @@
 #include "browser/windows/filebrowser/owner.h"
 
 #include "kernel/attributes/attributetable.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/path.h"
@@ -35,8 +36,7 @@ zubclass* ownerclass_new(const ownerclass& what, categoryowner_creator make, met
         FIELD(omnistring, "symbol"), FIELD(prefix, "symbol"), FIELD(kind, "symbol"),
         FIELD(multiselect, "char"),
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     if (what.detailsheight)
         class_addrow(c, FIELD(detailsheight, "long"));
     if (what.viewpreference)
@@ -139,9 +139,7 @@ const char* get_text(_dictionary* d, symbol* key) {
 }
 
 _dictionary* get_metadata(_dictionary* result) {
-    void* found = nullptr;
-    return result && !dictionary_getdictionary(result, "metadata"_sym, &found) ? (_dictionary*)found
-                                                                               : nullptr;
+    return dictionary_in(result, "metadata"_sym);
 }
 
 std::string escaped_for_markup(const char* text) {

@@ -34,11 +34,11 @@ struct ownerclass {
     const char* category;
     const char* label; // translated, as the next
     const char* description;
-    const char* omnistring;
-    const char* prefix;
-    const char* kind;
-    long rowheight, detailsheight;
-    bool multiselect;
+    const char* omnistring = "";
+    const char* prefix = "";
+    const char* kind = "";
+    long rowheight = 20, detailsheight = 40;
+    bool multiselect = false;
     const char* viewpreference = nullptr; // remembers the view, where there are two
 };
 

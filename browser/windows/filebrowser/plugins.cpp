@@ -16,12 +16,7 @@ static constexpr ownerclass s_what{.name = "plugin_categoryowner",
                                    .category = "browser_plugin",
                                    .label = "Plug-ins",
                                    .description = "Plug-in files",
-                                   .omnistring = "kind:audioplugin",
-                                   .prefix = "",
-                                   .kind = "",
-                                   .rowheight = 20,
-                                   .detailsheight = 40,
-                                   .multiselect = false};
+                                   .omnistring = "kind:audioplugin"};
 
 namespace {
 struct plugin_state {

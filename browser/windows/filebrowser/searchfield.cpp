@@ -2,6 +2,7 @@
 
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/widgets/ClearableTextEditor.h"
@@ -123,11 +124,8 @@ static void* searchfield_new(symbol*, long count, atom* atoms) {
 void searchfield_initclass() {
     if (s_class)
         return;
-    zubclass* const c = class_new("searchfield", (method)searchfield_new, (method)searchfield_free,
-                                  sizeof(searchfield), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 22.");
+    zubclass* const c = boxclass_new<searchfield>("searchfield", searchfield_new, searchfield_free,
+                                                  "0. 0. 200. 22.");
     class_addmethod(c, (method)searchfield_set, "set", ATYPE_DEFSYM, 0);
     const messagerow messages[] = {
         {"newpatcherview", (method)searchfield_newpatcherview},

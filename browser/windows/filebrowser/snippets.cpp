@@ -18,11 +18,8 @@ static constexpr ownerclass s_what{.name = "snippet_categoryowner",
                                    .label = "Snippets",
                                    .description = "snippets",
                                    .omnistring = "kind:snippet factory:true",
-                                   .prefix = "",
                                    .kind = "snippetfile",
-                                   .rowheight = 20,
                                    .detailsheight = 60,
-                                   .multiselect = false,
                                    .viewpreference = "snippet_categoryowner_resultsclass"};
 
 namespace {

@@ -5,6 +5,7 @@
 #include "browser/reference/refpages.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "ui/following.h"
@@ -353,10 +354,7 @@ void helpover_initclass() {
     class_register("nobox"_sym, c);
     s_class = c;
 
-    zubclass* const ui = class_new("helpoverui", (method)helpoverui_new, (method)jbox_free,
-                                   sizeof(helpoverui), nullptr, ATYPE_GIMME, 0);
-    ui->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(ui, 0);
+    zubclass* const ui = boxclass_new<helpoverui>("helpoverui", helpoverui_new, jbox_free);
     class_addmethod(ui, (method)helpoverui_paint, "paint", ATYPE_CANT, 0);
     class_register("box"_sym, ui);
     s_uiclass = ui;

@@ -3,8 +3,9 @@
 #include "browser/windows/lessonbrowser/LessonListComponent.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
-#include "view/boxcontents/givetoview.h"
+#include "view/boxcontents/showninviews.h"
 #include "zub/class.h"
 
 #include <utility>
@@ -12,13 +13,11 @@
 static zubclass* s_class;
 
 static void newpatcherview(lessonlist* x, void* view) {
-    auto* const made = give_to_view(view, x, std::make_unique<LessonListComponent>(*x->lessons));
-    if (made)
-        x->components->emplace_back(view, made);
+    x->components->add(view, x, std::make_unique<LessonListComponent>(*x->lessons));
 }
 
 static void freepatcherview(lessonlist* x, void* view) {
-    std::erase_if(*x->components, [view](const auto& each) { return each.first == view; });
+    x->components->remove(view);
 }
 
 static void ignore_view(lessonlist*, void*) {
@@ -27,8 +26,7 @@ static void ignore_view(lessonlist*, void*) {
 void lessonlist_show(_jbox* box, std::vector<lesson*> lessons) {
     auto* const x = (lessonlist*)box;
     *x->lessons = std::move(lessons);
-    for (const auto& [view, component] : *x->components)
-        component->updateList();
+    x->components->each([](LessonListComponent& component) { component.updateList(); });
 }
 
 static void* lessonlist_new(symbol*, long count, atom* atoms) {
@@ -36,7 +34,7 @@ static void* lessonlist_new(symbol*, long count, atom* atoms) {
     if (!x)
         return nullptr;
     x->lessons = new std::vector<lesson*>;
-    x->components = new std::vector<std::pair<void*, LessonListComponent*>>;
+    x->components = new ShownInViews<LessonListComponent>;
     facebox_ready(x, count, atoms);
     return x;
 }
@@ -49,11 +47,7 @@ static void lessonlist_free(lessonlist* x) {
 
 void lessonlist_initclass() {
     zubclass* const c = s_class =
-        class_new("lessonlist", (method)lessonlist_new, (method)lessonlist_free, sizeof(lessonlist),
-                  nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0 0 100 100");
+        boxclass_new<lessonlist>("lessonlist", lessonlist_new, lessonlist_free, "0 0 100 100");
     const messagerow messages[] = {
         {"newpatcherview", (method)newpatcherview},
         {"freepatcherview", (method)freepatcherview},

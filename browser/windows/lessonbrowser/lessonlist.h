@@ -7,11 +7,12 @@
 #include <vector>
 
 class LessonListComponent;
+template <class> class ShownInViews;
 
 struct lessonlist {
     _jbox box;
     std::vector<lesson*>* lessons; // as they are shown, without being owned
-    std::vector<std::pair<void*, LessonListComponent*>>* components; // by view, which owns them
+    ShownInViews<LessonListComponent>* components;
 };
 
 void lessonlist_initclass();

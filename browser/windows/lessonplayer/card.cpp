@@ -7,6 +7,7 @@
 #include "browser/windows/newbox.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/newpatcher.h"
 #include "ui/following.h"
@@ -381,10 +382,7 @@ void lessoncard_initclass() {
     class_addmessages(c, messages);
     class_register("nobox"_sym, c);
 
-    c = s_faceclass = class_new("lessondescui", (method)face_new, (method)jbox_free,
-                                sizeof(lessondescui), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
+    c = s_faceclass = boxclass_new<lessondescui>("lessondescui", face_new, jbox_free);
     class_addrow(c, {.name = "stepnumber",
                      .type = "long",
                      .offset = offsetof(lessondescui, step),

@@ -1,6 +1,7 @@
 // "scrubber": a thin slider without a face but its knob, which shows and sets a place in a film.
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "zub/atom.h"
 #include "zub/class.h"
@@ -77,11 +78,8 @@ void* scrubber_new(symbol*, long count, atom* atoms) {
 } // namespace
 
 void scrubber_initclass() {
-    zubclass* const c = s_class = class_new("scrubber", (method)scrubber_new, (method)jbox_free,
-                                            sizeof(scrubber), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0 0 200 10");
+    zubclass* const c = s_class =
+        boxclass_new<scrubber>("scrubber", scrubber_new, jbox_free, "0 0 200 10");
     const messagerow messages[] = {
         {"mousedown", (method)scrubber_mousedown}, {"mousedrag", (method)scrubber_mousedrag},
         {"mouseup", (method)scrubber_mouseup},     {"paint", (method)scrubber_paint},

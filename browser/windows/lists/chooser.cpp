@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "patcher/boxes/box_attributes.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/goingon.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/startupclasses.h"
@@ -765,8 +766,7 @@ static void add_attributes(zubclass* c) {
          .marks = "save paint basic"},
     };
 #undef FIELD
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     chooser_addfileattributes(c);
 }
 
@@ -854,11 +854,8 @@ static void* chooser_new(symbol*, long count, atom* atoms) {
 void chooser_initclass() {
     if (s_class)
         return;
-    zubclass* const c = class_new("chooser", (method)chooser_new, (method)chooser_free,
-                                  sizeof(_chooser), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fontattr | boxflag_textjustification);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0 0 100 100");
+    zubclass* const c = boxclass_new<_chooser>("chooser", chooser_new, chooser_free, "0 0 100 100",
+                                               boxflag_fontattr | boxflag_textjustification);
     for (const char* each : {"fontname", "fontface", "fontsize", "textjustification"})
         class_attr_setstyle(c, each); // the patcher's, until the user says otherwise
     add_attributes(c);

@@ -7,6 +7,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/boxes/objectcategories.h"
 #include "patcher/startupclasses.h"
@@ -240,11 +241,7 @@ void obc_initclass() {
     if (s_class)
         return;
     objectinfo_initclass();
-    zubclass* const c =
-        class_new("obc", (method)obc_new, (method)obc_free, sizeof(obc), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0 0 100 100");
+    zubclass* const c = boxclass_new<obc>("obc", obc_new, obc_free, "0 0 100 100");
 #define FIELD(name) offsetof(obc, name)
     const attributerow rows[] = {
         {.name = "fontname", .type = "symbol", .offset = FIELD(fontname)},

@@ -6,6 +6,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "view/boxcontents/givetoview.h"
@@ -272,11 +273,8 @@ static void* photogrid2_new(symbol*, long count, atom* atoms) {
 void photogrid2_initclass() {
     if (s_class)
         return;
-    zubclass* const c = class_new("photogrid", (method)photogrid2_new, (method)photogrid2_free,
-                                  sizeof(_photogrid2), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
+    zubclass* const c =
+        boxclass_new<_photogrid2>("photogrid", photogrid2_new, photogrid2_free, "0. 0. 200. 200.");
     add_attributes(c);
     const messagerow messages[] = {
         {"notify", (method)photogrid2_notify},

@@ -5,6 +5,7 @@
 #include "browser/windows/lists/PlayCircleComponent.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "view/boxcontents/givetoview.h"
@@ -142,11 +143,8 @@ void* playcircle_new(symbol*, long count, atom* atoms) {
 void playcircle_initclass() {
     if (s_class)
         return;
-    zubclass* const c = class_new("playcircle", (method)playcircle_new, (method)playcircle_free,
-                                  sizeof(playcircle), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 22. 22.");
+    zubclass* const c =
+        boxclass_new<playcircle>("playcircle", playcircle_new, playcircle_free, "0. 0. 22. 22.");
     class_addmessages(c, {
                              {"int", (method)playcircle_int, {ATYPE_LONG}},
                              {"resume", (method)playcircle_resume},

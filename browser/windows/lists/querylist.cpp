@@ -11,6 +11,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "view/boxcontents/givetoview.h"
@@ -210,11 +211,8 @@ void querylist_initclass() {
     if (s_class)
         return;
     objectinfo_initclass();
-    zubclass* const c = class_new("querylist", (method)querylist_new, (method)querylist_free,
-                                  sizeof(querylist), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0 0 100 100");
+    zubclass* const c =
+        boxclass_new<querylist>("querylist", querylist_new, querylist_free, "0 0 100 100");
 #define FIELD(name) offsetof(querylist, name)
     const attributerow rows[] = {
         {.name = "fontname", .type = "symbol", .offset = FIELD(fontname)},

@@ -25,6 +25,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "view/boxcontents/givetoview.h"
@@ -361,11 +362,8 @@ void* results_new(symbol*, long count, atom* atoms) {
 void results_initclass() {
     if (s_class)
         return;
-    zubclass* const c = class_new("results", (method)results_new, (method)results_free,
-                                  sizeof(results), nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, boxflag_fontattr);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0 0 100 100");
+    zubclass* const c = boxclass_new<results>("results", results_new, results_free, "0 0 100 100",
+                                              boxflag_fontattr);
 #define FIELD(name) offsetof(results, name)
     const attributerow rows[] = {
         {.name = "controllername", .type = "symbol", .offset = FIELD(controllername)},

@@ -3,9 +3,11 @@
 #include "browser/reference/refpages.h"
 #include "browser/windows/lists/infolist.h"
 #include "kernel/attributes/attributetable.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/startupclasses.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
@@ -201,21 +203,16 @@ void read_documentation(objectinfo* entry, _dictionary* all) {
 }
 
 void add_entries(refbar* x, catinfo& category, _dictionary* all, symbol* kind) {
-    long count = 0;
-    symbol** names = nullptr;
-    dictionary_getkeys_ordered(all, &count, &names);
-    for (long i = 0; i < count; ++i) {
-        if (names[i] == "OBJARG_NAME"_sym)
+    for (symbol* const name : keys_of(all)) {
+        if (name == "OBJARG_NAME"_sym)
             continue;
-        objectinfo* const entry = objectinfo_new(names[i], kind);
+        objectinfo* const entry = objectinfo_new(name, kind);
         if (!entry)
             continue;
         entry->name_space = x->classnamespace;
         read_documentation(entry, all);
         category.entries.emplace_back(entry);
     }
-    if (names)
-        sysmem_freeptr(names);
 }
 
 catinfo& add_category(refbar* x, symbol* key, const char* header) {
@@ -224,11 +221,6 @@ catinfo& add_category(refbar* x, symbol* key, const char* header) {
     made->title = gensym(str_tr(header));
     x->categories->push_back(std::move(made));
     return *x->categories->back();
-}
-
-_dictionary* dictionary_in(_dictionary* d, symbol* key) {
-    void* found = nullptr;
-    return dictionary_getdictionary(d, key, &found) ? nullptr : (_dictionary*)found;
 }
 
 catinfo& build_category(refbar* x, _dictionary* from, symbol* key, const char* header) {
@@ -246,15 +238,9 @@ catinfo& build_category(refbar* x, _dictionary* from, symbol* key, const char* h
 void build_seealsos(refbar* x, _dictionary* from, symbol* key, const char* header) {
     catinfo& made = add_category(x, key, header);
     _dictionary* const kinds = dictionary_in(from, key);
-    long count = 0;
-    symbol** names = nullptr;
-    if (kinds)
-        dictionary_getkeys_ordered(kinds, &count, &names);
-    for (long i = 0; i < count; ++i)
-        if (_dictionary* const entries = dictionary_in(kinds, names[i]))
-            add_entries(x, made, entries, names[i]);
-    if (names)
-        sysmem_freeptr(names);
+    for (symbol* const name : keys_of(kinds))
+        if (_dictionary* const entries = dictionary_in(kinds, name))
+            add_entries(x, made, entries, name);
 }
 
 void build_fromclass(refbar* x) {
@@ -317,15 +303,9 @@ template <auto apply> void refbar_filter(refbar* x, symbol* text) {
 void refbar_dictionary_categories(refbar* x, _dictionary* d) {
     std::vector<std::unique_ptr<catinfo>> before;
     before.swap(*x->categories); // the list lets go of them first
-    long count = 0;
-    symbol** keys = nullptr;
-    if (d)
-        dictionary_getkeys_ordered(d, &count, &keys);
-    for (long i = 0; i < count; ++i)
-        for (const auto& entry : build_category(x, d, keys[i], keys[i]->name).entries)
+    for (symbol* const key : keys_of(d))
+        for (const auto& entry : build_category(x, d, key, key->name).entries)
             entry->kind = "object"_sym;
-    if (keys)
-        sysmem_freeptr(keys);
     do_contains(x, gensym(x->contains));
 }
 
@@ -382,11 +362,7 @@ void refbar_initclass() {
     if (s_class)
         return;
     objectinfo_initclass();
-    zubclass* const c = class_new("refbar", (method)refbar_new, (method)refbar_free, sizeof(refbar),
-                                  nullptr, ATYPE_GIMME, 0);
-    c->flags |= CLASS_FLAG_NEWDICTIONARY;
-    jbox_initclass(c, 0);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0 0 100 100");
+    zubclass* const c = boxclass_new<refbar>("refbar", refbar_new, refbar_free, "0 0 100 100");
 #define FIELD(name) offsetof(refbar, name)
     const attributerow rows[] = {
         {.name = "selectedname", .type = "symbol", .offset = FIELD(selectedname)},

@@ -5,6 +5,7 @@
 // sidebar it is; without the last it has a window of its own.
 #include "browser/reference/refpages.h"
 #include "kernel/attributes/attributetable.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/startupclasses.h"
@@ -83,11 +84,6 @@ _dictionary* class_info(symbol* name_space, symbol* name) {
 const char* text_in(_dictionary* d, symbol* key) {
     const char* text = nullptr;
     return d && !dictionary_getstring(d, key, &text) ? text : nullptr;
-}
-
-_dictionary* dictionary_in(_dictionary* d, symbol* key) {
-    void* found = nullptr;
-    return d && !dictionary_getdictionary(d, key, &found) ? (_dictionary*)found : nullptr;
 }
 
 _rect rect_of(const refbarwindow* x) {
@@ -404,14 +400,9 @@ const char* seealso_in(_dictionary* all, symbol* name) {
 
 const char* find_seealso(_dictionary* kinds, symbol* name) {
     const char* found = seealso_in(kinds, name);
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(kinds, &count, &keys);
-    for (long i = 0; i < count && !found; ++i)
-        if (_dictionary* const entries = dictionary_in(kinds, keys[i]))
+    for (symbol* const key : keys_of(kinds))
+        if (_dictionary* const entries = found ? nullptr : dictionary_in(kinds, key))
             found = seealso_in(entries, name);
-    if (keys)
-        sysmem_freeptr(keys);
     return found;
 }
 
@@ -687,8 +678,7 @@ void refbarwindow_initclass() {
          .type = "object",
          .offset = offsetof(refbarwindow, ownerpatcherview)},
     };
-    for (const attributerow& row : rows)
-        class_addrow(c, row);
+    class_addrows(c, rows);
     class_addmessages(
         c, {
                {"notify", (method)refbarwindow_notify},

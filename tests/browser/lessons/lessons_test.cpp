@@ -8,6 +8,7 @@
 #include "patcher/views/helpandlessons.h"
 #include "platform/desktop.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "tests/view/support/view.h"
@@ -244,7 +245,7 @@ TEST_F(Lessons, GoOnBesideAPatcherThatCameBack) {
 TEST_F(Lessons, CloseWithoutAQuestionWhenTheLearnerSaysSo) {
     if (!runs_on_display())
         return;
-    const desktop_calls before = g_desktop;
+    const KeptDesktop desktop;
     static int s_questions;
     s_questions = 0;
     g_desktop.advise = [](void*, const char*, const char*, const char*, const char*, const char*,
@@ -263,7 +264,6 @@ TEST_F(Lessons, CloseWithoutAQuestionWhenTheLearnerSaysSo) {
     settle();
     EXPECT_EQ(s_questions, 0);
     EXPECT_NE(object_findregisteredbyptr(&space, &name, patcher), 0); // it has gone
-    g_desktop = before;
 }
 
 // Stands in for the sound of a patcher.

@@ -3,6 +3,7 @@
 #include "platform/desktop.h"
 #include "tests/files/support/patchers.h"
 #include "tests/support/atoms.h"
+#include "tests/support/keptdesktop.h"
 #include "zub/attr.h"
 #include "zub/bus.h"
 #include "zub/class.h"
@@ -143,12 +144,12 @@ TEST_F(Loader, OpensFilesThatBeginWithTheMarkOfTheirEncoding) {
 
 TEST_F(Loader, WarnsWhoOpensAFileThatCannotBeRead) {
     static std::string warning;
-    const auto before =
-        std::exchange(g_desktop.advise, [](void*, const char* message, const char*, const char*,
-                                           const char*, const char*, long, long, long) {
-            warning = message;
-            return 1L;
-        });
+    const KeptDesktop desktop;
+    g_desktop.advise = [](void*, const char* message, const char*, const char*, const char*,
+                          const char*, long, long, long) {
+        warning = message;
+        return 1L;
+    };
     write("a/cut.zubpat", R"({"patcher": {"boxes": [{"bo)");
     write("a/photo.png", "\1\2\3");
     write("a/notes.txt", "just a text");
@@ -168,7 +169,6 @@ TEST_F(Loader, WarnsWhoOpensAFileThatCannotBeRead) {
     }
     recent_openfile("cut.zubpat", id("a"), type_code("JSON"));
     EXPECT_EQ(warning, cases[0].second);
-    g_desktop.advise = before;
     posted();
 }
 

@@ -3,6 +3,7 @@
 #include "files/userfolders/preferencefolder.h"
 #include "platform/desktop.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "zub/dictionary.h"
 #include "zub/eventcontext.h"
 #include "zub/object.h"
@@ -35,12 +36,7 @@ class FileDialogs : public FolderTest {
 protected:
     void SetUp() override {
         FolderTest::SetUp();
-        before = g_desktop;
         g_desktop.savefile = savefile;
-    }
-    void TearDown() override {
-        g_desktop = before;
-        FolderTest::TearDown();
     }
     static short save(t_pathid* path) {
         char name[FILE_NAME_SIZE] = "verse";
@@ -51,7 +47,7 @@ protected:
     }
 
 private:
-    desktop_calls before;
+    const KeptDesktop desktop;
 };
 
 constexpr uint32_t key = filetype("ab  ");

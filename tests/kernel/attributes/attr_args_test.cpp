@@ -25,12 +25,7 @@ protected:
         return dictionary_getatoms(d, gensym(key), &count, &atoms) ? "(none)"
                                                                    : describe(count, atoms);
     }
-    std::string value(const char* name) {
-        atom room[16], *atoms = room;
-        long count = 16;
-        object_attr_getvalueof(x, gensym(name), &count, &atoms);
-        return describe(count, atoms);
-    }
+    std::string value(const char* name) { return describe(x, name); }
     thing* x;
     _dictionary* d;
 };

@@ -1,4 +1,5 @@
 #include "kernel/containers/atomlist.h"
+#include "tests/support/atoms.h"
 #include "tests/support/kernel.h"
 #include "zub/atom.h"
 #include "zub/format.h"
@@ -15,34 +16,6 @@ namespace {
 
 using AtomList = KernelTest;
 
-atom make(long value) {
-    atom a = {};
-    atom_setlong(&a, value);
-    return a;
-}
-atom make(int value) {
-    return make((long)value);
-}
-atom make(double value) {
-    atom a = {};
-    atom_setfloat(&a, value);
-    return a;
-}
-atom make(const char* name) {
-    atom a = {};
-    atom_setsym(&a, gensym(name));
-    return a;
-}
-atom object_atom(void* x) {
-    atom a = {};
-    atom_setobj(&a, x);
-    return a;
-}
-atom typed(atom a, int type) {
-    a.type = type;
-    return a;
-}
-
 } // namespace
 
 TEST_F(AtomList, WritesShortTexts) {
@@ -51,18 +24,18 @@ TEST_F(AtomList, WritesShortTexts) {
         atom value;
         const char *alone, *listed;
     } cases[] = {
-        {make(-5), "-5", "-5 "},
-        {make(1.0), "1.00", "1.000000 "},
-        {make("foo"), "foo", "foo "},
+        {long_atom(-5), "-5", "-5 "},
+        {float_atom(1.0), "1.00", "1.000000 "},
+        {symbol_atom("foo"), "foo", "foo "},
         {object_atom(string), "string", "string "},
         {object_atom(nullptr), "NULL", "NULL "},
-        {typed(make(0), ATYPE_SEMI), ";", ""},
-        {typed(make(0), ATYPE_COMMA), ",", ""},
-        {typed(make(3), ATYPE_DOLLAR), "$3", "$3 "},
-        {typed(make("1x"), ATYPE_DOLLSYM), "$1x", "$1x"},
-        {typed(make(0), ATYPE_NOTHING), "(end)", ""},
-        {typed(make(0), 99), "?", ""},
-        {make(1e300), nullptr, nullptr}, // the longest numbers fit
+        {typed_atom(ATYPE_SEMI, 0), ";", ""},
+        {typed_atom(ATYPE_COMMA, 0), ",", ""},
+        {typed_atom(ATYPE_DOLLAR, 3), "$3", "$3 "},
+        {dollar_symbol_atom("1x"), "$1x", "$1x"},
+        {typed_atom(ATYPE_NOTHING, 0), "(end)", ""},
+        {typed_atom(99, 0), "?", ""},
+        {float_atom(1e300), nullptr, nullptr}, // the longest numbers fit
     };
     for (const auto& c : cases) {
         char text[512] = "";
@@ -79,7 +52,8 @@ TEST_F(AtomList, WritesShortTexts) {
 }
 
 TEST_F(AtomList, WritesAndReadsLists) {
-    const atom atoms[] = {make(1), typed(make(0), ATYPE_COMMA), make("foo"), make(2.5)};
+    const atom atoms[] = {long_atom(1), typed_atom(ATYPE_COMMA, 0), symbol_atom("foo"),
+                          float_atom(2.5)};
     char text[64];
     EXPECT_EQ(atoms_totext(text, 4, atoms), 15); // with the blank at the end
     EXPECT_STREQ(text, "1 foo 2.500000");
@@ -103,18 +77,12 @@ TEST_F(AtomList, ComparesAtoms) {
         atom a, b;
         long equal;
     } cases[] = {
-        {make(3), make(3), 1},
-        {make(3), make(4), 0},
-        {make(3), make(3.0005), 1},
-        {make(3), make(2.9995), 0},
-        {make(-3), make(-3.0005), 1},
-        {make(2.5), make(2.5), 1},
-        {make(NAN), make(NAN), 0},
-        {make("a"), make("a"), 1},
-        {make("a"), make("b"), 0},
-        {make("3"), make(3), 0},
-        {object_atom(&x), object_atom(&x), 0},
-        {make(3), make(1e300), 0},
+        {long_atom(3), long_atom(3), 1},         {long_atom(3), long_atom(4), 0},
+        {long_atom(3), float_atom(3.0005), 1},   {long_atom(3), float_atom(2.9995), 0},
+        {long_atom(-3), float_atom(-3.0005), 1}, {float_atom(2.5), float_atom(2.5), 1},
+        {float_atom(NAN), float_atom(NAN), 0},   {symbol_atom("a"), symbol_atom("a"), 1},
+        {symbol_atom("a"), symbol_atom("b"), 0}, {symbol_atom("3"), long_atom(3), 0},
+        {object_atom(&x), object_atom(&x), 0},   {long_atom(3), float_atom(1e300), 0},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(atom_equal(&c.a, &c.b), c.equal) << atom_string(&c.a);
@@ -123,7 +91,7 @@ TEST_F(AtomList, ComparesAtoms) {
 }
 
 TEST_F(AtomList, FillsTheCallersRoomOrMakesIt) {
-    const atom atoms[] = {make(1), make(2), make(3), make(4)};
+    const atom atoms[] = {long_atom(1), long_atom(2), long_atom(3), long_atom(4)};
     atom room[3];
     long ac = 3;
     atom* av = room;
@@ -150,31 +118,31 @@ TEST_F(AtomList, FillsTheCallersRoomOrMakesIt) {
 }
 
 TEST_F(AtomList, ReplacesPlaceholders) {
-    const atom arguments[] = {make("a"), make(2.5), make("c")};
+    const atom arguments[] = {symbol_atom("a"), float_atom(2.5), symbol_atom("c")};
     const struct {
         atom value;
         char prefix;
         long keep;
         const char* result; // null: left alone
     } cases[] = {
-        {make("#2"), '#', 0, "c"},
-        {make("#1"), '#', 0, "2.50"},
-        {make("#2x"), '#', 0, "cx"},
-        {make("#1-#2"), '#', 0, "2.50-#2"},
-        {make("#7"), '#', 0, "0"},
-        {make("#7"), '#', 1, "#7"},
-        {make("#7x"), '#', 0, "0x"},
-        {make("#7x"), '#', 1, "#7x"},
-        {make("#"), '#', 0, nullptr},
-        {make("x#1"), '#', 0, nullptr},
-        {make("$1"), '#', 0, nullptr},
-        {make(1), '#', 0, nullptr},
-        {typed(make(2), ATYPE_DOLLAR), '$', 0, "c"},
-        {typed(make(2), ATYPE_DOLLAR), '#', 0, nullptr},
-        {typed(make(-1), ATYPE_DOLLAR), '$', 0, nullptr},
-        {typed(make(9), ATYPE_DOLLAR), '$', 1, "#9"},
-        {typed(make("2x"), ATYPE_DOLLSYM), '$', 0, "cx"},
-        {typed(make("x"), ATYPE_DOLLSYM), '$', 0, nullptr},
+        {symbol_atom("#2"), '#', 0, "c"},
+        {symbol_atom("#1"), '#', 0, "2.50"},
+        {symbol_atom("#2x"), '#', 0, "cx"},
+        {symbol_atom("#1-#2"), '#', 0, "2.50-#2"},
+        {symbol_atom("#7"), '#', 0, "0"},
+        {symbol_atom("#7"), '#', 1, "#7"},
+        {symbol_atom("#7x"), '#', 0, "0x"},
+        {symbol_atom("#7x"), '#', 1, "#7x"},
+        {symbol_atom("#"), '#', 0, nullptr},
+        {symbol_atom("x#1"), '#', 0, nullptr},
+        {symbol_atom("$1"), '#', 0, nullptr},
+        {long_atom(1), '#', 0, nullptr},
+        {typed_atom(ATYPE_DOLLAR, 2), '$', 0, "c"},
+        {typed_atom(ATYPE_DOLLAR, 2), '#', 0, nullptr},
+        {typed_atom(ATYPE_DOLLAR, -1), '$', 0, nullptr},
+        {typed_atom(ATYPE_DOLLAR, 9), '$', 1, "#9"},
+        {dollar_symbol_atom("2x"), '$', 0, "cx"},
+        {dollar_symbol_atom("x"), '$', 0, nullptr},
     };
     for (const auto& c : cases) {
         atom a = c.value;

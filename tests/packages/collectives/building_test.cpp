@@ -9,6 +9,7 @@
 #include "platform/desktop.h"
 #include "tests/packages/reportingpatchers.h"
 #include "tests/support/atoms.h"
+#include "tests/support/keptdesktop.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -235,7 +236,7 @@ TEST_F(Building, TellsWhoWantedItWhyThereIsNone) {
     static std::string told;
     static t_pathid place;
     static std::function<void(void*)> meanwhile; // an edit while the dialog is open
-    const desktop_calls desktop = g_desktop;
+    const KeptDesktop desktop;
     place = id();
     g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
                             const char*, const char*, const char*, long) {
@@ -263,7 +264,6 @@ TEST_F(Building, TellsWhoWantedItWhyThereIsNone) {
     meanwhile = nullptr;
     g_cancelled = true;
     EXPECT_EQ(build("hit.txt"), "");
-    g_desktop = desktop;
 }
 
 TEST_F(Building, StoresPluginsForAllCollectives) {

@@ -10,6 +10,7 @@
 #include "patcher/saving/patcherproject.h"
 #include "tests/packages/reportingpatchers.h"
 #include "tests/support/failing.h"
+#include "tests/support/searched.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -146,7 +147,7 @@ TEST_F(FrozenDevice, LosesNothingOfWhatWasOnDisk) {
 
 TEST_F(FrozenDevice, FindsItsOwnFilesFirstAndNothingElseInItself) {
     write("shared/adder.zubpat", patcher(R"(, {"box": {"zubclass": "testbox", "id": "other"}})"));
-    path_build(&s_pathlist_search, id("shared"), 1);
+    const Searched searched(id("shared"));
     _jpatcher* const x = open();
     long index = 0;
     auto* const adder = (_jpatcher*)object_subpatcher(adder_in(x), &index, nullptr);
@@ -158,7 +159,6 @@ TEST_F(FrozenDevice, FindsItsOwnFilesFirstAndNothingElseInItself) {
     t_pathid found = 0;
     uint32_t type = 0;
     EXPECT_NE(locatefile_extended(name, &found, &type, &plugin, 1), 0) << name << " " << found;
-    path_remove(&s_pathlist_search, id("shared"), 1);
     object_free(x);
 }
 
@@ -205,12 +205,11 @@ TEST_F(FrozenDevice, LeavesTheFilesOfOthersAlone) {
     write("home/Zub for Rondo Devices/swell Project 2/hit.txt", "neighbour");
     write("shared/adder.zubpat", patcher(""));
     write("shared/hit.txt", "shared boom");
-    path_build(&s_pathlist_search, id("home/Zub for Rondo Devices/swell Project 2"), 1);
+    const Searched searched(id("home/Zub for Rondo Devices/swell Project 2"));
     _jpatcher* const x = open_and_unfreeze();
     EXPECT_EQ(patcher_collective(x), nullptr) << posted();
     EXPECT_EQ(read("home/Zub for Rondo Devices/swell Project 2/hit.txt"), "neighbour");
     EXPECT_EQ(read(in_files("hit.txt")), "boom");
-    path_remove(&s_pathlist_search, id("home/Zub for Rondo Devices/swell Project 2"), 1);
     object_free(x);
 }
 

@@ -8,6 +8,7 @@
 #include "patcher/saving/patcherproject.h"
 #include "platform/desktop.h"
 #include "tests/packages/reportingpatchers.h"
+#include "tests/support/keptdesktop.h"
 #include "zub/attr.h"
 #include "zub/devicefile.h"
 #include "zub/loader.h"
@@ -25,7 +26,6 @@ protected:
         ReportingPatchers::SetUp();
         start_packages();
         project_setdefaultpath(id("home"), 1);
-        desktop = g_desktop;
         g_desktop.savefile = [](char* name, short* path, uint32_t* type, const uint32_t*, long,
                                 short, const char* proposed, const char*, const char*, long) {
             strncpy_zero(name, proposed, FILE_NAME_SIZE);
@@ -37,7 +37,6 @@ protected:
         posted();
     }
     void TearDown() override {
-        g_desktop = desktop;
         project_free_open();
         project_clean_defaultpath(1);
         ReportingPatchers::TearDown();
@@ -61,7 +60,7 @@ protected:
                                      (long)PROJECT_NOAUTOOPEN);
     }
 
-    desktop_calls desktop;
+    const KeptDesktop desktop;
 };
 
 TEST_F(DeviceProjects, LiveInThePatcherOfTheDevice) {

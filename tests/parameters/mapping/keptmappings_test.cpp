@@ -4,6 +4,7 @@
 #include "patcher/fields.h"
 #include "tests/parameters/mapping/support/maps.h"
 #include "tests/patcher/support/records.h"
+#include "tests/support/atoms.h"
 #include "zub/boxlists.h"
 #include "zub/linklist.h"
 
@@ -19,16 +20,6 @@ protected:
         map("8.ctrl.0.chan.midi", "b", {.max = 5});
     }
 
-    static atom atom_of(void* x) {
-        atom a;
-        atom_setobj(&a, x);
-        return a;
-    }
-    static atom atom_of(double value) {
-        atom a;
-        atom_setfloat(&a, value);
-        return a;
-    }
     long send(const char* message, std::vector<atom> atoms) const {
         symbol* const selector = gensym(message);
         return (long)object_method(controller, selector, selector, (long)atoms.size(),
@@ -44,23 +35,23 @@ TEST_F(KeptMappings, ComeBackWithWhatUndoBringsBack) {
         const char* name;
         std::function<void()> edit;
     } edits[] = {
-        {"delete", [this] { send("removeobjects", {atom_of(a)}); }},
-        {"pack", [this] { send("encapsulate", {atom_of(b)}); }},
+        {"delete", [this] { send("removeobjects", {object_atom(a)}); }},
+        {"pack", [this] { send("encapsulate", {object_atom(b)}); }},
         {"unpack",
          [this] {
              for (const linklistelem* e = jpatcher_boxlist(p)->head; e; e = e->next)
                  if (void* const held = jbox_get_object(e->thing); jpatcher_is_patcher(held))
-                     return (void)send("deencapsulate", {atom_of(e->thing)});
+                     return (void)send("deencapsulate", {object_atom(e->thing)});
          }},
         {"range",
          [this] {
-             const atom range[] = {atom_of(1.), atom_of(3.)};
+             const atom range[] = {float_atom(1), float_atom(3)};
              jpatchercontroller_setparameterattr(controller, "b"_sym, "parameter_range"_sym, 2,
                                                  range);
          }},
         {"parameter mode",
          [this] {
-             const atom box = atom_of(jpatcher_get_firstobject(p)), off{ATYPE_LONG, {0}};
+             const atom box = object_atom(jpatcher_get_firstobject(p)), off{ATYPE_LONG, {0}};
              jpatchercontroller_setattr(controller, 1, &box, "parameter_enable"_sym, -1, 1, &off);
          }},
     };

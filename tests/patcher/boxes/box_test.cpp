@@ -69,16 +69,6 @@ protected:
     }
 };
 
-std::string value_of(void* x, symbol* attribute) {
-    long count = 0;
-    atom* atoms = nullptr;
-    object_attr_getvalueof(x, attribute, &count, &atoms);
-    const std::string text = describe(count, atoms);
-    if (atoms)
-        sysmem_freeptr(atoms);
-    return text;
-}
-
 } // namespace
 
 TEST_F(Box, TakesItsPlaceFromItsDictionary) {
@@ -193,7 +183,7 @@ TEST_F(Box, KeepsWhatArgumentsReplaced) {
     atom_setobj(&argument, d);
     auto* b = (_jbox*)object_new_typed("box"_sym, "texttestbox"_sym, 1, &argument);
     ASSERT_TRUE(b);
-    EXPECT_EQ(value_of(b, "boxatoms"_sym), "sosc l5 ssaw");
+    EXPECT_EQ(describe(b, "boxatoms"), "sosc l5 ssaw");
     auto* typed = (_string*)object_attr_getobj(b, "frozen_text"_sym);
     ASSERT_TRUE(typed);
     EXPECT_STREQ(string_getptr(typed), "osc #1 #2");
@@ -214,7 +204,7 @@ TEST_F(Box, InstanceAttributesReplaceNoObject) {
                               "textfield": 5, "held": {"a": 1}}})");
     ASSERT_TRUE(b);
     EXPECT_EQ(jbox_get_patcher(b), p);
-    EXPECT_EQ(value_of(b, "mine"_sym), "l1 l2");
+    EXPECT_EQ(describe(b, "mine"), "l1 l2");
     EXPECT_EQ(object_attr_attr_getlong(b, "mine"_sym, "instanceattr"_sym), 1);
     EXPECT_FALSE(object_attr_get(b, "held"_sym));
 }

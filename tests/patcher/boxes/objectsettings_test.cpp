@@ -56,12 +56,7 @@ protected:
     }
 
     static std::string value_of(_jbox* box, const char* name) {
-        long count = 0;
-        atom* atoms = nullptr;
-        object_attr_getvalueof(jbox_get_object(box), gensym(name), &count, &atoms);
-        const std::string text = describe(count, atoms);
-        sysmem_freeptr(atoms);
-        return text;
+        return describe(jbox_get_object(box), name);
     }
 
     // As the inspector does.

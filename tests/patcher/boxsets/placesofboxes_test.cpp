@@ -2,6 +2,7 @@
 #include "patcher/patcher.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"
+#include "tests/support/atoms.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"
 #include "zub/jgraphics.h"
@@ -23,11 +24,6 @@ protected:
         return made;
     }
     static std::string name(const _jbox* box) { return box ? box->id->name : "none"; }
-    static atom atom_of(void* x) {
-        atom a;
-        atom_setobj(&a, x);
-        return a;
-    }
     static std::string text(const _rect& r) {
         char buffer[100];
         snprintf(buffer, sizeof buffer, "%g %g %g %g", r.x, r.y, r.width, r.height);
@@ -43,7 +39,7 @@ TEST_F(Places, SurroundWhatTheViewShows) {
     EXPECT_EQ(text(span), "0 0 0 0");
     _jbox *const a = box("a", 10, 20), *const b = box("b", 100, 200);
     box("c", -300, 0);
-    const atom two[] = {atom_of(a), atom_of(b)};
+    const atom two[] = {object_atom(a), object_atom(b)};
     jpatcher_boxspan(p, nullptr, 2, two, &span);
     EXPECT_EQ(text(span), "10 20 140 200");
     jpatcher_boxspan(p, nullptr, 0, nullptr, &span);
@@ -58,7 +54,7 @@ TEST_F(Places, SurroundWhatTheViewShows) {
 
 TEST_F(Places, FindTheNearestPort) {
     _jbox *const a = box("a", 0, 0), *const b = box("b", 200, 0);
-    const atom both[] = {atom_of(a), atom_of(b)};
+    const atom both[] = {object_atom(a), object_atom(b)};
     _jbox* found = nullptr;
     int64_t index = 7;
     EXPECT_EQ(jpatcher_nearestoutlet(p, nullptr, 2, both, &found, &index, 60, 25), 0);
@@ -76,7 +72,7 @@ TEST_F(Places, FindTheNearestPort) {
 TEST_F(Places, SnapToOtherBoxes) {
     _jbox* const a = box("a", 103, 40);
     box("b", 300, 90, 20, 10);
-    const atom self = atom_of(a);
+    const atom self = object_atom(a);
     const struct {
         long kind;
         double x, y;
@@ -139,7 +135,7 @@ TEST_F(Places, SnapToCordsThatNearlyRunStraightDown) {
     EXPECT_EQ(snap(below, 3, 0, 5, 0, nullptr), -1);
     EXPECT_EQ(snap(below, 3, 1, 5, 0, nullptr), 0);
     EXPECT_EQ(snap(below, 0, 0, 2, 0, nullptr), -1);
-    const atom together = atom_of(above);
+    const atom together = object_atom(above);
     EXPECT_EQ(snap(below, 0, 0, 5, 1, &together), -1);
 }
 
@@ -192,7 +188,7 @@ TEST_F(Places, KnowNeighboursAndWhatIsDownstream) {
     jpatcher_box_cleartemp(p);
     jpatcher_box_settemp(p, a, 1);
     const auto marks = a->marks;
-    const atom first = atom_of(a);
+    const atom first = object_atom(a);
     jpatcher_findconnected(p, 1, &first, &count, &found);
     EXPECT_EQ(list(count, found), "abc");
     EXPECT_EQ(a->marks & 1, marks & 1);

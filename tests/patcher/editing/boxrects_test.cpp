@@ -104,7 +104,7 @@ TEST_F(BoxRects, ScaleTheFontAlong) {
     const std::string before = saved_box(t);
     const double size = jbox_get_fontsize(t);
     const _rect larger{5, 5, 2 * t->patching_rect.width, 2 * t->patching_rect.height};
-    const atom which = atom_of(t);
+    const atom which = object_atom(t);
     jpatchercontroller_begintransaction(x, "scale");
     for (int i = 0; i < 3; ++i)
         jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD | SETBOXRECT_SCALEFONT, &which,

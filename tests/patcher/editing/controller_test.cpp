@@ -17,7 +17,7 @@ protected:
         a = add_box("a", 3, 0);
     }
     void move(_jbox* box, double left) const {
-        const atom which = atom_of(box);
+        const atom which = object_atom(box);
         const _rect rect{left, 0, 50, 20};
         jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &which, "patching_rect"_sym, &rect);
     }
@@ -67,7 +67,7 @@ TEST_F(Editing, KeepsOneRecordOfManyBoxesThatMove) {
 }
 
 TEST_F(Editing, TakesMoreBoxesThanAMessageHolds) {
-    std::vector<atom> boxes(40000, atom_of(a));
+    std::vector<atom> boxes(40000, object_atom(a));
     tell_editor(x, "hide"_sym, (long)boxes.size(), boxes.data());
     EXPECT_EQ(a->hidden, 1);
     EXPECT_EQ(jpatchercontroller_undo(x), 0);

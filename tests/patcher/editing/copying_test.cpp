@@ -9,6 +9,7 @@
 #include "platform/desktop.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/patcher/support/steps.h"
+#include "tests/support/keptdesktop.h"
 #include "zub/class.h"
 #include "zub/compression.h"
 #include "zub/format.h"
@@ -24,11 +25,6 @@
 
 class Copying : public Edits {
 protected:
-    void TearDown() override {
-        g_desktop = desktop;
-        Edits::TearDown();
-    }
-
     long copy(const Names& ids) { return call(jpatchercontroller_copyboxes, ids, 0L); }
 
     // Of the boxes above the first ones, the lowest first.
@@ -43,7 +39,7 @@ protected:
         return text;
     }
 
-    const desktop_calls desktop = g_desktop;
+    const KeptDesktop desktop;
 };
 
 TEST_F(Copying, LandsFurtherAwayEachTime) {

@@ -26,14 +26,14 @@ TEST_F(Lines, AreMadeAndRemovedInOneStepEach) {
         "color": [1, 0, 0, 1], "midpoints": [5, 50, 90, 50], "hidden": 1}})");
     _dictionary* const bad =
         parse(R"({"patchline": {"source": ["a", 9], "destination": ["c", 0]}})");
-    EXPECT_EQ(send("newlines", {atom_of(one), atom_of(bad), atom_of(two)}), 0);
+    EXPECT_EQ(send("newlines", {object_atom(one), object_atom(bad), object_atom(two)}), 0);
     for (_dictionary* d : {one, two, bad})
         object_free(d);
     posted();
     const std::string both = cords(), looks = json(line("a", 1, "c", 0));
     EXPECT_EQ(both, "a:0-b:0, a:1-c:0");
     EXPECT_EQ(steps(), "insertlines|");
-    const atom lines[] = {atom_of(line("a", 0, "b", 0)), atom_of(line("a", 1, "c", 0))};
+    const atom lines[] = {object_atom(line("a", 0, "b", 0)), object_atom(line("a", 1, "c", 0))};
     EXPECT_EQ(jpatchercontroller_removelines(x, 2, lines), 0);
     EXPECT_EQ(cords(), "");
     EXPECT_EQ(steps(), "removelines insertlines|");
@@ -60,7 +60,7 @@ TEST_F(Lines, JoinBoxesOnce) {
     EXPECT_EQ(steps(), "connect insertobject|");
     EXPECT_EQ(jpatchercontroller_completeconnection(x, loose, box("c"), 0), -1);
     posted();
-    EXPECT_EQ(send("completeconnection", {atom_of(loose), long_atom(1), long_atom(0)}), -1);
+    EXPECT_EQ(send("completeconnection", {object_atom(loose), long_atom(1), long_atom(0)}), -1);
     EXPECT_EQ(steps(), "connect insertobject|");
     EXPECT_EQ(undone([this] { return cords(); }), "");
     EXPECT_EQ(cords(), "a:0-b:0, b:1-c:0");
@@ -69,7 +69,7 @@ TEST_F(Lines, JoinBoxesOnce) {
 TEST_F(Lines, KeepTheirCorners) {
     _jpatchline* const cord = new_cord(
         p, R"({"source": ["a", 0], "destination": ["b", 0], "midpoints": [10, 50, 60, 50]})");
-    const atom one = atom_of(cord);
+    const atom one = object_atom(cord);
     const std::string straight = json(cord);
     EXPECT_EQ(jpatchercontroller_movelines(x, 1, 1, &one, 0, 30), 0);
     EXPECT_NE(json(cord), straight);
@@ -85,7 +85,7 @@ TEST_F(Lines, KeepTheirCorners) {
 }
 
 TEST_F(Lines, RunStraightDownAfterwards) {
-    const atom all[] = {atom_of(box("a")), atom_of(box("b")), atom_of(box("c"))};
+    const atom all[] = {object_atom(box("a")), object_atom(box("b")), object_atom(box("c"))};
     connect(box("b"), 0, box("c"), 0);
     connect(box("a"), 0, box("b"), 0); // the newest cord goes first
     EXPECT_EQ(jpatchercontroller_alignconnections_imp(x, 3, all), 0);
@@ -95,7 +95,7 @@ TEST_F(Lines, RunStraightDownAfterwards) {
 
 TEST_F(Lines, CoverNoBoxByAnother) {
     box("c")->patching_rect.y = 100; // beside b
-    const atom all[] = {atom_of(box("a")), atom_of(box("b")), atom_of(box("c"))};
+    const atom all[] = {object_atom(box("a")), object_atom(box("b")), object_atom(box("c"))};
     connect(box("a"), 0, box("b"), 0);
     connect(box("a"), 0, box("c"), 0);
     jpatchercontroller_alignconnections_imp(x, 3, all);

@@ -85,7 +85,7 @@ TEST_F(Encapsulation, KeepsAllCordsAndComesBack) {
     EXPECT_EQ(cords(p), "a>d a>newobj newobj>d");
     EXPECT_EQ(steps(), done);
 
-    EXPECT_EQ(send("deencapsulate", {atom_of(the_subpatcher())}), 0);
+    EXPECT_EQ(send("deencapsulate", {object_atom(the_subpatcher())}), 0);
     EXPECT_EQ(the_subpatcher(), nullptr);
     EXPECT_EQ(cords(p), before);
     jpatchercontroller_undo(x);
@@ -117,8 +117,8 @@ TEST_F(Encapsulation, FindsItsPortsAgainAfterEditsInside) {
     };
     using Ways = std::set<std::string>;
     ASSERT_EQ(ways(), (Ways{"a>d", "b>e", "c>f"}));
-    const atom first =
-        atom_of(jpatcher_getboxfromid(inner(), jbox_getportorder(the_subpatcher(), true).front()));
+    const atom first = object_atom(
+        jpatcher_getboxfromid(inner(), jbox_getportorder(the_subpatcher(), true).front()));
     jpatchercontroller_removeobjects(jpatcher_get_controller(inner()), 1, &first);
     ASSERT_EQ(ways(), (Ways{"b>e", "c>f"}));
     for (int i = 0; i < 2; ++i) {
@@ -148,7 +148,7 @@ TEST_F(Encapsulation, KeepsGroups) {
     ASSERT_NE(the_subpatcher(), nullptr);
     EXPECT_EQ(grouped((_jpatcher*)jbox_get_object(the_subpatcher())), "ab");
 
-    EXPECT_EQ(send("deencapsulate", {atom_of(the_subpatcher())}), 0);
+    EXPECT_EQ(send("deencapsulate", {object_atom(the_subpatcher())}), 0);
     EXPECT_EQ(grouped(p), "ab");
     jpatchercontroller_undo(x);
     ASSERT_NE(the_subpatcher(), nullptr);
@@ -179,7 +179,7 @@ TEST_F(Encapsulation, SharesPorts) {
     EXPECT_EQ(cords(p), "b1>newobj b2>newobj clock>newobj");
     EXPECT_EQ(cords((_jpatcher*)jbox_get_object(packed)), "inlet>g1 inlet>g2 inlet>g3 inlet>g3");
 
-    EXPECT_EQ(send("deencapsulate", {atom_of(packed)}), 0);
+    EXPECT_EQ(send("deencapsulate", {object_atom(packed)}), 0);
     EXPECT_EQ(cords(p), before);
 }
 
@@ -260,7 +260,7 @@ TEST_F(Encapsulation, KeepsCordsOfObjectsThatWriteNoNames) {
     ASSERT_NE(the_subpatcher(), nullptr);
     jpatchercontroller_connectobjects(x, box("a"), 0, the_subpatcher(), 0, nullptr);
     ASSERT_EQ(cords(p), "a>newobj");
-    EXPECT_EQ(send("deencapsulate", {atom_of(the_subpatcher())}), 0);
+    EXPECT_EQ(send("deencapsulate", {object_atom(the_subpatcher())}), 0);
     EXPECT_EQ(cords(p), "a>n");
 }
 
@@ -318,7 +318,7 @@ TEST_F(Encapsulation, LetsPatchersFromFilesGoOn) {
     files.write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"zubclass": "toggle", "id": "t"}},
         {"box": {"zubclass": "newobj", "id": "w", "text": "worker"}}]}})");
-    const Searched searched(files);
+    const Searched searched(files.id());
     const auto state = [&] {
         const worker* const found = find_worker(p);
         void* patcher = nullptr;
@@ -363,7 +363,7 @@ TEST_F(Encapsulation, LetsOtherObjectsOfAFileBeginAnew) {
                                         text + "\"}}]}}");
     };
     write("- 0");
-    const Searched searched(files);
+    const Searched searched(files.id());
     for (const char* const text : {"% 5", "- 2"}) {
         SCOPED_TRACE(text);
         write("- 0");
@@ -463,7 +463,7 @@ TEST_F(Encapsulation, KeepsNamesThatMessagesHaveSet) {
     start_objects();
     const auto make = [this](const std::string& more) {
         _dictionary* const d = parse((R"({"box": {"zubclass": "newobj", )" + more + "}}").c_str());
-        const atom record = atom_of(d);
+        const atom record = object_atom(d);
         jpatchercontroller_newobjects(x, 0, 1, &record);
         object_free(d);
     };
@@ -529,7 +529,7 @@ TEST_F(Encapsulation, LetsObjectsGoOnWithTheirWork) {
     EXPECT_EQ(progress(), 7);
     jpatchercontroller_redo(x);
     EXPECT_EQ(progress(), 7);
-    EXPECT_EQ(send("deencapsulate", {atom_of(the_subpatcher())}), 0);
+    EXPECT_EQ(send("deencapsulate", {object_atom(the_subpatcher())}), 0);
     EXPECT_EQ(progress(), 7);
 
     atom box;

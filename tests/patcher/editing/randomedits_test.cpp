@@ -54,7 +54,7 @@ protected:
             {"box": {"zubclass": "inlet", "id": "j", "patching_rect": [50, 0, 9, 9]}},
             {"box": {"zubclass": "outlet", "id": "o", "patching_rect": [0, 50, 9, 9]}},
             {"box": {"zubclass": "outlet", "id": "q", "patching_rect": [50, 50, 9, 9]}}]}})");
-        searched.emplace(shown);
+        searched.emplace(shown.id());
         p = new_patcher(R"({"boxes": [
             {"box": {"zubclass": "textbox", "id": "a", "text": "one", "patching_rect": [9, 9, 60, 20]}},
             {"box": {"zubclass": "newobj", "id": "b", "text": "p verse", "patching_rect": [9, 90, 60, 20],
@@ -90,7 +90,9 @@ protected:
         const char* const all[] = {texts...};
         return all[below(sizeof...(texts))];
     }
-    atom any_box() { return atom_of(jpatcher_getnthobject(p, below(jpatcher_boxlist(p)->count))); }
+    atom any_box() {
+        return object_atom(jpatcher_getnthobject(p, below(jpatcher_boxlist(p)->count)));
+    }
     // Different ones, up to five.
     std::vector<atom> some_boxes() {
         long count = 0;
@@ -105,7 +107,7 @@ protected:
     std::vector<atom> some_lines() {
         std::vector<atom> all;
         for (const linklistelem* e = jpatcher_linelist(p)->head; e; e = e->next)
-            all.push_back(atom_of(e->thing));
+            all.push_back(object_atom(e->thing));
         std::shuffle(all.begin(), all.end(), random);
         all.resize(std::min<size_t>(all.size(), 1 + below(3)));
         return all;
@@ -232,7 +234,7 @@ protected:
     void make_boxes() {
         std::vector<atom> records;
         for (long n = 1 + below(3); n--;)
-            records.push_back(atom_of(parse(box_record().c_str())));
+            records.push_back(object_atom(parse(box_record().c_str())));
         const long bits = chance(50) ? NEWOBJECTS_TOFRONT : 0;
         jpatchercontroller_newobjects(x, bits, long(records.size()), records.data());
         for (const atom& record : records)

@@ -9,6 +9,7 @@
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/unsaved.h"
 #include "tests/support/failing.h"
+#include "tests/support/keptdesktop.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -335,14 +336,13 @@ TEST_F(Saving, EndsWithThePatcher) {
     _jpatcher* const p = new_patcher(s_patcher);
     s_disposed = p;
     posted();
-    const auto before = std::exchange(
-        g_desktop.savefile, [](char* name, short*, uint32_t*, const uint32_t*, long, short,
-                               const char*, const char*, const char*, long) -> long {
-            strcpy(name, "verse.zubpat");
-            return object_free(s_disposed), 0;
-        });
+    const KeptDesktop desktop;
+    g_desktop.savefile = [](char* name, short*, uint32_t*, const uint32_t*, long, short,
+                            const char*, const char*, const char*, long) -> long {
+        strcpy(name, "verse.zubpat");
+        return object_free(s_disposed), 0;
+    };
     object_method_typed(p, "writeas"_sym, 0, nullptr, nullptr);
-    g_desktop.savefile = before;
     EXPECT_EQ(posted(), "");
 }
 

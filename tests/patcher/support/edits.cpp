@@ -27,7 +27,7 @@ std::vector<atom> EditingTest::boxes(const std::string& ids) const {
     std::vector<atom> atoms;
     std::istringstream words(ids);
     for (std::string id; words >> id;)
-        atoms.push_back(atom_of(box(id.c_str())));
+        atoms.push_back(object_atom(box(id.c_str())));
     return atoms;
 }
 

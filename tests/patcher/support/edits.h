@@ -3,6 +3,7 @@
 
 #include "patcher/editing/controller.h"
 #include "tests/patcher/support/textbox.h"
+#include "tests/support/atoms.h"
 #include "zub/atom.h"
 #include "zub/linklist.h"
 
@@ -12,11 +13,6 @@ protected:
     void TearDown() override;
 
 public:
-    static atom atom_of(void* x) {
-        atom a;
-        atom_setobj(&a, x);
-        return a;
-    }
     std::vector<atom> boxes(const std::string& ids) const; // "a b"
     _jbox* box(const char* id) const { return jpatcher_getboxfromid(p, gensym(id)); }
     // A "testbox", 50 wide and 20 high.

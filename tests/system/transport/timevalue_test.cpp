@@ -324,14 +324,7 @@ TEST_F(Times, KeepNobodyWaitingForAnotherTransport) {
 TEST_F(Times, AreAttributes) {
     owner* const o = make_owner();
     timevalue* const t = time_new(o, "interval"_sym, (method)call, TIME_CLOCKS | TIME_POSITIVE);
-    const auto value = [=] {
-        long count = 0;
-        atom* atoms = nullptr;
-        object_attr_getvalueof(o, "interval"_sym, &count, &atoms);
-        const std::string text = describe(count, atoms);
-        sysmem_freeptr(atoms);
-        return text;
-    };
+    const auto value = [=] { return describe(o, "interval"); };
     EXPECT_EQ(value(), "f0 sms");
     const auto set = [=](const char* text) {
         std::vector<atom> atoms = read(text);

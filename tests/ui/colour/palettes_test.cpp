@@ -3,6 +3,7 @@
 #include "platform/desktop.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/view/support/view.h"
 #include "ui/colour/palettes.h"
 #include "zub/atom.h"
@@ -71,7 +72,7 @@ TEST_F(Palettes, AreTheUsersOnceTheyAreImported) {
     const long before = colorpopup_palettecount();
     write("sea.zubpalette", R"({"label": "Sea", "usercolors": [{}, {}]})");
     s_importfolder = id();
-    const auto getfile = g_desktop.getfile;
+    const KeptDesktop desktop;
     g_desktop.getfile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
                            const char*, const char*) -> long {
         strcpy(name, "sea.zubpalette");
@@ -79,7 +80,6 @@ TEST_F(Palettes, AreTheUsersOnceTheyAreImported) {
         return 0;
     };
     colorpopup_importpalette();
-    g_desktop.getfile = getfile;
     ASSERT_EQ(colorpopup_palettecount(), before + 1);
     atom info[COLORINFO_SIZE];
     put_colorinfo({0, 0, 1, 1}, "mix with white"_sym, info);

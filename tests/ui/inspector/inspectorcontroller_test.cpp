@@ -54,6 +54,12 @@ protected:
         object_attr_setvalueof(in, "selectedboxes"_sym, (long)atoms.size(), atoms.data());
     }
 
+    void inspect(const std::vector<void*>& boxes) { // in the sidebar
+        select(shown, boxes);
+        drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
+        wait();
+    }
+
     _patcherview* page() const { return shown->frame->getSidebarPage(); }
     // The inspector in a view, or null.
     static jinspector* in(const _patcherview* inspectorview) {
@@ -97,9 +103,7 @@ TEST_F(Inspection, FollowsTheSelection) {
     if (!runs_on_display())
         return;
     open();
-    select(shown, {slider});
-    drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
-    wait();
+    inspect({slider});
     ASSERT_NE(page(), nullptr);
     EXPECT_EQ(first_in(page()), slider);
 
@@ -154,9 +158,7 @@ TEST_F(Inspection, OpensOnTheTabThatSomebodyChose) {
     preferences_setlong("inspector_tab", -1);
     open();
     void* const counter = new_box(document, "newobj", R"({"text": "int 5"})");
-    select(shown, {counter});
-    drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
-    wait();
+    inspect({counter});
     const auto opens_on = [&](void* box) {
         select(shown, {box});
         wait();
@@ -174,9 +176,7 @@ TEST_F(Inspection, FindsAnObjectAsItWasLeft) {
     if (!runs_on_display())
         return;
     open();
-    select(shown, {slider});
-    drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
-    wait();
+    inspect({slider});
     object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
     const auto colors = [&] {
         jinspector* const x = in(page());
@@ -251,9 +251,7 @@ TEST_F(Inspection, ScrollsBackToWhereItWas) {
     if (!runs_on_display())
         return;
     open();
-    select(shown, {slider});
-    drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
-    wait();
+    inspect({slider});
     object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
     wait();
     const auto position = [&] {
@@ -275,9 +273,7 @@ TEST_F(Inspection, KeepsSectionsClosedWhenItsRowsAreMadeAnew) {
     if (!runs_on_display())
         return;
     open();
-    select(shown, {slider, button});
-    drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
-    wait();
+    inspect({slider, button});
     object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
     const jinspector* const before = in(page());
     symbol* const name =
@@ -335,9 +331,7 @@ TEST_F(Inspection, SurvivesWhatItsChangesDo) {
     if (!runs_on_display())
         return;
     open();
-    select(shown, {slider});
-    drawercontroller_clicked(shown->drawer, sidebar_tabname(INSPECTOR_TAB));
-    wait();
+    inspect({slider});
     const auto begin = [&](const char* name) {
         object_attr_setlong(tab_in(page()), "activetab"_sym, VIEW_ALL);
         jdataview_begincellchange(in(page())->table, "value"_sym, row_in(page(), name));

@@ -132,14 +132,6 @@ protected:
     _jbox* box(const char* classname, const char* json = R"({"patching_rect": [10, 10, 50, 20]})") {
         return new_box(document, classname, json);
     }
-    static std::string value(void* x, const char* name) {
-        long count = 0;
-        atom* atoms = nullptr;
-        object_attr_getvalueof(x, gensym(name), &count, &atoms);
-        const std::string text = describe(count, atoms);
-        sysmem_freeptr(atoms);
-        return text;
-    }
     void* controller() const { return jpatcher_get_controller(document); }
 
     _jpatcher* document;
@@ -200,12 +192,12 @@ TEST_F(Inspector, ShowsWhatSeveralBoxesHaveInCommonAndSetsAllInOneStep) {
         EXPECT_NE(one.row("varname"), nullptr);
         EXPECT_EQ(mixed.row("knobcolor"), nullptr);
         EXPECT_EQ(mixed.row("varname"), nullptr) << "names are unique";
-        const std::string before = value(button, "bgcolor");
+        const std::string before = describe(button, "bgcolor");
         mixed.set("bgcolor", "1. 0. 0. 1.");
-        EXPECT_EQ(value(slider, "bgcolor"), "f1 f0 f0 f1");
-        EXPECT_EQ(value(button, "bgcolor"), "f1 f0 f0 f1");
+        EXPECT_EQ(describe(slider, "bgcolor"), "f1 f0 f0 f1");
+        EXPECT_EQ(describe(button, "bgcolor"), "f1 f0 f0 f1");
         jpatchercontroller_undo(controller());
-        EXPECT_EQ(value(button, "bgcolor"), before);
+        EXPECT_EQ(describe(button, "bgcolor"), before);
         EXPECT_FALSE(jpatchercontroller_canundo(controller()));
     }
     Inspected inner(view, {object});
@@ -213,7 +205,7 @@ TEST_F(Inspector, ShowsWhatSeveralBoxesHaveInCommonAndSetsAllInOneStep) {
     EXPECT_TRUE(inner.row("wage")->objectlevel);
     EXPECT_FALSE(inner.row("patching_rect")->objectlevel);
     inner.set("wage", "250");
-    EXPECT_EQ(inner.text("wage"), value(jbox_get_object(object), "wage").substr(1));
+    EXPECT_EQ(inner.text("wage"), describe(jbox_get_object(object), "wage").substr(1));
 }
 
 TEST_F(Inspector, MakesOneStepOfADrag) {
@@ -221,7 +213,7 @@ TEST_F(Inspector, MakesOneStepOfADrag) {
     Inspected shown(view, {slider});
     attreditor* const row = shown.row("thickness");
     ASSERT_NE(row, nullptr);
-    const std::string before = value(slider, "thickness");
+    const std::string before = describe(slider, "thickness");
     jdataview_begincellchange(shown.x->table, "value"_sym, row);
     for (long i = 1; i <= 100; ++i) {
         atom a;
@@ -231,7 +223,7 @@ TEST_F(Inspector, MakesOneStepOfADrag) {
     jdataview_endcellchange(shown.x->table, "value"_sym, row);
     EXPECT_EQ(atom_getlong(row->revert->data()), atol(before.c_str() + 1));
     jpatchercontroller_undo(controller());
-    EXPECT_EQ(value(slider, "thickness"), before);
+    EXPECT_EQ(describe(slider, "thickness"), before);
     EXPECT_FALSE(jpatchercontroller_canundo(controller()));
 }
 
@@ -320,7 +312,7 @@ TEST_F(Inspector, RevertsFreezesAndNamesFrozenValues) {
     _jbox* const slider = box("slider");
     Inspected shown(view, {slider});
     attreditor* const row = shown.row("bgcolor");
-    const std::string before = value(slider, "bgcolor");
+    const std::string before = describe(slider, "bgcolor");
     EXPECT_FALSE(attreditor_changed(row));
     shown.set("bgcolor", "0.5 0. 0. 1.");
     shown.set("bgcolor", "0.25 0. 0. 1.");
@@ -330,11 +322,11 @@ TEST_F(Inspector, RevertsFreezesAndNamesFrozenValues) {
     shown.set("bgcolor", "1. 1. 1. 1.");
     EXPECT_TRUE(objectlist_attr_anyfrozen_deviating(row->list, row->name));
     jinspector_tool_settofrozenvalue(shown.x, row);
-    EXPECT_EQ(value(slider, "bgcolor"), "f0.25 f0 f0 f1");
+    EXPECT_EQ(describe(slider, "bgcolor"), "f0.25 f0 f0 f1");
     jinspector_tool_freeze(shown.x, row, 0);
     EXPECT_EQ(shown.text("bgcolor", "name"), "Background Color");
     jinspector_tool_revert(shown.x, row);
-    EXPECT_EQ(value(slider, "bgcolor"), before);
+    EXPECT_EQ(describe(slider, "bgcolor"), before);
     Inspected both(view, {slider, box("slider")});
     EXPECT_TRUE(both.row("bgcolor")->revert->empty());
 }
@@ -362,17 +354,17 @@ TEST_F(Inspector, ResetsSeveralBoxesInOneStep) {
     for (const auto& [name, changed] : {std::pair("bgcolor", "1. 0. 0. 1."), // follows a style
                                         {"thickness", "77"}}) {
         SCOPED_TRACE(name);
-        const std::string before = value(one, name);
+        const std::string before = describe(one, name);
         both.set(name, changed);
-        const std::string after = value(one, name);
+        const std::string after = describe(one, name);
         EXPECT_NE(after, before);
         systimer_settime(systimer_gettime() + 1000); // quick changes of one kind are one step
         jinspector_tool_default(both.x, both.row(name));
-        EXPECT_EQ(value(one, name), before);
-        EXPECT_EQ(value(other, name), before);
+        EXPECT_EQ(describe(one, name), before);
+        EXPECT_EQ(describe(other, name), before);
         jpatchercontroller_undo(controller());
-        EXPECT_EQ(value(one, name), after);
-        EXPECT_EQ(value(other, name), after);
+        EXPECT_EQ(describe(one, name), after);
+        EXPECT_EQ(describe(other, name), after);
     }
 }
 
@@ -402,14 +394,14 @@ TEST_F(Inspector, PastesWhatFits) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.json);
-        const std::string before = value(target, c.name);
+        const std::string before = describe(target, c.name);
         _dictionary* const d = parse(c.json);
         objectlist* const list = objectlist_new(1, (void**)&target);
         objectlist_apply(list, gensym(c.name), d);
-        EXPECT_EQ(value(target, c.name), c.result ? c.result : before);
+        EXPECT_EQ(describe(target, c.name), c.result ? c.result : before);
         if (c.result) {
             jpatchercontroller_undo(controller());
-            EXPECT_EQ(value(target, c.name), before);
+            EXPECT_EQ(describe(target, c.name), before);
         }
         object_free(list);
         object_free(d);
@@ -439,7 +431,7 @@ TEST_F(Inspector, AddsRenamesAndRemovesSettingsOfOneObject) {
     jdataview_setcellvalue(shown.x->table, "name"_sym, first, 1, &name);
     settle();
     EXPECT_EQ(shown.row("untitled_attr_1"), nullptr);
-    EXPECT_EQ(value(slider, "mine"), "l7 seight");
+    EXPECT_EQ(describe(slider, "mine"), "l7 seight");
     EXPECT_EQ(shown.text("mine"), "7 eight");
     EXPECT_TRUE(object_attr_saveable(slider, "mine"_sym)); // it isn't in italics
     wait();
@@ -449,11 +441,11 @@ TEST_F(Inspector, AddsRenamesAndRemovesSettingsOfOneObject) {
     // Each was a step.
     jpatchercontroller_undo(controller);
     settle();
-    EXPECT_EQ(value(slider, "mine"), "l7 seight");
+    EXPECT_EQ(describe(slider, "mine"), "l7 seight");
     EXPECT_EQ(shown.text("mine"), "7 eight");
     jpatchercontroller_undo(controller);
     settle();
-    EXPECT_EQ(value(slider, "untitled_attr_1"), "l7 seight");
+    EXPECT_EQ(describe(slider, "untitled_attr_1"), "l7 seight");
     EXPECT_EQ(shown.row("mine"), nullptr);
     jpatchercontroller_redo(controller);
     jpatchercontroller_redo(controller);

@@ -7,6 +7,7 @@
 #include "patcher/cords/probes.h"
 #include "patcher/fields.h"
 #include "patcher/patcher.h"
+#include "tests/support/atoms.h"
 #include "tests/ui/console/support/console.h"
 #include "ui/viewers/tapwindow.h"
 #include "ui/viewers/wiretap.h"
@@ -71,11 +72,6 @@ protected:
     void send(const char* selector, std::vector<atom> atoms) const {
         outlet_anything(line->outlet, gensym(selector), (short)atoms.size(), atoms.data());
     }
-    static atom number(long value) {
-        atom a;
-        atom_setlong(&a, value);
-        return a;
-    }
 
     _jpatcher* patcher;
     _jbox *from, *to;
@@ -98,9 +94,9 @@ TEST_F(Watchpoint, RecordsWhatPasses) {
     EXPECT_EQ(wiretap_text(record.past.recent(3), 1), "4 3 2");
     outlet_bang(line->outlet);
     EXPECT_EQ(last(line), "bang");
-    send("set", {number(1), number(2)});
+    send("set", {long_atom(1), long_atom(2)});
     EXPECT_EQ(last(line), "set 1 2");
-    send("list", {number(1), number(2)});
+    send("list", {long_atom(1), long_atom(2)});
     EXPECT_EQ(last(line), "1 2");
 
     const int64_t before = record.count;

@@ -9,6 +9,7 @@
 #include "system/diskfile.h"
 #include "tests/patcher/support/unsaved.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/windows/ZubTopLevelWindow.h"
@@ -288,7 +289,7 @@ TEST_F(Windows, OfferAnotherPlaceWhereSavingIsRefused) {
     static owner* saved;
     const t_pathid before = path_desktopfolder(), refusing = path_tempfolder();
     ASSERT_NE(before, refusing);
-    const auto dialog = g_desktop.savefile;
+    const KeptDesktop desktop;
     saved = open(20, 30);
     saved->filename = "verse"_sym;
     g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short start,
@@ -317,7 +318,6 @@ TEST_F(Windows, OfferAnotherPlaceWhereSavingIsRefused) {
         fileutils_getdialogpath(filetype("msav"), &next);
         EXPECT_EQ(next, again ? refusing : before);
     }
-    g_desktop.savefile = dialog;
 }
 
 TEST_F(Windows, AskBeforeTheyReplaceWhatAnotherOneShows) {
@@ -327,7 +327,7 @@ TEST_F(Windows, AskBeforeTheyReplaceWhatAnotherOneShows) {
     folder.write("chorus.zubpat", "theirs");
     static t_pathid place;
     place = folder.id();
-    const auto dialog = g_desktop.savefile;
+    const KeptDesktop desktop;
     g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
                             const char*, const char*, const char*, long) -> long {
         strcpy(name, "chorus.zubpat");
@@ -348,7 +348,6 @@ TEST_F(Windows, AskBeforeTheyReplaceWhatAnotherOneShows) {
         EXPECT_EQ(jwind_saveas(saved->window), replaces ? 0 : -1);
         EXPECT_EQ(told(), replaces ? asked + "\nsaveto chorus.zubpat" : asked);
     }
-    g_desktop.savefile = dialog;
 }
 
 TEST_F(Windows, CloseOnceAllHaveAgreed) {
@@ -793,7 +792,7 @@ TEST_F(Windows, SaveAWholeDocumentFromAPartOfIt) {
     const TestFolder folder;
     static t_pathid place;
     place = folder.id();
-    const auto dialog = g_desktop.savefile;
+    const KeptDesktop desktop;
     g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
                             const char*, const char*, const char*, long) -> long {
         strcpy(name, "song.zubpat");
@@ -809,7 +808,6 @@ TEST_F(Windows, SaveAWholeDocumentFromAPartOfIt) {
     EXPECT_NE(folder.read("song.zubpat").find("p verse"), std::string::npos);
     EXPECT_FALSE(jpatcher_getdirty(outer));
     EXPECT_EQ(jwind_closeall(nullptr), 0);
-    g_desktop.savefile = dialog;
 }
 
 TEST_F(Windows, StayOpenWhenAnEditedFileInsideThemDoes) {

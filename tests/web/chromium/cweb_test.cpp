@@ -1,6 +1,7 @@
 // The box with a page, and what pages find in it. The engine is a fake one.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/jboxview.h"
+#include "tests/support/atoms.h"
 #include "tests/support/fromjson.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
@@ -65,17 +66,6 @@ protected:
     _patcherview* view = nullptr;
 };
 
-atom a_long(long value) {
-    atom made;
-    atom_setlong(&made, value);
-    return made;
-}
-atom a_symbol(const char* name) {
-    atom made;
-    atom_setsym(&made, gensym(name));
-    return made;
-}
-
 } // namespace
 
 TEST_F(WebBox, LoadsWithTheFirstView) {
@@ -93,7 +83,7 @@ TEST_F(WebBox, LoadsWithTheFirstView) {
     _patcherview* const other = show(p);
     handle_messages(1);
     EXPECT_EQ(engine->heard(), "");
-    say("read", {a_symbol("http://localhost/b")});
+    say("read", {symbol_atom("http://localhost/b")});
     handle_messages(1);
     EXPECT_EQ(engine->heard(), "load http://localhost/b");
     EXPECT_EQ(object_attr_getsym(box, "url"_sym), gensym("http://localhost/b"));
@@ -107,7 +97,7 @@ TEST_F(WebBox, IsGreyWithoutAnAddressAndShowsThePicture) {
     view = show(p);
     const auto pixel = [&] { return paint(view).getPixelAt(30, 95); };
     EXPECT_EQ(pixel(), juce::Colour(0xffdddddd));
-    say("read", {a_symbol("http://localhost/a")});
+    say("read", {symbol_atom("http://localhost/a")});
     handle_messages(1);
     EXPECT_EQ(pixel(), juce::Colours::white);
     const auto picture = std::make_shared<PagePicture>();
@@ -250,14 +240,14 @@ TEST_F(WebBox, HandsMessagesToThePagesThatAskedForThem) {
     open();
     send("zub_bindInlet_call", R"([5,"foo"])", 1);
     send("zub_bindInlet_call", R"([0,"foo"])", 2);
-    say("foo", {a_long(1), a_symbol("dictionary"), a_symbol("d")});
+    say("foo", {long_atom(1), symbol_atom("dictionary"), symbol_atom("d")});
     EXPECT_EQ(engine->heard(), R"(send 2 zub_v8_callback [0,false,1,"dictionary","d"])"
                                "\n"
                                R"(send -1 OnAnything ["foo",1,{"k":1}])");
     events()->OnContextReleased(2); // the next page counts from 0 again
     say("foo");
     EXPECT_EQ(engine->heard(), R"(send -1 OnAnything ["foo"])");
-    say("executejavascript", {a_symbol("1 + 1")});
+    say("executejavascript", {symbol_atom("1 + 1")});
     EXPECT_EQ(engine->heard(), "run 1 + 1");
     object_free(d);
 }

@@ -399,8 +399,7 @@ struct Player {
                                           .offset = offsetof(player, out_name),
                                           .set = player_setname}};
 #undef FIELD
-            for (const attributerow& row : rows)
-                class_addrow(made, row);
+            class_addrows(made, rows);
             class_addmethod(made, (method)player_anything, "anything", ATYPE_GIMME, 0);
             return made;
         }();

@@ -88,14 +88,6 @@ protected:
             all += (i ? "|" : "") + text;
         return all;
     }
-    static std::string value_of(void* x, symbol* name) {
-        long count = 0;
-        atom* atoms = nullptr;
-        object_attr_getvalueof(x, name, &count, &atoms);
-        const std::string text = describe(count, atoms);
-        sysmem_freeptr(atoms);
-        return text;
-    }
 
     _jpatcher* patcher = nullptr;
     _chooser* box = nullptr;
@@ -109,7 +101,7 @@ protected:
 
 TEST_F(Chooser, IsFilledAndAskedByMessages) {
     open();
-    EXPECT_EQ(value_of(box, "items"_sym), "s<empty>");
+    EXPECT_EQ(describe(box, "items"), "s<empty>");
     EXPECT_EQ(answer("bang"), "");
     const struct {
         const char *message, *list, *sent;
@@ -148,7 +140,7 @@ TEST_F(Chooser, IsFilledAndAskedByMessages) {
 TEST_F(Chooser, KeepsItsItemsInFilesAndDictionaries) {
     open(R"(, "items": ["a", 1, ",", "b c"])");
     EXPECT_EQ(listed(), "a 1|b c");
-    EXPECT_EQ(value_of(box, "items"_sym), "sa l1 , sb sc");
+    EXPECT_EQ(describe(box, "items"), "sa l1 , sb sc");
     symbol* name = "chooser items"_sym;
     _dictionary* const d = dictobj_register(parse(R"({"items": ["x y", 2]})"), &name);
     atom a;
@@ -359,9 +351,9 @@ TEST_F(Chooser, ListsFolders) {
 
     // The database knows nothing here.
     EXPECT_EQ(set("collection", "my songs"), "dump: populate 0");
-    EXPECT_EQ(value_of(box, "prefix"_sym), "s");
+    EXPECT_EQ(describe(box, "prefix"), "s");
     set("prefix", (folder / "other").string());
-    EXPECT_EQ(value_of(box, "collection"_sym), "s");
+    EXPECT_EQ(describe(box, "collection"), "s");
     object_attr_setlong(box, "multiselect"_sym, 1);
     set("prefix_mode", "1");
     EXPECT_EQ(posted(), "cannot use prefix mode 1 with multiple selection");
@@ -381,14 +373,14 @@ TEST_F(Chooser, ListsWhatTheFileIndexKnows) {
     EXPECT_EQ(told(), "dump: populate 3");
     object_attr_setsym(box, "types"_sym, "WAVE"_sym);
     EXPECT_EQ(listed(), "drum.wav|drums.wav");
-    EXPECT_EQ(value_of(box, "types"_sym), "sWAVE");
+    EXPECT_EQ(describe(box, "types"), "sWAVE");
     object_attr_setsym(box, "filtertext"_sym, "ums"_sym);
     EXPECT_EQ(listed(), "drums.wav");
     index.asked.clear();
     object_attr_setlong(box, "factorycontent"_sym, 1);
     EXPECT_EQ(index.asked.size(), 1u);
     object_attr_setsym(box, "collection"_sym, "no such"_sym);
-    EXPECT_EQ(value_of(box, "filekind"_sym), "s");
+    EXPECT_EQ(describe(box, "filekind"), "s");
     EXPECT_EQ(listed(), "");
 
     object_attr_setsym(box, "filtertext"_sym, ps_);

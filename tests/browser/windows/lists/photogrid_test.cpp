@@ -168,14 +168,7 @@ protected:
             handle_messages(10);
         return look().toDisplayString(false).toStdString();
     }
-    std::string chosen() {
-        long n = 0;
-        atom* atoms = nullptr;
-        object_attr_getvalueof(box, "selected"_sym, &n, &atoms);
-        const std::string text = describe(n, atoms);
-        sysmem_freeptr(atoms);
-        return text;
-    }
+    std::string chosen() { return describe(box, "selected"); }
     void choose(std::vector<atom> rows) {
         object_attr_setvalueof(box, "selected"_sym, (long)rows.size(), rows.data());
     }

@@ -132,14 +132,7 @@ protected:
         refresh();
     }
     void refresh() { object_method_typed(box, "refresh"_sym, 0, nullptr, nullptr); }
-    std::string chosen() {
-        long n = 0;
-        atom* atoms = nullptr;
-        object_attr_getvalueof(box, "selected"_sym, &n, &atoms);
-        const std::string text = describe(n, atoms);
-        sysmem_freeptr(atoms);
-        return text;
-    }
+    std::string chosen() { return describe(box, "selected"); }
     void choose(std::vector<atom> rows) {
         object_attr_setvalueof(box, "selected"_sym, (long)rows.size(), rows.data());
     }
