@@ -210,8 +210,8 @@ void Player::play(std::shared_ptr<Playback> next, bool behind) {
     }
     if (behind) {
         playing->follow(playback);
-    } else if (playing && engine().isActive()) {
-        playing->replace(playback);
+    } else if (playing && (engine().isActive() || !systhread_ismainthread())) {
+        playing->replace(playback); // the main thread may be turning the sound off just now
     } else {
         playing = new Playing(playback, channels, position);
         graph_run(signal, ::perform, playing, [](void* state) { delete (Playing*)state; });
@@ -336,6 +336,7 @@ void Player::rateChanged(long rate) {
 }
 
 void Player::appendProgress(_dictionary* d) const {
+    const std::lock_guard hold(lock);
     long plays = 0, looping = 0;
     double place = 0;
     getState(&plays, &place, &looping);

@@ -27,17 +27,18 @@ public:
     ~Player(); // first in the free function
 
     // Calls act(*this) where it can be done at once. False: only the main thread can, and then so
-    // must all that comes before that was done there; see `waiting`.
-    template <typename Act> bool run(Act&& act) {
+    // must all that comes before that was done there: `waited` is one that `waiting` has counted.
+    template <typename Act> bool run(Act&& act, bool waited = false) {
         if (!enter())
             return false;
+        waiting -= waited; // while others can't come in between
         act(*this);
         leave();
         return true;
     }
     std::atomic<int> waiting{0}; // messages that go to the main thread
 
-    // Within `run`, the first two only on the main thread. Times are those of the scheduler.
+    // Within `run`, the first three only on the main thread. Times are those of the scheduler.
     void open(symbol* file);                // null: none. Ends what played
     void change(symbol* file, double when); // the one before goes on until the new one begins
     void loop(bool on);

@@ -36,41 +36,35 @@ zubclass* s_class;
 
 using action = void(sfplay* x, symbol* s, long count, atom* atoms);
 
-// In the order in which messages came.
-template <action act> void on_main(sfplay* x, long count, atom* atoms) {
+// In the order in which messages came: `act` tells the player that it has waited.
+void on_main(sfplay* x, action* act, long count, atom* atoms) {
     ++x->ob.player->waiting;
-    defer(
-        x,
-        (method) +
-            [](sfplay* self, symbol* s, long n, atom* all) {
-                --self->ob.player->waiting;
-                act(self, s, n, all);
-            },
-        nullptr, (short)count, atoms);
+    defer(x, (method)act, nullptr, (short)count, atoms);
 }
 
-template <auto act> bool try_to(sfplay* x, double when) {
-    return x->ob.player->run([when](Player& player) {
+template <auto act> bool try_to(sfplay* x, double when, bool waited) {
+    const auto call = [when](Player& player) {
         if constexpr (std::is_invocable_v<decltype(act), Player&, double>)
             (player.*act)(when);
         else
             (player.*act)();
-    });
+    };
+    return x->ob.player->run(call, waited);
 }
 
 template <auto act> void do_later(sfplay* x, symbol*, long, atom* when) {
-    try_to<act>(x, atom_getfloat(when));
+    try_to<act>(x, atom_getfloat(when), true);
 }
 
 // What begins keeps the time at which it was asked for.
 template <auto act> void play(sfplay* x) {
     double now = 0;
     object_getftime(x, &now);
-    if (try_to<act>(x, now))
+    if (try_to<act>(x, now, false))
         return;
     atom when{};
     atom_setfloat(&when, now);
-    on_main<do_later<act>>(x, 1, &when);
+    on_main(x, do_later<act>, 1, &when);
 }
 
 void sfplay_int(sfplay* x, long on) {
@@ -100,10 +94,11 @@ symbol* choose_file() {
 
 void sfplay_doopen(sfplay* x, symbol*, long count, atom* atoms) {
     symbol* const file = count ? atom_getsym(atoms) : gensym("");
-    x->ob.player->run([=](Player& player) { player.open(*file->name ? file : nullptr); });
+    x->ob.player->run([=](Player& player) { player.open(*file->name ? file : nullptr); }, true);
 }
 
 void sfplay_ask(sfplay* x, symbol*, long, atom*) {
+    --x->ob.player->waiting; // nothing waits for the answer
     eventcontext_watch(x);
     symbol* const file = choose_file();
     if (eventcontext_unwatch() && file)
@@ -114,19 +109,19 @@ void sfplay_open(sfplay* x, symbol* file) {
     atom a{};
     atom_setsym(&a, file);
     if (*file->name)
-        on_main<sfplay_doopen>(x, 1, &a);
+        on_main(x, sfplay_doopen, 1, &a);
     else
-        on_main<sfplay_ask>(x, 1, &a);
+        on_main(x, sfplay_ask, 1, &a);
 }
 
 void sfplay_doloop(sfplay* x, symbol*, long, atom* on) {
-    x->ob.player->run([=](Player& player) { player.loop(atom_getlong(on)); });
+    x->ob.player->run([=](Player& player) { player.loop(atom_getlong(on)); }, true);
 }
 
 void sfplay_loop(sfplay* x, long on) {
     atom a{};
     atom_setlong(&a, on);
-    on_main<sfplay_doloop>(x, 1, &a);
+    on_main(x, sfplay_doloop, 1, &a);
 }
 
 void sfplay_getplaystate(sfplay* x, long* playing, double* position, long* loops) {
@@ -155,7 +150,7 @@ void sfplay_choose(sfplay* x, symbol*, long count, atom* atoms) {
 
 long sfplay_setfile(sfplay* x, void*, long count, atom* atoms) {
     x->chosen = count ? atom_getsym(atoms) : gensym("");
-    on_main<sfplay_choose>(x, count, atoms);
+    on_main(x, sfplay_choose, count, atoms);
     return KERR_NONE;
 }
 

@@ -320,7 +320,7 @@ void Playback::goOn() {
         if (plays)
             openSource();
     }
-    if (!isCurrent())
+    if (beginning->stamp && !isCurrent())
         beginning->isold = true;
     reader_wake();
 }

@@ -110,9 +110,9 @@ static void transport_appendprogress(transport* x, _dictionary* d) {
 static void transport_takeprogress(transport* x, _dictionary* d) {
     long count = 0;
     atom* state = NULL;
-    if (itm_getstate(x->time) || itm_getticks(x->time) != 0 ||
+    if (x->time == itm_getglobal() || itm_getstate(x->time) || itm_getticks(x->time) != 0 ||
         dictionary_getatoms(d, gensym("state"), &count, &state) || count != 5)
-        return; // others have kept it
+        return; // it has stayed
     transport_tempo(x, atom_getfloat(state));
     transport_timesig(x, atom_getlong(state + 1), atom_getlong(state + 2));
     itm_seek(x->time, 0, atom_getfloat(state + 3));

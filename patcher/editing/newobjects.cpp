@@ -120,13 +120,18 @@ bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* lis
     invocation* const made = records.send_to(x, "newobjects"_sym);
     invocation* const cords =
         linecount ? describe_lines(x, linecount, lines).send_to(x, "newlines"_sym) : nullptr;
+    const auto add_outside = [&] {
+        for (Arguments& outside : describe_outer_cords(x, count, boxes))
+            add(outside.send_to(x, "newoutercords"_sym));
+    };
     // The boxes are there before their cords: undo begins with what is added last.
     const bool undo = list == command->undo_list;
     if (undo)
-        for (Arguments& outside : describe_outer_cords(x, count, boxes))
-            add(outside.send_to(x, "newoutercords"_sym));
+        add_outside();
     add(undo ? cords : made);
     add(undo ? made : cords);
+    if (!undo)
+        add_outside();
     if (lines)
         sysmem_freeptr(lines);
     return true;

@@ -169,4 +169,25 @@ TEST_F(MusicalTime, GoesOnWithItsTransport) {
     }
 }
 
+// Only its box was gone: what others have set since stays.
+TEST_F(MusicalTime, LeavesTheTransportOfAllAsItIs) {
+    load_external("transport");
+    itm_initclass();
+    itm* const x = itm_getglobal();
+    itm_pause(x);
+    itm_seek(x, itm_getticks(x), 0);
+    object_attr_setfloat(x, "tempo"_sym, 120);
+    _dictionary* const progress = dictionary_new();
+    {
+        Network net("t: transport");
+        object_method(net["t"], "appendprogress"_sym, progress);
+    }
+    object_attr_setfloat(x, "tempo"_sym, 90);
+    Network net("t: transport");
+    object_method(net["t"], "takeprogress"_sym, progress);
+    EXPECT_EQ(itm_gettempo(x), 90);
+    object_attr_setfloat(x, "tempo"_sym, 120);
+    object_free(progress);
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -201,6 +201,21 @@ TEST_F(EditorLog, BeginsANewStepOnceAPatcherInsideWasEdited) {
     EXPECT_EQ(x->undo->undostack->count, before + 1);
 }
 
+TEST_F(EditorLog, BringsBackTheCordsOutsideOfAnInletThatWasReplaced) {
+    _dictionary* const part = parse(R"({"id": "v", "zubclass": "newobj", "text": "p verse",
+        "patcher": {"boxes": [{"box": {"zubclass": "inlet", "id": "i"}}]}})");
+    jpatchercontroller_createobject(x, part, 0);
+    object_free(part);
+    jpatchercontroller_connectobjects(x, box("a"), 0, box("v"), 0, nullptr);
+    _dictionary* const other = parse(R"({"boxes": [{"box": {"zubclass": "inlet"}}]})");
+    const atom inlet = symbol_atom("i");
+    void* const inside = ((_jpatcher*)jbox_get_object(box("v")))->controller;
+    jpatchercontroller_replaceboxes(inside, other, 1, &inlet, 0);
+    object_free(other);
+    restore(log());
+    EXPECT_TRUE(jpatcher_getpatchline(p, box("a"), 0, box("v"), 0));
+}
+
 TEST_F(EditorLog, GoesWhenNothingIsUnsaved) {
     EXPECT_EQ(log(), "");
     move(40);
