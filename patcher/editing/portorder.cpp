@@ -108,7 +108,7 @@ static bool lie_in_order(_jpatcher* patcher, const std::vector<symbol*>& ids) {
            }) == ids.end();
 }
 
-// Somebody may have moved boxes without a record: their places come first.
+// Somebody may have moved or made boxes without a record: their places come first.
 void KeptPorts::putBack(const jpatchercontroller* x) const {
     for (const auto& [from, order] : sending) {
         _jbox* const box = jpatcher_getboxfromid(x->patcher, from.first);
@@ -118,9 +118,12 @@ void KeptPorts::putBack(const jpatchercontroller* x) const {
         jbox_setsendorder(box, sender, order);
         jbox_sort_outlet(box, sender);
     }
-    for (const bool outlets : {false, true})
-        if (x->patcher->box && lie_in_order(x->patcher, before[outlets]))
-            jbox_setportorder(x->patcher->box, outlets, before[outlets]);
+    for (const bool outlets : {false, true}) {
+        const std::vector<symbol*>& old = before[outlets];
+        if (x->patcher->box && order_in(x->patcher, outlets).size() == old.size() &&
+            lie_in_order(x->patcher, old))
+            jbox_setportorder(x->patcher->box, outlets, old);
+    }
 }
 
 static long setports(jpatchercontroller* x, symbol*, long count, atom* atoms) {

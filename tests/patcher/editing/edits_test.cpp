@@ -229,6 +229,12 @@ TEST_F(Edits, KeepTheNumbersOfInletsAtOneX) {
     jpatchercontroller_endtransaction(controller);
     EXPECT_EQ(jpatchercontroller_topserialnumber(controller), before);
     EXPECT_EQ(numbers(p), "321");
+
+    jpatchercontroller_begintransaction(controller, nullptr);
+    _jbox* const first = new_box( // by a message, which is no edit
+        inside(p), R"({"id": "l", "patching_rect": [0, 10, 30, 30]})", "inlet");
+    jpatchercontroller_endtransaction(controller);
+    EXPECT_EQ((long)object_method(first, "getindex"_sym), 1);
 }
 
 // Outlets send from right to left. Less than a point apart, boxes have no order of their own.

@@ -133,17 +133,29 @@ TEST_F(DependentFiles, KeepCordsAtOutletsWhoseNumbersChange) {
                     all += std::to_string(outlet) + to;
         return all;
     };
-    EXPECT_EQ(cords_with(first + second), "0b");
-    new_textbox(song, "c", 0, 0);
-    connect(jpatcher_getboxfromid(song, "a"_sym), 1, jpatcher_getboxfromid(song, "c"_sym), 0);
-    EXPECT_EQ(cords_with(second), "0c");
-    EXPECT_EQ(cords_with(first + second), "0b1c");
-    EXPECT_EQ(cords_with(first), "0b");
-    EXPECT_EQ(cords_with(first + second), "0b1c");
+    for (const char* const holder :
+         {R"("newobj", "text": "adder")", R"("bpatcher", "name": "adder.zubpat")"}) {
+        SCOPED_TRACE(holder);
+        object_free(song);
+        write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"id": "a", "zubclass": )" +
+                                 std::string(holder) + R"(}},
+            {"box": {"id": "b", "zubclass": "textbox"}},
+            {"box": {"id": "c", "zubclass": "textbox"}}]}})");
+        song = (_jpatcher*)fileload("song.zubpat", id());
+        cords_with(first + second);
+        for (const auto& [outlet, to] : {std::pair(0, "b"_sym), std::pair(1, "c"_sym)})
+            connect(jpatcher_getboxfromid(song, "a"_sym), outlet, jpatcher_getboxfromid(song, to),
+                    0);
+        EXPECT_EQ(cords_with(second), "0c");
+        EXPECT_EQ(cords_with(first + second), "0b1c");
+        EXPECT_EQ(cords_with(first), "0b");
+        EXPECT_EQ(cords_with(first + second), "0b1c");
 
-    // Where somebody has written the file with other names, their numbers are all there is.
-    EXPECT_EQ(cords_with(R"(, {"box": {"zubclass": "outlet", "id": "x"}})"), "0b");
-    EXPECT_EQ(cords_with(first + second), "0b1c");
+        // Where somebody has written the file with other names, their numbers are all there is.
+        EXPECT_EQ(cords_with(R"(, {"box": {"zubclass": "outlet", "id": "x"}})"), "0b");
+        EXPECT_EQ(cords_with(first + second), "0b1c");
+    }
 }
 
 TEST_F(DependentFiles, AreFoundWhereTheyWereMoved) {
