@@ -536,6 +536,8 @@ TEST_F(Storage, KeepsItsContentsWhenItsBoxIsTypedAnew) {
         {"coll @embed 0", "store 1 a", "coll other @embed 0", "1", "1: int 1, 0: a"},
         {"coll @embed 0", "store 1 a", "coll " + file + " @embed 0", "1", "1: int 1, 0: la"},
         {"coll", "store 1 a", "coll taken", "1", "1: int 1, 0: b"},
+        {"coll", "store 1 a", "coll empty", "1", ""},
+        {"coll @embed 0", "store 1 a", "coll empty", "1", ""},
         {"table", "1 7", "table other", "1", "0: int 7"},
         {"dict", "set a 5", "dict other", "get a", "1: a 5"},
         {"dict @embed 1", "set a 5", "dict other", "get a", "1: a 5"},
@@ -548,7 +550,8 @@ TEST_F(Storage, KeepsItsContentsWhenItsBoxIsTypedAnew) {
         {"follow", "record; 60; stop", "follow -o", "print", "midiseq:\n(0) 144 60 60"},
         {"follow", "record; 60; stop", "follow " + song + " 3", "print", "midiseq:\n(0) 144 72 90"},
     };
-    _jbox *const rows = object_box("coll taken"), *const values = object_box("dict takendict");
+    _jbox *const rows = object_box("coll taken"), *const values = object_box("dict takendict"),
+                 *const empty = object_box("coll empty");
     send(rows, "store 1 b");
     send(values, "set a 6");
     for (const auto& c : cases) {
@@ -567,6 +570,7 @@ TEST_F(Storage, KeepsItsContentsWhenItsBoxIsTypedAnew) {
     }
     object_free(rows);
     object_free(values);
+    object_free(empty);
 }
 
 // The old object leaves what it held to one of its class, not to those in the file.
