@@ -66,13 +66,14 @@ struct setclock {
     setclock* master; // of the same name, which acts for this one
     symbol* modename;
     run* runs;
-    bool kept; // an edit may make it anew: its clocks wait for the next one of its name
+    bool kept; // an edit may make it anew: its clocks wait for that
 };
 
 namespace {
 struct Waiting {
     struct clock* clocks;
     double time;
+    bool fresh; // the same edit makes the next one of that name
 };
 } // namespace
 
@@ -350,6 +351,46 @@ static void move_clocks(struct clock** from, struct clock** to) {
         clock_insertinto(to, c, c->time);
 }
 
+// As undo does it.
+static bool is_brought_back() {
+    auto* const d = (_dictionary*)common_sym(hash_D)->thing;
+    return d && dictionary_hasentry(d, "progress"_sym);
+}
+
+static void take_waiting(setclock* x, bool anyway) {
+    const auto found = s_waiting.find(x->name);
+    if (found == s_waiting.end() || !(anyway || found->second.fresh))
+        return;
+    x->time = found->second.time;
+    move_clocks(&found->second.clocks, &x->scheduled);
+    s_waiting.erase(found);
+}
+
+static void end_edit(void*, symbol* name) {
+    const Region region;
+    if (const auto found = s_waiting.find(name); found != s_waiting.end())
+        found->second.fresh = false;
+}
+
+static void drop_clocks(struct clock** list) {
+    systhread_mutex* const mutex = scheduler_get_clock_mutex(nullptr);
+    systhread_mutex_lock(mutex);
+    while (struct clock* const c = *list) {
+        *list = c->next;
+        __atomic_store_n(&c->list, (struct clock**)nullptr, __ATOMIC_RELEASE);
+    }
+    systhread_mutex_unlock(mutex);
+}
+
+static void leave_waiting(setclock* x) {
+    Waiting& waiting = s_waiting[x->name];
+    drop_clocks(&waiting.clocks); // of one that never came back
+    waiting.time = x->time;
+    waiting.fresh = true;
+    move_clocks(&x->scheduled, &waiting.clocks);
+    defer_low(nullptr, (method)end_edit, x->name, 0, nullptr);
+}
+
 static void forget_edit(setclock* x) {
     const Region region;
     x->kept = false;
@@ -368,6 +409,8 @@ static void setclock_takeprogress(setclock* x, _dictionary* d) {
     dictionary_getfloat(d, "interval"_sym, &x->interval);
     dictionary_getfloat(d, "multiplier"_sym, &x->multiplier);
     x->step = x->interval / x->multiplier;
+    if (!x->master)
+        take_waiting(x, true);
 }
 
 // Life.
@@ -395,11 +438,7 @@ static void set_up(setclock* x) {
             x->multiplier = 1;
         x->step = x->interval / x->multiplier;
     }
-    if (const auto waiting = s_waiting.find(x->name); waiting != s_waiting.end()) {
-        x->time = waiting->second.time;
-        move_clocks(&waiting->second.clocks, &x->scheduled);
-        s_waiting.erase(waiting);
-    }
+    take_waiting(x, is_brought_back()); // before others set clocks on it
     if (x->mode == EXT || x->mode == SMPTE || x->mode == MUL)
         schedule_tick(x, 0);
 }
@@ -408,18 +447,9 @@ static void setclock_free(setclock* x) {
     const Region region;
     for (run* r = x->runs; r; r = r->outer)
         r->gone = true;
-    if (x->kept && x->name && x->name->thing == x) {
-        Waiting& waiting = s_waiting[x->name];
-        waiting.time = x->time;
-        move_clocks(&x->scheduled, &waiting.clocks);
-    }
-    systhread_mutex* const mutex = scheduler_get_clock_mutex(nullptr);
-    systhread_mutex_lock(mutex);
-    while (struct clock* const c = x->scheduled) {
-        x->scheduled = c->next;
-        __atomic_store_n(&c->list, (struct clock**)nullptr, __ATOMIC_RELEASE);
-    }
-    systhread_mutex_unlock(mutex);
+    if (x->kept && x->name && x->name->thing == x)
+        leave_waiting(x);
+    drop_clocks(&x->scheduled);
     if (x->tick)
         freeobject(x->tick);
 

@@ -451,8 +451,27 @@ TEST_F(Times, GoOnOnASettableClockThatAnEditMakesAnew) {
         send(c, "float", 1500);
         EXPECT_EQ(o->calls, ++calls);
     }
+    // Undo brings it back later. Until then another one of that name begins on its own.
+    send(c, "float", 1000);
+    time_schedule(t, nullptr);
+    _dictionary* d = dictionary_new();
+    object_method(c, "appendprogress"_sym, d);
+    object_free(c);
+    sched_dequeue();
+    c = make_setclock("base");
+    EXPECT_EQ(setclock_gettime(setclock_find("base"_sym)), 0);
+    send(c, "float", 5000);
+    EXPECT_EQ(o->calls, calls);
+    object_free(c);
+    c = make_setclock("base");
+    object_method(c, "takeprogress"_sym, d);
+    object_free(d);
+    EXPECT_EQ(setclock_gettime(setclock_find("base"_sym)), 1000);
+    send(c, "float", 1500);
+    EXPECT_EQ(o->calls, ++calls);
+
     // The record was made in case of an undo. Later, the clock goes with its patcher.
-    _dictionary* const d = dictionary_new();
+    d = dictionary_new();
     object_method(c, "appendprogress"_sym, d);
     object_free(d);
     sched_dequeue();
