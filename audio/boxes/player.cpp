@@ -189,12 +189,18 @@ void Player::changed() {
     qelem_set(update);
 }
 
-// The end was heard, or something else plays now.
+// The end was heard. Something else may play by now, whose end comes later.
 void Player::finish() {
-    if (!begun.exchange(false))
+    const Playback* heard = over;
+    if (!heard || !begun.compare_exchange_strong(heard, nullptr))
         return;
     changed();
     outlet_bang(end);
+}
+
+void Player::tellEndOf(const Playback* heard) {
+    over = heard;
+    clock_fdelay(clock, 0);
 }
 
 void Player::play(std::shared_ptr<Playback> next, bool behind) {
@@ -222,7 +228,7 @@ void Player::play(std::shared_ptr<Playback> next, bool behind) {
             self->playing->leaves.exchange(false))
             qelem_set(self->rest);
         if (self->playback->ended && !self->told.exchange(true))
-            clock_fdelay(self->clock, 0);
+            self->tellEndOf(self->playback.get());
     });
 }
 
@@ -232,7 +238,7 @@ void Player::open(symbol* file) {
     if (file && !next)
         return;
     play(std::move(next));
-    if (begun.exchange(false)) {
+    if (begun.exchange(nullptr)) {
         changed();
         tells = true;
     }
@@ -248,7 +254,7 @@ void Player::change(symbol* file, double when) {
     if (!next)
         return;
     next->playFrom(when);
-    tells = begun.exchange(true);
+    tells = begun.exchange(next.get());
     const bool behind = waitsBefore(when);
     play(std::move(next), behind);
     changed();
@@ -263,7 +269,7 @@ std::shared_ptr<Playback> Player::openAgain() const {
 void Player::start(double when) {
     if (!playback)
         return;
-    tells = playback->ended && begun.exchange(false);
+    tells = playback->ended && begun.exchange(nullptr);
     const bool fresh = playback->isFresh() && !playback->ended;
     const bool behind = waitsBefore(when);
     if (fresh && !behind) {
@@ -271,7 +277,7 @@ void Player::start(double when) {
     } else if (std::shared_ptr<Playback> next = openAgain()) { // or it may be there again later
         // The one before goes on until then.
         next->playFrom(when);
-        begun = true;
+        begun = next.get();
         play(std::move(next), behind);
         changed();
     }
@@ -280,7 +286,7 @@ void Player::start(double when) {
 void Player::stop() {
     if (!playback)
         return;
-    begun = false;
+    begun = nullptr;
     std::shared_ptr<Playback> next;
     if (playback->isFresh() && !follows) // it was to begin soon
         playback->plays = false;
@@ -301,7 +307,7 @@ void Player::pause() {
 void Player::resume(double when) {
     if (!playback || playback->ended || playback->plays)
         return;
-    begun = true;
+    begun = playback.get();
     playback->playFrom(when);
     changed();
 }
@@ -327,12 +333,15 @@ void Player::rateChanged(long rate) {
         return;
     const bool ended = playback->ended, plays = playback->plays && !ended;
     const double when = playback->asked;
+    const Playback* const before = playback.get();
     play(Playback::open(x, playback->getFile(), channels, (double)rate, loops,
                         playback->getPosition()));
     if (playback && plays)
         playback->playFrom(when);
+    const Playback *const now = playback ? playback.get() : before, *untold = before;
+    begun.compare_exchange_strong(untold, now);
     if (ended)
-        clock_fdelay(clock, 0); // it may not be told yet
+        tellEndOf(now); // it may not be told yet
 }
 
 void Player::appendProgress(_dictionary* d) const {
@@ -371,7 +380,7 @@ void Player::takeProgress(_dictionary* d) {
         return;
     if (plays)
         next->playFrom(asked);
-    begun = plays;
+    begun = plays ? next.get() : nullptr;
     play(std::move(next));
     changed();
 }

@@ -65,6 +65,7 @@ private:
     std::shared_ptr<Playback> openAgain() const;
     bool waitsBefore(double when); // and another one has room behind it
     void changed();                // tells clients
+    void tellEndOf(const Playback* heard);
     void finish();
     void tidy(); // what is left to the main thread
 
@@ -78,9 +79,11 @@ private:
     std::shared_ptr<Playback> playback;
     Playing* playing = nullptr; // the signal's state
     bool loops = false;
-    bool follows = false;           // another one that waited, too
-    std::atomic<bool> begun{false}; // and its end wasn't told yet
-    std::atomic<bool> told{false};  // the clock is set
+    bool follows = false; // another one that waited, too
+    // Only compared, as they may be gone: the clock can come when something else plays already.
+    std::atomic<const Playback*> begun{nullptr}; // and its end wasn't told yet
+    std::atomic<const Playback*> over{nullptr};  // whose end the clock tells
+    std::atomic<bool> told{false};               // the clock is set
     struct clock* clock;
     qelem *update, *rest;
 };

@@ -463,8 +463,10 @@ void Playback::playPart(bool on, double* const* out, int count, double* position
     double* places[most_channels];
     for (int c = 0; c < count; ++c)
         places[c] = out[c] + from;
-    level.aim(on, rampframes);
     const int64_t at = taken.load(std::memory_order_relaxed);
+    if (on && !at && isSilent())
+        level = Ramp(1); // a drum is loudest at once
+    level.aim(on, rampframes);
     const int64_t last = end.load(std::memory_order_acquire);
     const bool moves = !isSilent();
     int64_t there = moves ? written.load(std::memory_order_acquire) - at : 0;

@@ -3,6 +3,7 @@
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
+#include "system/clock.h"
 #include "tests/audio/audiothreadrules.h"
 #include "tests/audio/engine.h"
 #include "tests/support/atoms.h"
@@ -135,6 +136,35 @@ TEST_F(PlayedFiles, PlayFromDiskAndTellTheirEndOnce) {
     send("play", "toggleplay"); // from the beginning
     render(1000);
     EXPECT_NEAR(peak(render(441)), 0.032, 0.002);
+
+    // The clock that tells the end is on its way when the file starts again.
+    render(44100 + 2000);
+    scheduler* const all = scheduler_getglobal();
+    double now = 0;
+    scheduler_gettime(all, &now);
+    dueclock end{};
+    while (scheduler_take_due(all, now + 1, 0, false, false, &end) && end.owner != (*this)["play"])
+        dueclock_run(&end);
+    ASSERT_EQ(end.owner, (*this)["play"]);
+    send("play", "1");
+    dueclock_run(&end);
+    EXPECT_EQ(told(), "play 3: bang");
+    render(44100 + 2000);
+    EXPECT_EQ(told(), "play 3: bang");
+}
+
+// A millisecond long.
+TEST_F(PlayedFiles, BeginAsLoudAsTheyAre) {
+    make("play: sfplay~ 1 @audiofile " + save("hit.wav", 44) +
+         "\n"
+         "out: dac~ 1\n"
+         "play 0 -> out 0");
+    send("out", "1");
+    render(2000);
+    for (int i = 0; i < 2; ++i) {
+        send("play", "1");
+        EXPECT_NEAR(peak(render(2000)), 43. / 44, 0.001);
+    }
 }
 
 // As when their boxes are packed, with a file that came by message.
