@@ -1,9 +1,11 @@
 // The transport, the power button and the meters of a window's toolbars, with the real engine.
+#include "app/menustate.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/audio/engine.h"
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
+#include "ui/menus/jmenu.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/PatcherToolbarItemComponent.h"
 #include "view/toolbars/ToolbarControlComponent.h"
@@ -87,6 +89,13 @@ TEST_F(AudioItems, SwitchAudio) {
     send("out", "0"); // from elsewhere
     settle();
     EXPECT_FALSE(lit());
+    // And with the keys.
+    void* const window = object_method(jpatcher_get_firstview(p), "getwind"_sym);
+    for (const long on : {1, 0}) {
+        interface_processkey(jcommand_lookup("audiopower"_sym)->id, window);
+        settle();
+        EXPECT_EQ(object_attr_getlong(owner(), "started"_sym), on);
+    }
 }
 
 TEST_F(AudioItems, SetTheGainAndShowLevels) {
