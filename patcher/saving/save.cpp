@@ -4,6 +4,7 @@
 #include "packages/bundleproperties.h"
 #include "parameters/mapping.h"
 #include "parameters/parameters.h"
+#include "patcher/boxes/goingon.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/keptsteps.h"
@@ -236,8 +237,12 @@ long jpatcher_appendtodictionary(void* patcher, _dictionary* target) {
     const bool visible = view && patcherview_get_visible(view);
     append_identity(x, d);
     jpatcher_appendsettings(x, d);
-    if (visible && x != s_top && x->box && !shown_inside_its_box(x))
+    const bool inside = x != s_top || GoingOn::isOn(); // an edit may bring it back in its box
+    if (visible && inside && x->box && !shown_inside_its_box(x))
         dictionary_appendlong(d, "visible"_sym, 1);
+    const bool locked = view ? object_attr_getchar(view, "locked"_sym) : x->askedlocked;
+    if (GoingOn::isOn() && !locked)
+        dictionary_appendlong(d, "locked"_sym, 0);
     jpatcher_doappendboxestodictionary(x, d, 0);
     jpatcher_doappendlinestodictionary(x, d, 0);
     append_services(x, d);

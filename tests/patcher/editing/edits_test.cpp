@@ -95,9 +95,12 @@ TEST_F(Edits, GoOnInsidePartsThatComeBack) {
     add(inside(true), "c");
     add(inside(true), "d");
     jpatchercontroller_undo(inside(true)->controller);
+    jpatcher_set_locked(inside(), 0);
     for (int i = 0; i < 2; ++i) {
         i ? jpatchercontroller_redo(x) : call(jpatchercontroller_removeobjects, {"s"});
         jpatchercontroller_undo(x);
+        EXPECT_FALSE(inside()->askedlocked); // when its window opens again
+        EXPECT_TRUE(inside(true)->askedlocked);
         EXPECT_EQ(boxes_of(inside(true)), "c");
         jpatchercontroller_redo(inside(true)->controller);
         EXPECT_EQ(boxes_of(inside(true)), "d c");
