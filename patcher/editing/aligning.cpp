@@ -1,16 +1,20 @@
 // Lines boxes up in rows and columns, and spreads them evenly.
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/controller.h"
 #include "zub/atom.h"
+#include "zub/sysmem.h"
 
 #include <algorithm>
 #include <vector>
 
 namespace {
+// The boxes of a group stay as they stand to each other.
 struct placedbox {
-    atom box;
-    _rect rect;
+    std::vector<atom> boxes;
+    const void* group; // null: a box alone
+    _rect rect, before;
 };
 
 struct extent {
@@ -19,15 +23,43 @@ struct extent {
 };
 } // namespace
 
+// Known by its first box.
+static const void* group_of(_jbox* box) {
+    long count = 0;
+    atom* boxes = nullptr;
+    const bool grouped = !jboxgroup_boxes_forbox(box, &count, &boxes) && count > 0;
+    const void* const first = grouped ? atom_getobj(boxes) : nullptr;
+    sysmem_freeptr(boxes);
+    return first;
+}
+
+static _rect around(const _rect& a, const _rect& b) {
+    const double x = std::min(a.x, b.x), y = std::min(a.y, b.y);
+    return {x, y, std::max(a.x + a.width, b.x + b.width) - x,
+            std::max(a.y + a.height, b.y + b.height) - y};
+}
+
 static std::vector<placedbox> places_of(jpatchercontroller* x, symbol* name, long count,
-                                        const atom* boxes) {
+                                        const atom* boxes, bool bygroups = true) {
     std::vector<placedbox> places;
     _jbox* box;
     _rect rect;
-    for (long i = 0; i < count; ++i)
-        if (place_from_atom(x, boxes + i, name, box, rect))
-            places.push_back({boxes[i], rect});
-    return places;
+    for (long i = 0; i < count; ++i) {
+        if (!place_from_atom(x, boxes + i, name, box, rect))
+            continue;
+        const void* const group = bygroups ? group_of(box) : nullptr;
+        const auto known = std::find_if(places.begin(), places.end(), [=](const placedbox& each) {
+            return group && each.group == group;
+        });
+        if (known == places.end()) {
+            places.push_back({{boxes[i]}, group, rect, rect});
+        } else {
+            known->boxes.push_back(boxes[i]);
+            known->rect = known->before = around(known->rect, rect);
+        }
+    }
+    const bool within = places.size() == 1 && places[0].boxes.size() > 1;
+    return within ? places_of(x, name, count, boxes, false) : places;
 }
 
 // Of the boxes together, from side to side.
@@ -42,8 +74,16 @@ static extent span_of(const std::vector<placedbox>& places, double _rect::*side,
 }
 
 static void put(jpatchercontroller* x, symbol* name, const std::vector<placedbox>& places) {
+    _jbox* box;
+    _rect rect;
     for (const placedbox& each : places)
-        jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &each.box, name, &each.rect);
+        for (const atom& one : each.boxes) {
+            if (!place_from_atom(x, &one, name, box, rect))
+                continue;
+            rect.x += each.rect.x - each.before.x;
+            rect.y += each.rect.y - each.before.y;
+            jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &one, name, &rect);
+        }
 }
 
 // Boxes that lie beside each other become a row, at the height of the first; else a column.

@@ -1,4 +1,5 @@
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxsets/boxgroups.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
@@ -55,6 +56,23 @@ TEST_F(BoxRects, AreLinedUpAndSpreadInOneStep) {
         EXPECT_EQ(undone([this] { return places("a b c"); }), c.before);
         EXPECT_EQ(places("a b c"), c.after);
     }
+}
+
+TEST_F(BoxRects, OfGroupsStayTogetherWhenTheyAreLinedUp) {
+    add_box("a", 0, 0);
+    add_box("b", 90, 30);
+    add_box("c", 100, 60);
+    add_box("d", 300, 10);
+    atom group[2];
+    atom_setobj(group, box("b"));
+    atom_setobj(group + 1, box("c"));
+    jpatcher_newboxgroup(p, nullptr, 2, group);
+    const atom rect = symbol_atom("patching_rect");
+    send("alignboxes", with({rect}, "a b c d"));
+    EXPECT_EQ(places("a b c d"), "0,0 90,0 100,30 300,0");
+    EXPECT_EQ(undone([this] { return places("a b c d"); }), "0,0 90,30 100,60 300,10");
+    send("alignboxes", with({rect}, "b c")); // within it
+    EXPECT_EQ(places("b c"), "90,0 90,30");
 }
 
 TEST_F(BoxRects, RefuseMessagesThatLackSomething) {
