@@ -96,6 +96,7 @@ TEST_F(Edits, GoOnInsidePartsThatComeBack) {
     add(inside(true), "d");
     jpatchercontroller_undo(inside(true)->controller);
     jpatcher_set_locked(inside(), 0);
+    jpatcher_set_locked(inside(true), 1);
     for (int i = 0; i < 2; ++i) {
         i ? jpatchercontroller_redo(x) : call(jpatchercontroller_removeobjects, {"s"});
         jpatchercontroller_undo(x);
