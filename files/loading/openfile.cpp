@@ -433,7 +433,11 @@ static void* new_frompatcher(const classfile& file, long argc, atom* argv) {
     if (file.type == filetype("TEXT") && !filekind_getname(file.name, file.path, &kind) &&
         kind == "reffile"_sym)
         return nullptr;
+    // Windows that were open in the document come back with that, not with each copy.
+    symbol* const inhibit = "inhibit_subpatcher_vis"_sym;
+    void* const before = std::exchange(inhibit->thing, inhibit);
     void* x = intload_type(file.name, file.path, file.type, 0, argc, argv, 0);
+    inhibit->thing = before;
     if (x && ispatcher(x))
         object_method(x, "setclass"_sym);
     return x;
