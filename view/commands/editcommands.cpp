@@ -61,11 +61,16 @@ static std::vector<atom> objects_of(const SelectedComponentSet& selection) {
 template <class Edit> static void edit_in(_patcherview* x, Edit edit) {
     void* const controller = controller_of(x);
     _jpatcher* const patcher = x->patcher;
-    const ObjectWatch there(patcher);
+    const ObjectWatch there(patcher), seen(x);
+    const int windows = juce::TopLevelWindow::getNumTopLevelWindows();
     jpatchercontroller_setpatcherview(controller, x);
     edit(controller);
     if (there)
         jpatchercontroller_setpatcherview(controller, nullptr);
+    // Those of parts that come back don't take the keys.
+    if (void* const own = seen ? object_method(x, "getwind"_sym) : nullptr;
+        own && juce::TopLevelWindow::getNumTopLevelWindows() > windows)
+        object_method(own, "selectwindow"_sym);
 }
 
 static void tell(void* controller, const char* message, const std::vector<atom>& atoms) {
