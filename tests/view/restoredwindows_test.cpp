@@ -20,6 +20,7 @@
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
 #include "zub/typedmess.h"
+#include "zub/window.h"
 
 #include <cstddef>
 #include <utility>
@@ -71,6 +72,37 @@ TEST_F(RestoredWindows, LieWhereTheyWere) {
         EXPECT_TRUE(patcherview_get_visible(view));
     }
     object_free(y);
+}
+
+// The next undo is meant for the same one.
+TEST_F(RestoredWindows, LeaveTheKeysToTheOneInWhichAnEditIsUndone) {
+    if (!runs_on_display())
+        return;
+    const WindowManager manager;
+    _jpatcher* const x = new_patcher(R"({"rect": [100, 100, 400, 300], "boxes": [
+        {"box": {"zubclass": "newobj", "id": "a", "text": "p deep",
+                 "patcher": {"rect": [300, 200, 300, 200]}}}]})");
+    const auto part = [x] {
+        return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(x, "a"_sym));
+    };
+    void* const view = jpatcher_vis_imp(x, 1);
+    jpatcher_vis_imp(part(), 1);
+    void* const window = window_of(view);
+    patcherview_set_locked(view, 0);
+    ASSERT_TRUE(wait_until([=] {
+        object_method(window, "selectwindow"_sym);
+        settle();
+        return jwind_getactive() == window;
+    }));
+    for (const char* command : {"selectall", "clr", "undo"}) {
+        atom result;
+        object_handlecommand(view, gensym(command), 0, nullptr, &result);
+    }
+    ASSERT_TRUE(part());
+    EXPECT_TRUE(jpatcher_get_firstview(part()));
+    for (int i = 0; i < 10; ++i)
+        settle();
+    EXPECT_EQ(jwind_getactive(), window);
 }
 
 TEST_F(RestoredWindows, ObeyOldTextFiles) {
