@@ -371,15 +371,22 @@ void snapshotlist_appendtodictionary(_snapshotlist* x, _dictionary* d) {
     dictionary_appendlong(d, "autosave"_sym, object_attr_getlong(x->client, "autosave"_sym));
     const ObjectWatch lives(x);
     snapshotlist_autosave(x);
-    if (!lives)
+    _dictionary* const now = lives ? snapshotlist_changedstate(x) : nullptr;
+    if (!lives) {
+        object_free(now);
         return;
+    }
     _dictionary* snapshot = nullptr;
     if (!snapshotlist_count(x)) {
         snapshot = x->data->unread ? dictionary_clone(x->data->unread) : nullptr;
     } else if (_snapshotwriter* const writer = snapshotlist_newwriter(x)) {
+        if (now)
+            dictionary_appenddictionary(writer->list, "momentary_snapshot"_sym,
+                                        dictionary_clone(now));
         snapshotwriter_buildtodictionary(writer, &snapshot);
         object_free(writer);
     }
+    object_free(now);
     if (snapshot && dictionary_appenddictionary(d, "snapshot"_sym, snapshot))
         object_free(snapshot);
 }
@@ -502,7 +509,7 @@ static void read_box(_snapshotlist* x, _dictionary* box) {
         return;
     const BorrowedSnapshot reader((_dictionary*)saved);
     if (!reader || !snapshotlist_accepts(x, reader) ||
-        !snapshotlist_read(x, reader, -1, &x->current, nullptr))
+        !snapshotlist_read(x, reader, -1, &x->current, &x->data->lastsaved))
         x->data->unread = dictionary_clone((_dictionary*)saved);
     x->data->saved = true;
 }
@@ -540,7 +547,7 @@ static void snapshotlist_free(_snapshotlist* x) {
     if (x->data->revalidation)
         freeobject(x->data->revalidation);
     clear(x);
-    for (_dictionary* d : {x->data->unread, x->data->momentary})
+    for (_dictionary* d : {x->data->unread, x->data->momentary, x->data->lastsaved})
         if (d)
             object_free(d);
     delete x->data;

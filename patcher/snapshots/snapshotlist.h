@@ -32,6 +32,7 @@ struct snapshotlistdata {
     std::unordered_set<symbol*> deleted; // which undo brings back
     _dictionary* unread = nullptr;       // what a newer version saved, for the next file
     _dictionary* momentary = nullptr;    // the last momentary snapshot
+    _dictionary* lastsaved = nullptr;    // what the client was, if not as the current one
     void* database = nullptr;            // tells when files change; null: nobody does
     struct clock* revalidation = nullptr;
     bool searched = false; // the files that belong here are known
@@ -120,6 +121,8 @@ symbol* snapshotlist_proposename(const _snapshotlist* x, long index);
 _dictionary* snapshotlist_payload(const _snapshotlist* x, _dictionary* snapshot);
 _dictionary* snapshotlist_readpayload(const _snapshotlist* x, _snapshotreader* reader);
 void snapshotlist_autosave(_snapshotlist* x); // before the client is saved
+// While a patcher is saved that isn't as its current snapshot any more: what it is. Else null.
+_dictionary* snapshotlist_changedstate(_snapshotlist* x);
 
 // --- Messages of the client
 

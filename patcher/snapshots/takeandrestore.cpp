@@ -11,6 +11,7 @@
 #include "zub/eventcontext.h"
 #include "zub/object.h"
 #include "zub/post.h"
+#include "zub/qelem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -201,13 +202,17 @@ void snapshotlist_doaddsnapshot(void* client, symbol*, long argc, atom* argv) {
     take_as_told(client, true, argc, argv);
 }
 
-// Before the client is written to a file.
-void snapshotlist_autosave(_snapshotlist* x) {
-    main_thread_only();
+static bool is_saving() {
     const eventcontext* c = eventcontext_get();
     while (c && c->eventclass != EVENTCONTEXT_SAVING)
         c = c->previous;
-    if (!c || !x->autosave)
+    return c != nullptr;
+}
+
+// Before the client is written to a file.
+void snapshotlist_autosave(_snapshotlist* x) {
+    main_thread_only();
+    if (!x->autosave || !is_saving())
         return;
     snapshotwish wish;
     wish.index = x->current < 0 && snapshotlist_count(x) ? 0 : x->current;
@@ -215,6 +220,13 @@ void snapshotlist_autosave(_snapshotlist* x) {
     wish.sameid = true; // what was done before the client was saved can still be undone
     wish.embed = !snapshotlist_hascurrent(x);
     take(x, wish);
+}
+
+_dictionary* snapshotlist_changedstate(_snapshotlist* x) {
+    _dictionary* now = nullptr;
+    if (!x->valid && !x->nested && snapshotlist_hascurrent(x) && is_saving())
+        snapshotlist_momentary_snapshot(x, &now);
+    return now;
 }
 
 // Going back to one.
@@ -311,14 +323,27 @@ long snapshotlist_will_restore(_snapshotlist* x) {
     return snapshotlist_hascurrent(x);
 }
 
+static void mark_changed(void* client) {
+    object_attr_setlong(client, "snapshotvalid"_sym, 0);
+}
+
 long snapshotlist_initial_restore(_snapshotlist* x) {
     main_thread_only();
     const bool restores = snapshotlist_will_restore(x);
     if (x)
         x->data->searched = false;
-    if (restores)
+    if (!restores)
+        return false;
+    _dictionary* const last = std::exchange(x->data->lastsaved, nullptr);
+    if (!last) {
         snapshotlist_dorestore(x->client, nullptr, 0, nullptr);
-    return restores;
+        return true;
+    }
+    _dictionary* const payload = snapshotlist_payload(x, last);
+    object_free(last);
+    if (apply(x, payload)) // which marks it as the snapshot a little later
+        defer_low(x->client, (method)mark_changed, nullptr, 0, nullptr);
+    return true;
 }
 
 // States that aren't kept.

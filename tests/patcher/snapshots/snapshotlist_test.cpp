@@ -573,9 +573,20 @@ TEST_F(Snapshots, StayWhenThePatchersFileIsMoved) {
 
 TEST_F(Snapshots, AreTakenWhenThePatcherIsSaved) {
     take("snapshot", "", 1);
-    set(knob, 2);
+    turn(knob, 2);
+    settle();
     ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
     EXPECT_EQ(listed(), "song:1*");
+    for (int i = 0; i < 2; ++i) { // it comes back as it was saved
+        auto* const again = (_jpatcher*)jpatcher_load("verse.zubpat", id(), 0, nullptr);
+        ASSERT_NE(again, nullptr);
+        jpatcher_loadbang(again);
+        settle();
+        EXPECT_EQ(listed(again), "song:1*");
+        EXPECT_EQ(((dial*)again->boxes->head->thing)->value, 2);
+        ASSERT_EQ(jpatcher_saveto(again, nullptr, "verse.zubpat", id(), 0), 0);
+        object_free(again);
+    }
     object_attr_setlong(p, "autosave"_sym, 1);
     saved(p); // for a copy
     EXPECT_EQ(listed(), "song:1*");
