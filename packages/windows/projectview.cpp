@@ -144,8 +144,8 @@ static void projectview_free(_projectview* x) {
 }
 
 void projectview_initclass() {
-    zubclass* const c =
-        boxclass_new<_projectview>("projectview", projectview_new, projectview_free);
+    zubclass* const c = boxclass_new<_projectview>("projectview", projectview_new, projectview_free,
+                                                   "0. 0. 200. 200.");
     class_addrow(c, {.name = "filtertext",
                      .type = "symbol",
                      .offset = offsetof(_projectview, filtertext),
@@ -160,7 +160,6 @@ void projectview_initclass() {
                      .offset = offsetof(_projectview, model),
                      .set = set_model,
                      .marks = "invisible"});
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
     const messagerow messages[] = {
         {"notify", (method)notify},
         {"patcherview_vis", (method)patcherview_vis},

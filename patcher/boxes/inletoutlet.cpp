@@ -292,7 +292,7 @@ static void port_paint(portbox* x, void* view) {
 
 static zubclass* make_class(const char* name, const char* port, method constructor) {
     zubclass* const c =
-        boxclass_new<portbox>(name, constructor, port_free, nullptr, boxflag_fixwidth);
+        boxclass_new<portbox>(name, constructor, port_free, "0. 0. 30. 30.", boxflag_fixwidth);
     const attributerow rows[] = {
         {.name = "comment",
          .type = "symbol",
@@ -318,7 +318,6 @@ static zubclass* make_class(const char* name, const char* port, method construct
          .marks = "paint save"},
     };
     class_addrows(c, rows);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 30. 30.");
     class_attr_setstyle(c, "tricolor");
     class_attr_stylemap(c, "tricolor", "color");
     class_attr_addattr_parse(c, "tricolor", "preview", "symbol"_sym, 0, "triangle_fill_270");

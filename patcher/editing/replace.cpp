@@ -2,6 +2,7 @@
 
 #include "kernel/checks.h"
 #include "kernel/containers/dictionary.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
@@ -25,7 +26,6 @@
 #include "zub/typedmess.h"
 
 #include <initializer_list>
-#include <span>
 #include <utility>
 #include <vector>
 
@@ -248,17 +248,12 @@ static void go_on(_jbox* box, _dictionary* progress) {
     if (!present)
         return;
     auto* const held = (object*)jbox_get_object(box);
-    long count = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys(present.get(), &count, &keys);
-    for (symbol* key : std::span(keys, count)) {
+    for (symbol* const key : keys_of(present.get())) {
         long size = 0;
         atom* value = nullptr;
         if (object_attr_get(held, key) && !dictionary_getatoms(present.get(), key, &size, &value))
             dictionary_appendatoms(progress, key, size, value);
     }
-    if (keys)
-        dictionary_freekeys(present.get(), count, keys);
     if (const method take = zgetfn(held, "takeprogress"_sym))
         take(held, progress);
 }

@@ -431,10 +431,9 @@ void jpreset_initclass() {
     collecting_initclass();
     vpreset_initclass();
 
-    zubclass* const c =
-        boxclass_new<jpreset>("preset", jpreset_new, jpreset_free, nullptr, boxflag_fontattr);
+    zubclass* const c = boxclass_new<jpreset>("preset", jpreset_new, jpreset_free, "0. 0. 100. 40.",
+                                              boxflag_fontattr);
     add_attributes(c);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 100. 40.");
     class_addmethod(c, (method)jpreset_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)jpreset_float, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)jpreset_bang, "bang", 0);
