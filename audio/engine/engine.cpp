@@ -474,22 +474,21 @@ template <symbol* DeviceSettings::*place> void set_name(const atom& value) {
         engine().settingsChanged();
 }
 
-// Where the playing device leaves no choice, it is automatic.
 template <long DeviceSettings::*place> long get_number(void*, void*, long* count, atom** atoms) {
-    const bool fixed = engine().getDevice().getFixed().*place;
-    return give_atoms(count, atoms, {to_atom(fixed ? 0L : engine().getSettings().*place)});
+    return give_atoms(count, atoms, {to_atom(engine().getSettings().*place)});
 }
 
-// 0 leaves it to the device.
+// 0 leaves it to the device. What the playing one can't do is kept for others.
 template <long DeviceSettings::*place, long least, long most> void set_number(const atom& value) {
     const long given = atom_getlong(&value);
     const long wanted = given > 0 ? std::clamp(given, least, most) : 0;
+    const bool changes = std::exchange(engine().getSettings().*place, wanted) != wanted;
     const Device& device = engine().getDevice();
-    const long fixed = device.getFixed().*place;
+    const long fixed = engine().isChanging() ? 0 : device.getFixed().*place;
     if (fixed && wanted && wanted != fixed)
         object_warn(engine().object(), "audio device \"%s\" decides that itself: it stays at %ld",
                     device.getName().c_str(), fixed);
-    else if (std::exchange(engine().getSettings().*place, wanted) != wanted && !fixed)
+    else if (changes && !fixed)
         engine().settingsChanged();
 }
 

@@ -34,6 +34,7 @@ public:
     bool getAudioClock() const { return audioclock; }
     DeviceSettings& getSettings() { return settings; }
     void settingsChanged();
+    bool isChanging() const { return changed; } // the device is opened anew soon
     const Device& getDevice() const { return device; }
     bool hasSubstitute() const { return substitute; } // plays instead of the chosen device
     bool isHeard() const { return heard; }

@@ -133,7 +133,7 @@ undoable_command* undoable_command_new_fromdictionary(_dictionary* d, void* rece
 
 // All steps of a stack, or those between the saved patcher and what is shown.
 static void append_stack(const undomanager* x, _dictionary* d, symbol* key, const _linklist* stack,
-                         bool all) {
+                         bool all, long objects) {
     const auto [low, high] = std::minmax({savedserial_of(x), undomanager_topserialnumber(x)});
     std::vector<atom> records;
     for (const linklistelem* e = stack->head; e; e = e->next) {
@@ -141,7 +141,7 @@ static void append_stack(const undomanager* x, _dictionary* d, symbol* key, cons
         if (!all && (command->serialnumber <= low || command->serialnumber > high))
             continue;
         if (_dictionary* const record = new_record()) {
-            undoable_command_appendtodictionary(command, record);
+            append_command(command, record, objects);
             atom_setobj(&records.emplace_back(), record);
         }
     }
@@ -149,19 +149,23 @@ static void append_stack(const undomanager* x, _dictionary* d, symbol* key, cons
         add_records(d, key, long(records.size()), records.data());
 }
 
-long undomanager_appendtodictionary(undomanager* x, _dictionary* d, long all) {
-    main_thread_only();
+static long append_stacks(const undomanager* x, _dictionary* d, bool all, long objects) {
     _dictionary* const undo = new_record();
     if (!undo)
         return KERR_GENERIC;
     dictionary_appendlong(undo, "savedserialnumber"_sym, x->savedserialnumber);
-    append_stack(x, undo, "undostack"_sym, x->undostack, all);
-    append_stack(x, undo, "redostack"_sym, x->redostack, all);
+    append_stack(x, undo, "undostack"_sym, x->undostack, all, objects);
+    append_stack(x, undo, "redostack"_sym, x->redostack, all, objects);
     if (!all && dictionary_getentrycount(undo) == 1) {
         object_free(undo);
         return KERR_GENERIC;
     }
     return add_record(d, "undo"_sym, undo) ? KERR_NONE : KERR_GENERIC;
+}
+
+long undomanager_appendtodictionary(undomanager* x, _dictionary* d, long all) {
+    main_thread_only();
+    return append_stacks(x, d, all != 0, KFLAG_CLONE);
 }
 
 static void read_stack(undomanager* x, _dictionary* d, symbol* key, _linklist* stack) {
@@ -703,12 +707,13 @@ static void append_stamp(const EditorLog& log, _dictionary* first) {
     }
 }
 
-// Those that have led there can be undone, too. The log knows them from now on.
+// Those that have led there can be undone, too. The log knows them from now on. The record is only
+// good until the next edit: what thousands of boxes hold isn't copied.
 static void append_steps(const EditorLog& log, _dictionary* first) {
     _dictionary* const steps = new_record();
     if (!steps)
         return;
-    undomanager_appendtodictionary(log.document->undo, steps, 1);
+    append_stacks(log.document->undo, steps, true, KFLAG_REF);
     add_record(first, "steps"_sym, steps);
     mark_steps(log.document->undo, log);
 }

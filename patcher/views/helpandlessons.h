@@ -14,7 +14,7 @@ struct patcherhelp {
 
 struct patcherlesson {
     object* page = nullptr; // the view that shows it; whoever sets it takes it back
-    symbol* file = nullptr; // for "resumelesson" after a crash, as the next one
+    symbol* file = nullptr; // what "resumelesson" gets after a crash, with the step
     int64_t step = 0;       // -1: nobody has begun yet
 };
 

@@ -130,7 +130,7 @@ TEST_F(SoundCards, PlayAtEveryRateAndSizeThatTheyHave) {
     } cases[] = {
         {"Speakers", 48000, 64, 48000}, {"Speakers", 22050, 4096, 22050},
         {"Phones", 0, 0, 48000}, // its only one
-        {"Phones", 44100, 256, 48000},  {"Speakers", 0, 480, 44100},
+        {"Phones", 44100, 256, 48000},  {"Speakers", 44100, 480, 44100},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(testing::Message() << each.output << " " << each.rate << " " << each.frames);
@@ -146,7 +146,7 @@ TEST_F(SoundCards, PlayAtEveryRateAndSizeThatTheyHave) {
         EXPECT_NEAR(frequency(tone, each.heard), 441, 0.01);
         EXPECT_LT(roughness(tone), smooth * 4);
     }
-    EXPECT_EQ(posted(), "");
+    EXPECT_EQ(posted(), "audio device \"Phones\" decides that itself: it stays at 48000");
 }
 
 TEST_F(SoundCards, GoOnAfterAnUnderrunAndWithoutOneThatIsPulledOut) {

@@ -188,14 +188,13 @@ TEST_F(EngineDevices, StayOpenWhereNothingCanChange) {
     object_attr_setlong(dsp(), "vectorsize"_sym, 64);
     send("out", "1");
     ASSERT_TRUE(wait([&] { return devices.peak > 0.9f; }));
-    EXPECT_EQ(object_attr_getlong(dsp(), "vectorsize"_sym), 0);
     posted();
     const int opened = devices.opened;
     int looks = 0;
     for (const auto& [name, value] : {std::pair("vectorsize", 128), {"samplerate", 44100}}) {
         object_attr_setlong(dsp(), gensym(name), value);
         wait([&] { return ++looks % 50 == 0; });
-        EXPECT_EQ(object_attr_getlong(dsp(), gensym(name)), 0);
+        EXPECT_EQ(object_attr_getlong(dsp(), gensym(name)), value); // the preferences keep it
     }
     EXPECT_EQ(devices.opened, opened);
     EXPECT_EQ(posted(), "audio device \"Speakers\" decides that itself: it stays at 512\n"

@@ -1,5 +1,4 @@
 // sfplay~ and playlist~.
-#include "files/searchpath/searchpath.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
@@ -11,6 +10,7 @@
 #include "tests/support/goingon.h"
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
+#include "tests/support/searched.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/clock.h"
@@ -501,9 +501,7 @@ TEST_F(PlayedFiles, ComeAlongWhenAPatcherFromElsewherePlaysThem) {
         {"box": {"zubclass": "newobj", "text": "seq #2.txt"}}]}})");
     write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"zubclass": "newobj", "text": "hitter kick tune"}}]}})");
-    if (!path_getcache())
-        path_buildcache();
-    path_build(&s_pathlist_search, id("parts"), 1);
+    const Searched searched(id("parts"));
     void* const song = jpatcher_load("song.zubpat", id(), 0, nullptr);
     ASSERT_NE(song, nullptr);
     EXPECT_EQ(posted(), "reading tune.txt");
@@ -516,7 +514,6 @@ TEST_F(PlayedFiles, ComeAlongWhenAPatcherFromElsewherePlaysThem) {
     }
     object_free(needed);
     object_free(song);
-    path_remove(&s_pathlist_search, id("parts"), 1);
 }
 
 TEST_F(PlayedFiles, ChosenForABoxAreSavedWithItAndMoveWithThePatcher) {

@@ -23,7 +23,6 @@
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
-#include <algorithm>
 #include <alloca.h>
 #include <atomic>
 #include <functional>

@@ -1,3 +1,4 @@
+#include "app/zubobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "tests/support/receiver.h"
@@ -883,6 +884,23 @@ TEST_F(PatcherView, LosesItsScrollBarsWhenAllFitsAgain) {
     EXPECT_EQ(viewport.getViewPosition(), juce::Point<int>());
     EXPECT_EQ(viewport.getMaximumVisibleWidth(), 200);
     EXPECT_EQ(viewport.getMaximumVisibleHeight(), 100);
+}
+
+TEST_F(PatcherView, ScrollsToWhatScrollBarsCoverThatStay) {
+    m_obj_init();
+    constexpr char mode[] = "scrollbarmode";
+    void* const settings = "zub"_sym->thing;
+    const long before = object_attr_getlong(settings, gensym(mode));
+    object_attr_setlong(settings, gensym(mode), 1);
+    _jpatcher* p = new_patcher();
+    add(p, "low", 20, 71);
+    _patcherview* view = show(p, 200, 100);
+    const PatcherViewport& viewport = view->canvas->getViewport();
+    ASSERT_LE(viewport.getViewedComponent()->getHeight(), 100);
+    view->canvas->scrollTo(0, 50, false);
+    EXPECT_GT(viewport.getViewPositionY(), 0);
+    EXPECT_EQ(viewport.getViewArea().getBottom(), viewport.getViewedComponent()->getHeight());
+    object_attr_setlong(settings, gensym(mode), before);
 }
 
 // As when all boxes come back that were packed.

@@ -349,8 +349,8 @@ void ZubTopLevelWindow::makeVisible() {
     if (!isVisible()) {
         if (hiddenPlace) {
             comeBack();
-        } else {
-            comeWithinDisplays();
+        } else if (!plainBorder && !reallyFullScreen && !isFullScreen()) {
+            comeWithinDisplays(); // without a border, they are made to cover what they like
             comeBesideCopies();
         }
         if (getPosition() != firstPlace)
@@ -385,12 +385,10 @@ void ZubTopLevelWindow::comeBack() {
     returning = true;
 }
 
-// A document may come from a larger display, or from one that isn't there now. Windows without a
-// border are made to cover what they like.
+// A document may come from a larger display, or from one that isn't there now.
 void ZubTopLevelWindow::comeWithinDisplays() {
     const juce::Displays& displays = juce::Desktop::getInstance().getDisplays();
-    if (plainBorder || reallyFullScreen || isFullScreen() ||
-        displays.getRectangleList(false).containsRectangle(getBounds()))
+    if (displays.getRectangleList(false).containsRectangle(getBounds()))
         return;
     setBounds(getBoundsForContentComponentBounds(
         seen_whole(getContentComponentBoundsForBounds(getBounds()), getMenuBarHeight(),

@@ -58,8 +58,10 @@ void PatcherViewport::constrainVisibleArea() {
         return juce::jlimit(0, juce::jmax(0, size - seen), position);
     };
     const int x = getViewPositionX(), y = getViewPositionY();
-    // Two scroll bars may be there only because each covers what the other one scrolls to.
-    const bool fits = content->getWidth() <= getWidth() && content->getHeight() <= getHeight();
+    // Two scroll bars may be there only because each covers what the other one scrolls to. Those
+    // that stay go on covering it.
+    const bool fits = getVerticalScrollBar().autoHides() && content->getWidth() <= getWidth() &&
+                      content->getHeight() <= getHeight();
     const int nearx = fits ? 0 : into(x, content->getWidth(), getMaximumVisibleWidth());
     const int neary = fits ? 0 : into(y, content->getHeight(), getMaximumVisibleHeight());
     if (nearx != x || neary != y)

@@ -14,7 +14,6 @@
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/symbol.h"
-#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 namespace fs = std::filesystem;

@@ -22,7 +22,7 @@
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
 
-#include <functional>
+#include <filesystem>
 
 namespace fs = std::filesystem;
 

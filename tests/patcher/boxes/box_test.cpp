@@ -11,7 +11,6 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
-#include "zub/sysmem.h"
 #include "zub/zubstring.h"
 
 #include <cstring>

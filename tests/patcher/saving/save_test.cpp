@@ -29,7 +29,6 @@
 #include <fstream>
 #include <iterator>
 #include <set>
-#include <utility>
 
 class Saving : public PatcherTest {
 protected:

@@ -224,6 +224,22 @@ TEST_F(Windows, StandBesideThoseOfTheSameFile) {
     s_content = nullptr;
 }
 
+TEST_F(Windows, CoverWhatTheyAreMadeToCover) {
+    if (!runs_on_display())
+        return;
+    for (const auto& [attribute, value] : {std::pair("hastitlebar", 0), {"fullscreen", 1}}) {
+        SCOPED_TRACE(attribute);
+        juce::Rectangle<int> places[2];
+        for (juce::Rectangle<int>& place : places) {
+            owner* const o = open(200, 300, 300, 200, "/sets/a.zubpat");
+            object_attr_setchar(o->window, gensym(attribute), (char)value);
+            object_method(o->window, "vis"_sym);
+            place = jwind_component(o->window)->getBounds();
+        }
+        EXPECT_EQ(places[0], places[1]) << "moved beside the other window of its file";
+    }
+}
+
 // As those that come back after a crash: the window manager adds the frame while it places them.
 TEST_F(Windows, StandWhereTheyArePutWhileTheyAppear) {
     if (!runs_on_display())

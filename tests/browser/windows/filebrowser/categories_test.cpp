@@ -20,7 +20,6 @@
 #include "zub/jgraphics.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
-#include "zub/sysmem.h"
 #include "zub/zubstring.h"
 
 #include <filesystem>

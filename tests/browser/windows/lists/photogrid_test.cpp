@@ -19,7 +19,6 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/registry.h"
-#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <optional>
