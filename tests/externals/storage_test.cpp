@@ -598,6 +598,19 @@ TEST_F(Storage, BringsTheContentsOfAFileWhoseNameIsTypedOverAnotherObject) {
     }
 }
 
+// They open with the document, not with each copy of it.
+TEST_F(Storage, LeavesTheWindowsInsideAFileClosedInABox) {
+    path_addpath(id(), 0, 0);
+    write("opened.zubpat", R"({"patcher": {"boxes": [{"box": {"zubclass": "newobj", "id": "a",
+        "text": "p deep", "patcher": {"visible": 1}}}]}})");
+    _jbox* const box = object_box("opened");
+    ASSERT_TRUE(jpatcher_is_patcher(box->firstin));
+    void* const part = jbox_get_object(jpatcher_getboxfromid((_jpatcher*)box->firstin, "a"_sym));
+    ASSERT_TRUE(jpatcher_is_patcher(part));
+    EXPECT_FALSE(jpatcher_get_firstview(part));
+    object_free(box);
+}
+
 TEST_F(Storage, TellsOfChangesOnce) {
     int told = 0;
     Listener listener([&](symbol* message, void*, void*) { told += message == "modified"_sym; });

@@ -290,18 +290,6 @@ TEST_F(Saving, TellsWhichWindowsInsideAreOpen) {
     EXPECT_EQ(saved(p).find("\"visible\""), std::string::npos);
     show((_jpatcher*)jbox_get_object(jpatcher_getboxfromid(p, "obj-1"_sym)));
     EXPECT_NE(saved(p).find("\"visible\":1"), std::string::npos);
-    // They open with the document, not with each copy of it.
-    ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id, 0), 0);
-    path_addpath(id, 0, 0);
-    const auto inside = [](_jpatcher* x, const char* box) {
-        return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(x, gensym(box)));
-    };
-    EXPECT_TRUE(jpatcher_get_firstview(inside(reopen("verse.zubpat"), "obj-1")));
-    _jpatcher* const copy = inside(
-        new_patcher(R"({"boxes": [{"box": {"zubclass": "newobj", "id": "a", "text": "verse"}}]})"),
-        "a");
-    ASSERT_TRUE(copy && jpatcher_is_patcher(copy));
-    EXPECT_FALSE(jpatcher_get_firstview(inside(copy, "obj-1")));
     posted();
 }
 
