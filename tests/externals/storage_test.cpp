@@ -601,14 +601,22 @@ TEST_F(Storage, BringsTheContentsOfAFileWhoseNameIsTypedOverAnotherObject) {
 // They open with the document, not with each copy of it.
 TEST_F(Storage, LeavesTheWindowsInsideAFileClosedInABox) {
     path_addpath(id(), 0, 0);
-    write("opened.zubpat", R"({"patcher": {"boxes": [{"box": {"zubclass": "newobj", "id": "a",
-        "text": "p deep", "patcher": {"visible": 1}}}]}})");
-    _jbox* const box = object_box("opened");
-    ASSERT_TRUE(jpatcher_is_patcher(box->firstin));
-    void* const part = jbox_get_object(jpatcher_getboxfromid((_jpatcher*)box->firstin, "a"_sym));
-    ASSERT_TRUE(jpatcher_is_patcher(part));
-    EXPECT_FALSE(jpatcher_get_firstview(part));
-    object_free(box);
+    _jbox* const part = new_box(patcher, "newobj", R"({"text": "p deep", "patcher": {}})");
+    EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "verse.zubpat", id(), 0), 0);
+    std::string text = read("verse.zubpat");
+    const size_t inner = text.find("\"patcher\"", text.find("\"patcher\"") + 1);
+    ASSERT_NE(inner, text.npos);
+    write("verse.zubpat", text.insert(text.find('{', inner) + 1, "\"visible\": 1,"));
+    symbol* const id = jbox_get_id(part);
+    _jbox* const box = object_box("coll");
+    symbol* const place = jbox_get_id(box);
+    object_method(box->textfield, "settext"_sym, "verse");
+    jnewobj_enter((_jnewobj*)box);
+    _jbox* const copy = jpatcher_getboxfromid(patcher, place);
+    ASSERT_TRUE(jpatcher_is_patcher(copy->firstin));
+    void* const inside = jbox_get_object(jpatcher_getboxfromid((_jpatcher*)copy->firstin, id));
+    ASSERT_TRUE(jpatcher_is_patcher(inside));
+    EXPECT_FALSE(jpatcher_get_firstview(inside));
 }
 
 TEST_F(Storage, TellsOfChangesOnce) {
