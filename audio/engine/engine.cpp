@@ -257,8 +257,7 @@ void Engine::beginBlock() {
     if (!renders && !blocks) {
         time = now + ahead; // the device took its time to start
     } else if (!taken && !renders) {
-        const double difference = now + systemahead.load(std::memory_order_relaxed) - time;
-        time += std::abs(difference) < 200 ? difference / 50 : difference;
+        time += blocktime.correct(now + systemahead.load(std::memory_order_relaxed) - time);
     }
     if (taken && !renders && time - now > ahead.load(std::memory_order_relaxed) + 1)
         pulse_wake(); // clocks are due earlier

@@ -2,6 +2,7 @@
 // heard.
 #pragma once
 
+#include "blocktime.h"
 #include "device.h"
 #include "graph.h"
 #include "zub/base.h"
@@ -89,7 +90,8 @@ private:
     std::atomic<bool> settled{true}, quiet{true};
     std::atomic<bool> changed{false}; // the device's settings did
 
-    double time = 0;              // of the block, in ms of the scheduler; the audio thread's
+    double time = 0; // of the block, in ms of the scheduler; the audio thread's
+    BlockTime blocktime;
     double part = 0;              // of the block that was played, in ms: long ones come in parts
     std::atomic<double> ahead{0}; // that time minus the monotonic clock's when the block began
     std::atomic<double> systemahead{0}; // the same of the system's time

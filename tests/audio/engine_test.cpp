@@ -1,3 +1,4 @@
+#include "audio/engine/blocktime.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/audio/engine.h"
 #include "tests/support/goingon.h"
@@ -329,6 +330,27 @@ void doubling_dsp64(doubling* x, long rate) {
     x->rate = rate;
 }
 } // namespace
+
+// Blocks of 40 ms, of which most come late, and one is dropped.
+TEST(BlocksOfDevices, KeepTheBeat) {
+    BlockTime following;
+    double now = 0, time = 0;
+    const auto play = [&](int count) {
+        constexpr double late[] = {0, 1.5, 0.2, 6, 3, 0.1, 0.7};
+        double worst = 0;
+        for (int i = 0; i < count; ++i) {
+            time += following.correct(now + late[i % 7] - time);
+            worst = std::max(worst, std::abs(time - now));
+            now += 40;
+            time += 40;
+        }
+        return worst;
+    };
+    EXPECT_LT(play(1000), 2.5);
+    now += 100;
+    play(8);
+    EXPECT_LT(play(1000), 2.5);
+}
 
 TEST_F(Engine, RunsObjectsOfOthers) {
     if (!s_doubling) {
