@@ -282,21 +282,23 @@ long jboxgroup_boxes_forgroup(_jboxgroup* x, long* count, atom** atoms) {
     return *atoms ? KERR_NONE : KERR_GENERIC;
 }
 
-long jboxgroup_boxes_forbox(_jbox* box, long* count, atom** atoms) {
+_jboxgroup* jboxgroup_newestforbox(_jbox* box) {
     main_thread_only();
     if (!box || !box->patcher || !groups_of(box->patcher))
-        return KERR_GENERIC;
+        return nullptr;
     const std::vector<_jboxgroup*> found = groups_with_any({box});
-    if (found.empty())
+    return found.empty() ? nullptr : found.front();
+}
+
+long jboxgroup_boxes_forbox(_jbox* box, long* count, atom** atoms) {
+    _jboxgroup* const newest = jboxgroup_newestforbox(box);
+    if (!newest)
         return KERR_GENERIC;
-    if (!count || !atoms)
-        return KERR_NONE;
-    return jboxgroup_boxes_forgroup(found.front(), count, atoms);
+    return count && atoms ? jboxgroup_boxes_forgroup(newest, count, atoms) : KERR_NONE;
 }
 
 long jboxgroup_boxisgrouped(_jbox* box) {
-    main_thread_only();
-    return !jboxgroup_boxes_forbox(box, nullptr, nullptr);
+    return jboxgroup_newestforbox(box) != nullptr;
 }
 
 long jboxgroup_intersects_selection(_jboxgroup* x, void* view) {

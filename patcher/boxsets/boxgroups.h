@@ -37,6 +37,7 @@ void jboxgroup_getboxes(_jboxgroup* x, long* count, atom** atoms);
 long jboxgroup_boxes_forgroup(_jboxgroup* x, long* count, atom** atoms);
 long jboxgroup_boxes_forbox(_jbox* box, long* count, atom** atoms); // of its newest group
 long jboxgroup_boxisgrouped(_jbox* box);
+_jboxgroup* jboxgroup_newestforbox(_jbox* box); // or null
 long jboxgroup_intersects_selection(_jboxgroup* x, void* view);
 
 void jboxgroup_appendbox(_jboxgroup* x, _jbox* box, long flags);

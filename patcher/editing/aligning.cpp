@@ -4,16 +4,15 @@
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/controller.h"
 #include "zub/atom.h"
-#include "zub/sysmem.h"
 
 #include <algorithm>
+#include <unordered_map>
 #include <vector>
 
 namespace {
 // The boxes of a group stay as they stand to each other.
 struct placedbox {
     std::vector<atom> boxes;
-    const void* group; // null: a box alone
     _rect rect, before;
 };
 
@@ -22,16 +21,6 @@ struct extent {
     double middle() const { return (low + high) / 2; }
 };
 } // namespace
-
-// Known by its first box.
-static const void* group_of(_jbox* box) {
-    long count = 0;
-    atom* boxes = nullptr;
-    const bool grouped = !jboxgroup_boxes_forbox(box, &count, &boxes) && count > 0;
-    const void* const first = grouped ? atom_getobj(boxes) : nullptr;
-    sysmem_freeptr(boxes);
-    return first;
-}
 
 static _rect around(const _rect& a, const _rect& b) {
     const double x = std::min(a.x, b.x), y = std::min(a.y, b.y);
@@ -42,20 +31,22 @@ static _rect around(const _rect& a, const _rect& b) {
 static std::vector<placedbox> places_of(jpatchercontroller* x, symbol* name, long count,
                                         const atom* boxes, bool bygroups = true) {
     std::vector<placedbox> places;
+    std::unordered_map<const _jboxgroup*, size_t> groups; // where they are among the places
     _jbox* box;
     _rect rect;
     for (long i = 0; i < count; ++i) {
         if (!place_from_atom(x, boxes + i, name, box, rect))
             continue;
-        const void* const group = bygroups ? group_of(box) : nullptr;
-        const auto known = std::find_if(places.begin(), places.end(), [=](const placedbox& each) {
-            return group && each.group == group;
-        });
-        if (known == places.end()) {
-            places.push_back({{boxes[i]}, group, rect, rect});
+        const _jboxgroup* const group = bygroups ? jboxgroup_newestforbox(box) : nullptr;
+        const auto known = group ? groups.find(group) : groups.end();
+        if (known == groups.end()) {
+            if (group)
+                groups[group] = places.size();
+            places.push_back({{boxes[i]}, rect, rect});
         } else {
-            known->boxes.push_back(boxes[i]);
-            known->rect = known->before = around(known->rect, rect);
+            placedbox& whole = places[known->second];
+            whole.boxes.push_back(boxes[i]);
+            whole.rect = whole.before = around(whole.rect, rect);
         }
     }
     const bool within = places.size() == 1 && places[0].boxes.size() > 1;

@@ -66,9 +66,19 @@ juce::Rectangle<int> ZoomableComponent::getComponentBounds() {
             zoomController.canvasToComponentPosition(parent, x + width, y + height)};
 }
 
+// Each animation looks through all others: thousands of boxes outside the window don't glide.
+static bool is_in_window(const juce::Component& c, juce::Rectangle<int> next) {
+    const juce::Component& window = *c.getTopLevelComponent();
+    const auto sees = [&](juce::Rectangle<int> bounds) {
+        return window.getLocalBounds().intersects(
+            window.getLocalArea(c.getParentComponent(), bounds));
+    };
+    return c.isShowing() && (sees(c.getBounds()) || sees(next));
+}
+
 void ZoomableComponent::updateComponentBounds() {
     auto& animator = juce::Desktop::getInstance().getAnimator();
-    if (zoomController.animationTime > 0 && isShowing()) {
+    if (zoomController.animationTime > 0 && is_in_window(*this, getComponentBounds())) {
         animator.animateComponent(this, getComponentBounds(), 1, zoomController.animationTime,
                                   false, 3, 0);
         return;
