@@ -473,7 +473,8 @@ static void* coll_new(symbol* selector, long argc, atom* argv) {
     x->contents.embed = &x->embed;
     attr_args_process(x, (short)argc, argv);
 
-    // What others have under this name already stays. Typing it leaves an empty list empty, too.
+    // What others have under this name already stays. Typing it leaves an empty list empty, too,
+    // unless a file has that name.
     bool typed = gensym("__newobj_old_object__")->thing;
     _dictionary* saved = x->first || !typed ? contents_saved("coll") : NULL;
     if (x->rows->data.rows->count || coll_restore(x, saved))

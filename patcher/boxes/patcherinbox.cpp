@@ -434,8 +434,9 @@ void jbpatcher_fromdictionary(_jbpatcher* x, _dictionary* d) {
     long count = 0;
     atom arguments[ARGPAD_COUNT], argument;
     if (d) {
-        // Who the patcher is, and what holds it, is never up to a file.
-        forget_entries(d, {"###box###"_sym, "filename"_sym, "vol"_sym, "arguments"_sym});
+        // Who the patcher is, and what holds it, is never up to a file. The box shows it already.
+        forget_entries(
+            d, {"###box###"_sym, "filename"_sym, "vol"_sym, "arguments"_sym, "visible"_sym});
         argpad(x->argc, x->args, &count, arguments);
         dictionary_appendatoms(d, "arguments"_sym, count, arguments);
         atom_setobj(&argument, d);

@@ -10,9 +10,14 @@
 #include <vector>
 
 namespace {
+struct memberbox {
+    atom box;
+    _rect rect; // where it was
+};
+
 // The boxes of a group stay as they stand to each other.
 struct placedbox {
-    std::vector<atom> boxes;
+    std::vector<memberbox> boxes;
     _rect rect, before;
 };
 
@@ -42,10 +47,10 @@ static std::vector<placedbox> places_of(jpatchercontroller* x, symbol* name, lon
         if (known == groups.end()) {
             if (group)
                 groups[group] = places.size();
-            places.push_back({{boxes[i]}, rect, rect});
+            places.push_back({{{boxes[i], rect}}, rect, rect});
         } else {
             placedbox& whole = places[known->second];
-            whole.boxes.push_back(boxes[i]);
+            whole.boxes.push_back({boxes[i], rect});
             whole.rect = whole.before = around(whole.rect, rect);
         }
     }
@@ -65,15 +70,13 @@ static extent span_of(const std::vector<placedbox>& places, double _rect::*side,
 }
 
 static void put(jpatchercontroller* x, symbol* name, const std::vector<placedbox>& places) {
-    _jbox* box;
-    _rect rect;
     for (const placedbox& each : places)
-        for (const atom& one : each.boxes) {
-            if (!place_from_atom(x, &one, name, box, rect))
-                continue;
-            rect.x += each.rect.x - each.before.x;
-            rect.y += each.rect.y - each.before.y;
-            jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &one, name, &rect);
+        for (const memberbox& one : each.boxes) {
+            // In this order a box alone gets exactly the place that the others have.
+            _rect rect = one.rect;
+            rect.x = each.rect.x + (rect.x - each.before.x);
+            rect.y = each.rect.y + (rect.y - each.before.y);
+            jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &one.box, name, &rect);
         }
 }
 
@@ -132,11 +135,8 @@ static long alignboxes_specific(jpatchercontroller* x, symbol*, long count, atom
     return KERR_NONE;
 }
 
-static long distribute(jpatchercontroller* x, symbol*, long count, atom* atoms) {
-    if (count < 5)
-        return KERR_NONE;
-    symbol *const name = atom_getsym(atoms), *const direction = atom_getsym(atoms + 1);
-    std::vector<placedbox> places = places_of(x, name, count - 2, atoms + 2);
+static long spread(jpatchercontroller* x, symbol* name, symbol* direction,
+                   std::vector<placedbox> places) {
     if (places.size() < 2)
         return KERR_NONE;
     const bool across = direction == "distribute_horizontally"_sym;
@@ -164,14 +164,20 @@ static long distribute(jpatchercontroller* x, symbol*, long count, atom* atoms) 
     return KERR_NONE;
 }
 
+static long distribute(jpatchercontroller* x, symbol*, long count, atom* atoms) {
+    if (count < 5)
+        return KERR_NONE;
+    symbol* const name = atom_getsym(atoms);
+    return spread(x, name, atom_getsym(atoms + 1), places_of(x, name, count - 2, atoms + 2));
+}
+
+// Each box by itself: a new one may go between two of a group.
 long jpatchercontroller_distribute(void* controller, symbol* name, symbol* direction, long count,
                                    const atom* boxes) {
-    std::vector<atom> atoms(2);
-    atom_setsym(&atoms[0], name);
-    atom_setsym(&atoms[1], direction);
-    atoms.insert(atoms.end(), boxes, boxes + count);
-    return distribute((jpatchercontroller*)controller, "distribute"_sym, long(atoms.size()),
-                      atoms.data());
+    auto* const x = (jpatchercontroller*)controller;
+    if (count < 3)
+        return KERR_NONE;
+    return spread(x, name, direction, places_of(x, name, count, boxes, false));
 }
 
 const editmessage alignment_edits[] = {

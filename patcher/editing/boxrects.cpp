@@ -14,7 +14,9 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <memory>
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 // What is recorded: "setboxrect" name, bits, box, x, y, width, height.
@@ -190,46 +192,81 @@ static long setboxrect(jpatchercontroller* x, symbol*, long count, atom* atoms) 
 }
 
 // Steps that move thousands of boxes stay for as long as their patcher: records that follow each
-// other become one, "setboxrects" name, bits, and an id with four numbers for each box.
+// other become "setboxrects" name, bits, and an id with four numbers for each box. Of a box that
+// moves on while a key is held, only the last place matters, for undo and for redo.
 static constexpr long most_together = 1000;
 static constexpr long atoms_each = RECT_ATOMS - RECT_BOX;
 
+static bool may_combine(const invocation* x) {
+    return x->message == "setboxrects"_sym ||
+           (is_rect(x) && x->count == RECT_ATOMS && id_of(x->atoms[RECT_BOX]));
+}
+
 static bool belong_together(const invocation* a, const invocation* b) {
-    return is_rect(b) && b->count == RECT_ATOMS && id_of(b->atoms[RECT_BOX]) &&
-           a->atoms[RECT_NAME].value.as_sym == b->atoms[RECT_NAME].value.as_sym &&
+    return may_combine(b) && a->atoms[RECT_NAME].value.as_sym == b->atoms[RECT_NAME].value.as_sym &&
            a->atoms[RECT_BITS].value.as_long == b->atoms[RECT_BITS].value.as_long;
 }
 
-static void combine(jpatchercontroller* x, _linklist* list) {
-    for (linklistelem *first = list->head, *next; first; first = next) {
-        auto* const record = (invocation*)first->thing;
-        next = first->next;
-        if (!next || !is_rect(record) || !belong_together(record, record) ||
-            !belong_together(record, (invocation*)next->thing))
-            continue;
-        std::vector<atom> all(record->atoms, record->atoms + RECT_BOX);
-        long count = 0;
-        for (const linklistelem* e = first; e && count < most_together; e = e->next, ++count) {
-            const auto* const each = (const invocation*)e->thing;
-            if (!belong_together(record, each))
-                break;
-            atom_setsym(&all.emplace_back(), id_of(each->atoms[RECT_BOX]));
-            all.insert(all.end(), each->atoms + RECT_X, each->atoms + RECT_ATOMS);
-        }
-        invocation* const together =
-            invocation_new(x, "setboxrects"_sym, long(all.size()), all.data());
-        if (!together)
-            return; // as they are, they do the same
-        std::swap(record->message, together->message);
-        std::swap(record->count, together->count);
-        std::swap(record->atoms, together->atoms);
-        object_free(together);
-        for (; count > 1; --count) {
-            linklistelem* const rest = next->next;
-            linklist_deleteptr(list, next);
-            next = rest;
+static std::vector<atom> last_places(const linklistelem* from, const linklistelem* end) {
+    std::vector<atom> all;
+    std::unordered_map<const symbol*, size_t> known;
+    for (const linklistelem* e = from; e != end; e = e->next) {
+        const auto* const record = (const invocation*)e->thing;
+        for (long i = RECT_BOX; i + atoms_each <= record->count; i += atoms_each) {
+            const atom* const each = record->atoms + i;
+            const auto [place, isnew] = known.try_emplace(id_of(*each), all.size());
+            if (isnew) {
+                atom_setsym(&all.emplace_back(), id_of(*each));
+                all.insert(all.end(), each + 1, each + atoms_each);
+            } else {
+                std::copy(each + 1, each + atoms_each, all.begin() + (long)place->second + 1);
+            }
         }
     }
+    return all;
+}
+
+// Returns what comes behind.
+static linklistelem* combine_run(jpatchercontroller* x, _linklist* list, linklistelem* first) {
+    const auto* const sample = (const invocation*)first->thing;
+    linklistelem* end = first->next;
+    if (!may_combine(sample) || !end || !belong_together(sample, (const invocation*)end->thing))
+        return end;
+    while (end && belong_together(sample, (const invocation*)end->thing))
+        end = end->next;
+
+    const std::vector<atom> all = last_places(first, end);
+    const std::vector<atom> head(sample->atoms, sample->atoms + RECT_BOX);
+    std::vector<std::unique_ptr<invocation, decltype(&object_free)>> made;
+    constexpr size_t part = most_together * atoms_each;
+    for (size_t at = 0; at < all.size(); at += part) {
+        std::vector<atom> atoms = head;
+        atoms.insert(atoms.end(), all.begin() + (long)at,
+                     all.begin() + (long)std::min(all.size(), at + part));
+        made.emplace_back(invocation_new(x, "setboxrects"_sym, long(atoms.size()), atoms.data()),
+                          object_free);
+        if (!made.back())
+            return end; // as they are, they do the same
+    }
+    linklistelem* e = first;
+    for (const auto& each : made) { // no more than there were
+        auto* const record = (invocation*)e->thing;
+        std::swap(record->message, each->message);
+        std::swap(record->count, each->count);
+        std::swap(record->atoms, each->atoms);
+        e = e->next;
+    }
+    while (e != end) {
+        linklistelem* const next = e->next;
+        linklist_deleteptr(list, e);
+        e = next;
+    }
+    return end;
+}
+
+static void combine(jpatchercontroller* x, _linklist* list) {
+    for (linklistelem* e = list->head; e;)
+        e = combine_run(x, list, e);
 }
 
 void combine_rects(jpatchercontroller* x, undoable_command* command) {

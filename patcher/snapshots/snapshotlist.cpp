@@ -371,7 +371,7 @@ void snapshotlist_appendtodictionary(_snapshotlist* x, _dictionary* d) {
     dictionary_appendlong(d, "autosave"_sym, object_attr_getlong(x->client, "autosave"_sym));
     const ObjectWatch lives(x);
     snapshotlist_autosave(x);
-    _dictionary* const now = lives ? snapshotlist_changedstate(x) : nullptr;
+    _dictionary* now = lives ? snapshotlist_changedstate(x) : nullptr;
     if (!lives) {
         object_free(now);
         return;
@@ -380,9 +380,8 @@ void snapshotlist_appendtodictionary(_snapshotlist* x, _dictionary* d) {
     if (!snapshotlist_count(x)) {
         snapshot = x->data->unread ? dictionary_clone(x->data->unread) : nullptr;
     } else if (_snapshotwriter* const writer = snapshotlist_newwriter(x)) {
-        if (now)
-            dictionary_appenddictionary(writer->list, "momentary_snapshot"_sym,
-                                        dictionary_clone(now));
+        if (now && !dictionary_appenddictionary(writer->list, "momentary_snapshot"_sym, now))
+            now = nullptr;
         snapshotwriter_buildtodictionary(writer, &snapshot);
         object_free(writer);
     }

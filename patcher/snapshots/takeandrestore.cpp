@@ -335,13 +335,11 @@ long snapshotlist_initial_restore(_snapshotlist* x) {
     if (!restores)
         return false;
     _dictionary* const last = std::exchange(x->data->lastsaved, nullptr);
-    if (!last) {
-        snapshotlist_dorestore(x->client, nullptr, 0, nullptr);
-        return true;
-    }
     _dictionary* const payload = snapshotlist_payload(x, last);
     object_free(last);
-    if (apply(x, payload)) // which marks it as the snapshot a little later
+    if (!payload)
+        snapshotlist_dorestore(x->client, nullptr, 0, nullptr);
+    else if (apply(x, payload)) // which marks it as the snapshot a little later
         defer_low(x->client, (method)mark_changed, nullptr, 0, nullptr);
     return true;
 }

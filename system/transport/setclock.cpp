@@ -7,6 +7,7 @@
 
 #include "zub/setclock.h"
 
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/symbol_literal.h"
 #include "system/clock.h"
@@ -351,18 +352,28 @@ static void move_clocks(struct clock** from, struct clock** to) {
         clock_insertinto(to, c, c->time);
 }
 
-// As undo does it.
-static bool is_brought_back() {
-    auto* const d = (_dictionary*)common_sym(hash_D)->thing;
-    return d && dictionary_hasentry(d, "progress"_sym);
+// They wait as long as before.
+static void change_time(Waiting& waiting, double time) {
+    systhread_mutex* const mutex = scheduler_get_clock_mutex(nullptr);
+    systhread_mutex_lock(mutex);
+    for (struct clock* c = waiting.clocks; c; c = c->next)
+        c->time += time - waiting.time;
+    systhread_mutex_unlock(mutex);
+    waiting.time = time;
 }
 
-static void take_waiting(setclock* x, bool anyway) {
+// `progress` is there when undo brings the setclock back, also later.
+static void take_waiting(setclock* x, _dictionary* progress) {
     const auto found = s_waiting.find(x->name);
-    if (found == s_waiting.end() || !(anyway || found->second.fresh))
+    if (found == s_waiting.end() || !(progress || found->second.fresh))
         return;
-    x->time = found->second.time;
-    move_clocks(&found->second.clocks, &x->scheduled);
+    Waiting& waiting = found->second;
+    double time = waiting.time;
+    if (!waiting.fresh) // another one of that name may have come and gone since
+        dictionary_getfloat(progress, "time"_sym, &time);
+    change_time(waiting, time);
+    x->time = time;
+    move_clocks(&waiting.clocks, &x->scheduled);
     s_waiting.erase(found);
 }
 
@@ -384,8 +395,7 @@ static void drop_clocks(struct clock** list) {
 
 static void leave_waiting(setclock* x) {
     Waiting& waiting = s_waiting[x->name];
-    drop_clocks(&waiting.clocks); // of one that never came back
-    waiting.time = x->time;
+    change_time(waiting, x->time); // undo may still bring back an earlier one
     waiting.fresh = true;
     move_clocks(&x->scheduled, &waiting.clocks);
     defer_low(nullptr, (method)end_edit, x->name, 0, nullptr);
@@ -402,6 +412,7 @@ static void setclock_appendprogress(setclock* x, _dictionary* d) {
     defer_low(x, (method)forget_edit, nullptr, 0, nullptr); // which may have left it there
     dictionary_appendfloat(d, "interval"_sym, master_of(x)->interval);
     dictionary_appendfloat(d, "multiplier"_sym, master_of(x)->multiplier);
+    dictionary_appendfloat(d, "time"_sym, master_of(x)->time);
 }
 
 static void setclock_takeprogress(setclock* x, _dictionary* d) {
@@ -410,7 +421,7 @@ static void setclock_takeprogress(setclock* x, _dictionary* d) {
     dictionary_getfloat(d, "multiplier"_sym, &x->multiplier);
     x->step = x->interval / x->multiplier;
     if (!x->master)
-        take_waiting(x, true);
+        take_waiting(x, d);
 }
 
 // Life.
@@ -438,7 +449,8 @@ static void set_up(setclock* x) {
             x->multiplier = 1;
         x->step = x->interval / x->multiplier;
     }
-    take_waiting(x, is_brought_back()); // before others set clocks on it
+    // Before others set clocks on it.
+    take_waiting(x, dictionary_in((_dictionary*)common_sym(hash_D)->thing, "progress"_sym));
     if (x->mode == EXT || x->mode == SMPTE || x->mode == MUL)
         schedule_tick(x, 0);
 }

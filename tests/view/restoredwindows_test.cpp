@@ -100,8 +100,7 @@ TEST_F(RestoredWindows, LeaveTheKeysToTheOneInWhichAnEditIsUndone) {
     }
     ASSERT_TRUE(part());
     EXPECT_TRUE(jpatcher_get_firstview(part()));
-    for (int i = 0; i < 10; ++i)
-        settle();
+    handle_messages(600); // the newest window asks for the keys once more
     EXPECT_EQ(jwind_getactive(), window);
 }
 

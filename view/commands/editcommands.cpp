@@ -70,7 +70,7 @@ template <class Edit> static void edit_in(_patcherview* x, Edit edit) {
     // Those of parts that come back don't take the keys.
     if (void* const own = seen ? object_method(x, "getwind"_sym) : nullptr;
         own && juce::TopLevelWindow::getNumTopLevelWindows() > windows)
-        object_method(own, "selectwindow"_sym);
+        object_method(own, "stayinfront"_sym);
 }
 
 static void tell(void* controller, const char* message, const std::vector<atom>& atoms) {

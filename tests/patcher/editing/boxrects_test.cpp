@@ -75,6 +75,29 @@ TEST_F(BoxRects, OfGroupsStayTogetherWhenTheyAreLinedUp) {
     EXPECT_EQ(places("b c"), "90,0 90,30");
 }
 
+// Each repeat continues the step.
+TEST_F(BoxRects, AreKeptOnceWhileAnArrowKeyIsHeld) {
+    add_box("a", 0, 0);
+    add_box("b", 50, 0);
+    for (int i = 1; i <= 5; ++i) {
+        jpatchercontroller_begintransaction(x, "nudge");
+        for (const atom& box : boxes("a b")) {
+            _rect rect = ((_jbox*)object_from_atom(x, &box))->patching_rect;
+            rect.x += i;
+            jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &box, "patching_rect"_sym, &rect);
+        }
+        jpatchercontroller_endtransaction(x);
+    }
+    ASSERT_EQ(x->undo->undostack->count, 1);
+    const auto* const step = (const undoable_command*)x->undo->undostack->head->thing;
+    for (const _linklist* const records : {step->do_list, step->undo_list}) {
+        EXPECT_EQ(records->count, 1);
+        EXPECT_EQ(((const invocation*)records->head->thing)->count, 2 + 2 * 5);
+    }
+    EXPECT_EQ(undone([this] { return places("a b"); }), "0,0 50,0");
+    EXPECT_EQ(places("a b"), "15,0 65,0");
+}
+
 TEST_F(BoxRects, RefuseMessagesThatLackSomething) {
     add_box("a", 1, 2);
     const atom rect = symbol_atom("patching_rect"), one = float_atom(1);

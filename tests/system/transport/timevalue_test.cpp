@@ -462,7 +462,11 @@ TEST_F(Times, GoOnOnASettableClockThatAnEditMakesAnew) {
     EXPECT_EQ(setclock_gettime(setclock_find("base"_sym)), 0);
     send(c, "float", 5000);
     EXPECT_EQ(o->calls, calls);
+    _dictionary* const other = dictionary_new(); // undo takes that one away first
+    object_method(c, "appendprogress"_sym, other);
+    object_free(other);
     object_free(c);
+    sched_dequeue();
     c = make_setclock("base");
     object_method(c, "takeprogress"_sym, d);
     object_free(d);
