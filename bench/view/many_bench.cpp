@@ -2,6 +2,7 @@
 #include "bench/support/yardstick.h"
 #include "bench/view/benchcanvas.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/editing/newobjects.h"
 #include "patcher/fields.h"
 #include "patcher/patcher.h"
 #include "view/boxes/BoxComponent.h"
@@ -42,7 +43,7 @@ static void tell(_patcherview* view, const char* message) {
 }
 
 static void undo(_patcherview* view) {
-    jpatchercontroller_undo(jpatcher_get_controller(view->patcher));
+    tell(view, "undo");
 }
 
 // Edits of all boxes touch 10,000 of them on either side, in one patcher or in ten that take turns:
@@ -110,8 +111,11 @@ template <int boxes> static void undo_delete(benchmark::State& state) {
 template <int boxes> static void paste(benchmark::State& state) {
     tell(crowd<boxes>(), "selectall");
     tell(crowd<boxes>(), "copy");
-    edit_in_turns<boxes>(
-        state, nothing, [](_patcherview* view) { tell(view, "paste"); }, undo);
+    const auto paste_and_record = [](_patcherview* view) {
+        tell(view, "paste");
+        record_waitingboxes(); // else the next edit does it
+    };
+    edit_in_turns<boxes>(state, nothing, paste_and_record, undo);
 }
 
 template <int boxes> static void undo_move_in_two(benchmark::State& state) {

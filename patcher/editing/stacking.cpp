@@ -36,6 +36,15 @@ static void save_stacking(jpatchercontroller* x, long count, const atom* boxes) 
     append_undo(x, "setzorder"_sym, std::move(order));
 }
 
+// By their ids: monikers of thousands would take longer than what is done with them.
+static Arguments names_of(const jpatchercontroller* x, long count, const atom* boxes) {
+    Arguments names;
+    for (long i = 0; i < count; ++i)
+        if (const _jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i))
+            names.add(box->id);
+    return names;
+}
+
 using Reorder = long(_jpatcher* x, symbol* message, long count, atom* boxes);
 
 static long modify_order(jpatchercontroller* x, symbol* message, symbol* command, Reorder* reorder,
@@ -43,7 +52,7 @@ static long modify_order(jpatchercontroller* x, symbol* message, symbol* command
     const Transaction step(x, jpatchercontroller_begintransaction_command, command);
     if (step) {
         save_stacking(x, count, boxes);
-        append_do(x, message, Arguments().add_monikers(x, count, boxes));
+        append_do(x, message, names_of(x, count, boxes));
     }
     return reorder(x->patcher, message, count, boxes);
 }
@@ -78,9 +87,9 @@ long change_layer(jpatchercontroller* x, bool background, long count, const atom
     const long changedcount = (long)changed.size();
     if (step) {
         save_stacking(x, changedcount, changed.data());
-        append_undo(x, back, Arguments().add_monikers(x, changedcount, changed.data()));
-        append_do(x, message, Arguments().add_monikers(x, changedcount, changed.data()));
-    } else {
+        append_undo(x, back, names_of(x, changedcount, changed.data()));
+        append_do(x, message, names_of(x, changedcount, changed.data()));
+    } else if (x->view) {
         for (const atom& a : changed)
             select_touched(x, jpatcher_boxfromatom(x->patcher, &a));
     }
