@@ -83,7 +83,7 @@ static bool describe_attr(const jpatchercontroller* x, void* object, symbol* nam
     else
         arguments.add_copies(value.count, value.atoms);
     const long count = arguments.count();
-    return arguments.add_moniker(x, object).count() > count;
+    return arguments.add_name(x, object).count() > count;
 }
 
 long jpatchercontroller_saveattr(void* controller, long which, long count, const atom* objects,

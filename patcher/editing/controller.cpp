@@ -15,6 +15,7 @@
 #include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/class.h"
+#include "zub/jbox.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -82,6 +83,19 @@ Arguments&& Arguments::add_moniker(const jpatchercontroller* x, void* object) {
 Arguments&& Arguments::add_monikers(const jpatchercontroller* x, long count, const atom* objects) {
     for (long i = 0; i < count; ++i)
         add_moniker(x, object_from_atom(x, objects + i));
+    return std::move(*this);
+}
+
+Arguments&& Arguments::add_name(const jpatchercontroller* x, void* object) {
+    const symbol* const name = object ? object_classname(object) : nullptr;
+    symbol* const id =
+        name && name != "jpatchline"_sym && name != "jpatcher"_sym ? jbox_get_id(object) : nullptr;
+    return id && *id->name ? add(id) : add_moniker(x, object);
+}
+
+Arguments&& Arguments::add_boxnames(const jpatchercontroller* x, long count, const atom* boxes) {
+    for (long i = 0; i < count; ++i)
+        add_name(x, jpatcher_boxfromatom(x->patcher, boxes + i));
     return std::move(*this);
 }
 

@@ -102,6 +102,9 @@ public:
     Arguments&& add_moniker(const jpatchercontroller* x, void* object);
     // Of the boxes and cords that the atoms name; what isn't there any more is left out.
     Arguments&& add_monikers(const jpatchercontroller* x, long count, const atom* objects);
+    // The id of a box, else a moniker: those of thousands take longer than what is done with them.
+    Arguments&& add_name(const jpatchercontroller* x, void* object);
+    Arguments&& add_boxnames(const jpatchercontroller* x, long count, const atom* boxes);
 
     long count() const { return long(atoms.size()); }
     const atom* data() const { return atoms.data(); }

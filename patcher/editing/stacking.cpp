@@ -36,15 +36,6 @@ static void save_stacking(jpatchercontroller* x, long count, const atom* boxes) 
     append_undo(x, "setzorder"_sym, std::move(order));
 }
 
-// By their ids: monikers of thousands would take longer than what is done with them.
-static Arguments names_of(const jpatchercontroller* x, long count, const atom* boxes) {
-    Arguments names;
-    for (long i = 0; i < count; ++i)
-        if (const _jbox* const box = jpatcher_boxfromatom(x->patcher, boxes + i))
-            names.add(box->id);
-    return names;
-}
-
 using Reorder = long(_jpatcher* x, symbol* message, long count, atom* boxes);
 
 static long modify_order(jpatchercontroller* x, symbol* message, symbol* command, Reorder* reorder,
@@ -52,7 +43,7 @@ static long modify_order(jpatchercontroller* x, symbol* message, symbol* command
     const Transaction step(x, jpatchercontroller_begintransaction_command, command);
     if (step) {
         save_stacking(x, count, boxes);
-        append_do(x, message, names_of(x, count, boxes));
+        append_do(x, message, Arguments().add_boxnames(x, count, boxes));
     }
     return reorder(x->patcher, message, count, boxes);
 }
@@ -87,8 +78,8 @@ long change_layer(jpatchercontroller* x, bool background, long count, const atom
     const long changedcount = (long)changed.size();
     if (step) {
         save_stacking(x, changedcount, changed.data());
-        append_undo(x, back, names_of(x, changedcount, changed.data()));
-        append_do(x, message, names_of(x, changedcount, changed.data()));
+        append_undo(x, back, Arguments().add_boxnames(x, changedcount, changed.data()));
+        append_do(x, message, Arguments().add_boxnames(x, changedcount, changed.data()));
     } else if (x->view) {
         for (const atom& a : changed)
             select_touched(x, jpatcher_boxfromatom(x->patcher, &a));
@@ -144,8 +135,8 @@ static std::vector<atom> members_of(const boxgroups& groups) {
     return all;
 }
 
-static Arguments monikers(const jpatchercontroller* x, const std::vector<atom>& boxes) {
-    return Arguments().add_monikers(x, (long)boxes.size(), boxes.data());
+static Arguments names_of(const jpatchercontroller* x, const std::vector<atom>& boxes) {
+    return Arguments().add_boxnames(x, (long)boxes.size(), boxes.data());
 }
 
 template <class Change>
@@ -171,11 +162,11 @@ static long change_groups(jpatchercontroller* x, symbol* message, long count, at
         step.drop();
         return KERR_NONE;
     }
-    append_do(x, message, Arguments().add_monikers(x, count, boxes));
+    append_do(x, message, Arguments().add_boxnames(x, count, boxes));
     for (auto group = before.rbegin(); group != before.rend(); ++group)
-        append_undo(x, "boxgroup_create"_sym, monikers(x, *group));
+        append_undo(x, "boxgroup_create"_sym, names_of(x, *group));
     if (!now.empty())
-        append_undo(x, "boxgroup_delete"_sym, monikers(x, now));
+        append_undo(x, "boxgroup_delete"_sym, names_of(x, now));
     return KERR_NONE;
 }
 
