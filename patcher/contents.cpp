@@ -333,12 +333,11 @@ void patcher_freeall(double milliseconds) {
 
 // Goes on to the next number that no id has. One look at all ids costs as much as trying hundreds.
 static void skip_taken_numbers(_jpatcher* x, const std::string& start) {
-    long count = 0;
-    symbol** ids = nullptr;
-    hashtab_getkeys(x->boxids, &count, &ids);
+    const std::vector<symbol*> ids = keys_of(x->boxids);
+    const auto count = (long)ids.size();
     std::vector<bool> taken((size_t)count + 1);
-    for (long i = 0; i < count; ++i) {
-        const std::string_view id = ids[i]->name;
+    for (const symbol* const each : ids) {
+        const std::string_view id = each->name;
         if (!id.starts_with(start))
             continue;
         const char *const digits = id.data() + start.size(), *const end = id.data() + id.size();
@@ -347,7 +346,6 @@ static void skip_taken_numbers(_jpatcher* x, const std::string& start) {
             number >= x->nextboxnumber && number - x->nextboxnumber < count)
             taken[(size_t)(number - x->nextboxnumber)] = true;
     }
-    sysmem_freeptr(ids);
     x->nextboxnumber += std::find(taken.begin(), taken.end(), false) - taken.begin();
 }
 

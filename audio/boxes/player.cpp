@@ -178,11 +178,15 @@ void Player::leave() {
 }
 
 void Player::tidy() {
-    const std::lock_guard hold(lock);
-    if (!playing)
-        return;
-    playing->release();
-    playback->goOn();
+    std::shared_ptr<Playback> now;
+    {
+        const std::lock_guard hold(lock);
+        if (!playing)
+            return;
+        playing->release();
+        now = playback;
+    }
+    now->goOn(); // the disk may take its time, and others start meanwhile
 }
 
 void Player::changed() {

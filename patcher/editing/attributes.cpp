@@ -67,11 +67,10 @@ static bool describe_attr(const jpatchercontroller* x, void* object, symbol* nam
     // The patcher in a box, or its unsaved edits, written down for whoever asks.
     const bool record =
         (name == "patcherdictionary"_sym || name == "patcheredits"_sym) && value.count == 1;
-    const bool gradient = object_attr_getfill(object, name);
     if (!object_attr_get(object, name) ||
         std::any_of(value.atoms, value.atoms + value.count, [=](const atom& a) {
             return a.type == ATYPE_OBJ && !record && !atomisstring(&a) &&
-                   !(gradient && atomisdictionary(&a));
+                   !(atomisdictionary(&a) && object_attr_getfill(object, name));
         }))
         return false; // owned by the object
     long inherited = KEEP_INHERITANCE;

@@ -153,10 +153,12 @@ struct WaitingBoxes {
     std::vector<KeptCord> cords;
     size_t recordedboxes = 0, recordedcords = 0;
     Arguments boxrecords, cordrecords;
+    bool underway = false;  // an object that is described may come back here,
+    bool forgotten = false; // and end the step
 };
 } // namespace
 
-static std::unique_ptr<WaitingBoxes> s_waiting;
+static std::shared_ptr<WaitingBoxes> s_waiting;
 
 static void append(Arguments& records, Arguments&& more) {
     invocation* const taken = more.send_to(nullptr, nullptr);
@@ -203,14 +205,21 @@ static void fill(invocation* made, Arguments&& arguments) {
 
 // `more` is asked before each part.
 template <class More> static void record_while(More more) {
-    std::unique_ptr<WaitingBoxes> all = std::move(s_waiting); // an object may come back here
-    while (all && more())
-        if (!record_part(*all)) {
-            fill(all->makeboxes, std::move(all->boxrecords));
-            fill(all->makecords, std::move(all->cordrecords));
-            all.reset();
-        }
-    s_waiting = std::move(all);
+    const std::shared_ptr<WaitingBoxes> all = s_waiting;
+    if (!all || all->underway)
+        return;
+    all->underway = true;
+    bool left = true;
+    while (left && !all->forgotten &&
+           (s_waiting != all || more())) // or another paste took the place
+        left = record_part(*all);
+    all->underway = false;
+    if (left || all->forgotten)
+        return;
+    fill(all->makeboxes, std::move(all->boxrecords));
+    fill(all->makecords, std::move(all->cordrecords));
+    if (s_waiting == all)
+        s_waiting.reset();
 }
 
 void record_waitingboxes() {
@@ -232,7 +241,7 @@ static void record_soon() {
 
 static void save_boxes_later(jpatchercontroller* x, long bits, const std::vector<atom>& boxes) {
     record_waitingboxes();
-    auto all = std::make_unique<WaitingBoxes>();
+    auto all = std::make_shared<WaitingBoxes>();
     const long count = (long)boxes.size();
     for (const auto& [box, above] : in_stack(x->patcher, count, boxes.data()))
         all->boxes.push_back({box->id, above});
@@ -260,8 +269,10 @@ static void save_boxes_later(jpatchercontroller* x, long bits, const std::vector
 }
 
 void forget_waitingboxes(const void* owner) {
-    if (s_waiting && (s_waiting->command == owner || s_waiting->x == owner))
-        s_waiting.reset();
+    if (!s_waiting || (s_waiting->command != owner && s_waiting->x != owner))
+        return;
+    s_waiting->forgotten = true;
+    s_waiting.reset();
 }
 
 static symbol* id_at(const atom* a) {

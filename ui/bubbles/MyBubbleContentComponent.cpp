@@ -48,7 +48,7 @@ bool MyBubbleContentComponent::isPlaceTaken() const {
         const juce::Component* const other = desktop.getComponent(i);
         if (other == window)
             break;
-        if (other->isVisible() && !dynamic_cast<const MyBubbleComponent*>(other) &&
+        if (other->isShowing() && !dynamic_cast<const MyBubbleComponent*>(other) &&
             other->getScreenBounds().intersects(place))
             return true;
     }

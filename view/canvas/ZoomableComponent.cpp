@@ -78,13 +78,13 @@ static bool is_in_window(const juce::Component& c, juce::Rectangle<int> next) {
 
 void ZoomableComponent::updateComponentBounds() {
     auto& animator = juce::Desktop::getInstance().getAnimator();
-    if (zoomController.animationTime > 0 && is_in_window(*this, getComponentBounds())) {
-        animator.animateComponent(this, getComponentBounds(), 1, zoomController.animationTime,
-                                  false, 3, 0);
+    const juce::Rectangle<int> next = getComponentBounds();
+    if (zoomController.animationTime > 0 && is_in_window(*this, next)) {
+        animator.animateComponent(this, next, 1, zoomController.animationTime, false, 3, 0);
         return;
     }
     animator.cancelAnimation(this, true);
-    setBounds(getComponentBounds());
+    setBounds(next);
 }
 
 void SelectableComponent::setSelected(bool isSelected) {

@@ -399,11 +399,13 @@ const char* seealso_in(_dictionary* all, symbol* name) {
 }
 
 const char* find_seealso(_dictionary* kinds, symbol* name) {
-    const char* found = seealso_in(kinds, name);
+    if (const char* const found = seealso_in(kinds, name))
+        return found;
     for (symbol* const key : keys_of(kinds))
-        if (_dictionary* const entries = found ? nullptr : dictionary_in(kinds, key))
-            found = seealso_in(entries, name);
-    return found;
+        if (_dictionary* const entries = dictionary_in(kinds, key))
+            if (const char* const found = seealso_in(entries, name))
+                return found;
+    return nullptr;
 }
 
 void show_seealso(refbarwindow* x, _dictionary* kinds, symbol* name) {

@@ -768,7 +768,7 @@ TEST_F(Windows, OfferAFolderForWhatTheySave) {
         sysfile_close(file);
     }
     static t_pathid offered;
-    const auto dialog = g_desktop.savefile;
+    const KeptDesktop desktop;
     g_desktop.savefile = [](char*, short*, uint32_t*, const uint32_t*, long, short start,
                             const char*, const char*, const char*, long) -> long {
         offered = start;
@@ -798,7 +798,6 @@ TEST_F(Windows, OfferAFolderForWhatTheySave) {
     jwind_saveas(window);
     EXPECT_EQ(offered, song);
     told();
-    g_desktop.savefile = dialog;
     g_zub_target_flags = edition;
 }
 
