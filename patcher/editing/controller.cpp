@@ -87,9 +87,7 @@ Arguments&& Arguments::add_monikers(const jpatchercontroller* x, long count, con
 }
 
 Arguments&& Arguments::add_name(const jpatchercontroller* x, void* object) {
-    const symbol* const name = object ? object_classname(object) : nullptr;
-    symbol* const id =
-        name && name != "jpatchline"_sym && name != "jpatcher"_sym ? jbox_get_id(object) : nullptr;
+    symbol* const id = object && class_is_ui(object_class(object)) ? ((_jbox*)object)->id : nullptr;
     return id && *id->name ? add(id) : add_moniker(x, object);
 }
 

@@ -66,7 +66,9 @@ _dictionary* jpatcher_monikerforobject(void* patcher, void* x) {
     if (name == "jpatchline"_sym)
         return moniker_for_line((_jpatchline*)x);
     const bool is_patcher = name == "jpatcher"_sym;
-    symbol* id = is_patcher ? ((_jpatcher*)x)->patcherid : jbox_get_id(x);
+    symbol* id = is_patcher ? ((_jpatcher*)x)->patcherid : nullptr;
+    if (class_is_ui(object_class(x))) // what a box holds may have an "id" of its own
+        id = ((_jbox*)x)->id;
     long inside = 0;
     if (!has_text(id)) {
         void* box = nullptr;

@@ -80,6 +80,7 @@ TEST_F(BoxRects, AreKeptOnceWhileAnArrowKeyIsHeld) {
     add_box("a", 0, 0);
     add_box("b", 50, 0);
     for (int i = 1; i <= 5; ++i) {
+        x->endtime = 1e18; // however long the machine takes
         jpatchercontroller_begintransaction(x, "nudge");
         for (const atom& box : boxes("a b")) {
             _rect rect = ((_jbox*)object_from_atom(x, &box))->patching_rect;

@@ -4,6 +4,7 @@
 #include "tests/patcher/support/patcher.h"
 #include "tests/support/atoms.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -33,6 +34,8 @@ TEST_F(Moniker, NamesWhatABoxHolds) {
     EXPECT_EQ(jpatcher_monikerforobject(p, held), nullptr);
     object_obex_storeflags(held, "#B"_sym, box, KFLAG_REF);
     box->firstin = (object*)held;
+    atom own = symbol_atom("its own");
+    object_addattr_atoms(held, "id", "symbol"_sym, 0, 1, &own);
     Names moniker(jpatcher_monikerforobject(p, held), object_free);
     EXPECT_EQ(jpatcher_objectformoniker(p, moniker.get()), held);
     atom a;
