@@ -49,3 +49,5 @@ set_source_files_properties(bench/apibinding/binding_bench.cpp PROPERTIES COMPIL
                             "APIFRAMEWORK=\"$<TARGET_FILE:apiframework>\"")
 set_source_files_properties(tests/apibinding/binding_test.cpp PROPERTIES COMPILE_DEFINITIONS
     "APIFRAMEWORK=\"$<TARGET_FILE:apiframework>\";APIRECORDER=\"$<TARGET_FILE:apirecorder>\";LINKEDPLUGIN=\"$<TARGET_FILE:linkedplugin>\"")
+
+# Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -34,7 +34,7 @@ endforeach()
 
 # For people, and for the authors of plug-ins.
 install(FILES LICENSE NOTICES DESTINATION ${CMAKE_INSTALL_DATADIR}/doc/zub)
-install(FILES externals/README.md DESTINATION ${CMAKE_INSTALL_DATADIR}/doc/zub RENAME plug-ins.md)
+install(DIRECTORY externals DESTINATION ${CMAKE_INSTALL_DATADIR}/doc/zub)
 install(DIRECTORY examples DESTINATION ${CMAKE_INSTALL_DATADIR}/doc/zub)
 install(DIRECTORY include/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/zub-8)
 
@@ -49,3 +49,5 @@ install(SCRIPT "${CMAKE_BINARY_DIR}/finish.cmake")
 
 add_custom_target(uninstall COMMAND ${CMAKE_COMMAND} "-DFILES=${CMAKE_BINARY_DIR}/install_manifest.txt"
                                     -P ${CMAKE_SOURCE_DIR}/cmake/uninstall.cmake VERBATIM)
+
+# Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -111,3 +111,5 @@ set(juce_libraries
     juce_core juce_events juce_data_structures juce_cryptography juce_graphics juce_gui_basics
     juce_gui_extra juce_audio_basics juce_audio_devices juce_audio_formats
     juce_audio_processors)
+
+# Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

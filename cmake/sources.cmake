@@ -188,3 +188,5 @@ find_package(benchmark QUIET)
 if(GTest_FOUND AND benchmark_FOUND AND webkit_FOUND)
     include(cmake/tests.cmake)
 endif()
+
+# Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -219,3 +219,5 @@ if(upper_benches)
     add_dependencies(zub_bench bench_window program)
     add_dependencies(zub_bench external_coll audioengine apiframework audioplugin_gain)
 endif()
+
+# Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -20,3 +20,5 @@ endforeach()
 add_library(engine_display STATIC web/chromium/display/EngineDisplay.cpp ${protocol_sources})
 target_include_directories(engine_display PRIVATE ${CMAKE_SOURCE_DIR} SYSTEM ${protocols})
 target_link_libraries(engine_display PRIVATE PkgConfig::wayland)
+
+# Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

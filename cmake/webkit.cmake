@@ -25,3 +25,5 @@ foreach(shared Frameworks Resources/resources Resources/Examples
     file(CREATE_LINK "${bundle}/${shared}" "${webkit_bundle}/${shared}" SYMBOLIC)
 endforeach()
 add_custom_target(program-webkit DEPENDS program zub-webkit webkitviewer)
+
+# Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

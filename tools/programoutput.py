@@ -27,7 +27,7 @@ def output_of(program, files, prepare=lambda folder: [], rest=0):
     output = folder / "output"
     with open(output, "w") as printed:
         running = subprocess.Popen(command, stdout=printed, stderr=subprocess.STDOUT, start_new_session=True,
-                                   env={**os.environ, "HOME": str(folder)})
+                                   env={**os.environ, "HOME": str(folder), "XDG_CONFIG_HOME": ""})
         for _ in range(600):
             time.sleep(0.1)
             if f"{UNKNOWN}: " in output.read_text(errors="replace") or running.poll() is not None:
