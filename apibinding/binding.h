@@ -18,8 +18,7 @@ bundle* machoglue_get(const char* name);
 // Where frameworks are looked for, in this order. Null stands for the program's own frameworks.
 extern const char* g_frameworkfolders[2];
 
-// A function that plug-ins reach through the framework. `function` is null while nobody has
-// written it.
+// A function that plug-ins reach through the framework.
 struct api_slot {
     const char* setter; // the framework's function that takes it: "fset_" and the name
     void (*function)();

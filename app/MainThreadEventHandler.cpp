@@ -27,7 +27,7 @@ void MainThreadEventHandler::setInterval(double milliseconds) {
     mainQueue.period = poll.period = milliseconds;
 }
 
-// The debugger's trace loop stops all messages but redraws on. In overdrive the timer thread polls.
+// The debugger's trace loop holds up all but redraws. In overdrive the timer thread polls.
 bool MainThreadEventHandler::isAllowed(const Work& work) const {
     return &work == &lowPriority ||
            (!g_msg_debug_intraceloop && !(&work == &poll && g_zub_preempt));

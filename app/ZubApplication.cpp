@@ -141,17 +141,17 @@ void ZubApplication::initialise(const juce::String&) {
     interface_takecolors(); // while there are no windows
     hearRequests();
     zubserver_setcommandline(joined.toRawUTF8());
-    // The tour comes alone, and documents in front of the console.
+    // The tour opens without the console, documents in front of it.
     if (!filesOfCommandLine(arguments).isEmpty() || !preferences_getlong("startuptour"))
         zubwindow_mayshow();
     else
-        preferences_setchar("zubatstartup", 0); // from now on it is there for those who open it
+        preferences_setchar("zubatstartup", 0); // from now on it opens only when asked to
     const long damaged = loader_damagedfiles(), tools = jwind_getcount();
     rescue_begin();
     processCommandLine(arguments);
     if (jwind_getcount() != tools)
         return;
-    if (loader_damagedfiles() == damaged) { // all menus are in windows
+    if (loader_damagedfiles() == damaged) { // there has to be a window: it has the menus
         if (filesOfCommandLine(arguments).isEmpty())
             rescue_reopen();
         if (jwind_getcount() != tools)
@@ -170,7 +170,7 @@ void ZubApplication::shutdown() {
     if (void* const zub = gensym("zub")->thing) // also when no window was asked
         object_attr_setchar(zub, gensym("quitting"), 1);
     if (startupBegun) {
-        rescue_edits(); // whoever quits by the menu was asked for them
+        rescue_edits(); // whoever quits by the menu was asked about them
         rescue_quitting(1);
         patcher_freeall(2000);
         rescue_end();

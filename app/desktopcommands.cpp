@@ -88,7 +88,7 @@ static void zub_setbadgeforcategory(void*, symbol* category, symbol* badge) {
 static void ignore(void*, symbol*, long, atom*) {
 }
 
-// Lines of start-up files name keys so. The commands have their own by now.
+// Lines of start-up files name keys so. Nothing reads them: commands have keys of their own.
 struct Shortcut {
     atom key;
     symbol* text;

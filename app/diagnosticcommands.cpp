@@ -147,7 +147,7 @@ static void zub_test4floats(void*, double f1, double f2, double f3, double f4) {
     post("f1=%f, f2=%f, f3=%f, f4=%f", f1, f2, f3, f4);
 }
 
-// More than messages can have.
+// More arguments than a message can declare: they come as a list.
 static void zub_test5floats(void*, symbol* selector, long count, atom* atoms) {
     if (count < 5)
         return error("%s: missing arguments", selector->name);

@@ -1,5 +1,5 @@
-// Messages to the application that lines of start-up files consist of: they tell which files there
-// are, and what is in them.
+// Messages to the application, mostly lines of start-up files: types and kinds of files, fonts,
+// where objects and their help are found, and the search path.
 #include "app/commands.h"
 #include "files/searchpath/searchpath.h"
 #include "files/userfolders/dialogfolders.h"

@@ -45,7 +45,7 @@
 
 static bool s_editoverride;
 static void* s_menuowner;                               // while its menus are refreshed
-static auto& s_withheld = *new std::set<const symbol*>; // once, by a tour
+static auto& s_withheld = *new std::set<const symbol*>; // by a tour, now or before
 
 void interface_editmenuoverride_enable(long on) {
     s_editoverride = on != 0;
@@ -90,7 +90,7 @@ struct Writing {
 };
 } // namespace
 
-// Who saves in between writes on.
+// Whoever saves while typing can go on typing.
 static void end_typing_and_run(const _jcommand* command, long id, void* window) {
     const Writing writing(command->name == "windsave"_sym ? window : nullptr);
     text_finish(window, [=, kept = std::make_shared<KeptIds>()] {

@@ -1,5 +1,5 @@
-// Messages to the application that switch what others read, mostly lines of start-up files, and the
-// words that the clue window explains.
+// Messages to the application, mostly lines of start-up files: switches that other parts read, and
+// the words that the clue window explains.
 #include "app/commands.h"
 #include "app/settings/preferences.h"
 #include "app/startup.h"

@@ -38,7 +38,7 @@ static void answer(symbol* receiver, double value) {
 
 // --- The system clock and the queues
 
-// The clocks keep their distance. Not so when the audio engine sets the time: it only corrects it.
+// Clocks move with the time. Not so when the audio engine sets it, which only makes corrections.
 static void zub_set(void*, double milliseconds) {
     scheduler_shiftserved(g_scheduler, milliseconds - systimer_gettime());
     systimer_settime(milliseconds);

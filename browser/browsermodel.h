@@ -14,7 +14,7 @@ struct browsermodel;
 struct querykind;
 typedef long (*querykind_function)(querykind* x, void** result); // 0 with a result
 
-// Shows a search text in a few rows.
+// A stand-in for what fills a list: three made-up rows with the search text.
 struct objectsearch;
 
 extern "C" {

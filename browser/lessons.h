@@ -1,4 +1,4 @@
-// Lessons: guided tours through patchers, which packages may bring.
+// The lessons that packages bring.
 #pragma once
 
 extern "C" {

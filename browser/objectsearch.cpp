@@ -1,4 +1,4 @@
-// Gives the rows of a list that follows a search text.
+// A stand-in for what fills a list: three made-up rows, each with the text that is searched for.
 #include "browser/browsermodel.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"

@@ -72,8 +72,8 @@ static inline void colorcontrol_take(colorcontrol* x, const colorinfo* info) {
         object_notify(x, common_sym(modified), NULL);
 }
 
-// Of a colour that is there already only the opacity counts: it may come back from who was told of
-// it, and has lost on its way what lies behind it.
+// When the colour is there already, only its opacity counts: a receiver may have sent it back
+// without its base colour and its transform.
 static inline void colorcontrol_doshow(colorcontrol* x, symbol* selector, long argc, atom* argv) {
     colorinfo info = x->info;
     if (!colorinfo_read(&info, argc, argv))

@@ -15,8 +15,8 @@ typedef struct contents {
     // The text is a new handle for the caller, or null.
     sysmem_handle (*gettext)(void* owner);
     void (*settext)(void* owner, const char* text, long length);
-    const char* embed; // 0: the patcher doesn't keep them. Null: it does
-    symbol* place;     // the name of the last file that was read, which also holds elsewhere
+    const char* embed; // points to 0 when the patcher doesn't keep them. Null: it does
+    symbol* place;     // the last file that was read, by a name that holds in other patchers, too
     void* editor;
     sysmem_handle shown; // what the editor began with
     qelem* changed;

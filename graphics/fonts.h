@@ -23,7 +23,7 @@ struct t_jfont {
     juce::Font font; // all of the above
 };
 
-// From the cache, which keeps the fonts that were used last.
+// From a cache, which starts anew when it is full.
 juce::Font find_font(symbol* name, long slant, long weight, double size, bool underline);
 
 // The installed family that stands in for one that documents name; else the same.

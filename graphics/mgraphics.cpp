@@ -1,5 +1,5 @@
-// "mgraphics" (width, height) and "mgraphics_pattern" (an mgraphics, or as it): pictures for
-// scripts, which draw on the surface. Everybody else only asks for it.
+// "mgraphics" (arguments: width, height) and "mgraphics_pattern" (an mgraphics, or the same two):
+// pictures on whose surfaces scripts draw. Everybody else only asks for the surface.
 
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"

@@ -1,5 +1,5 @@
-// Everything that plug-ins and outside tests see of the system, but for "zub/classic.h", whose
-// short names ("setup", "alias") are those of their own functions, too.
+// Everything that plug-ins and outside tests see of the system, except "zub/classic.h": its
+// short names ("setup", "alias") would clash with functions of their own.
 #pragma once
 
 #include "zub/asyncfile.h"

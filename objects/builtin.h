@@ -19,7 +19,7 @@ void internals_initclass();
 void c_qnew();
 void* vtable_new(symbol* name, long count, atom* atoms);
 
-void* tabfromhandle(char** numbers, long count); // the table that holds them: none does
+void* tabfromhandle(char** numbers, long count); // always null: see table.cpp
 
 // Reports a file that was not opened as a document. 1 when an object took the report, else 0.
 long opened_load(const char* name, short path, uint32_t type);

@@ -200,7 +200,7 @@ private:
 
 constexpr int32_t no_index = INT32_MIN;
 
-// Goes before the DictInUse that it was found in.
+// Has to be destroyed before the DictInUse that it was found in.
 struct Place {
     HeldPath held;
     _dictionary* dictionary = nullptr;

@@ -188,7 +188,7 @@ static void take_list(expr* x, int input, ex_ex& slot, long argc, const atom* ar
     }
 }
 
-// Stores by one of the three.
+// `take` is one of the three above.
 template <class Take> static void store(expr* x, const char* name, int input, Take take) {
     if (input >= EXPR_INPUTS)
         return object_error(x, "%s: inlet out of range %d", name, input + 1);

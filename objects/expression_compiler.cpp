@@ -1,4 +1,4 @@
-// Turns the text of a formula into steps that run one after the other.
+// Turns the text of a formula into a list of nodes in prefix order.
 #include "kernel/numbers.h"
 #include "objects/expression.h"
 #include "zub/symbol.h"

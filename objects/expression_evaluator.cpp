@@ -1,4 +1,4 @@
-// Runs the steps of a compiled formula.
+// Computes the value of a compiled formula.
 #include "kernel/numbers.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
@@ -54,7 +54,7 @@ static inline void set_float(ex_ex* result, double value) {
     result->kind = EX_FLOAT;
 }
 
-// What is special about an operator whose operand has no value.
+// Posts that an operand has no value. The message has a number for each operator.
 __attribute__((noinline)) static bool bad_type(expr* x, int64_t code, const ex_ex* left,
                                                const ex_ex* right) {
     int number = 0;

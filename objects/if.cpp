@@ -1,4 +1,4 @@
-// if: sends one thing or another, as a condition holds.
+// if: sends one thing when a condition holds, and another when it doesn't.
 #include "kernel/text/evaluate.h"
 #include "objects/expression.h"
 #include "objects/keepvalues.h"

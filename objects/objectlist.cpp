@@ -30,8 +30,8 @@ static std::span<void*> objects_of(const objectlist* x) {
     return x ? std::span(x->objects, x->count) : std::span<void*>();
 }
 
-// Calls for each object. A call may free objects: they are left out when it takes them off the
-// list, as their notification "free" is there for.
+// Calls call(object) for each object. A call may free others: those that it has taken off the list,
+// as the notification "free" tells clients to do, are left out.
 template <class Call> static void for_each(objectlist* x, Call call) {
     const std::span<void*> now = objects_of(x);
     const std::vector<void*> all(now.begin(), now.end());

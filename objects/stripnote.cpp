@@ -1,4 +1,4 @@
-// stripnote: lets only notes pass that begin.
+// stripnote: passes notes on when they begin, not when they end.
 #include "objects/constructors.h"
 #include "objects/keepvalues.h"
 #include "objects/object_class.h"

@@ -34,8 +34,8 @@ void packages_initclass();
 extern bool packages_started;   // start-up has installed and removed what waited
 extern bool packages_instartup; // it does so now, and nothing has to wait
 
-// Watches the folders that hold packages. While one of these lives, it doesn't: our own changes are
-// followed by our own notice.
+// While one of these lives, the folders that hold packages aren't watched: for changes that the
+// program makes itself.
 class PackagesUnwatched {
 public:
     PackagesUnwatched();

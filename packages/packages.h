@@ -50,7 +50,7 @@ _dictionary* packages_getinfo_fordomain(symbol* name, long domain);
 long packages_is_domain_newer_than_info(symbol* name, long domain, _dictionary* info,
                                         _dictionary** newer);
 void* packages_getserverpackages(); // null: no server offers any
-long packages_hasupdates();         // 0
+long packages_hasupdates();         // always 0
 
 // --- What the user chose, kept over restarts
 

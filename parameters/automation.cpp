@@ -56,7 +56,7 @@ bool param_ramp_advance(param_ramp* r, double now) {
 }
 
 // Timers that know what to do when they fire. The first byte says whether the owner is told, the
-// second whether the host was it.
+// second whether the value comes from the host.
 
 using timer_callback = void (*)(param_object* p, const int8_t* data);
 

@@ -465,7 +465,8 @@ static long changed(void* x, long result) {
     return result;
 }
 
-// Damaged files have records in place of limits. Those go with the file.
+// Damaged files may have objects in place of limits. They are freed with what was read, so none may
+// be kept.
 static bool holds_record(long count, const atom* atoms) {
     return std::any_of(atoms, atoms + std::max(count, 0L),
                        [](const atom& a) { return a.type == ATYPE_OBJ; });

@@ -171,7 +171,7 @@ void param_hub_takekept(param_hub* hub, void* patcher, _dictionary* d);
 void param_hub_addsavingmethods(zubclass* c);
 _atomarray* param_hub_getcachedvalsforboxpath(param_hub* hub, symbol* path,
                                               _dictionary** overrides);
-bool param_hub_expectsparameters(param_hub* hub); // it may have an answer to the last one
+bool param_hub_expectsparameters(param_hub* hub); // false: the one above finds nothing
 void param_hub_beginrestore(param_hub* hub);
 void param_hub_endrestore(param_hub* hub);
 

@@ -328,8 +328,8 @@ void param_object_loadfn(param_object* p) {
     if (first)
         param_object_freetimers(p); // the hub may have another scheduler
     _hashtab* const names = hub->data->names;
-    // Of thousands that load, each waits longer for the memory that the end needs than for the
-    // rest.
+    // When thousands load, most of the time goes into waiting for memory: what the end of this
+    // function reads is fetched from here on.
     const _hashtab* const extension = obex_of(p->owner);
     __builtin_prefetch(extension);
     __builtin_prefetch(&followers_of(p)->client_count);

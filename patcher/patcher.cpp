@@ -203,7 +203,7 @@ struct Construction {
     _jpatcher* around;
     void* box;
     _hashtab* nextprototype = jpatcher_getnextobexprototype();
-    // What the object left whose box was typed over is not for the boxes inside.
+    // What the old object left when its box was typed over is not for the boxes inside.
     void* left = std::exchange("__newobj_old_object__"_sym->thing, nullptr);
     scheduler* before = scheduler_get();
     bool loading = false;   // opened a context

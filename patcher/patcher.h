@@ -92,7 +92,7 @@ struct _jpatcher {
     _jrgba bordercolor;
     _jrgba boxfillcolor;
     int32_t boxanimatetime; // milliseconds
-    int8_t presentation;    // while there is no view; -1 stands for on
+    int8_t presentation;    // while there is no view
     int8_t windowexec[2];
     int8_t enablehscroll;
     int8_t enablevscroll;

@@ -27,7 +27,7 @@ long jpatcher_includebg(_jpatcher* x, symbol* selector, long count, atom* boxes)
 long jpatcher_excludebg(_jpatcher* x, symbol* selector, long count, atom* boxes);
 }
 
-// Or null. Who asks for one box after the other gets the answer in a few steps.
+// Or null. Whoever asks for one box after the other gets the answer in a few steps.
 _jbox* box_above(const _jpatcher* x, const _jbox* box);
 
 // While one of these lives, new boxes of the patcher come to the front and not to the bottom: each

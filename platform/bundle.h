@@ -20,8 +20,8 @@ struct bundle;
 // freed.
 bundle* bundle_get(const std::string& folder);
 bundle* bundle_main(); // the program's; the folder of its executable when it is in no bundle
-// The bundle that holds a function's code. Of several around each other, the product's own one when
-// there is one, else the innermost.
+// The bundle that holds a function's code. Of several around each other, Zub's own (BundleIsZub)
+// when there is one, else the innermost.
 bundle* GetCurrentlyExecutingBundleOfFunction(const void* address);
 bundle* GetCurrentlyExecutingBundle();
 

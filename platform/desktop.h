@@ -25,7 +25,7 @@ struct desktop_calls {
     // The keys held now: a set of HELD_ bits. Any thread.
     long (*heldmodifiers)();
     long (*keydown)(long code); // 1 or 0, by virtual key code
-    // The virtual key code of a key that the framework calls so; -1: it has none.
+    // The virtual key code of a key, from JUCE's code for it; -1: it has none.
     long (*keycode)(long pressed);
     long (*cmdperioddown)(); // only while the application is in front
 

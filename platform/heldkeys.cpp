@@ -23,7 +23,7 @@ long CmdKeyDown() {
 }
 
 long CtrlKeyDown() {
-    return 0; // the key of that name is the Command key
+    return 0; // the keyboard's Ctrl key counts as the Command key
 }
 
 long AnyKeyDown() {

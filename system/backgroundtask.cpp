@@ -216,7 +216,7 @@ long backgroundtask_join(backgroundtask* request) {
     return 0;
 }
 
-// Who frees an object on a thread of the service doesn't wait for itself: nothing else may be left.
+// Whether no other task concerns the object. A task that frees it doesn't wait for itself.
 static bool is_over_for(const service& s, const void* object) {
     return std::ranges::none_of(s.pending, [&](auto* x) { return concerns(x, object); }) &&
            std::ranges::none_of(s.running,

@@ -22,9 +22,10 @@ struct scheduler {
     class clockindex* index;
     uint64_t generation; // a clock of another one was dropped with the whole list
 
-    // Between runs others reckon from one value: from two of different runs, the time after a long
-    // rest would leap ahead, and it never goes back. Every clock that runs comes here: stores in
-    // full order would take a fifth of its way.
+    // Between runs, others add `ahead` to the system time. It is a single value: `time` and
+    // `runstart` may be of two different runs, and then the time would leap ahead after a long
+    // rest, and never go back. Every clock that runs comes here, so the stores are cheap ones:
+    // sequentially consistent ones would take a fifth of the time that a clock costs.
     void settime(double t) {
         time.store(t, std::memory_order_release);
         ahead.store(t - runstart, std::memory_order_release);

@@ -69,7 +69,7 @@ __attribute__((noinline)) eventcontext* take_record() {
 
 } // namespace
 
-// The pool starts empty, and contexts may be in use already.
+// Nothing is left to do: contexts may be in use before this is called.
 void eventcontext_startup(void) {
 }
 

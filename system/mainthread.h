@@ -36,8 +36,8 @@ private:
     }
 };
 
-// The method calls `act` there, at once when it is that thread. The arguments of `act` are long,
-// double or symbol*, or a whole message; nobody gets its result.
+// A method that calls `act` on the main thread: at once when it is called there, else later. The
+// arguments of `act` are long, double or symbol*, or a whole message; nobody gets its result.
 template <auto act> inline const auto on_mainthread = (method)MainThread<act>::call;
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

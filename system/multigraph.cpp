@@ -38,7 +38,7 @@ static _linklist* new_list(long flags) {
     _linklist* const x = linklist_new();
     if (x) {
         linklist_flags(x, flags);
-        linklist_readonly(x, 1); // who owns a graph uses it on one thread
+        linklist_readonly(x, 1); // whoever owns a graph uses it on one thread
     }
     return x;
 }

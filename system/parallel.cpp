@@ -155,7 +155,7 @@ long sysparallel_task_execute(sysparallel_task* x) {
         return -1;
     if (x->benchmark)
         x->begintime = systimer_gettime();
-    long begun = 0; // whose threads there are: the shares from here on run on this one
+    long begun = 0; // shares on threads of the pool; the caller runs the rest itself
     if (pool) {
         for (; begun < last; ++begun) {
             slot& each = pool->slots[begun];

@@ -233,7 +233,8 @@ long sysfile_setpos(sysfile* file, long mode, int64_t offset) {
     return KERR_NONE;
 }
 
-// The file behind a window doesn't end with what was written to the window: nothing ever is.
+// Ends the file behind what was written last. Fails for a window on a file: nothing can be written
+// to one, and the file around it must keep its length.
 static long end_here(sysfile* file) {
     return !file->memory && file->flags & SYSFILE_WINDOW ? (long)KERR_GENERIC
                                                          : sysfile_seteof(file, file->position);

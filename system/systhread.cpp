@@ -461,7 +461,7 @@ long systhread_cond_broadcast(systhread_cond* cond) {
 }
 
 // A recursive lock in one word, which names its owner: entering and leaving it needs no call into
-// the C library while nobody else wants it. Messages pass many.
+// the C library while nobody else wants it. A single message may enter many regions.
 struct critical_region {
     static constexpr uintptr_t contended = 1; // beside the owner: somebody may be waiting
 

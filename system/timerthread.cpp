@@ -89,8 +89,9 @@ void* mactimer_isr(void* arg) {
             systhread_mutex_lock(mutex);
             if (polled || (*run)->exit)
                 continue;
-            // Whoever holds the region needs the processor to get on. And whoever waits for it, as
-            // the main thread does to free a box, would wait for as long as clocks are late.
+            // The wait below lets others on: whoever holds the region needs the processor, and
+            // whoever waits for it, as the main thread does to free a box, would otherwise wait
+            // for as long as clocks are late.
         } else {
             sched_triggerschedpoll();
         }

@@ -39,7 +39,7 @@ static bool is_too_deep(const char* text) {
     return false;
 }
 
-// Entities that stand for each other would be put in for ever.
+// Entities that contain each other would be expanded for ever.
 static bool has_nested_entities(const juce::String& text) {
     return text.fromFirstOccurrenceOf("<!ENTITY", false, true)
         .upToFirstOccurrenceOf("<svg", false, true)

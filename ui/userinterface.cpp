@@ -35,7 +35,7 @@ public:
         };
         eventcontext_begin(EVENTCONTEXT_UI, variants[type], nullptr, context);
         ++open;
-        if (type == keyEvent) { // may stop the clocks, which the queue's next pass does
+        if (type == keyEvent) { // perhaps the one that stops the clocks
             sched_notestop();
             sched_triggerscheddequeue();
         }
@@ -132,8 +132,9 @@ private:
     std::unique_ptr<TooltipWindow> window;
 };
 
-// Leaving out what lies between hundreds of places takes longer than painting it, as each cord that
-// crosses them is cut at all of their edges. Only the places themselves go to the screen.
+// Where hundreds of places close to each other have changed, all that lies around them is painted:
+// leaving out what is between takes longer, as each cord is cut at all of their edges. Only the
+// places themselves go to the screen.
 struct ScreenLook : ZubLookAndFeel {
     std::unique_ptr<juce::LowLevelGraphicsContext>
     createGraphicsContext(const juce::Image& image, juce::Point<int> origin,
@@ -161,7 +162,8 @@ struct UserInterface {
 
 UserInterface* s_interface; // not freed behind the framework's back when the program just exits
 
-// As long as somebody listens to the whole desktop, the framework asks for the mouse all the time.
+// Listens to each window: as long as somebody listens to the whole desktop, the framework asks for
+// the mouse all the time.
 struct MouseInWindows : juce::MouseListener {
     void mouseMove(const juce::MouseEvent&) override {
         if (s_interface)
@@ -176,7 +178,7 @@ void offer_tooltips(juce::Component& window) {
     window.addMouseListener(&mouse, true);
 }
 
-// The lower layers have no records of their own for menus.
+// Lower layers, which don't know the records of menus, call these functions through pointers.
 static void fill_upcalls() {
     g_upcalls.jmenu_clearenums = [](void* menu, void* command) {
         jmenu_clearenums((t_jmenu*)menu, (_jcommand*)command);

@@ -122,7 +122,7 @@ void patcherview_end(_patcherview* x) {
     }
 }
 
-// A box that shows the patcher says it itself.
+// In a box, the box decides instead of the patcher.
 static void read_scrollbars(_patcherview* x) {
     const auto enabled = [x](symbol* name, int8_t own) {
         return x->box ? object_attr_getchar(x->box, name) : own;
@@ -140,7 +140,8 @@ static symbol* toolbars_of(_jpatcher* patcher) {
     return id == ps_ && document ? "patcher"_sym : id;
 }
 
-// Patchers pass on what users send to their views: only code names patchers, boxes and cords.
+// Users can send these notices, too, as patchers pass messages on to their views. But only code can
+// name a patcher, a box or a cord in them.
 static bool names_object(long count, const atom* atoms) {
     return count > 1 && atom_getobj(atoms + 1);
 }
@@ -253,7 +254,7 @@ static void patcherview_getframecomponent_nosearch(_patcherview* x, juce::Compon
     *component = x->frame;
 }
 
-// The nearest one around it.
+// Its own frame, else the nearest one around it, or null.
 static void patcherview_getframecomponent(_patcherview* x, juce::Component** component) {
     *component = x->frame;
     if (x->frame)

@@ -33,7 +33,7 @@ std::string cwebRemoveEscapeChars(const char* text) {
     return plain;
 }
 
-// What a page is asked for behind its name is no part of that.
+// The query and the fragment: they are no part of the file's name.
 static std::string_view tail_of(std::string_view url) {
     return url.substr(std::min(url.find_first_of("?#"), url.size()));
 }

@@ -1,4 +1,4 @@
-// Classes for plug-ins that reach the network without the framework's help.
+// The class by which plug-ins exchange messages with another program on this machine.
 #pragma once
 
 void ipcwrapper_initclass();

@@ -28,8 +28,8 @@ std::string next_conversion(const char*& at) {
     return {};
 }
 
-// Reads a text behind its opening quote, and moves behind the closing one. The blank after a
-// percent sign goes, and one before it comes.
+// Reads a text behind its opening quote, and moves behind the closing one. Blanks after a percent
+// sign are dropped, and one is put before it where there is none.
 bool read_quoted(const char*& at, std::string& text) {
     bool escape = false, after_percent = false, after_blank = false;
     text.clear();

@@ -26,8 +26,8 @@ public:
     Player(playerobject* x, outlet* end, long channels, bool position);
     ~Player(); // first in the free function
 
-    // Calls act(*this) where it can be done at once. False: only the main thread can, and then so
-    // must all that comes before that was done there: `waited` is one that `waiting` has counted.
+    // Calls act(*this) if that can be done at once. False: only the main thread can do it; until it
+    // has, later calls have to go there, too. `waited`: this call was counted in `waiting`.
     template <typename Act> bool run(Act&& act, bool waited = false) {
         if (!enter())
             return false;
@@ -61,9 +61,9 @@ public:
 private:
     bool enter();
     void leave();
-    void play(std::shared_ptr<Playback> next, bool behind = false); // the one that waits
+    void play(std::shared_ptr<Playback> next, bool behind = false); // the newest one
     std::shared_ptr<Playback> openAgain() const;
-    bool waitsBefore(double when); // and another one has room behind it
+    bool waitsBefore(double when); // the newest one does, with room behind it
     void changed();                // tells clients
     void tellEndOf(const Playback* heard);
     void finish();
@@ -79,7 +79,7 @@ private:
     std::shared_ptr<Playback> playback;
     Playing* playing = nullptr; // the signal's state
     bool loops = false;
-    bool follows = false; // another one that waited, too
+    bool follows = false; // `playback` was put behind another one that waits
     // Only compared, as they may be gone: the clock can come when something else plays already.
     std::atomic<const Playback*> begun{nullptr}; // and its end wasn't told yet
     std::atomic<const Playback*> over{nullptr};  // whose end the clock tells

@@ -33,7 +33,7 @@ struct playlist {
 
 zubclass* s_class;
 
-// As a box saves it whose text names some.
+// What a box saves that has no files any more, though its text names some.
 symbol* no_files() {
     return gensym("<none>");
 }
@@ -85,7 +85,7 @@ long playlist_setsources(playlist* x, void*, long count, atom* atoms) {
     return KERR_NONE;
 }
 
-// What the text of the box says is there already.
+// Empty while it is what the text of the box says, which is saved anyway.
 long playlist_getchosen(playlist* x, void*, long* count, atom** atoms) {
     if (*x->sources == *x->typed)
         return give_atoms(count, atoms, {to_atom(gensym(""))});

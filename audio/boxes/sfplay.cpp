@@ -1,5 +1,5 @@
 // sfplay~: plays a sound file from disk. Its arguments are the number of channels, the frames to
-// read ahead, which are chosen by themselves, and 1 for an outlet with the position in ms.
+// read ahead (not used: the reader chooses them), and 1 for an outlet with the position in ms.
 #include "../engine/answers.h"
 #include "classes.h"
 #include "player.h"
@@ -154,7 +154,7 @@ long sfplay_setfile(sfplay* x, void*, long count, atom* atoms) {
     return KERR_NONE;
 }
 
-// What the text of the box says is there already.
+// Empty while it is what the text of the box says, which is saved anyway.
 long sfplay_getchosen(sfplay* x, void*, long* count, atom** atoms) {
     const bool saved = x->chosen && *x->chosen->name && x->chosen != x->typed;
     return give_atoms(
@@ -162,8 +162,8 @@ long sfplay_getchosen(sfplay* x, void*, long* count, atom** atoms) {
         {to_atom(saved ? soundfile_movablename(x, x->chosen, x->place) : gensym(""))});
 }
 
-// A patcher with a file of its own, such as one that plays what its argument says, may lie far from
-// the sounds.
+// By its complete name: the box may be in a patcher whose own file lies in another folder than the
+// sound.
 void sfplay_fileusage(sfplay* x, void* collector) {
     if (symbol* const file = x->ob.player->getPlace())
         fileusage_addfile(collector, 0, file->name, 0);

@@ -115,7 +115,7 @@ struct pluginowner {
     std::atomic<bool>* changes; // of each parameter; those who hear of them reset it
     std::atomic<bool> changed;
     std::atomic<long> count; // last, when there is room for them
-    long known;              // the main thread's: whose change isn't told
+    long known;              // the main thread's: the parameter whose change isn't told
 };
 
 // Of pluginowner::known. Others are parameters, counted from 1.

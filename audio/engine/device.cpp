@@ -180,7 +180,7 @@ bool Device::isBetterThere() {
     symbol* const better = settings.output ? settings.output : default_of(wrapper, all);
     if (!better || std::find(all.begin(), all.end(), better) == all.end())
         missed = true;
-    else if (missed) // one that was there all the time, and doesn't play, stays alone
+    else if (missed) // one that was there all the time, and doesn't play, is left alone
         return can_open(settings.driver, better);
     return false;
 }

@@ -19,8 +19,8 @@ class Device {
 public:
     ~Device() { close(); }
 
-    // Chooses and prepares one, which starts with start(). Begins with the chosen one again unless
-    // `next`, which goes on to the one after the last.
+    // Chooses and prepares one, which starts with start(). Tries the chosen one first, or with
+    // `next` the one that comes after the present one.
     void open(const DeviceSettings& wanted, bool next);
     void start();
     void close();

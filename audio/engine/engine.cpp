@@ -77,7 +77,7 @@ void Engine::compile() {
     if (active) {
         unfinished = dirty || again;
         if (next.load(std::memory_order_acquire))
-            return; // the last one waits still
+            return; // the last one still waits
         if (coming)
             playing = std::move(coming);
         if (playing && !playing->faded.load(std::memory_order_acquire))
@@ -132,7 +132,7 @@ void Engine::start(bool following) {
     if (!renders) {
         if (device.isSilent())
             object_warn(dsp, "no audio device: nothing is heard");
-        else if (substitute && device.getName() != settings.output->name) // it may be both
+        else if (substitute && device.getName() != settings.output->name) // the default may be it
             object_warn(dsp, "audio device \"%s\" can't be used now: \"%s\" plays",
                         settings.output->name, device.getName().c_str());
         device.start(); // some take seconds
@@ -238,7 +238,7 @@ void Engine::status() {
 
 // --- Blocks
 
-// The main thread can make the next one.
+// Whether the main thread can make the next one.
 bool Engine::hasLeftPrograms() const {
     return !next.load(std::memory_order_relaxed) && (swapped.load(std::memory_order_relaxed) ||
                                                      (unfinished.load(std::memory_order_relaxed) &&
@@ -280,7 +280,7 @@ void Engine::endBlock(long frames) {
 }
 
 long Engine::getDelay(double asked) const {
-    constexpr double way = 5; // over the main thread, at most, from where the device waits for it
+    constexpr double way = 5; // ms that a message may take over the main thread
     const double late = length + (renders ? 0 : way);
     const double wait = asked + late - getBlockTime();
     // Other schedulers have times of their own.
@@ -504,7 +504,7 @@ long get_drivers(void*, void*, long* count, atom** atoms) {
     return give_names(count, atoms, Device::types());
 }
 
-// Inspectors ask it which choices can be chosen.
+// Tells inspectors whether the second choice of a preference can be chosen.
 void enable_second(const char* preference, bool enabled) {
     void *const zub = gensym("zub")->thing, *flags = nullptr;
     symbol* const key = gensym("enumenabled");

@@ -43,13 +43,13 @@ public:
     // The device's thread. Channels may be null.
     double getBlockTime() const { return time + part; }
     // How many frames of this block pass before something begins that was asked for at a time of
-    // the scheduler. All are equally late, by a block of the device: so they keep their distance.
+    // the scheduler. All are equally late, by a block and a few ms: so they keep their distance.
     long getDelay(double asked) const;
     void playBlock(float* const* channels, int count, int frames);
 
     // On the thread of `pulse`; after each "render" on the main thread.
     void pulse();
-    double getPulseRest(); // until then, in ms, unless something is left earlier
+    double getPulseRest(); // ms until the next call, unless pulse_wake() asks for it earlier
 
 private:
     void compile();
@@ -73,10 +73,10 @@ private:
     std::atomic<double> rate{44100};
     std::atomic<bool> active{false};
     bool audioclock = false;
-    bool again = false;                  // the last program was a step to the next one
+    bool again = false;                  // the last program only leads over to another one
     std::atomic<bool> renders{false};    // with the driver "None"
     std::atomic<bool> substitute{false}; // for the device that was chosen
-    std::atomic<bool> heard{true};       // or there is no device at all
+    std::atomic<bool> heard{true};       // false: there is no device at all
     std::atomic<bool> taken{false};      // the system's time follows
     std::mutex takelock;                 // guards the take-over's record
 

@@ -18,7 +18,7 @@ struct signalnode {
         int users = 0;
     };
     std::vector<Probe> probes; // of each outlet
-    long toldrate = 0;         // what "dsp64" brought
+    long toldrate = 0;         // the rate that its owner was last told by "dsp64"
 };
 
 // The parts of the patchers' cords that matter here: subpatchers are no stops.

@@ -159,7 +159,7 @@ void* global_new() {
     return object_alloc(s_global_class);
 }
 
-// The names say which control belongs to which patcher, and so do the controls' own.
+// Toolbars tell which controls belong to a patcher. The controls' own names say so already.
 void ignore(void*, symbol*, long, atom*) {
 }
 

@@ -11,9 +11,9 @@
 void patcherbus_initclasses();
 std::shared_ptr<Bus> patcherbus_of(void* x); // of the patcher around an object; null: none (yet)
 std::vector<std::shared_ptr<Bus>> patcherbus_all();
-void patcherbus_setpower(bool on); // those that are switched alone only go off with all others
+void patcherbus_setpower(bool on); // patchers with their own switch go off with it, but not on
 bool patcherbus_getpower();
-void patcherbus_switch(void* x, bool on); // as the patcher around x is switched
+void patcherbus_switch(void* x, bool on); // the patcher around x alone, or with all others
 bool patcherbus_isanyon();
 void patcherbus_silence(); // nothing plays any more
 

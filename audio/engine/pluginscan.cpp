@@ -240,7 +240,7 @@ void pluginscan_init() {
     gensym("##setplugpath_fullscan##")->thing = (void*)full_scan;
     gensym("##setplugpath_vstscan_percent##")->thing = (void*)percent;
     gensym("##setplugpath_vstscan_progressmsg##")->thing = (void*)progress_message;
-    if (gensym("zub")->thing) { // as in the program, which stands soon
+    if (gensym("zub")->thing) { // in the program, which is up soon
         s_scan->full = preferences_getlong("vstscanmode") != 0;
         start_scan(3000);
     }

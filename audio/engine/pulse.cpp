@@ -22,7 +22,7 @@ struct watched {
 static std::mutex s_lock; // guards the objects
 static auto& s_objects = *new std::vector<watched>;
 
-// One life of the thread. The main thread has them, and the last one works.
+// One life of the thread. They belong to the main thread, and only the last one is still wanted.
 struct Run {
     systhread* thread = nullptr;
     std::atomic<bool> stops{false}, ended{false};

@@ -5,7 +5,7 @@
 // Main thread.
 void pulse_start();
 void pulse_stop();
-void pulse_end(); // no thread is left
+void pulse_end(); // waits until no thread is left
 
 // Any thread, the audio thread too: something was left to look at.
 void pulse_wake();

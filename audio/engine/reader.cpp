@@ -302,7 +302,7 @@ void Playback::playFrom(double when) {
     {
         const std::lock_guard hold(lock);
         const bool fresh = !written;
-        if (fresh && !loops) // without a seam, that needs a source of its own
+        if (fresh && !loops) // a loop without a seam needs a source of its own
             takeBeginning();
         if (systhread_ismainthread())
             openSource();

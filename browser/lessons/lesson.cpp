@@ -208,7 +208,7 @@ void* lesson_loadpatcher(lesson* x, const symbol* name, bool reuse) {
         error("lesson %s: can't find %s", x->filename->name, name->name);
         return nullptr;
     }
-    atom places[9]; // "#1" to "#9": its arguments stay open
+    atom places[9]; // its "#1" to "#9" stay as they are
     for (int i = 0; i < 9; ++i)
         atom_setsym(places + i, gensym(("#" + std::to_string(i + 1)).c_str()));
     return nameload_unique_internal(found, folder, type, 9, places, reuse, reuse);
@@ -310,7 +310,7 @@ void lesson_show(lesson* x) {
         lesson_statuschanged(x);
 }
 
-// The program tells which window is in front.
+// While it is silent, it hears from the program which window comes to the front.
 static void remember_silence(lesson* x, bool silent) {
     void* const zub = "zub"_sym->thing;
     if (silent == (x->silenced != 0))

@@ -11,8 +11,8 @@ extern "C" {
 void lessonbrowser_findlessons(); // adds those of every package
 void lesson_checkfolder(t_pathid folder);
 void lesson_add(lesson* x);
-// Whether a goes first. Both ways for equal titles: only lists that bear that can be sorted with
-// it.
+// Whether a goes first. For equal titles it says so both ways: `linklist_sort` bears that, but
+// std::sort doesn't.
 long lessonbrowser_sort(const lesson* a, const lesson* b);
 void lessonbrowser_getknownlessons();
 void lessonbrowser_saveknownlessons(); // from the next start on they aren't new

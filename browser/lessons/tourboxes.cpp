@@ -155,7 +155,7 @@ static void* tourpatcher_new() {
     void* const scripted = "#Q"_sym->thing;
     x->receiver = (object*)object_new_typed("box"_sym, "thispatcher"_sym, 0, nullptr);
     current->thing = before;
-    "#Q"_sym->thing = scripted; // that one isn't being loaded
+    "#Q"_sym->thing = scripted; // the new one took it, but isn't being loaded
     return x;
 }
 

@@ -46,7 +46,7 @@ void* object_refpage_get_fallback_dictionary_item(void*, symbol*) {
 // --- Names
 
 symbol* object_refpage_objname2objname(symbol* name) {
-    // Their help has the name of what took their place.
+    // These have pages of their own, but share the help of what took their place.
     for (const char* legacy : {"vbl.qt.movie", "vbl.qt.grab", "vbl.qt.record"})
         if (!strcmp(name->name, legacy))
             return name;

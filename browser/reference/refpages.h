@@ -13,15 +13,15 @@ void object_refpage_setdestinationpath(t_pathid folder);
 void object_refpage_settestpath(t_pathid folder);
 // A dictionary of the pages' own, or null: "digest", "description", "objargs", "attributes".
 void* object_refpage_get_class_info_fromclassname_ex(symbol* name_space, symbol* classname);
-// Both write nothing when there is none: the buffer is emptied before.
+// The caller empties the buffer before. The first one writes nothing yet.
 void object_gethelpfilename(void* x, char* name);
 void object_getrefpagefilename_ext(void* x, symbol* name_space, char* name);
 // Whether the reference has anything to show: texts about classes, or the operators of that kind of
 // patchers (null: of any).
 long object_refpage_isavailable(symbol* name_space);
 void object_getrefpagefilename(void* x, char* name); // of its patcher's kind of classes
-symbol* object_gethelpfiletab(void* x);              // the tab of its help to show; may be empty
-void* object_refpage_get_fallback_dictionary_item(void* x, symbol* name); // null
+symbol* object_gethelpfiletab(void* x);              // the tab of its help to show; empty as yet
+void* object_refpage_get_fallback_dictionary_item(void* x, symbol* name); // always null
 symbol* object_refpage_objname2objname(symbol* name); // under which it is documented
 // The caller frees the array. Both stay as they are for a class without attributes.
 long class_attr_getnames(zubclass* c, long* count, symbol*** names);

@@ -35,8 +35,8 @@ static constexpr const char* known_kinds =
     "'imagefile', 'vectorimagefile', 'snippetfile', 'zubforrondo', 'collective', 'fexodsp', "
     "'fexovbl', 'fexoexpr', 'fexoobject_common', 'fexoobject_dsp', 'fexoobject_vurble')";
 
-// SQLite reads so many parentheses in each other, with what stands between them. What lies deeper
-// is left out.
+// SQLite refuses parentheses that are nested deeper, with what stands between them. What lies
+// deeper is left out.
 static constexpr long deepest = 12;
 static long s_depth;
 
@@ -258,7 +258,7 @@ private:
             query.limit = (int32_t)std::min(strtol(term.value, nullptr, 10), (long)INT32_MAX);
     }
 
-    // Whatever stands between them in the text, one of them is enough.
+    // One of them is enough, whatever operators stand between them in the text.
     void add_gathered(const std::vector<const _searchterm_token*>& terms,
                       std::string (*clause_of)(const _searchterm_token&)) {
         if (terms.empty())

@@ -45,7 +45,8 @@ extern "C" {
 long unibrowser_search_parse(t_unibrowser_queryinfo* query, const char* key);
 long unibrowser_search_parse_do(t_unibrowser_queryinfo* query, const char* key);
 
-// "5/3/2019" becomes "0005-03-2019": numbers keep their order. -1 when there aren't three.
+// "2019/3/5" becomes "2019-03-05". Numbers keep their order, so the year has to come first. -1
+// when there aren't three.
 long unibrowser_search_fixdate(_searchterm_token* token);
 }
 

@@ -62,7 +62,7 @@ _searchterm_token* searchterm_token_new(long type, _searchterm_token* parent, co
 namespace {
 
 constexpr size_t longest_key = 255, longest_word = 2047;
-constexpr long deepest = 100; // parentheses in each other; the ones inside are skipped
+constexpr long deepest = 100; // nested parentheses; those further inside are skipped
 
 class Reader {
 public:

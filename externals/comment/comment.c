@@ -60,8 +60,8 @@ static void comment_paint(comment* x, void* view) {
 }
 
 // The text stands alone: its inlet is seen when it has a cord, or the mouse is over it.
-// Without a text, only an edge shows whoever edits the patcher where it is. In the presentation,
-// all boxes have one.
+// Without a text, an edge shows where it is while the patcher is edited. In the presentation the
+// view draws one around every box.
 static void comment_getdrawparams(comment* x, void* view, _jboxdrawparams* params) {
     params->inletheight = 0;
     const char* text = object_method(x->box.textfield, gensym("getptr"));

@@ -248,7 +248,7 @@ void Sequencer::start() {
         const auto& [name, off] = standing[direction];
         if (isoff(off) || !offer(gensym(name), direction, MIDIPORT_ENABLED | MIDIPORT_PERSISTENT))
             continue;
-        // The first letters and channels are for devices, also those that come later.
+        // The first letters and channels stay free for devices, also for those that come later.
         if (_midiportinfo* const port = ports.back()->record) {
             port->abbrev = 26;
             port->offset = 304;

@@ -9,7 +9,7 @@
 typedef struct fpic {
     _jbox box;
     symbol* pic;        // as it was named
-    symbol* place;      // the name that also holds elsewhere
+    symbol* place;      // the name that also leads there from other patchers
     long autofit;       // scaled to the box
     long forceaspect;   // the box keeps the picture's proportions
     long embed;         // saved with the patcher

@@ -77,7 +77,7 @@ static void metro_anything(timed* x, symbol* selector, long argc, atom* argv) {
         object_error(x, "doesn't understand \"%s\"", selector->name);
 }
 
-// Another text in the box: it goes on.
+// The text in the box was changed: the metro goes on, with the new interval.
 static void metro_metro(timed* x, symbol* selector, long argc, atom* argv) {
     atom standard;
     atom_setlong(&standard, METRO_STANDARD);

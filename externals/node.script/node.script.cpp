@@ -50,7 +50,8 @@ public:
     void write(std::string_view line); // any thread. Never waits
     std::vector<Event> take();         // all that wait
     void end(bool forget);             // soon: it is asked first. Forgotten, it tells nothing more
-    // Who hears of it. The object that does may leave it to another one, or that takes it over.
+    // `news` belongs to the object that hears of the process. When an edit makes that object anew,
+    // the new one takes over, before or after the former one leaves.
     void takeOver(qelem* next);
     bool leave(qelem* former); // false: another one has it
     bool isLeft();

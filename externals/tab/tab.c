@@ -18,7 +18,7 @@ typedef struct tab {
     long active;
     dragcallback drag;
     object* dragobject;
-    long ignored; // attributes of other looks
+    long ignored; // the value of attributes that are accepted, but change nothing
     _jrgba tabcolor;
     _jrgba htabcolor; // of the chosen one
 } tab;

@@ -222,12 +222,12 @@ static long table_setsize(table* x, void* attribute, long count, atom* atoms) {
     return KERR_NONE;
 }
 
-// Without the zeros at the end.
 static void table_fileusage(table* x, void* collector) {
     if (x->contents.place)
         fileusage_addfile(collector, 0, x->contents.place->name, 0);
 }
 
+// Without the zeros at the end.
 static void table_appendtodictionary(table* x, _dictionary* d) {
     long count = x->data->size;
     while (count > 0 && !x->data->numbers[count - 1])

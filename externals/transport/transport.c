@@ -93,7 +93,8 @@ static void transport_notify(transport* x, symbol* name, symbol* message, void* 
         qelem_set(x->changed);
 }
 
-// Who follows it may go and come back with it. After undo it is a new one.
+// An edit may make this box anew, together with others that follow the transport. That stays
+// meanwhile.
 static void transport_appendprogress(transport* x, _dictionary* d) {
     itm_keep(x->time);
     long numerator, denominator;
@@ -112,7 +113,7 @@ static void transport_takeprogress(transport* x, _dictionary* d) {
     atom* state = NULL;
     if (x->time == itm_getglobal() || itm_getstate(x->time) || itm_getticks(x->time) != 0 ||
         dictionary_getatoms(d, gensym("state"), &count, &state) || count != 5)
-        return; // it has stayed
+        return; // it has stayed; after undo it is a new one
     transport_tempo(x, atom_getfloat(state));
     transport_timesig(x, atom_getlong(state + 1), atom_getlong(state + 2));
     itm_seek(x->time, 0, atom_getfloat(state + 3));

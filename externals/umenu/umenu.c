@@ -22,7 +22,7 @@ typedef struct umenu {
     long value;
     qelem* changed;
     symbol* prefix; // the folder, as it was named
-    symbol* place;  // the name that also holds elsewhere
+    symbol* place;  // the name that also leads there from other patchers
     long autopopulate;
     long depth; // levels of folders that are read
     filewatcher* watcher;
@@ -86,7 +86,7 @@ static long umenu_find(umenu* x, symbol* item) {
     return -1;
 }
 
-// To whom the items are the values of a parameter.
+// Tells those for whom the items are the values of a parameter.
 static void umenu_tellitems(umenu* x) {
     object_attr_touch(x, common_sym(items));
 }

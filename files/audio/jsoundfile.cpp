@@ -64,7 +64,7 @@ struct opened {
     }
 };
 
-// Values of the instrument chunk, and how many bytes each has there.
+// The values of the instrument chunk.
 struct instrument {
     int sustainloopmode, sustainloopstart, sustainloopend;
     int releaseloopmode, releaseloopstart, releaseloopend;

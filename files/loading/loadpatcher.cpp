@@ -259,7 +259,7 @@ void* jpatcher_load_fromdictionary_namespace(const char* name, short path, _dict
     dictionary_deleteentry(patcher, "arguments"_sym);
     if (argc)
         dictionary_appendatoms(patcher, "arguments"_sym, argc, argv);
-    // A text can't say which file "write" replaces.
+    // Never taken from the file's text, which could have "write" replace any other file.
     if (name && *name && path)
         dictionary_appendsym(patcher, "filename"_sym, gensym(name));
     else
@@ -308,7 +308,7 @@ struct loading {
 };
 } // namespace
 
-// Shows reference pages on the way.
+// Also shows the file when it is a page of the documentation.
 static reader choose_reader(loading& load) {
     const auto json_or_messages = [&] {
         return jpatcher_dictionaryfile_isjpatcher(load.name, load.path) ? reader::json

@@ -1,4 +1,4 @@
-// What opens files that documents come in, and belongs to the layers above. Main thread.
+// Opening documents, and what the layers above do for that. Main thread.
 #pragma once
 
 #include <cstdint>
@@ -6,7 +6,7 @@
 // A document that somebody chose: a warning tells when it can't be opened. With `reuse`, an open
 // window of the file gives its patcher.
 void* open_chosen(const char* name, short path, uint32_t type, long reuse);
-void warn_unopened(const char* name, bool damaged); // which it does
+void warn_unopened(const char* name, bool damaged); // this warning
 
 // The patcher of a device file, or null after a line in the console. Without collectives, null.
 extern void* (*g_open_device)(const char* name, short path);

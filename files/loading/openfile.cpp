@@ -350,7 +350,7 @@ static void* no_such_object(symbol* classname) {
     return nullptr;
 }
 
-// An old object that another file name stands for.
+// The message by which "#N" makes an old object of that name; null when there is none.
 static messlist* classic_constructor(const char* filename) {
     void* constructors = common_sym(hash_N)->thing;
     return constructors ? class_fastmess(header_class(constructors), gensym(filename)) : nullptr;
@@ -467,7 +467,7 @@ static void* new_fromfile(symbol* classname, long argc, atom* argv, uint32_t pre
         nametab_filename(name, classname);
         const typelist wanted(TYPELIST_EXTERNALS | TYPELIST_PATCHERS);
         complete_in(presetpath, name, presettype ? &presettype : wanted.types,
-                    presettype ? 1 : wanted.count, file.name); // else as in another folder
+                    presettype ? 1 : wanted.count, file.name); // or stays as it is
         file.path = presetpath;
     }
     if (presettype)

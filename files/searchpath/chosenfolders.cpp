@@ -63,7 +63,7 @@ static long path_expandsearchnames(long number, bool reading, long flags) {
             number = free ? free : count + 1;
         }
     }
-    if (number <= 0 && !(number = first_empty(FIRST_USER_SLOT))) // the first ones aren't kept
+    if (number <= 0 && !(number = first_empty(FIRST_USER_SLOT))) // start-up has the first ones
         number = count + 10;
     if (number > count)
         s_slots.resize(number, empty);

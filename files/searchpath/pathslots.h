@@ -23,7 +23,7 @@ bool pathslot_isreadonly(void* owner, long slot);
 long pathslot_getprefsize(void* owner);
 // Without a path the slot is empty, without a name it gets one.
 void pathslot_addslot(void* owner, long slot, symbol* path, long flags, symbol* name, long save);
-void pathslot_removeslot(void* owner, long slot); // nothing without an owner
+void pathslot_removeslot(void* owner, long slot); // does nothing without an owner
 sysmem_handle pathslot_listpaths(void* owner);    // the caller's text, or null
 }
 

@@ -24,7 +24,7 @@ void path_setsupportpath(t_pathid id);
 // Adds all folders below `id`, as parts of the tree under `root`.
 void path_addsubfolders(pathlink** list, t_pathid id, t_pathid root);
 
-// Walks leave out the folders whose names path_addtoskiplist got. They forget them when it ends.
+// While on, walks leave out folders with the names that path_addtoskiplist got. Off forgets these.
 void path_setskipping(long on);
 
 // The folders of the support folder and of packages that are searched; ends with a null.

@@ -1,4 +1,4 @@
-// Fonts that stand in for others.
+// Fonts that stand in for those that old patchers name.
 //
 // Main thread. The first argument of the messages, the object "zub", is not used.
 #pragma once
@@ -9,7 +9,7 @@ extern "C" {
 void fontmap_init();
 void fontmap_add(void* x, symbol* font, symbol* substitute);
 void fontmap_addgeneric(void* x, symbol* font, symbol* substitute);
-// For a list that is only kept.
+// Into a second list, which nothing reads.
 void fontmap_addsave(void* x, symbol* font, symbol* substitute);
 void fontmap_addsavegeneric(void* x, symbol* font, symbol* substitute);
 symbol* fontmap_getmapping(symbol* font, long* mapped); // the font itself when nothing replaces it

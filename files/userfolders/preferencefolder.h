@@ -17,8 +17,8 @@ long preferences_path(const char* name, long create, t_pathid* id);
 long preferences_savefolder(const char* name, t_pathid* id);
 long preferences_subpath(const char* name, t_pathid parent, long create, t_pathid* id);
 
-// Messages are built from letters and values as by binbuf_vinsert, and go to the object "zub", but
-// with addraw.
+// Messages are built from letters and values as by binbuf_vinsert, and go to the object "zub". Only
+// those of textpreferences_addraw name their receiver themselves.
 binbuf* textpreferences_open();
 void textpreferences_add(binbuf* buffer, const char* letters, ...);
 void textpreferences_addraw(binbuf* buffer, const char* letters, ...);

@@ -31,8 +31,8 @@ static int s_inotify = -1;
 // notification thread lives until the process ends.
 static auto& s_notices = *new std::unordered_map<int, std::vector<foldernotice*>>;
 
-// Whether a file is being written, its own watch tells: that of its folder would wake us whenever
-// anything in there is.
+// That a file is being written is told by a watch of its own: the folder's would wake us whenever
+// any file in there is written.
 static void forget_file(foldernotice* notice) {
     needs_lock(s_lock);
     const auto found = s_notices.find(std::exchange(notice->written, -1));

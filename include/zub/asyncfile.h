@@ -1,5 +1,5 @@
-// Files that a thread of its own reads and writes, in the order of the requests, so that nobody
-// waits for the disk. Past that, nothing stays in the system's file cache.
+// Files that are read and written on a thread of their own, in the order of the requests, so that
+// nobody waits for the disk. What is read and written here isn't kept in the system's file cache.
 //
 // Any thread. A request's record and buffer belong to the file thread until the request is done:
 // its callback then runs there, and may make new requests, or close the file.

@@ -31,7 +31,7 @@ long atom_arg_getfloat(float* value, long index, long ac, const atom* av);
 long atom_arg_getdouble(double* value, long index, long ac, const atom* av);
 long atom_arg_getsym(symbol** value, long index, long ac, const atom* av);
 
-// 1 or 0. The last two look into the object without checking it: it must be a live one, or null.
+// 1 or 0. An object in the atom must be a live one, or null.
 long atomisstring(const atom* a);
 long atomisatomarray(const atom* a);
 long atomisdictionary(const atom* a);

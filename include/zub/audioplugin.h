@@ -28,8 +28,8 @@
 extern "C" {
 #endif
 
-// The folder where it is kept which plug-ins there are (PATH_NAME_SIZE); made when it is missing. 0
-// or an error code. Main thread.
+// The path of the folder that holds the lists of known plug-ins, for a buffer of PATH_NAME_SIZE
+// bytes. The folder is made when it is missing. 0 or an error code. Main thread.
 long audioplugin_folder(char* systempath);
 
 // Both work in place. The queues hold items of 4 bytes: a MIDI message of up to three, and 0.

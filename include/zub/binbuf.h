@@ -62,7 +62,7 @@ long binbuf_text(binbuf* x, char** text, long length);
 long binbuf_addtext(binbuf* x, char** text, long length);      // ";" and "," stay symbols
 long binbuf_totext(binbuf* x, sysmem_handle text, long* size); // not terminated
 
-// Files, as text or in the old binary form. Failures are reported and give something else than 0.
+// Files, as text or in the old binary form. Failures are reported and give a value other than 0.
 long binbuf_read(binbuf* x, const char* name, short path, long binary);
 long binbuf_write(binbuf* x, const char* name, short path, long binary);
 

@@ -40,7 +40,7 @@ bitwrap_filter bitwrap_filter_default(void); // Mitchell's
 long bitwrap_interp(const bitwrap* source, const bitwrap* destination, bitwrap_filter filter,
                     double support);
 
-long bitwrap_wrap_gworld(); // says that it has gone
+long bitwrap_wrap_gworld(); // obsolete: only says so in the console
 
 #ifdef __cplusplus
 }

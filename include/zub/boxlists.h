@@ -33,9 +33,9 @@ _jbox* jpatcher_snappointtoobject(void* patcher, void* view, double* x, double* 
                                   const atom* boxes, double tolerance, long excludecount,
                                   const atom* exclude, long kind);
 
-// Finds a straight cord that would run straight down if the box moved sideways by less than the
-// tolerance. `index` is the box's port, or -1; the points are the cord's two ends. Unless `allends`
-// is set, mode 3 leaves out the first port and mode 1 the last one.
+// Finds a cord without corners that would run straight down if the box moved sideways by no more
+// than the tolerance. `index` is the box's port, or -1; the points are the cord's two ends. Unless
+// `allends` is set, mode 3 leaves out the first port and mode 1 the last one.
 void jpatcher_snapobjecttoconnection(void* patcher, _jbox* box, long count, const atom* moving,
                                      long mode, long allends, double tolerance, int64_t* index,
                                      double* boxx, double* boxy, long* isinlet, double* otherx,

@@ -19,7 +19,7 @@ typedef void (*through_completion)(void* argument);
 void through_initclass(void);
 
 // The bus of that name, made when the name is free; null when it is bound to something else. Every
-// call is ended by a through_detach.
+// bus that this returns needs its through_detach.
 through* through_new(symbol* name);
 void through_detach(through* bus);
 

@@ -50,7 +50,7 @@ long class_is_ui(zubclass* c);
 long class_is_multitouch(zubclass* c);
 
 // A null name space means "nobox". A name that is taken gives KERR_DUPLICATE, but KERR_NONE in
-// "box". The flags are not read.
+// "box". Further arguments are ignored.
 long class_register(symbol* name_space, zubclass* c, ...);
 long class_alias(zubclass* c, symbol* name);
 long class_copy(symbol* source_space, symbol* source, symbol* space, symbol* name);

@@ -27,7 +27,7 @@ void addftx(method function, short inlet); // "ft1" to "ft9"
 void alias(const char* name) __asm__("zub_alias");
 symbol* class_setname(const char* name, const char* filename); // returns the file name
 void class_noinlet(messlist* table);
-messlist* qnew_getclass(void);
+messlist* qnew_getclass(void); // always null
 
 #ifdef __cplusplus
 }

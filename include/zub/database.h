@@ -1,5 +1,5 @@
-// SQL databases, on the class "sqlite" that an extension brings. Without it every function gives
-// its failure value: -1, 0 or null, as its neighbours do for a null database or result.
+// SQL databases, on the class "sqlite" that an extension brings. Without that extension, and for a
+// null database or result, functions return -1, 0 or null.
 //
 // Databases, views and results are objects. A database is used by one thread at a time.
 #pragma once
@@ -16,15 +16,15 @@ enum { DB_READONLY = 1 };
 
 void db_init(void); // main thread, once the extension is there
 
-// An object that is in the place already is freed. Without a file the database lives in memory. 0
-// or -1.
+// A database that `*database` holds already is freed: set it to null before the first call. Without
+// a file the database lives in memory. 0 or -1.
 long db_open(symbol* name, const char* pathname, void** database);
 long db_open_ext(symbol* name, const char* pathname, void** database, long flags);
 long db_close(void** database);
 
-// 0 when the statement ran. The result, which the caller frees, is left alone when there are no
-// rows; its place may be null. Formatted statements have at most 4095 bytes: longer ones aren't
-// run. Text from outside needs its quotes doubled.
+// 0 when the statement ran; from db_query also for a null database. `*result`, which the caller
+// frees, stays as it was when there are no rows; `result` may be null. Formatted statements have at
+// most 4095 bytes: longer ones aren't run. Text from outside needs its quotes doubled.
 long db_query(void* database, void** result, const char* format, ...);
 long db_vquery(void* database, void** result, const char* format, va_list arguments);
 long db_query_direct(void* database, void** result, const char* sql);

@@ -16,7 +16,7 @@ typedef struct jitdescriptor {
 } jitdescriptor;
 void jitdebugcallback(jitdescriptor descriptor);
 
-// Named counters. Nobody shows them: 0, -1 and 0.
+// Named counters, which nothing shows. These do nothing and return 0, -1 and 0.
 long zubdebug_isenabled(void);
 long zubdebug_setatoms(const char* name, long count, atom* atoms);
 long zubdebug_setformat(const char* name, const char* format, ...)

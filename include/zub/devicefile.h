@@ -25,7 +25,7 @@ long loader_loadkdev_tohandle(const char* name, short path, sysmem_handle* data)
 void* lowload_jpatcher_fromkdev_data(const char* name, const void* data, long size,
                                      struct _hashtab* prototype);
 
-// 'aaaa', 'mmmm' or 'iiii' for "midi", "m", "instrument" and "i". All else is an audio effect.
+// 'mmmm' for "midi" and "m", 'iiii' for "instrument" and "i". All else is an audio effect, 'aaaa'.
 uint32_t devicefile_kind(const symbol* name);
 // Replaces a file, or makes it. 0 or an error code, and then the old file stays.
 long devicefile_write(const char* name, short path, uint32_t kind, const char* annotation,

@@ -23,8 +23,8 @@ int dictionary_copyentries(_dictionary* source, _dictionary* target, symbol** ke
 
 _dictionary* dictionary_sprintf(const char* format, ...); // as in "@name foo @size 3 4"
 
-// `path` is a folder's path id. dictionary_read gives 0 and a null dictionary for a file with
-// something else on top. Writing never costs the old file when it fails.
+// `path` is a folder's path id. dictionary_read gives 0 and a null dictionary for a file whose
+// text is something else, such as an array. When writing fails, the old file stays.
 int dictionary_read(const char* filename, short path, _dictionary** dictionary);
 int dictionary_write(_dictionary* dictionary, const char* filename, short path);
 

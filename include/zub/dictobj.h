@@ -41,20 +41,20 @@ long dictobj_key_parse(void* owner, _dictionary* d, atom* key, char create, _dic
 // Copies atoms that came in, with clones of the dictionaries and strings in them.
 long dictobj_convertatoms(long argc, atom* argv, void* ignored, atom* converted);
 symbol* dictobj_atomtotype(const atom* a); // "int", "array", "dictionary"...
-// 1 when the candidate has all keys of the template, with the same values; "*" stands for any.
+// 1 when the candidate has all keys of the pattern, with the same values; "*" stands for any.
 long dictobj_validate(_dictionary* pattern, _dictionary* candidate);
 
 // The form in which a dictionary is typed into a message: name : foo size : 3 4 sub : { a : 1 }
 
 // Its JSON text, for sysmem_freeptr.
 long dictobj_jsonfromstring(long* length, char** json, const char* text);
-// What `d` holds before is freed. `message` may be null or has room for 256 bytes.
+// What `*d` held before is freed. `message` may be null or has room for 256 bytes.
 long dictobj_dictionaryfromstring(_dictionary** d, const char* text, int isjson, char* message);
 long dictobj_dictionaryfromatoms(_dictionary** d, long argc, const atom* argv);
 // Also takes JSON text, plain or compressed. 0 even when no dictionary came out: test it.
 long dictobj_dictionaryfromatoms_extended(_dictionary** d, void* ignored, long argc,
                                           const atom* argv);
-// With a count and an array (of sysmem_newptr), that array is used, and replaced when it is small.
+// With a count and an array (of sysmem_newptr), that array is used, or replaced when too small.
 long dictobj_dictionarytoatoms(_dictionary* d, long* argc, atom** argv);
 
 #ifdef __cplusplus

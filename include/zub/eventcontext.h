@@ -53,8 +53,8 @@ eventcontext* eventcontext_get(void);                  // null outside all conte
 eventcontext* eventcontext_set(eventcontext* context); // returns the one before
 void eventcontext_purge(void* object);                 // when the object is freed
 
-// For who opens a menu or a dialog, which handle events until they close: the object may be freed
-// meanwhile. Main thread.
+// For whoever opens a menu or a dialog, which handle events until they close: the object may be
+// freed meanwhile. Main thread.
 //
 //     eventcontext_watch(x);
 //     int item = jpopupmenu_popup_nearbox(menu, x, view, 0);

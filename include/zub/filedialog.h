@@ -21,7 +21,7 @@ short getfolder(t_pathid* path);
 
 void dialog_setkey(uint32_t key); // for the next open or save dialog
 
-// The next save dialog starts in this folder. Without `force` only as the user has set it.
+// The next save dialog starts in this folder. Without `force`, only if the user wants that.
 void saveasdialog_pathset(t_pathid path, short force);
 void saveas_setselectedtype(uint32_t type);
 void saveas_autoextension(char on);

@@ -44,8 +44,8 @@ void filekind_getnames(long* count, symbol*** names); // sorted
 void filekind_seticonfileforname(symbol* kind, symbol* iconfile);
 symbol* filekind_geticonfileforname(symbol* kind); // null when there is no such kind
 
-// The picture of a kind, or of a file named like it; null when there is none. Without a kind, that
-// of files of no kind. Free it with jgraphics_surface_destroy.
+// The picture of a kind, or else the image file that is named after it; null when there is neither.
+// Without a kind, the picture for files of no kind. Free it with jgraphics_surface_destroy.
 struct t_jsurface* filekind_nametoicon(symbol* kind);
 
 // What keeps the pictures.

@@ -17,7 +17,7 @@ extern "C" {
 void fileusage_addfile(void* collector, long flags, const char* name, short path);
 void fileusage_addfiletype(void* collector, long flags, const char* name, short path,
                            uint32_t type);
-// As the collector will find it.
+// The collector looks these two up itself.
 void fileusage_addfilename(void* collector, long flags, const char* name);
 void fileusage_addpathname(void* collector, long flags, const char* pathname);
 void fileusage_addfolder(void* collector, short path, long flags);

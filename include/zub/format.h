@@ -23,7 +23,8 @@ long atom_setobjval(long* ac, atom** av, void* x);
 //   v    object: its value        @  attribute name and object: the attribute's value
 // Capitals C X L F D S O Z A take an int count and an array. Other characters are skipped.
 long atom_setformat(long* ac, atom** av, const char* format, ...);
-// The other way round, into pointers; here l stores 64 bits. Null pointers skip atoms.
+// The other way round, through pointers: here c stores a char, l 64 bits and f a float. Null
+// pointers skip atoms.
 long atom_getformat(long ac, const atom* av, const char* format, ...);
 
 // Arrays: KERR_GENERIC when not everything fits; what fits is converted.

@@ -13,6 +13,7 @@ extern "C" {
 
 void globalsymbol_initclass(void);
 
+// Returns the object that is bound to the name now, or null.
 void* globalsymbol_reference(void* client, const char* name, const char* classname);
 void globalsymbol_dereference(void* client, const char* name, const char* classname);
 long globalsymbol_bind(void* x, const char* name);

@@ -170,7 +170,7 @@ long jbox_getoutletindex(_jbox* box, void* outlet);
 long jbox_ioplacement(_jbox* box, void* view, long n, _rect* rect, double* extra, long isoutlet);
 double jbox_iowidth(_jbox* box); // the least width that has room for all ports
 long jbox_io_isconnected(_jbox* box, long n, long isoutlet);
-// Either number may be -1: any.
+// One of the two numbers may be -1: any port.
 long jbox_outletcanconnecttoinlet(_jbox* inbox, _jbox* outbox, long outlet, long inlet);
 long jbox_outletcanconnect(_jbox* a, _jbox* b, long n); // outlet n of b to a
 long jbox_inletcanconnect(_jbox* a, _jbox* b, long n);  // a to inlet n of b
@@ -215,15 +215,15 @@ symbol* jbox_getdescription(_jbox* box);
 object* jbox_getobject(_jbox* box); // what the box shows, or the box itself
 
 // --- Order. From the bottom of the stack to the top, with background boxes below all others. 0, or
-// -1 when the box can't move so.
+// -1. A box that can't go any further may answer 0, too.
 
 long jbox_bringtofront(_jbox* box);
 long jbox_sendtoback(_jbox* box);
 long jbox_bringforward(_jbox* box);
 long jbox_sendbackward(_jbox* box);
-long jbox_canmoveforward(_jbox* box);
-long jbox_canmovebackward(_jbox* box);
-// These ignore the background.
+long jbox_canmoveforward(_jbox* box);  // 1 or 0
+long jbox_canmovebackward(_jbox* box); // 1 or 0
+// These ignore the background. -1 when the box can't move so.
 long jbox_orderafter(_jbox* box, _jbox* other);  // just above; null: as jbox_sendtoback
 long jbox_orderbefore(_jbox* box, _jbox* other); // just below; null: as jbox_bringtofront
 long jbox_orderincrement(_jbox* box);

@@ -88,7 +88,7 @@ enum {
     JCOLUMN_COMPONENT_MENU = 5,
 };
 
-// Options of cells. Some mean one thing for each kind.
+// Options of cells. Except for the first, a bit means something else for each kind.
 enum {
     JCELL_DISABLED = 0x1000, // every kind
 

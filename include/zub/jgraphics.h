@@ -317,7 +317,7 @@ long jgraphics_system_canantialiastexttotransparentbg(void); // 1
 
 enum { TEXTLAYOUT_ONELINE = 1, TEXTLAYOUT_ELLIPSIS = 2 };
 t_jtextlayout* jtextlayout_create(void);
-t_jtextlayout* jtextlayout_withbgcolor(t_jgraphics* g, const _jrgba* color);
+t_jtextlayout* jtextlayout_withbgcolor(t_jgraphics* g, const _jrgba* color); // the same
 void jtextlayout_destroy(t_jtextlayout* layout);
 // Justification: 1 left, 2 right, 4 centred, 8 top, 16 bottom, 32 vertically centred.
 void jtextlayout_set(t_jtextlayout* layout, const char* text, t_jfont* font, double x, double y,

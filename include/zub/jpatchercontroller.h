@@ -220,7 +220,8 @@ long jpatchercontroller_completeconnection(void* controller, void* line, void* b
 // `name` is a key of the "transactions"; null stands for "insertobject".
 long jpatchercontroller_connectobjects(void* controller, void* from, long outlet, void* to,
                                        long inlet, symbol* name);
-// `which` is 0 for the points before a change, 1 for those after it.
+// Call it in the transaction that changes the corners of cords: all that change in it are recorded,
+// whatever the other arguments say.
 long jpatchercontroller_savelinemidpoints(void* controller, long which, long count,
                                           const atom* lines);
 long jpatchercontroller_movelines(void* controller, long record, long count, const atom* lines,

@@ -28,8 +28,8 @@ double gettime_forobject(void* x);
 short defvolume(void); // the default folder
 short zubversion(void);
 
-long evnum_get(void); // serial number of the thread's event context
-void evnum_incr(void);
+long evnum_get(void);  // serial number of the thread's event context
+void evnum_incr(void); // does nothing
 
 #ifdef __cplusplus
 }

@@ -25,7 +25,7 @@ void loader_setpath(uint32_t type, short path); // where the next newload finds 
 
 void* menuload(void); // asks the user
 void* menuload_doload(const char* name, short path, uint32_t dialogtype, uint32_t type);
-long dropload(const char* name, short path); // 1 when the file was opened, 0
+long dropload(const char* name, short path); // 1 when it was opened, else 0
 void dropload_markready(void);               // does nothing: dropped files never wait
 void* fileload(const char* name, short path);
 void* fileload_type(const char* name, short path, uint32_t type);
@@ -111,8 +111,8 @@ void* auxtable_search(long* found, symbol* classname, long argc, atom* argv);
 void* auxtable_checkname(const char* name, long argc, atom* argv);
 symbol* auxtable_checksym(symbol* classname);
 
-long force_install(const char* classname);
-void Install(void);
+long force_install(const char* classname); // obsolete: only says so in the console
+void Install(void);                        // does nothing
 
 #ifdef __cplusplus
 }

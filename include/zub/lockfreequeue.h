@@ -20,7 +20,7 @@ typedef struct lockfreequeue {
 // Rounds both up to powers of two. A capacity below 2 counts as 32, a size below 1 as 8.
 lockfreequeue* lockfreequeue_new(long capacity, long itemsize);
 void lockfreequeue_free(lockfreequeue* q); // the record, too
-// 0; 1 when full or empty; 2 when that hangs on an item that the other side is copying.
+// 0; 1 when full or empty; 2 when it is so only until the other side has copied its item.
 long lockfreequeue_push(lockfreequeue* q, const void* item);
 long lockfreequeue_pop(lockfreequeue* q, void* item);
 

@@ -22,7 +22,7 @@ void jmenu_init(void);
 // --- Commands
 
 struct _jcommand* jcommand_lookup(symbol* name); // or null
-symbol* jcommand_getlabel(symbol* name);                 // or null
+symbol* jcommand_getlabel(symbol* name);         // or null
 long jmenu_command_enable(symbol* name, long on);
 long jmenu_command_enableall_fortarget(symbol* target, long on);
 long jmenu_command_settext(symbol* name, symbol* text); // until the menu is refreshed

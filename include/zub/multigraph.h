@@ -1,5 +1,5 @@
-// Directed graphs: nodes with numbered inlets and outlets, edges between them, the order in which
-// all depends on what feeds it, and passes that run independent nodes on several threads at once.
+// Directed graphs: nodes with numbered inlets and outlets, edges between them, an order in which
+// each node follows those that feed it, and passes that run independent nodes on several threads.
 //
 // Whoever owns a graph edits and walks it on one thread. A pass takes its own locks.
 #pragma once

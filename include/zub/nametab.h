@@ -30,7 +30,7 @@ symbol* nametab_filename_for_helpname(symbol* helpname);   // or null
 // What a file defines. Its name may have a suffix.
 long nametab_objectname(const char* filename, symbol** objectname); // 1 when it is registered
 struct _linklist* nametab_oblist(const char* filename, symbol** stripped); // or null
-long nametab_objectcount(const char* filename);                            // and one more
+long nametab_objectcount(const char* filename);                            // their number + 1
 void nametab_makealiases(symbol* filename);
 void nametab_makealias(nametab_entry* entry);
 

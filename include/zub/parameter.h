@@ -79,7 +79,7 @@ enum {
 long class_parameter_init(zubclass* c); // class_register calls it
 
 // As class_addmethod, for messages that change the value: while the object is a parameter, the new
-// value is reported. `flags`: 1 and 2 announce functions that run before and behind `function`, 4
+// value is reported. `flags`: 1 and 2 announce functions that run before and after `function`, 4
 // one that the message runs instead, and 0x8000 lets the message run `function` as it is. They come
 // in this order, then up to seven argument types and 0.
 enum {

@@ -171,6 +171,7 @@ long path_getpluginlibpath(t_pathid* id);
 long path_opensysfile(const char* name, t_pathid id, sysfile** file, long permission);
 // An existing file keeps its content: whoever writes cuts the file behind the new text.
 long path_createsysfile(const char* name, t_pathid id, uint32_t type, sysfile** file);
+// Only collectives have resources: the first fails for other folders, the two after it always.
 long path_openressysfile(const char* name, t_pathid id, sysfile** file, long permission);
 long path_createressysfile(const char* name, t_pathid id, uint32_t type, sysfile** file);
 long path_openresfile(const char* name, t_pathid id, short* reference, long permission);
@@ -191,7 +192,7 @@ long path_setfileinfo(const char* name, t_pathid id, const fileinfo* info);
 void path_setexistingfile(const char* name, t_pathid id); // the next new file takes its dates
 // The target keeps its old content when this fails.
 long path_overwritefile(const char* source, t_pathid id, const char* target, uint32_t type);
-void path_setpermanent(void);
+void path_setpermanent(void); // does nothing
 
 // `newid` may be null.
 long path_copyfolder(t_pathid fromid, t_pathid toid, const char* name, long subfolders,

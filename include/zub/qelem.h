@@ -53,7 +53,8 @@ void sysqelem_set_triggersysqelemdequeuemethod(void (*fn)(void)); // called from
 void sysqelem_init(void);
 
 // Call fn(receiver, selector, argc, argv) on the main thread, with a copy of the arguments. Freeing
-// the receiver cancels the call.
+// the receiver cancels the call. On the main thread itself, defer and defer_medium call fn at once;
+// the others always wait for their turn.
 void defer_init(void);
 void* defer(void* receiver, method fn, symbol* selector, long argc, const atom* argv);
 void* defer_medium(void* receiver, method fn, symbol* selector, long argc, const atom* argv);
@@ -61,7 +62,8 @@ void* defer_low(void* receiver, method fn, symbol* selector, long argc, const at
 void* defer_front(void* receiver, method fn, symbol* selector, long argc, const atom* argv);
 void* defer_sys_low(void* receiver, method fn, symbol* selector, long argc, const atom* argv);
 
-// The same on the receiver's scheduler, at a time or after a delay.
+// The same on the receiver's scheduler, at a time or after a delay. The last two defer it from
+// there to the main thread.
 void* schedule(void* receiver, method fn, long time, symbol* selector, long argc, const atom* argv);
 void* schedulef(void* receiver, method fn, double time, symbol* selector, long argc,
                 const atom* argv);

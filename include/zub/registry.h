@@ -20,7 +20,7 @@ struct _hashtab;
 // Takes over the caller's reference. Returns the object that holds the name now: the one given, or
 // one of the same class that had the name already (the one given is released), or null when the
 // name belongs to another class. A null name stands for a new unique name, a null name space for
-// "nobox".
+// "nobox". With the empty name, the object is only unregistered.
 void* object_register(symbol* name_space, symbol* name, void* x);
 
 // Registers under the name, or else under name[1], name[2]... Returns the name used.

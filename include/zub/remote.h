@@ -60,7 +60,7 @@ symbol* zubserver_getremoteurl(void);
 // returns. -1 and null elsewhere.
 long zubserver_getcontent(long* length, void** content);
 
-// An object of the class "namedpipewrapper". Flags bit 0: nobody may have made the pipe yet.
+// An object of the class "namedpipewrapper". Flags bit 0: fail when the pipe exists already.
 long namedpipewrapper_createnewpipe_flags(void* x, symbol* name, long flags);
 long namedpipeconnection_isconnected(void* x);
 

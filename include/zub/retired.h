@@ -30,7 +30,7 @@ long lockout_set(long on);
 long errorcount_get(void);
 void post_getpos(short* row, short* column);
 
-// These are others' old names.
+// These are old names of other functions.
 void clock_xdelay(struct clock* x, long milliseconds);
 void clock_xset(struct clock* x, long time);
 void clock_xunset(struct clock* x);

@@ -12,10 +12,10 @@ extern "C" {
 // The view that shows the object's patcher, or null. With `open` it is opened and comes forward.
 void* object_reveal(void* x, long open);
 
-// These open the patcher of the first object.
-void object_show(long count, void** objects, const atom* text); // and flashes all. A string object
-                                                                // goes along as a text, or null
-void object_inspect(long count, void** objects);                // and opens the inspector on all
+// Opens the patcher of the first object and marks the boxes of all for a moment. `text` is ignored.
+void object_show(long count, void** objects, const atom* text);
+// Opens the patcher of the first object, and the inspector on all.
+void object_inspect(long count, void** objects);
 
 #ifdef __cplusplus
 }

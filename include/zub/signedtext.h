@@ -1,5 +1,5 @@
-// Dictionaries as text that can't be changed without its key, and the sums behind it. Any thread.
-// New texts and bytes are for sysmem_freeptr.
+// Dictionaries as text that can't be changed without its key, and the functions behind it. Any
+// thread. New texts and bytes are for sysmem_freeptr.
 #pragma once
 
 #include "zub/sysmem.h"

@@ -27,7 +27,7 @@ typedef struct _snapshotwriter _snapshotwriter;
 
 // Adds the messages and attributes of snapshots to `client`, which owns the list. `types` are those
 // of the snapshots that it accepts. `box` is what it is made from, or null; its "autosave" comes
-// before the one given here.
+// before the one given here. `name` and `origin` are ignored.
 _snapshotlist* snapshotlist_setup(void* client, symbol* name, symbol* origin, long typecount,
                                   symbol** types, struct _dictionary* box, long autosave);
 
@@ -51,7 +51,7 @@ void snapshotlist_fileusage(_snapshotlist* x, void* collector);
 
 // Null when the dictionary is no snapshot, or one of a newer version.
 _snapshotreader* snapshotreader_from_dictionary(struct _dictionary* d);
-// Looks a file up, or lets the user choose one when the name is null.
+// Looks a file up, or lets the user choose one when the name is null. `ensure` is ignored.
 _snapshotreader* snapshotreader_from_userpath(symbol* name, long ensure);
 // With `examine`, a list fits when all snapshots in it do.
 long snapshotreader_fitstype(_snapshotreader* x, long count, symbol** types, long examine);

@@ -18,9 +18,10 @@ long style_getnames(void* patcher, long* count, symbol*** names);
 long style_mergetopatcher(void* patcher, struct _dictionary* style, long* conflict);
 void style_applydifferences(void* patcher, void* box, symbol* name, struct _dictionary* incoming);
 
-// The menu of styles for what the context shows, and the choice from it. Null: none.
+// The menu of styles for what the context shows, and the choice from it by the item's id. Null:
+// none. `ticked` gets the index of the current style, from 0, and `headers` always 0.
 t_jpopupmenu* style_getmenu(void* context, symbol* current, long flags, long* ticked,
-                            long* headers); // the item of the current style; how many are headers
+                            long* headers);
 symbol* style_handlemenu(void* context, long item, symbol** style);
 
 // The values of the style "global", which theme files hold under "styledefaults".
@@ -40,6 +41,7 @@ long class_addstyleattr(zubclass* c, const char* name, const char* label, const 
 void class_attr_style_alias(zubclass* c, const char* name, const char* alias);
 long object_attr_isstyleattr(void* x, symbol* name);
 long object_attr_getinherited(void* x, symbol* name); // 1: the value comes from the style
+// `notify` is ignored.
 long object_attr_setinherited(void* x, symbol* name, long inherited, long notify);
 long object_hasstyle(void* x); // 1 when its class has such attributes
 // The object's attribute that follows the entry, and the entry that an attribute follows; or null.

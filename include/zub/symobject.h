@@ -24,7 +24,7 @@ void finder_test(void* x);
 // The caller frees the arrays with sysmem_freeptr.
 void finder_getcategories(long* count, symbol*** categories);
 void finder_getclasses(symbol* category, long* count, symbol*** names);
-void finder_addclass(const char* category, const char* classname); // takes no effect
+void finder_addclass(const char* category, const char* classname); // has no effect
 
 long patcher_boxname(void* patcher, void* box, symbol** name);
 

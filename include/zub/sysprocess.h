@@ -18,7 +18,8 @@ long sysprocess_launch_withflags(const char* path, const char* arguments, long f
 // Into a buffer of PATH_NAME_SIZE bytes. 1 for a bundle, whose program may be missing (empty).
 long sysprocess_execpath(const char* path, char* program);
 
-long sysprocess_kill(long pid); // 0 when a process that this one started has ended
+// Ends a process at once. 0 for one that this process started; -1 for others, though they end, too.
+long sysprocess_kill(long pid);
 long sysprocess_isrunning(long pid);
 // The status of a child that has ended is handed out once.
 long sysprocess_isrunning_with_returnvalue(long pid, int* status);

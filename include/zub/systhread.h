@@ -34,7 +34,7 @@ void systhread_init(void); // once, on the main thread, before all else
 long systhread_create(method entry, void* arg, long stacksize, long priority, long flags,
                       systhread** thread);
 long systhread_terminate(systhread* thread); // does nothing: a thread ends by returning
-void systhread_shutdown(void);
+void systhread_shutdown(void);               // does nothing
 void systhread_exit(long result);
 long systhread_join(systhread* thread, unsigned int* result); // `result` may be null
 long systhread_detach(systhread* thread);

@@ -58,8 +58,8 @@ typedef struct takeover {
     void* word;
     int64_t zero;
     int8_t* preempt;
-    // The time at which `takeaction` has something to do. `wake` is called, on any thread, when
-    // that is earlier meanwhile. Who calls this needn't set `time` until then.
+    // Returns the time at which `takeaction` has something to do next. If it becomes earlier
+    // meanwhile, `wake` is called, on any thread. Until then, the caller needn't set `time`.
     double (*getnext)(void (*wake)(void));
 } takeover;
 ZUB_STATIC_ASSERT(offsetof(takeover, time) == 16);
@@ -77,7 +77,7 @@ long sched_ignorecancel(long flag); // returns the value before
 
 void sched_takedump(void);
 void sched_printqueue(void);
-void sched_printthreads(void);
+void sched_printthreads(void); // does nothing
 
 #ifdef __cplusplus
 }

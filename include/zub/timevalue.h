@@ -37,7 +37,8 @@ itm* time_getitm(timevalue* t);
 void time_setvalue(timevalue* t, symbol* selector, long argc, const atom* argv);
 double time_getticks(timevalue* t);
 double time_getms(timevalue* t);
-// Where the transport stands within the value, 0 to 1. `slope` (by sample) may be null.
+// Where the transport stands within the value, 0 to 1. `slope` (by sample) may be null. For fixed
+// units the phase is 0, and the others stay as they were.
 void time_getphase(timevalue* t, double* phase, double* slope, double* position);
 long time_isfixedunit(timevalue* t);
 

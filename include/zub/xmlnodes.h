@@ -8,7 +8,7 @@
 extern "C" {
 #endif
 
-// The arguments are passed over.
+// The arguments are ignored.
 void* xmltree_document_new(symbol* name, long argc, atom* argv);
 void* xmltree_element_new(symbol* name, long argc, atom* argv);
 void* xmltree_attribute_new(symbol* name, long argc, atom* argv);

@@ -21,7 +21,8 @@
 #include <algorithm>
 #include <vector>
 
-// Those who hear that an attribute changed may free the object: each next one looks first.
+// Those who hear that an attribute changed may free the object. So whoever sets several looks
+// before each whether it is still there.
 
 static bool opens_group(const atom& a) {
     return a.type == ATYPE_SYM && a.value.as_sym && a.value.as_sym->name[0] == '@' &&

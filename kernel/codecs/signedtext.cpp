@@ -1,5 +1,5 @@
-// A signed text is the packed form of these bytes: the length of the signature (8 bytes, the lowest
-// first), the signature, and JSON text.
+// A signed text holds these bytes, in the form that compression.cpp gives them: the length of the
+// signature (8 bytes, the lowest first), the signature, and JSON text.
 #include "kernel/codecs/signedtext.h"
 
 #include "kernel/containers/dictionary_files.h"

@@ -28,7 +28,7 @@ long xmltree_document_parse(xmltree_document* x, const char* text, long length,
                             const char* pathname);
 void xml_textslurp(xmltree_node* x, xml_textslurp_context* to); // for linklist_funall
 
-// The parser's handlers, for who drives it with a document as its user data.
+// The parser's handlers, for whoever drives it with a document as its user data.
 void xmltree_document_xmlparse_element_start(void* x, const char* name, const char** pairs);
 void xmltree_document_xmlparse_element_end(void* x, const char* name);
 void xmltree_document_xmlparse_characterdata(void* x, const char* bytes, int count);

@@ -684,7 +684,7 @@ void hashtab_readonly(_hashtab* x, long readonly) {
         return;
     each_slot(x, [&](_linklist* slot) {
         linklist_readonly(slot, readonly);
-        ((listbody*)slot)->index.drop(); // it would miss what happens to the table's own
+        ((listbody*)slot)->index.drop(); // not kept up to date while the table has one
     });
     if (readonly)
         index_all(body(x));

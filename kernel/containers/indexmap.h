@@ -1,7 +1,7 @@
 // A sequence of data pointers in which the position of a pointer is found in constant time: the
 // rows of a table view.
 //
-// A mutex guards changes and sorting. Reading takes no lock.
+// A mutex keeps changes apart. Reading takes no lock: nobody may change the map meanwhile.
 #pragma once
 
 #include "zub/base.h"

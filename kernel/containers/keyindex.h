@@ -85,7 +85,7 @@ struct keyindex {
         }
     }
 
-    // Moves to cells with room for twice as many entries as given.
+    // Moves to new cells, at least twice as many as there are to be entries.
     bool grow(uint64_t entries, bool shared) {
         uint64_t count = 32;
         while (count < entries * 2)

@@ -257,7 +257,7 @@ linklistelem* insert_at(_linklist* x, void* thing, void* reference, bool after) 
     return e;
 }
 
-// Elements that wait for the sweep are no longer there for who steps through the list.
+// Elements that wait for the sweep are no longer there for whoever steps through the list.
 linklistelem* present(linklistelem* e, linklistelem* linklistelem::*direction) {
     while (e && e->removed)
         e = e->*direction;

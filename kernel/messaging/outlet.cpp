@@ -46,7 +46,7 @@ private:
     critical_region* region;
 };
 
-// The class's own messages carry wide counts.
+// Messages to an outlet may be longer than what it can send: its functions take counts of 16 bits.
 static bool fits(outlet* x, long argc) {
     if (argc >= 0 && argc <= std::numeric_limits<short>::max())
         return true;

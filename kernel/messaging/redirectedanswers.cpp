@@ -52,7 +52,8 @@ static void redirect(outlet_redirections* all, outlet* x, outlet* grab, const ou
     s_newest = all;
 }
 
-// Whoever replaced them since gets them back in place of the outlet.
+// Gives each outlet its own connections back. If another message has replaced them once more since,
+// that one keeps them, and gives them back when it ends.
 static void restore(outlet_redirections* all) {
     std::lock_guard hold(s_redirecting);
     for (long i = 0; i < all->count; ++i) {

@@ -1,4 +1,4 @@
-// Small blocks of memory in sizes of 16 bytes, kept for the next who needs one.
+// Small blocks of memory in sizes of 16 bytes, kept for whoever needs one next.
 #include "kernel/checks.h"
 #include "kernel/object/sysmem.h"
 #include "zub/post.h"

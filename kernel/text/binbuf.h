@@ -10,7 +10,8 @@ extern thread_local char s_binbuf_error; // a buffer could not grow
 
 long binbuf_writefiletype(binbuf* x, const char* name, short path, long binary);
 
-// What is left of a buffer after two positions; `skip` atoms stand before them.
+// The atoms of a buffer behind the first `skip` ones. The positions are those that binbuf_getatom
+// has reached by then.
 atombuf* atombuf_frombinbuf(binbuf* from, long type_position, long value_position, long skip);
 // Bit 0: begins with "patcher" or "p". Bit 1: holds a semicolon or comma.
 long atombuf_misc(atombuf* x);

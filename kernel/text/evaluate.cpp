@@ -21,7 +21,8 @@ int64_t g_zub_dollzerocount = 1000;
 
 namespace {
 
-// What is said of text files and of boxes' texts differs a little, and scripts look for it.
+// Errors in text files are worded a little differently from those in the texts of boxes, and
+// scripts look for both.
 enum class source { buffer, list };
 
 bool ends_message(const atom& value) {
@@ -292,7 +293,7 @@ static bool is_symbol(const atom& value, const char* name) {
 
 long binbuf_chkload(binbuf* x) {
     long type_position = 0, value_position = 0;
-    bool comment = false; // which somebody reads
+    bool comment = false; // up to a semicolon, for an object that is bound to "//"
     for (atom next; !binbuf_getatom(x, &type_position, &value_position, &next);) {
         if (comment)
             comment = next.type != ATYPE_SEMI;

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <limits>
 
-// The longest texts: all digits of the largest double, a sign and a point, with 6 or more decimals.
+// The longest texts: all digits of the largest double, a sign, a point and up to 256 decimals.
 constexpr long longest_float_text = 310 + 1 + 1 + 256 + 1;
 constexpr long longest_integer_text = 21;
 

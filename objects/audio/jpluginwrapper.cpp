@@ -124,7 +124,8 @@ bool is_being_scanned(const juce::File& plugin) {
            juce::String::fromUTF8((const char*)progress(0)).endsWith(plugin.getFullPathName());
 }
 
-// It would take the program along. One that is being looked into gets some time to answer.
+// Whether the plug-in crashed when it was scanned: it would take the program along. One that is
+// being scanned now gets some time to finish.
 bool is_refused(_jpluginwrapper* x, const char* name, const juce::File& plugin) {
     constexpr int step = 20, patience = 3000; // ms
     for (int waited = 0; plugincache_isbad(*x->format, plugin); waited += step) {

@@ -173,8 +173,8 @@ static void jpluginwrapper_getpresetblobbase64(_jpluginwrapper* x, long bank, ui
         memcpy(*text, encoded.toRawUTF8(), size);
 }
 
-// The number of bytes, a full stop, and six bits in each character. A count that the characters
-// can't carry would only be believed.
+// The number of bytes, a full stop, and six bits in each character. The decoder
+// believes the count, so one that the characters can't carry is refused.
 static bool is_blob(const char* text) {
     const char* const stop = strchr(text, '.');
     if (!stop)

@@ -1,5 +1,5 @@
-// What plug-ins answer that keep named presets of their own, besides the framework's operations. No
-// format on this system does; others have none.
+// What plug-ins that keep named presets of their own answer, besides the framework's operations. No
+// plug-in format on this system has such presets: the defaults here stand in.
 #pragma once
 
 #include <juce_core/juce_core.h>

@@ -116,7 +116,7 @@ private:
 } // namespace
 
 static Sequence in_ticks(const Sequence& track, const TempoMap& tempos) {
-    // What a file can hold: those of others may have times beyond it, or none.
+    // The most that a file can hold. Events that were read may have later times, or no valid ones.
     constexpr double latest = INT32_MAX, longest_pause = 0x0fffffff;
     Sequence result(track);
     const int last = result.getNumEvents() - 1;

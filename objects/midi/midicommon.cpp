@@ -46,7 +46,7 @@ static symbol* portname(const midicommon* x) {
     return x->port ? x->port->name : !x->raw && x->portmode ? "all"_sym : "none"_sym;
 }
 
-// That a menu changed, and the box's file holds it.
+// A menu has chosen the port, which the patcher's file holds.
 static void keep_choice(midicommon* x) {
     symbol* const former = std::exchange(x->chosen, portname(x));
     void* const patcher = patcher_around(x);
@@ -283,7 +283,8 @@ static void* find_context(void* x) {
     return host && object_attr_getlong(host, "plugcontext"_sym) != own_ports ? host : nullptr;
 }
 
-// As the ports are there or not, so is the object's own: it may also find one by its channel.
+// Takes the port that the arguments name. While that isn't there, the object waits for it, and may
+// use another one.
 static void find_port_of(midicommon* x, const midiargs& arguments, long channel) {
     x->channel = (int16_t)channel;
     if (arguments.found) {

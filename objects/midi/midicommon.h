@@ -58,8 +58,8 @@ struct midiargs {
     bool matchport = false;
 };
 
-// Makes an object: `make` does with the arguments understood, then attributes are set. Null, and an
-// error in the console, for arguments that are no integers.
+// Makes an object: reads the arguments, calls `make` with them, then sets the attributes. Null, and
+// an error in the console, for arguments that are no integers.
 void* getmidiargs(void* (*make)(const midiargs& arguments), long isinput, symbol* classname,
                   long argc, atom* argv);
 
@@ -73,8 +73,8 @@ inline _midiportinfo* midicommon_getport(midicommon* x) {
     return x->context ? midicommon_askport(x) : x->port;
 }
 
-// What messages have set, with which objects go on that an edit makes anew: whether they are
-// enabled, the name of their port, and whether somebody named it. Classes that have more than these
+// What messages have set, and what an object keeps when an edit makes it anew: whether it is
+// enabled, the name of its port, and whether somebody named it. Classes that have more than these
 // three values add them.
 std::vector<atom> midicommon_values(midicommon* x);
 void midicommon_takevalues(midicommon* x, const atom* values);
@@ -87,7 +87,8 @@ void midicommon_addcommon(zubclass* c, bool isinput);
 through* midicommon_newbus(const char* classname);
 symbol* midicommon_getsymbol(const char* classname);
 
-// For a bus that carries MIDI: inside another program's bundle, nothing waits for its members.
+// The flags with which MIDI is sent over a bus. Inside another program's bundle, members that can't
+// be called at once are skipped.
 long midicommon_crossing();
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -110,7 +110,7 @@ static void midiseq_bang(midiseq* x) {
     midiseq_start(x, 1024);
 }
 
-// Goes on to the next event, unless it was the last: true.
+// Goes on to the next event. True when there is none, and playback has ended.
 static bool ends_playback(midiseq* x, double time) {
     needs_lock(*x->lock);
     _midifile_event following;

@@ -45,7 +45,7 @@ void midiseq_teardown(midiseq* x);
 // An edit makes the object anew: it goes on there, with what it has recorded.
 void midiseq_appendprogress(midiseq* x, _dictionary* d);
 void midiseq_takeprogress(midiseq* x, _dictionary* d);
-// The messages of both classes, but for "int" and these two.
+// The messages that both classes answer alike. Each adds "int" and the two above itself.
 void midiseq_addcommon(zubclass* c);
 
 void midiseq_int(midiseq* x, long byte); // records it

@@ -249,7 +249,7 @@ private:
     bool cancelled = false;
 };
 
-// Keeps a collective without such entries from looking like one of an older kind.
+// Keeps a collective without entries of low priority from looking like one of an older kind.
 void add_placeholder(xpcoll* collective) {
     static const sysmem_handle nothing = sysmem_newhandleclear(16);
     cpost("adding the fake data thingie\n");

@@ -155,7 +155,7 @@ bool same_files(const fs::path& a, const fs::path& b) {
     return files[0] && files[1] && same_bytes(reader(files[0].get()), reader(files[1].get()));
 }
 
-// Of all that lies in a folder, below it.
+// The paths of all that lies in a folder and below it, as seen from there.
 std::set<fs::path> items_in(const fs::path& folder) {
     std::set<fs::path> items;
     std::error_code failed;

@@ -11,7 +11,7 @@ enum {
 
 extern "C" {
 // Looks for the files. An action that was chosen holds until its file changes. Bit 0: there are
-// spare entries, bit 1: one of them has no file.
+// entries of low priority, bit 1: one of them has no file.
 long xpcoll_initmerge(xpcoll* x, long flags);
 
 // A conflict is an entry whose file on disk is another one.

@@ -16,8 +16,8 @@ struct clock;
 constexpr t_pathid NO_FILE = 0x7fff; // the folder of a collective that has no file of its own
 constexpr t_pathid FIRST_VOLUME = 10;
 
-// What a collective was made of before there were files of them. This system has no resources, so
-// opening always fails; tests put some here.
+// The resources of a file, in which old collectives keep their entries. This system has none, so
+// opening them always fails; tests bring their own.
 struct resourcefile {
     virtual ~resourcefile() = default;
     virtual long count(uint32_t type) = 0;

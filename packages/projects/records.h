@@ -38,7 +38,7 @@ struct itemfolder {
 
 struct dataspec {
     symbol* name;     // of the file, with its suffix
-    const char* kind; // of a symbol
+    const char* kind; // a symbol's text, which stays
     bool toplevel;    // opens with the project
     bool isexplicit;  // stands in the project file; else only others need it
     bool local;       // lies inside the project

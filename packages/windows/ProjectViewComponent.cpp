@@ -72,8 +72,8 @@ _jdrag* drag_of(const juce::DragAndDropTarget::SourceDetails& details) {
     return jdrag_fromstring(details.description.toString().toRawUTF8());
 }
 
-// What headers and items have in common: a category, and a drag of what the first item in it or the
-// item itself is.
+// What headers and items have in common: a category, menus, and drags. A header is dragged as the
+// first item of its category.
 class Row : public juce::TreeViewItem {
 public:
     Row(ProjectViewComponent* component, catref* category)

@@ -197,7 +197,7 @@ void action_setvalue(tablebox* x, symbol*, void* row, long count, atom* atoms) {
     jdataview_redrawrow(x->table, row);
 }
 
-// One in the device keeps the collective that it comes from.
+// Opens the file. A patcher from the device goes on finding its files in the device's collective.
 void doubleclick(tablebox* x, symbol* column, void* row) {
     const xpcentry* const entry = entry_of(x, row);
     const bool disk = column == "disk"_sym;

@@ -93,11 +93,12 @@ extern "C" {
 _parameter_map* parameter_map_frompatcher(void* patcher, long create); // or null
 void parameter_map_listen(_parameter_map* x); // events reach it while it learns or has mappings
 
-// --- Questions. Any thread, but for the first, whose answer lives until the next change.
+// --- Questions. Main thread for the first two, any thread for the others.
 
 // Where it stands among the mappings of its type, in files and windows; -1 when there is none.
 long parameter_map_place(_parameter_map* x, symbol* type, symbol* name);
 void parameter_map_setplace(_parameter_map* x, symbol* type, symbol* name, long place);
+// Or null. The record lives until the next change: other threads hold the table's lock meanwhile.
 const _parameter_mapinfo* parameter_map_lookup_dst(_parameter_map* x, symbol* type, symbol* name);
 long parameter_map_doismapped(_parameter_map* x, symbol* type, symbol* name);
 long parameter_map_domapcount_forsource(_parameter_map* x, symbol* type);

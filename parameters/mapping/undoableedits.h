@@ -10,8 +10,8 @@
 struct _dictionary;
 
 extern "C" {
-// Around several changes, or changes of other things that belong to a mapping. Named by a key of
-// the "transactions"; jpatchercontroller_wrapper_end ends it.
+// Around several changes, or changes of other things that belong to a mapping. `key` stands
+// for its name in the Undo menu; jpatchercontroller_wrapper_end ends it.
 void jpatchercontroller_mapping_begin(void* controller, symbol* key);
 long jpatchercontroller_mapping_state(void* controller, _dictionary* all); // replaces them
 long jpatchercontroller_mapping_update(void* controller, _dictionary* before, _dictionary* now);

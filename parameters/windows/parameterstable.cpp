@@ -73,7 +73,7 @@ const column* column_of(const symbol* name) {
     return nullptr;
 }
 
-// What the numbers of the four settings stand for.
+// What the numbers of these settings stand for. For those of the units see names_of.
 struct choice {
     int setting, first, count;
 };

@@ -1,4 +1,5 @@
-// The Parameters window: all parameters of a patcher, with a search field and its snapshot.
+// The Parameters window: all parameters of a patcher, a search field, and the patcher's
+// snapshot.
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"

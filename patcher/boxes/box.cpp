@@ -210,7 +210,7 @@ static void read_attributes(_jbox* x, _dictionary* d, bool own, boxplace& place)
 }
 
 static void give_id(_jbox* x, _jpatcher* patcher, symbol* asked) {
-    symbol* const chosen = jpatcher_getnamechange(patcher, asked); // by who pastes it
+    symbol* const chosen = jpatcher_getnamechange(patcher, asked); // by whoever pastes it
     if (chosen != ps_ && !jpatcher_getboxfromid(patcher, chosen)) {
         x->id = chosen;
         return;

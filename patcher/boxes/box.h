@@ -45,7 +45,7 @@ symbol* jbox_getportid(const _jbox* holder, bool outlet, long port);
 long jbox_findport(const _jbox* holder, bool outlet, symbol* id, long port);
 
 // To which inlets an outlet sends, the first one first: the ids of their boxes and their numbers.
-// Where it decides, which is where two of them lie at one place; else none.
+// Empty where the places of the boxes alone give the order, as no two of them lie at one place.
 using sendorder = std::vector<std::pair<symbol*, long>>;
 sendorder jbox_getsendorder(_jbox* box, outlet* from);
 void jbox_setsendorder(_jbox* box, outlet* from, const sendorder& order);
@@ -61,7 +61,7 @@ void jbox_getattrattributes(_jbox* box);
 // --- Ports
 
 void jbox_updateinletxpos(_jbox* box);
-// Connections go to the rightmost box first, and from the lowest to the highest.
+// An outlet sends to the rightmost box first; in one column, to the lowest one first.
 void jbox_sort_outlet(_jbox* box, outlet* from);
 void jbox_inlet_loc(_jpatcher* patcher, void* destination, double* x, double* y);
 long jbox_compare_inlets(_jpatcher* patcher, dll* a, dll* b);

@@ -64,7 +64,7 @@ void jbox_checksize(_jbox* x, symbol* name, _rect* rect) {
         return;
     _size limit;
     if (size_limit(x, "min"_sym, limit)) {
-        rect->width = std::max(limit.width, rect->width); // the limit for what is no number
+        rect->width = std::max(limit.width, rect->width); // NaN becomes the limit
         rect->height = std::max(limit.height, rect->height);
     }
     if (size_limit(x, "max"_sym, limit)) {
@@ -266,7 +266,7 @@ void jbox_setfontsize(_jbox* x, double size) {
                 size = size * 1.333333333333 / ratio;
         }
     jbox_updatefont(x, "fontsize"_sym, x->fontname, x->fontface, x->textjustification,
-                    std::max(4.0, size)); // 4 for what is no number
+                    std::max(4.0, size)); // NaN becomes 4
 }
 
 // Hit testing.

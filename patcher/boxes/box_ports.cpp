@@ -406,11 +406,11 @@ long jbox_findport(const _jbox* holder, bool outlet, symbol* id, long port) {
     const auto found = std::find(ids.begin(), ids.end(), id);
     if (found != ids.end())
         return found - ids.begin();
-    // Somebody may have written the file anew.
+    // Somebody may have written the file anew, with other ids: then the number counts.
     return jpatcher_folder((const _jpatcher*)holder->firstin) ? port : -1;
 }
 
-// The others stay behind these.
+// The ports of these boxes come first, in this order. The others stay behind them.
 template <class Port> static void sort_chain(Port*& chain, const std::vector<symbol*>& ids) {
     for (auto id = ids.rbegin(); id != ids.rend(); ++id) {
         Port** link = &chain;

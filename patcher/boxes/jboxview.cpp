@@ -171,7 +171,7 @@ void jboxview_cachejboxviewattributes(_jbox* box, _dictionary* d) {
         if (!dictionary_hasentry(d, name) || dictionary_getatoms(d, name, &count, &atoms) ||
             (!kept && !(kept = dictionary_new())))
             return;
-        dictionary_appendatoms_flags(kept, name, count, atoms, KFLAG_CLONE); // a file says anything
+        dictionary_appendatoms_flags(kept, name, count, atoms, KFLAG_CLONE); // may be objects
     });
     if (kept)
         object_obex_store(box, "jboxviewattributes"_sym, kept); // which frees it with the box

@@ -1,6 +1,6 @@
 // While one of these lives, new boxes are what their records say, to the last digit: undo brings
-// back what was here before. Otherwise a box grows until its text fits, as the fonts of a file's
-// last machine may have been others, and a parameter's box gets a name.
+// back what was here before. Otherwise a box grows until its text fits, as the machine that wrote
+// the file may have had other fonts, and a parameter's box gets a name.
 //
 // One has to live while the records are written, too. Main thread.
 #pragma once

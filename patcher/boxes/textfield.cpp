@@ -216,7 +216,7 @@ static long textfield_prependtext(_textfield* x, const char* text) {
     return add_text(x, text, true);
 }
 
-// Who has the buffer may change the text in place.
+// Whoever has the buffer may change the text in place.
 static char* textfield_getptr(_textfield* x) {
     forget_layout(x);
     return x->text;

@@ -18,12 +18,12 @@ struct _jboxgroup {
     long attached; // 1 once it is in that list
     _linklist* boxes;
     _linklist* components; // its outlines, one for each view that has shown it
-    long age;              // counts all groups that were ever made
+    long age;              // higher in newer groups
     struct qelem* refresh; // the outlines follow once when many boxes move
 };
 
 // All groups that have something in common with these boxes, or with each other through a box that
-// two of them share: what a change may touch. As monikers would outlive the boxes, their ids do.
+// two of them share: what a change may touch. Boxes stand there by their ids, as they may go.
 using boxgroups = std::vector<std::vector<atom>>;
 boxgroups boxgroups_around(_jpatcher* patcher, long count, const atom* boxes);
 

@@ -1,5 +1,5 @@
-// The cheapest way from one cell of a grid to another (A*). Who makes the search may have costs of
-// its own: its methods "movementcost" and "heuristiccost".
+// The cheapest way from one cell of a grid to another (A*). Whoever makes the search may have costs
+// of its own: its methods "movementcost" and "heuristiccost".
 //
 // Each search runs once, on one thread.
 #pragma once

@@ -338,8 +338,8 @@ static double jpatchline_curveheight(_jpatchline* line) {
     return height;
 }
 
-// The points of a path are rounded down, also where they are negative: the ends would miss their
-// ports there.
+// The points of a path are rounded down by std::floor: a cast would round negative ones up, and the
+// ends would miss their ports.
 
 // From p to q. `wiggle` runs from 0 to 1 while the cord swings, `pixel` is added to each point.
 static void jpatchline_curveto(t_jgraphics* g, double height, double wiggle, double pixel, _pt p,

@@ -36,8 +36,8 @@ static bool jpatcher_box_checktemp(const _jpatcher* x, const _jbox* box) {
     return box && box->marks & (uint64_t)x->tempmark;
 }
 
-// Those of a few boxes, without a look at all others. False when there are several: their order is
-// that of the patcher's list.
+// The cord of a few boxes, without a look at all others. False when several are found: their order
+// is that of the patcher's list.
 template <class Wanted>
 static bool collect_few(_jpatcher* x, long boxcount, const atom* boxes, std::vector<atom>& found,
                         Wanted wanted) {

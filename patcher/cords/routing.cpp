@@ -89,7 +89,7 @@ static bool encloses(const _rect& outer, const _rect& inner) {
            outer.y + outer.height >= inner.y + inner.height;
 }
 
-// A box in which one of the two boxes lies, such as a panel behind it, is no obstacle. The two are.
+// A box around one of the cord's two boxes, such as a panel behind it, is no obstacle. The two are.
 static bool is_behind_end(const _jbox* box, const _jpatchline* line) {
     for (const _jbox* const end : {line->box1, line->box2})
         if (box != end && encloses(box->patching_rect, end->patching_rect))
@@ -97,7 +97,7 @@ static bool is_behind_end(const _jbox* box, const _jpatchline* line) {
     return false;
 }
 
-// Any number, also one that no patcher is as large as.
+// Takes any number, also NaN and those that no integer can hold.
 static int64_t whole(double pixels) {
     return (int64_t)std::max(-1e9, std::min(pixels, 1e9));
 }
@@ -229,7 +229,7 @@ long jpatchline_routeall(long count, _jpatchline* const* lines) {
             ways.push_back({lines[i], {}});
     const bool complete = (long)ways.size() == count;
 
-    // Each gets its share of the time. Who needs more tries again with what the others left.
+    // Each gets its share of the time. Those that need more try again with what the others left.
     Surroundings surroundings;
     std::vector<way*> waiting;
     for (way& each : ways)

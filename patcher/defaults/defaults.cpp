@@ -67,7 +67,7 @@ struct defaults {
 
 } // namespace
 
-// The classes whose new objects begin with the value of a definition: its prototype has it.
+// The classes whose new objects begin with the value of a definition: their prototypes hold it.
 static std::multimap<void*, zubclass*> s_beginning;
 
 static zubclass* s_defaults_class;

@@ -130,7 +130,7 @@ static bool fits(_jpatcher* x, _jdrag* drag, const offer& o) {
            (strcmp(o.roles, "url") != 0 || jpatcher_wantsdrag_url(x, drag, 0, nullptr));
 }
 
-// Whether a class, or a patcher of that name, can be loaded. Those that were there stay.
+// Whether a class, or a patcher of that name, can be loaded. Looks for each until it is found once.
 static bool can_make(_jpatcher* x, const offer& o) {
     static std::unordered_set<symbol*> known;
     if (!jpatcher_is_box_namespace(x) &&
@@ -169,7 +169,7 @@ static long jpatcher_dragadd(_jpatcher* x, _jdrag* drag, const char* roles) {
     return offered;
 }
 
-// A locked patcher takes modules, and these only there, and what doesn't change it.
+// A locked patcher takes what doesn't change it, and modules, which an unlocked one refuses.
 static long jpatcher_acceptsdrag_locked(_jpatcher* x, _jdrag* drag) {
     for (const char* roles : {"module", "patchermodule", "package", "project collective"})
         if (has_role(drag, roles))

@@ -354,8 +354,8 @@ long jpatchercontroller_savepatcherattr(void* controller, long which, symbol* na
     return KERR_NONE;
 }
 
-// Boxes follow the patcher's colour as long as theirs is the same. One that has the new colour
-// already would follow it back.
+// Boxes follow the patcher's colour as long as theirs is the same. One that happens to have the new
+// colour already would follow the patcher back on undo.
 namespace {
 struct OwnValue {
     atom box;

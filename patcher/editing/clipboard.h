@@ -21,7 +21,7 @@ enum { // what the clipboard holds
     CLIPBOARD_DICTIONARY = 4, // boxes
     CLIPBOARD_IMAGE = 8,
     CLIPBOARD_ATTRIBUTES = 16, // a text, too
-    CLIPBOARD_OTHER = 256,     // of a text alone: none of these
+    CLIPBOARD_OTHER = 256,     // never an answer: a text of no other kind
 };
 
 extern "C" {

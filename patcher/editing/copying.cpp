@@ -37,7 +37,7 @@ constexpr long at_a_point =
     NEWOBJECTS_TOFRONT | NEWOBJECTS_SCROLL | NEWOBJECTS_ATOFFSET | NEWOBJECTS_SELECT;
 
 namespace {
-// By how much what is pasted moves while this lives, whatever those say who paste on the way.
+// By how much pasted boxes move while this lives, whatever the pasting on the way asks for.
 class PasteOffset {
 public:
     PasteOffset(jpatchercontroller* x, const _pt& by)

@@ -248,7 +248,7 @@ static std::unordered_map<undoable_command*, EditorLog*> s_unwritten; // steps w
 static EditorLog* s_replayed;
 static bool s_kept, s_ending;
 
-// What takes some milliseconds comes again after that many times as long.
+// What took long to write waits this many times as long before it is written again.
 constexpr double rest = 300;
 
 static bool has_file(const _jpatcher* x) {
@@ -707,8 +707,8 @@ static void append_stamp(const EditorLog& log, _dictionary* first) {
     }
 }
 
-// Those that have led there can be undone, too. The log knows them from now on. The record is only
-// good until the next edit: what thousands of boxes hold isn't copied.
+// The steps that have led there, so that they can still be undone. The log knows them from now on.
+// The record is only good until the next edit: what thousands of boxes hold isn't copied.
 static void append_steps(const EditorLog& log, _dictionary* first) {
     _dictionary* const steps = new_record();
     if (!steps)
@@ -767,7 +767,7 @@ static void write(EditorLog& log) {
     }
     // Not each time: a disk far away may not answer.
     const bool looks = std::exchange(log.filechanged, false) || s_ending;
-    if (!log.complete && looks && lacks_file(x->patcher)) // which the steps alone would follow
+    if (!log.complete && looks && lacks_file(x->patcher)) // the steps build on that file
         log.whole = true;
     const bool failed = *log.failed;
     if (log.events.empty() && log.changes.empty() && !log.whole && !failed)
@@ -788,7 +788,7 @@ static void write(EditorLog& log) {
         if (!s_ending && is_amid_step(x->patcher))
             return rescue_soon();
         *log.failed = false;
-        const bool begins = !log.begun && !has_file(x->patcher); // later, there may be too many
+        const bool begins = !log.begun && !has_file(x->patcher); // later, steps may be too many
         restart(log);
         texts.push_back(made(whole_text(log, begins)));
         log.complete = true;

@@ -7,9 +7,9 @@
 //                                                                  and perhaps what can be undone,
 //
 // and each of the others is what happened next, in the document or in a patcher inside it, which
-// "in" leads to by the ids of the boxes around it:
+// "in" leads to by the ids of the boxes around it, with "::" between them:
 //
-//     {"in" : ["obj-3"], "do" : {...}}     a step was done
+//     {"in" : "obj-3", "do" : {...}}       a step was done
 //     {"again" : {...}}                    ... which goes on with the last one and takes its place
 //     {"undo" : 1}   {"redo" : 1}          the last one was; a step of before the log is told whole
 //     {"box" : {...}}                      an object's contents changed without a step

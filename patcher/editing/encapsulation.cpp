@@ -210,11 +210,11 @@ static std::set<symbol*> used_ids(_dictionary* d) {
 }
 
 // An outlet that leads to many of the boxes needs one inlet only, as do many outlets that lead to
-// one inlet. All cords of an outlet go the same of these ways, so that what it sends arrives in the
-// same order.
+// one inlet. All cords of an outlet take the same one of these two ways, so that what it sends
+// arrives in the same order.
 static void share_ports(std::vector<Crossing>& crossings) {
     std::map<End, int> sources;
-    std::map<End, double> inlets; // that an outlet would need, those that it shares in parts
+    std::map<End, double> inlets; // how many each outlet would need; a shared one counts in parts
     for (const Crossing& each : crossings)
         ++sources[each.to];
     for (const Crossing& each : crossings)

@@ -211,7 +211,7 @@ template <class More> static void record_while(More more) {
     all->underway = true;
     bool left = true;
     while (left && !all->forgotten &&
-           (s_waiting != all || more())) // or another paste took the place
+           (s_waiting != all || more())) // doesn't ask once another paste waits
         left = record_part(*all);
     all->underway = false;
     if (left || all->forgotten)

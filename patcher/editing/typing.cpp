@@ -36,8 +36,8 @@ void RegroupBoxes::regroup() {
         jpatchercontroller_jboxgroup_create(controller, (long)group.size(), group.data());
 }
 
-// Typing. When it begins, two commands note the box as it is: one by its record, in case that the
-// text makes another object, the other by its text and places.
+// Typing. When it begins, two commands note the box as it is: one by its record, in case the text
+// makes another object, the other by its text and places.
 
 static undoable_command* note(undoable_command*& kept, const char* name) {
     if (undoable_command* const before = std::exchange(kept, undoable_command_new(name)))

@@ -150,8 +150,8 @@ void undoable_command_add_invocation(undoable_command* x, _linklist* list, long 
     const bool redo = list == x->do_list;
     x->changes += redo;
     mergetable*& table = redo ? x->do_merge : x->undo_merge;
-    // Boxes that are made or replaced get values of their own: from here on, new ones come after
-    // it.
+    // What has no `match` may make or replace boxes. The values that these get must come after it,
+    // not in the place of older ones.
     if (redo && !match)
         delete std::exchange(x->do_merge, nullptr);
     const void* const common = match && key ? key(added) : nullptr;

@@ -1,4 +1,4 @@
-// How a patcher is called in menus, lists and the help. Texts are cut to fit. Main thread.
+// What a patcher is called in menus, lists and the help. Texts are cut to fit. Main thread.
 #pragma once
 
 #include "zub/base.h"

@@ -207,7 +207,7 @@ static void jpreset_list(jpreset* x, symbol*, long, atom*) {
     jpreset_bang(x);
 }
 
-// Who stores looks at the whole patcher.
+// Storing looks at the whole patcher, so it waits for the main thread.
 template <void (*work)(jpreset*, long)> static void on_main(jpreset* x, long n) {
     atom a;
     atom_setlong(&a, n);

@@ -167,7 +167,7 @@ void jpatchline_appendkeptentries(_jpatchline* x, _dictionary* d) {
 
 // Boxes.
 
-// Those of services that aren't there yet. No class reads them itself.
+// Those of styles and parameters. No class reads them itself.
 static bool belongs_to_service(symbol* key) {
     static const names all{"style"_sym, "valueof"_sym, "parameter_enable"_sym,
                            "parameter_mappable"_sym};

@@ -190,7 +190,7 @@ symbol* jpatcher_getfiletype(void* patcher) {
         auto* const type = (symbol*)ask(x->owner, x);
         return type ? type : ps_;
     }
-    // "dsp.gen" is stored as "gDSP".
+    // Patchers of "dsp.fexo" have files of the type "fDSP".
     const std::string_view name = x->classnamespace->name;
     if (name.size() < 5)
         return ps_;

@@ -147,7 +147,7 @@ static void let_go_of_file(_dictionary* snapshot) {
     dictionary_appendlong(snapshot, "embed"_sym, 1);
 }
 
-// Who reads the list elsewhere doesn't have the files that its snapshots lie in.
+// Whoever reads the list elsewhere doesn't have the files that its snapshots lie in.
 static void hold_states(_dictionary* list) {
     long count = 0;
     atom* entries = nullptr;

@@ -308,7 +308,7 @@ struct pipestate {
     struct listening listening;
     std::mutex lock; // guards the listener's `pipe`
     std::string name;
-    // Only to wait with: the framework's own way may miss the end of its time.
+    // Only to wait with: a read of JUCE's pipe with a time limit may overrun it.
     int in = -1, out = -1;
     int pending = -1;
     std::atomic<bool> interrupted = false;
@@ -319,7 +319,8 @@ struct pipestate {
             if (*each >= 0)
                 close(std::exchange(*each, -1));
     }
-    // Whether the other program has gone, after a byte, that, or so many milliseconds.
+    // Waits for a byte, for the other program to go, or so many milliseconds. True when that
+    // program has gone, or somebody has interrupted the connection.
     bool wait(int limit) {
         pollfd ends[] = {{in, POLLIN, 0}, {out, 0, 0}};
         poll(ends, 2, limit);
@@ -492,7 +493,7 @@ static long namedpipeconnection_write(namedpipeconnection* x, const char* bytes,
     return x->state->pipe ? x->state->pipe->write(bytes, int(count), -1) : 0;
 }
 
-// The framework loses what came before a read that ran out of time, so bytes are read singly.
+// JUCE's pipe loses what came before a read that ran out of time, so bytes are read singly.
 static long namedpipeconnection_read(namedpipeconnection* x, char* bytes, long count) {
     pipestate& s = *x->state;
     if (!bytes || !s.pipe)

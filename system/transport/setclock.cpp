@@ -74,14 +74,15 @@ namespace {
 struct Waiting {
     struct clock* clocks;
     double time;
-    bool fresh; // the same edit makes the next one of that name
+    bool fresh; // the edit goes on, and may make the next one of that name
 };
 } // namespace
 
 static messlist* s_class;
 static setclock* s_first;
 
-// By names. Never destroyed: clocks hang on them.
+// Clocks of setclocks that an edit took away, by the setclock's name, until it comes back. Never
+// destroyed: the clocks hang on it.
 static std::map<symbol*, Waiting>& s_waiting = *new std::map<symbol*, Waiting>;
 
 static bool is_periodic(const setclock* x) {
@@ -409,7 +410,7 @@ static void forget_edit(setclock* x) {
 static void setclock_appendprogress(setclock* x, _dictionary* d) {
     const Region region;
     x->kept = true;
-    defer_low(x, (method)forget_edit, nullptr, 0, nullptr); // which may have left it there
+    defer_low(x, (method)forget_edit, nullptr, 0, nullptr); // the edit may leave it where it is
     dictionary_appendfloat(d, "interval"_sym, master_of(x)->interval);
     dictionary_appendfloat(d, "multiplier"_sym, master_of(x)->multiplier);
     dictionary_appendfloat(d, "time"_sym, master_of(x)->time);

@@ -347,7 +347,7 @@ void time_setclock(timevalue* t, symbol* name) {
 }
 
 // Going on, when an edit makes the owner anew. The call comes when it would have come; one that is
-// past, as the owner was gone for a while, comes whole times later: what repeats keeps its beat.
+// past, as the owner was gone for a while, comes whole periods later: what repeats keeps its beat.
 
 static void append_call(_dictionary* d, const char* key, double next, double now) {
     atom call[2];

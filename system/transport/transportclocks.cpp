@@ -330,7 +330,7 @@ itmclock* itmclock_new(void* owner, void* timevalue, method function, void* data
     auto* const c = (itmclock*)object_alloc(s_class);
     if (!c)
         return nullptr;
-    // The place in a list can only be made by one.
+    // Only a list can make a node, so this one is taken out of a list again.
     clocklist maker;
     c->node = new (std::nothrow) clocklist::node_type;
     if (!c->node) {

@@ -39,7 +39,7 @@ void MyBubbleContentComponent::follow(juce::Component* target) {
         target->addComponentListener(this);
 }
 
-// A window in front of the one that it points into lies there.
+// Whether a window lies there that is in front of the one into which the bubble points.
 bool MyBubbleContentComponent::isPlaceTaken() const {
     const juce::Rectangle<int> place = getScreenBounds().getUnion(followed->getScreenBounds());
     const juce::Component* const window = followed->getTopLevelComponent();
@@ -55,7 +55,7 @@ bool MyBubbleContentComponent::isPlaceTaken() const {
     return false;
 }
 
-// No other window lies over one of its corners.
+// Whether no other window lies over one of its corners.
 bool MyBubbleContentComponent::isTargetUncovered(bool wasShown) {
     const juce::Rectangle<int> target = followed->getScreenBounds();
     const juce::Point<int> corners[] = {target.getTopLeft(), target.getTopRight(),

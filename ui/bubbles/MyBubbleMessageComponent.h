@@ -1,5 +1,5 @@
-// A bubble with a text, on one line or in a few of the same length, unless it shall keep its own. A
-// dot may light up for a moment with each text.
+// A bubble with a text, on one line or in a few of about the same length, unless it keeps the lines
+// that the text has. A dot may light up for a moment with each text.
 #pragma once
 
 #include "ui/bubbles/MyBubbleContentComponent.h"

@@ -1,4 +1,4 @@
-// A round button with a cross. Boxes of the class "closebutton" show one, and find bars.
+// A round button with a cross. Boxes of the class "closebutton" show one, and so do find bars.
 #pragma once
 
 #include "zub/jbox.h"

@@ -517,7 +517,7 @@ static void colorpopup_free(colorpopup* x) {
         object_method(x->clickedview, "removeclickscreen"_sym, x);
     if (x->owner)
         object_notify(x->owner, "popuphiding"_sym, nullptr);
-    // What happens now may come from one of its boxes, which then goes a little later.
+    // One of its boxes may have led here, so the patcher goes a little later.
     if (x->view)
         object_method(x->view, "hidewindow"_sym);
     if (x->patcher)

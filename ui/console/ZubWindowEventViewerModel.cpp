@@ -107,7 +107,7 @@ void ZubWindowEventViewerModel::addNewRows() {
             add(rows[appliedcount]);
 }
 
-// Other rows will have their addresses.
+// New rows may get the addresses of those that are gone.
 void ZubWindowEventViewerModel::rowsHaveGone() {
     std::erase_if(measurements, [](const auto& each) { return !each.first->listed; });
     filterChanged();
@@ -147,7 +147,7 @@ template <class Visit> static void each_line(const std::string& text, Visit visi
     }
 }
 
-// What the badge and the name take stands before each line of the text.
+// The badge and the name take their width from each line of the text.
 ZubWindowEventViewerModel::PRCache ZubWindowEventViewerModel::measure(const Postrow& row) {
     PRCache cache;
     const char* const name = row.refname->name;

@@ -40,7 +40,8 @@ void Postqueue::add(Postrow* row) {
             ++errorcount;
         buffer[writePosition] = row;
         writePosition = (writePosition + 1) % size;
-        // While messages are traced, what the reader was told before may stand still.
+        // While messages are traced, the queue element that was set before may not run: then the
+        // reader sets another one.
         if (reader && (!told.exchange(true) || is_tracing()))
             reader->rowsWait();
         return;
@@ -66,7 +67,7 @@ void Postqueue::drop(void* poster, long kind) {
 }
 
 std::vector<Postrow*> Postqueue::take(long most) {
-    told = false; // what comes from now on may be too late for this time
+    told = false; // rows that come from now on may miss this pass
     const size_t from = readPosition;
     const size_t count = std::min((size_t)most, (writePosition + size - from) % size);
     std::vector<Postrow*> rows(count);

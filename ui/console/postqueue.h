@@ -1,5 +1,5 @@
-// The way of rows from the threads that post them to the main thread. It has room for so many; what
-// comes too much is dropped, and the reader is told once for each flood.
+// The way of rows from the threads that post them to the main thread. It has room for a limited
+// number: the rest is dropped, and the reader is told once for each flood.
 //
 // The global queue lives from the first line of the process to the last one, longer than the
 // console itself: its rows wait for a reader.

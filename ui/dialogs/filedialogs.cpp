@@ -192,7 +192,7 @@ long filedialog_open(char* name, short* path, uint32_t* type, const uint32_t* ty
     return 0;
 }
 
-// Of letters: the end of "take 1.2" is none.
+// A suffix consists of letters: ".2" in "take 1.2" is none.
 static bool has_suffix(const juce::File& file) {
     const juce::String suffix = file.getFileExtension();
     return suffix.length() > 1 &&

@@ -48,7 +48,8 @@ long jdialog_choosefolder(short* path, short start);
 long jdialog_open_dialog_multi(_linklist** list, short start, const uint32_t* types, long count);
 long jdialog_choosefilesandfolders(_linklist** list, short start);
 
-// The buffers hold 512 bytes and are proposed. Nothing changes unless the user connects.
+// The buffers have room for 512 bytes; what is in them is proposed. Nothing changes unless the user
+// confirms.
 bool jdialog_getnameandpasswordandremember(char* name, char* password, char* remember);
 bool jdialog_getnameandpassword(char* name, char* password);
 

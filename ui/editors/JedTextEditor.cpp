@@ -20,7 +20,7 @@ static size_t hash_of(const juce::CodeDocument& document) {
     size_t hash = 0;
     for (int i = 0; i < document.getNumLines(); ++i) {
         const juce::String line = document.getLine(i);
-        if (line.isNotEmpty()) // as the last one may be, or not be there
+        if (line.isNotEmpty()) // an empty last line may be listed or not
             hash = hash * 31 + std::hash<std::string_view>()(line.toRawUTF8());
     }
     return hash;

@@ -38,7 +38,7 @@ constexpr uint32_t binary_type = filetype("zubb");
 
 // --- In and out of the editor
 
-// With `show`, when the text can be shown. 0 or an error.
+// Calls `show` with the text, unless it is invalid. 0 or an error.
 template <class Show> static long with_utf8(jed* x, const char* text, symbol* encoding, Show show) {
     if (!text)
         return KERR_GENERIC;

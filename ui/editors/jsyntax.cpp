@@ -13,7 +13,7 @@ using Iterator = juce::CodeDocument::Iterator;
 
 // --- Names
 
-constexpr int longest_name = 16; // characters that is looked up
+constexpr int longest_name = 16; // in characters, of those that are looked up
 
 void KnownNames::add(std::initializer_list<const char*> names, CodeToken kind) {
     for (const char* const name : names)

@@ -36,7 +36,7 @@ struct inspectornews {
 
 struct inspectorparts {
     objectlist* inspectees = nullptr;
-    objectlist* inner = nullptr; // the objects in the boxes, or null when these are the boxes
+    objectlist* inner = nullptr; // the objects in the boxes; null when a box is its own object
     std::unordered_map<symbol*, attreditor*> rows; // by attribute; owned
     std::string search;
     symbol* view = nullptr; // the name of the tab
@@ -80,7 +80,7 @@ struct jinspector {
 extern "C" {
 void jinspector_initclass();
 
-// --- Views: 0 "Basic", 1 the controller's own, 2 "Recent", 3 "All", 4 what the tab is named like
+// --- Views: 0 "Basic", 1 the controller's own, 2 "Recent", 3 "All", 4 a category, as the tab says
 
 enum { VIEW_BASIC, VIEW_COMMON, VIEW_RECENT, VIEW_ALL, VIEW_CATEGORY };
 symbol* jinspector_allname(); // of the tab "All"

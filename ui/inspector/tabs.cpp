@@ -85,7 +85,7 @@ void jinspector_addrow(jinspector* x, attreditor* row) {
         jdataview_resort(x->table);
 }
 
-// Rows come in order: only another one makes work for the table.
+// Rows are added in this order: the table only has to sort them for another one.
 static bool is_sortedbyname(jinspector* x) {
     _jcolumn* const column = jdataview_id2column(x->table, jdataview_getsortcolumn(x->table));
     return !jdataview_firstview(x->table) || (column && jcolumn_getsortdirection(column) == 1);

@@ -24,7 +24,7 @@ void ZubLookAndFeel::getIdealPopupMenuItemSizeWithOptions(const juce::String& te
         return;
     }
     const juce::Font font = getPopupMenuFont();
-    if (standardItemHeight < 0) // of headers, which get half of it more
+    if (standardItemHeight < 0) // a header, to which the framework adds half of this
         height = 15;
     else
         height = standardItemHeight > 0 ? standardItemHeight

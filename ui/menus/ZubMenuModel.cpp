@@ -284,13 +284,13 @@ public:
         if (model)
             model->menuItemSelected(id, index);
     }
-    // What was chosen is delivered right behind the end.
+    // What was chosen is delivered right after the end, before its id can name another entry.
     void menuBarActivated(bool isActive) override {
         shownIds = isActive ? std::make_unique<KeptIds>() : nullptr;
         if (model)
             model->menuBarActivated(isActive);
     }
-    // Its items know the model that made them.
+    // When a model goes: the menu's items still point to the one that made them.
     void closeOpenMenu() {
         if (shownIds)
             juce::PopupMenu::dismissAllActiveMenus();

@@ -56,8 +56,8 @@ private:
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(ZubMenuModel)
 };
 
-// While one lives, commands whose state changes tell nobody: who asks for it would hear that it has
-// to ask again.
+// While one lives, nobody is told that the state of commands has changed: whoever is asking for it
+// would be told to ask again.
 class QuietMenus {
 public:
     QuietMenus();

@@ -62,8 +62,9 @@ t_jmenuitem* jmenuitem_fromid(long id) {
     return found == items_by_id().end() ? nullptr : found->second;
 }
 
-// --- Ids. Lists are made anew all the time, and other menus count from ids below 16384: those that
-// were given back are used again, the oldest first.
+// --- Ids. They have to stay below 16384, or view/boxes/PostCircularMenu.cpp can't number the
+// entries of lists by them. Lists are made anew all the time, so ids that were given back are used
+// again, the oldest first.
 
 static std::deque<long>& free_ids() {
     static auto& ids = *new std::deque<long>;

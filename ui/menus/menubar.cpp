@@ -361,7 +361,7 @@ void menubar_notify(menubar* x, symbol*, symbol* message, void* sender, void* da
     }
 }
 
-// The receiver: commands of the interface have names, those of items are anything else.
+// The receiver hears commands of the interface by their names. Anything else is a chosen item.
 
 void receiver_anything(object* x, symbol*, long argc, atom* argv) {
     if (argc > 0)
@@ -479,7 +479,8 @@ void menubar_doappend(menubar* x, symbol* selector, long argc, atom* argv) {
     jm_getzubmenubarmodel()->menuHasChanged(native->native);
 }
 
-// Menus count from 1 for File here, 2 for Edit, and the patcher's own as everywhere.
+// Here 1 stands for the File menu and 2 for the Edit menu. The patcher's own menus have the same
+// numbers as everywhere.
 template <void (*change)(t_jmenu*, long, long)>
 void menubar_changeitem(menubar* x, symbol*, long argc, atom* argv) {
     if (argc < 3)

@@ -1,6 +1,6 @@
 // Plain trees of titled entries, from which the menu bar and popup menus are built when they open.
 // The commands' menus (jmenu.h) write into them; boxes and plug-ins do through the functions of
-// zub/menu.h, which have the same names with "sys" in front.
+// zub/menu.h, whose names begin with "sysmenu_".
 //
 // One record serves as a menu and as an entry of one. Entries count from 1: an index without an
 // entry changes nothing and answers 0.

@@ -46,7 +46,8 @@ void sysmenu_appenditem(_jm* menu, const char* text) {
     sysmenu_processitemtext(menu, jm_itemcount(menu), text);
 }
 
-// A text that begins with "-" is none that separates, and none is empty.
+// "-" marks separators elsewhere: a blank keeps longer texts that begin with it, and empty ones,
+// from being taken for one.
 void sysmenu_processitemtext(_jm* menu, long item, const char* text) {
     const bool padded = !*text || (*text == '-' && text[1]);
     jm_settext(menu, item, padded ? (std::string(" ") + text).c_str() : text);

@@ -266,7 +266,7 @@ long can_take(snapshotwindow* x, symbol*) {
     return x->list && ask(x, "cansnapshot"_sym);
 }
 
-// Objects that have a say in this do it themselves.
+// The object itself exports them, if it has a method for that.
 long can_export_all(snapshotwindow* x, symbol* name) {
     return x->list && ask(x, "getnumsnapshots"_sym) > 0 && zgetfn(x->shown, name);
 }

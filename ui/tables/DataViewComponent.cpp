@@ -121,7 +121,7 @@ void DataViewComponent::updateTable() {
         listBox->updateContent();
 }
 
-// A sentence alone is part of the background.
+// A sentence without an action needs no component: paintBackground draws it.
 void DataViewComponent::updateEmptyMessage() {
     symbol* message = nullptr;
     const char* const action = model ? jdataview_getemptyaction(model, &message) : nullptr;
@@ -653,8 +653,7 @@ DataTableComponent* DataViewComponent::findCell(const DataViewCell& cell) const 
                    : nullptr;
 }
 
-// In place while the same row is edited by the same kind of component; otherwise the table makes it
-// anew.
+// In place while the cell's component shows the same row; otherwise the table makes it anew.
 void DataViewComponent::refreshCell(const DataViewCell& cell) {
     const SafePointer<DataViewComponent> there(this);
     const SafePointer<DataTableComponent> shown(findCell(cell));

@@ -191,7 +191,7 @@ void DataViewComponent::drawTextInCell(juce::Graphics& g, juce::Colour colour,
                juce::roundToInt(height), juce::Justification::centredLeft, true);
 }
 
-// The client draws with the context that the patcher view has meanwhile.
+// The client draws through the patcher view, which has this context meanwhile.
 template <class Paint>
 void DataViewComponent::paintThrough(juce::Graphics& g, int width, int height, Paint paint) {
     const juce::Graphics::ScopedSaveState saved(g);

@@ -100,7 +100,7 @@ public:
 
     // While the model draws or makes cells, the table can't be changed.
     bool isAskingForCells() const { return asking > 0; }
-    // While the model hears anything, the table must keep its size: its rows come back from there.
+    // While the model hears anything, the table must keep its size: the call returns into a row.
     bool isCallingModel() const { return calls > 0; }
     std::function<void()> afterCalls; // called once, when the model has heard all of it
 

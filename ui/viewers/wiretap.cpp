@@ -155,7 +155,7 @@ static void tell_of_messages(wiretap* x, void*) {
     object_attr_touch(x, "lastmessage"_sym);
 }
 
-// --- The connection. Its cord changes it where no message is on its way, as cords are changed.
+// --- The connection. Like cords themselves, it changes only while no message is on its way.
 
 namespace {
 class BetweenMessages {

@@ -275,7 +275,7 @@ void rectbar_free(rectbar* x) {
         object_free(x->caption);
 }
 
-// Files name the box by the same entry.
+// In files, an entry "id" with a symbol is the name of the box, and not meant here.
 long rectbar_setid(rectbar* x, void*, long count, atom* atoms) {
     if (count > 0 && atoms->type != ATYPE_SYM)
         x->id = atom_getlong(atoms);

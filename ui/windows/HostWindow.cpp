@@ -8,8 +8,8 @@
 #include <algorithm>
 #include <vector>
 
-// The window may go at any time. The server then says so, which would end a program that doesn't
-// listen.
+// The window may go at any time. Whoever asks about it then gets an error from the server, which
+// ends the program unless somebody handles it.
 class Unharmed {
 public:
     explicit Unharmed(Display* server) : display(server), before(XSetErrorHandler(ignore)) {}
@@ -64,7 +64,7 @@ HostWindow::~HostWindow() {
         juce::LinuxEventLoop::unregisterFdCallback(ConnectionNumber(events->display));
 }
 
-// A window manager moves what it has put around the window.
+// To the windows around it, too: a window manager moves the frame that it has put there.
 void HostWindow::listen() {
     const std::vector<Window> windows = [this] {
         const Unharmed unharmed(questions->display);

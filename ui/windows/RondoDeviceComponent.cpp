@@ -117,7 +117,7 @@ bool RondoDeviceComponent::takeContent() {
     return true;
 }
 
-// Zooming keeps what is in the middle there. A device shows its corner.
+// Zooming keeps the middle of the view in its place, but a device has to show its corner.
 void RondoDeviceComponent::takeScale() {
     const bool changes =
         object_attr_getfloat(window->assoc, "zoomfactor"_sym) != window->scalefactor;

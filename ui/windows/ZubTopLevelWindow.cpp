@@ -149,7 +149,8 @@ static juce::Rectangle<int> seen_whole(juce::Rectangle<int> content, int menuhei
                    : content;
 }
 
-// In title and task bars. So many data for a lost display would never leave its full buffer.
+// In title and task bars. Not once the program ends: if the display is lost, so much data would
+// wait for ever to be sent.
 static void show_programicon(const juce::Component& window) {
     static const juce::Image icon = [] {
         juce::Image picture(juce::Image::ARGB, 64, 64, true);
@@ -465,7 +466,8 @@ void ZubTopLevelWindow::takeFirstPlace() {
     // A wide window may have been moved sideways, too, so that its frame is seen whole. One that
     // comes back belongs where it was, wherever the window manager has put it.
     const bool isOffByFrame = off.y == frame.getTop() && std::abs(off.x) <= frame.getLeftAndRight();
-    // The window manager takes it over in the corner. Who changed its size then left it there.
+    // A window manager may put a new window into the corner, and leave it there when the window's
+    // size changes at that moment.
     const bool isInCorner =
         getPosition().isOrigin() || getPosition() == juce::Point(frame.getLeft(), frame.getTop());
     if (std::exchange(returning, false) || isOffByFrame || isInCorner)

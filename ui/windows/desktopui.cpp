@@ -35,7 +35,7 @@ public:
             startTimerHz(60);
     }
 
-    // Also while the owner draws.
+    // May be called while the owner draws.
     void close() {
         owner = nullptr;
         stopTimer();

@@ -277,7 +277,7 @@ void jclue_shutdown() {
 // --- Texts
 
 void jclue_writetext(long kind, const char* headline, const char* text) {
-    // They may be our own.
+    // Copied first, as they may point into these very texts.
     s_headline = std::string(headline ? headline : "");
     s_text = std::string(text ? text : "");
     if (kind >= 0)

@@ -20,8 +20,8 @@ enum class Verdict : int8_t {
     discard_alone
 };
 
-// Of windows that open together, and when one closes, the window manager may give the keyboard to
-// another one than this, a little later.
+// When several windows open together, or one closes, the window manager may give the keyboard to
+// the wrong one a little later. This gives it back to the window in front.
 void keep_keyboard(ZubTopLevelWindow& front);
 
 struct _jwind {

@@ -12,7 +12,7 @@ class PatcherComponent;
 
 class PostCircularMenu {
 public:
-    // And selects the box. Without a point on the screen it opens around the box's left edge.
+    // Also selects the box. Without a point on the screen it opens around the box's left edge.
     static void show(BoxComponent& box, PatcherComponent& canvas,
                      const juce::Point<int>* mouse = nullptr);
     static void showInletMenu(BoxComponent& box, void* view, long inlet);

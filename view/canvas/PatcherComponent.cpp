@@ -320,7 +320,7 @@ static void invite(juce::Component& canvas, const char* text) {
 
 void PatcherComponent::contentBoundsChanged(bool staying) {
     if (staying && std::exchange(searches, 0) >= mostSearches)
-        staying = false; // as it would have been each time
+        staying = false; // as for each of the searches that were left out
     // Only where the user builds.
     const bool presented = getPresentation() && !boxes.empty();
     if (view->box || view->owner || view->patcher->noedit || (getLocked() && !presented) ||
@@ -436,8 +436,9 @@ PatchlineComponent* PatcherComponent::lineComponentAt(juce::Point<int> position)
     return nullptr;
 }
 
-// -1: none, above all others. What is new lies at an end, and what comes together lies together, so
-// the search looks at both ends and begins where the last one ended.
+// The component's place in its layer. -1 without one, which adds a box above all others. What is
+// new lies at an end, and what comes together lies together, so the search looks at both ends and
+// begins where the last one ended.
 static int place_in(const juce::Component& layer, const juce::Component* component, int& last) {
     if (!component)
         return -1;
@@ -455,8 +456,8 @@ static int place_in(const juce::Component& layer, const juce::Component* compone
 
 static int s_lastbox, s_lastcord;
 
-// Before it is freed, when its layer would look for it from the bottom. What has the keyboard stays
-// until then, as it must not hear that it loses it.
+// Takes a component out before it is deleted: then its layer would search for it from the bottom.
+// One with the keyboard focus stays until then, as it must not hear that it loses the focus.
 static void take_out(juce::Component& layer, juce::Component& component, int& last) {
     if (!component.hasKeyboardFocus(true))
         layer.removeChildComponent(place_in(layer, &component, last));

@@ -559,7 +559,7 @@ juce::MouseCursor PatcherComponent::cursorFor(const Target& target) const {
     case HIT_MENUBUTTON:
         return Cursor::PointingHandCursor;
     case HIT_BOX:
-        // A click on the only selected box types into it, or a click on any.
+        // A click on the only selected box types into it; with this preference, a click on any box.
         return target.box->textfield && ((boxSelection.getNumSelected() == 1 &&
                                           boxComponentFromBox(target.box)->isSelected()) ||
                                          preferences_getlong("selecttextonclick_patching"))

@@ -67,7 +67,7 @@ template <class Edit> static void edit_in(_patcherview* x, Edit edit) {
     edit(controller);
     if (there)
         jpatchercontroller_setpatcherview(controller, nullptr);
-    // Those of parts that come back don't take the keys.
+    // Windows that open because the edit brings patchers back don't take the keyboard.
     if (void* const own = seen ? object_method(x, "getwind"_sym) : nullptr;
         own && juce::TopLevelWindow::getNumTopLevelWindows() > windows)
         object_method(own, "stayinfront"_sym);
@@ -239,7 +239,7 @@ static void tell_rectangles(_patcherview* x, const ViewCommand& c, long) {
     edit_in(x, [&](void* controller) { tell(controller, c.message, atoms); });
 }
 
-// And then the command, which says how.
+// The same, and behind it the name of the command, which is the direction.
 static void tell_direction(_patcherview* x, const ViewCommand& c, long) {
     std::vector<atom> atoms(2);
     atoms[0] = rectangle_of(x);

@@ -162,8 +162,8 @@ static long has_parent(_patcherview* x, const ViewCommand&) {
     return jpatcher_getparentpatcher(x->patcher) != nullptr;
 }
 
-// The patcher in a box that has a file of its own: the selected one, else where the shown one or
-// what is around it comes from. Or null.
+// A patcher that lies in a box and comes from a file of its own: the one in the selected box, else
+// the shown one or the nearest around it. Or null.
 static _jpatcher* from_file(_patcherview* x) {
     const auto* const selected = x->canvas ? &x->canvas->getBoxSelection() : nullptr;
     if (selected && selected->getNumSelected() == 1) {
@@ -263,8 +263,8 @@ static const ViewCommand& find_command(const symbol* name) {
     return *by_name.at(name);
 }
 
-// A tool in the sidebar answers its own commands, and so does the box with the keys in it. The
-// others are for the patcher beside it, and null for views that are none.
+// A tool in the sidebar answers its own commands, and so does the box with the keys in it. All
+// others go to the patcher beside it. Null: the view answers by itself.
 static _patcherview* answers_instead(_patcherview* x, symbol* name) {
     method owners;
     const bool own = x->owner && !object_getcommand(x->owner, name, &owners);

@@ -1,9 +1,8 @@
 // Tells what floats beside a window of clicks outside it, so that it can close itself. The window
-// is covered, and the click that reaches the cover does nothing else. Toolbars, title and menus are
-// not: there, and in other windows, a click does its work first.
+// is covered, and the click that reaches the cover does nothing else. Toolbars, title and menus
+// stay free: there, and in other windows, a click does its work first.
 //
-// A receiver gets "clickinscreen". It stays until it is removed, and may free the window from
-// there.
+// A receiver gets "clickinscreen", and may free the window in answer. It stays until it is removed.
 #pragma once
 
 #include "zub/base.h"

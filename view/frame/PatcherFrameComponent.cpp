@@ -245,7 +245,7 @@ void PatcherFrameComponent::updateTabsLater() {
     triggerAsyncUpdate();
 }
 
-// Asking tells the menus, which would ask for this again.
+// Asking the items for their state would make the menus ask for this again, so they are kept quiet.
 void PatcherFrameComponent::handleAsyncUpdate() {
     const SafePointer<PatcherFrameComponent> alive(this);
     const bool tabBarMoves = hasTabs() != (tabs != nullptr); // and the canvas with it
@@ -327,7 +327,7 @@ void PatcherFrameComponent::globalFocusChanged(juce::Component* component) {
 void PatcherFrameComponent::setBar(Bar place, std::unique_ptr<juce::Component> bar) {
     if (bar)
         addChildComponent(*bar);
-    // It may be what called.
+    // The former bar may be the caller: it is deleted later.
     if (std::shared_ptr<juce::Component> former = std::exchange(bars[place], std::move(bar))) {
         if (place == errorBar && !bars[place]) { // a picture of it stays for a moment
             former->toFront(false);
@@ -491,7 +491,7 @@ void PatcherFrameComponent::closeSidebar() {
         juce::Desktop::getInstance().getAnimator().animateComponent(
             sidebar.get(), sidebar->getBounds().translated(sidebar->getWidth(), 0), 1, slide_time,
             true, 3, 0);
-    // A button in it may be what called.
+    // A button in it may be the caller: it is deleted later.
     juce::MessageManager::callAsync(
         [former = std::shared_ptr<SidebarComponent>(std::move(sidebar))] {});
     shrinkWindow();

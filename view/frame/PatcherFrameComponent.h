@@ -3,7 +3,8 @@
 // its canvas.
 //
 // A view answers with it to "getframecomponent" and "getcomponent"; one without a frame answers
-// null and its canvas. A page of the sidebar has a frame of its own, for its toolbars.
+// the nearest one around it and its canvas. A page of the sidebar has a frame of its own, for its
+// toolbars.
 #pragma once
 
 #include "view/frame/PatcherToolbarComponent.h"

@@ -96,7 +96,7 @@ PatcherToolbarComponent::PatcherToolbarComponent(PatcherFrameComponent& frameCom
             auto component = std::make_unique<PatcherToolbarItemComponent>(*this, item);
             if (component->showsNothing())
                 continue;
-            if (item->name == "searchbar"_sym) { // nobody may be there to search for files
+            if (item->name == "searchbar"_sym) { // only where something can search
                 component->updateStatus();
                 if (!component->canAct())
                     continue;
@@ -129,7 +129,7 @@ bool is_for_patcher(_jpatcher* patcher, symbol* name) {
                         [=](symbol* group) { return jcommandgroup_contains(group, name); });
 }
 
-// After that the patcher has its own wishes.
+// What suits the kind of patcher, but for what this one adds and leaves out.
 bool PatcherToolbarComponent::isShown(symbol* name) const {
     _jpatcher* const patcher = frame.getActivePatcherview()->patcher;
     const auto& own = peek_record<patchertoolbars>(patcher);

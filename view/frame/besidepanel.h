@@ -1,5 +1,5 @@
-// What views have to do with panels that float beside their windows. Whoever shows those that find
-// things for a view, says which there are.
+// What views have to do with panels that float beside their windows, such as the file browser. The
+// part of the program that shows these panels sets `panel_beside`.
 #pragma once
 
 #include "zub/base.h"

@@ -59,7 +59,8 @@ symbol* sidebar_tabname(SidebarTab tab) {
 
 // --- Attributes
 
-// A view can be in front and kept: it is left when no place holds it any more.
+// Puts a view into `activeview` or one of `views`, and listens to it. The former one is no longer
+// heard once none of these places holds it.
 static void follow(drawercontroller* x, object*& place, void* next) {
     if (place == next)
         return;
@@ -102,7 +103,7 @@ static long set_width(drawercontroller* x, void*, long count, atom* atoms) {
         return KERR_GENERIC;
     const long width = atom_getlong(atoms);
     if (x->owner && !x->owner->drawerwidth && preferences_setlong("drawerwidth", width))
-        s_width = width; // nobody keeps it
+        s_width = width; // there are no preferences to keep it
     return 0;
 }
 
@@ -276,7 +277,7 @@ void drawercontroller_openatstart(void* controller) {
         drawercontroller_clicked(x, tab);
 }
 
-// The Search tab is a page that talks with the program, which not every engine lets it.
+// The Search tab is a web page that talks with the program, which not every web engine allows.
 static bool pages_talk() {
     zubclass* const c = class_getifloaded("box"_sym, "jweb"_sym);
     return c && class_method(c, "executejavascript"_sym) != method_false;

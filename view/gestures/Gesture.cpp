@@ -1,4 +1,4 @@
-// The part of all gestures: the kernel knows that the user is at work.
+// What all gestures do: they tell the kernel that the user is at work.
 #include "view/gestures/Gesture.h"
 
 #include "zub/eventcontext.h"

@@ -135,7 +135,7 @@ void MoveBoxes::moveTo(juce::Point<double> place, const juce::MouseEvent& event)
         snapping->correctMove(*first, dx, dy);
     }
     if (copying && !event.mods.isCommandDown())
-        copying = event.mods.isAltDown(); // Ctrl is free for the other use
+        copying = event.mods.isAltDown(); // pressed again, Ctrl turns snapping off
     if (along)
         (flat ? dy : dx) = 0;
     moved->moveBy(dx, dy);

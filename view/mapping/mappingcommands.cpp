@@ -53,7 +53,8 @@ void patcherview_addmappingmessages(zubclass* c) {
 
 // --- Commands
 
-// From a page of the sidebar, that beside it. The window of mappings knows whose they are.
+// The patcher whose mappings are meant. For a page of the sidebar it is the one beside it; the
+// window of mappings knows whose it shows.
 static _jpatcher* document_of(_patcherview* x) {
     void* tab = nullptr;
     if (!jpatcher_get_noedit(x->patcher))

@@ -86,7 +86,7 @@ void take_view(_krevtargetmenu* x) {
 
 // --- The component
 
-// Nobody may know the targets before the patcher is seen.
+// Fills the menu as soon as the targets are known, which may be long after it was made.
 void ToolbarKrevTargetMenuComponent::paint(juce::Graphics& g) {
     auto* const x = (_krevtargetmenu*)owner;
     const _linklist* const targets = filled ? nullptr : krevtargetmenu_targetlist(x, nullptr);

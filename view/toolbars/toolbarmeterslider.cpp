@@ -64,7 +64,7 @@ public:
         ToolbarControlComponent::enablementChanged();
     }
 
-    // There is another one, or it was switched.
+    // The patcher has another mixer, or its sound was switched on or off.
     void mixerChanged() {
         updateGainSliderPosition();
         if (isSwitchedOn())

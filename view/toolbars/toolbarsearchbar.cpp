@@ -108,7 +108,7 @@ private:
         return juce::String::fromUTF8(*control->extra->name ? str_tr(control->extra->name) : "");
     }
 
-    // Later: it may be what called.
+    // Later, as the field may be the caller.
     void dropUnusedField() {
         juce::MessageManager::callAsync([self = SafePointer<ToolbarSearchBarComponent>(this)] {
             if (self && self->field && self->field->getEditor().isEmpty() &&
@@ -134,7 +134,7 @@ struct _toolbarsearchbar {
     PatcherToolbarItemComponent* item;
     _jcontrol* control;
     ToolbarSearchBarComponent* component;
-    double dummycolor[4]; // never set: changes of the theme come by it
+    double dummycolor[4]; // follows one of the theme's: its setter hears of changes
 };
 
 zubclass* s_class;
@@ -157,7 +157,7 @@ void toolbarsearchbar_performsearch(_toolbarsearchbar* x, const char* text) {
         object_method(view, "searcheverywhere"_sym, text);
 }
 
-// Nobody may be there to search.
+// Whether anything can search.
 void* toolbarsearchbar_canact(_toolbarsearchbar* x) {
     void* receiver = nullptr;
     method function = nullptr;

@@ -218,7 +218,7 @@ void TextfieldComponent::beginEdit(const juce::KeyPress* key) {
         return;
     }
     const SafePointer<TextfieldComponent> alive(this);
-    canvas.endEdit(); // of another box, which may be anything
+    canvas.endEdit(); // of another box, which may free this one
     if (!alive)
         return;
     editor = std::make_unique<TextfieldTextEditor>(box, *this);
@@ -285,8 +285,8 @@ void TextfieldComponent::textEditorReturnKeyPressed(juce::TextEditor&) {
     box.endEdit();
 }
 
-// Told a moment later, when it may be there again. A menu only borrows it: what is chosen there may
-// be for the text.
+// The editor tells it a moment later, when it may have the focus again. A menu only borrows the
+// focus: what is chosen there may be for the text.
 void TextfieldComponent::textEditorFocusLost(juce::TextEditor&) {
     if (!editor || editor->hasKeyboardFocus(true))
         stopTimer();

@@ -189,7 +189,8 @@ void CefComponentOffscreen::painted(CefJuceImageRenderer&,
     triggerAsyncUpdate();
 }
 
-// Windows let 32 ms pass between pictures, which would halve the page's and show a click late.
+// By itself a window is painted every 32 ms: half of the page's pictures would be lost, and clicks
+// would show late.
 void CefComponentOffscreen::handleAsyncUpdate() {
     if (juce::ComponentPeer* const peer = getPeer())
         peer->performAnyPendingRepaintsNow();

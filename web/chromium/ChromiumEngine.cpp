@@ -72,8 +72,9 @@ bool ChromiumEngine::start() {
     return true;
 }
 
-// For links to other programs the engine opens a question, in a window that nobody sees, and the
-// page waits. But first it asks who opens such links. Told that it does so itself, it drops them.
+// When a link is for another program, the engine asks the user in a window that nobody sees, and
+// the page waits. But first it runs "xdg-settings" to learn who opens such links. Ours says that
+// the engine does, which then drops the link.
 std::string ChromiumEngine::ownAddresses() const {
     const juce::File folder = juce::File(profile).getChildFile("bin");
     const juce::File answer = folder.getChildFile("xdg-settings");

@@ -66,7 +66,7 @@ private:
 
     bool start();
     std::unique_ptr<PipedProgram> startProgram();
-    std::string ownAddresses() const; // a folder of programs
+    std::string ownAddresses() const; // the folder of programs that it finds first
     void useNoWindows();
     void show(const ScreencastFrame& frame);
     void received(const Value& message);

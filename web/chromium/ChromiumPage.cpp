@@ -124,7 +124,8 @@ void ChromiumPage::opened(const std::string& target, const std::string& session,
         awaitBareWindow();
     if (!window || transparent) // windows are always opaque
         call("Page.startScreencast", parameters("format", "png", "everyNthFrame", 1));
-    // The document may get a process of its own, which only learns what the last one has confirmed.
+    // The address may load in another process, which is only told what this one has confirmed. So
+    // wait for an answer first.
     call("Runtime.evaluate", parameters("expression", ""),
          [weak = weak_from_this(), session](const Value&) {
              const auto page = weak.lock();
@@ -438,7 +439,7 @@ void ChromiumPage::screencastFrame(const ScreencastFrame& frame) {
     tell([&](PageEvents& e) { e.OnPaint(picture, {frame.image.getBounds()}); });
 }
 
-// Some frames are on their way without an acknowledgement, and then no more.
+// The engine sends a few frames ahead, and no more until they are acknowledged.
 void ChromiumPage::FrameShown() {
     if (window)
         engine.getDisplay()->frameShown(window);

@@ -126,7 +126,7 @@ private:
     std::map<std::string, int> statuses; // of answers to documents, by frame
     bool local = true;        // all frames since the last main document came from this machine
     std::string address;      // of the main frame
-    std::vector<int> history; // what going there takes
+    std::vector<int> history; // the engine's numbers of its entries
     int place = 0;            // in it
     bool loading = false;
 

@@ -17,8 +17,8 @@ const wellFormed = Function.prototype.call.bind(String.prototype.toWellFormed);
 const report = window.reportError.bind(window);
 
 // --- Values, as the program reads them: JSON, where the character 1 begins what JSON can't say. An
-// object within itself is null, as are those deeper than 100 levels. So are the browser's own objects
-// once there are half a million characters: each leads to all others, without end.
+// object within itself is null, as are those deeper than 100 levels. So are the browser's own
+// objects once there are half a million characters: each leads to all others, without end.
 
 const deepest = 100, enough = 1 << 19;
 const open = [];

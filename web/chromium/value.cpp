@@ -83,8 +83,8 @@ namespace {
 
 constexpr size_t deepest = 101; // what a page sends, and the list around it
 
-// The page's half begins texts so that stand for a number which JSON lacks, and doubles the mark of
-// other texts that begin with it.
+// The page's half puts it before the name of a number that JSON lacks, such as NaN. It doubles the
+// mark in other texts that begin with it.
 constexpr char mark = 1;
 
 class Builder : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, Builder> {

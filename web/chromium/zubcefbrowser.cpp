@@ -87,7 +87,7 @@ void frame_was_shown(void* browser) {
         page->FrameShown();
 }
 
-// The bit of the context click says nothing new.
+// Leaves out MODIFIER_CONTEXTCLICK: the button and the keys say the same.
 int modifiers_from_zub(long modifiers) {
     return (modifiers & MODIFIER_COMMAND ? COMMAND_DOWN : 0) |
            (modifiers & MODIFIER_SHIFT ? SHIFT_DOWN : 0) |

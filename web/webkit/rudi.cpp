@@ -48,7 +48,7 @@ struct shownpages {
 struct _rudi {
     pagebox page;
     shownpages* shown;
-    symbol* previousurl; // while an address is read: what was there before. Null: none is
+    symbol* previousurl; // the one before, while a new one is read; else null
     symbol* previoustitle;
     symbol* pendingurl; // read before there was a view
     _pt margins;        // to the right and below, while the size follows the view
@@ -395,7 +395,7 @@ void rudi_resourcecallback(_rudi* x, long started, long finished, long failed) {
 }
 
 void rudi_errorcallback(_rudi* x, const char* text) {
-    if (symbol* const url = std::exchange(x->previousurl, nullptr)) { // else a link went nowhere
+    if (symbol* const url = std::exchange(x->previousurl, nullptr)) { // null: a link failed
         x->page.url = url;
         x->page.title = x->previoustitle;
         jbox_redraw(&x->page.box);

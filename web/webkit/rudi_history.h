@@ -43,6 +43,6 @@ void rudi_history_get(const rudi_history* x, outlet* to);
 // "_default" and "_documentation" stand for files in the maker's folder, where other names go, too.
 // Null asks the user. The whole file appears, or none.
 void rudi_history_write(const rudi_history* x, void* box, symbol* name);
-t_pathid rudi_history_getpath(); // the maker's folder, or 0 after an error was posted
+t_pathid rudi_history_getpath(); // "Velloc", the maker's folder; 0 after an error was posted
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -115,7 +115,7 @@ void read_installed_versions() {
             each.version = version_in(folder);
 }
 
-// Without an installed version any will do, but none.
+// Pages need a version, and one that isn't older than that which came with the program.
 bool is_new_enough(const PageKind& kind, const std::string& version) {
     return has_version(version.c_str()) &&
            (kind.version.empty() || !is_older(version.c_str(), kind.version.c_str()));

@@ -81,7 +81,7 @@ static std::string duration_text(long place) {
     const double d = durations()[(size_t)place];
     char text[64];
     if (place <= 35)
-        snprintf(text, sizeof text, "%d samples", (int)(d * 44.1 + 0.001)); // as it was divided
+        snprintf(text, sizeof text, "%d samples", (int)(d * 44.1 + 0.001)); // against rounding
     else if (place <= 59)
         snprintf(text, sizeof text, "%d ms", (int)d);
     else if (d / 1000 > 5)

@@ -19,7 +19,7 @@ struct browserdragger {
 
 static zubclass* s_class;
 
-// The drag only borrows them. All that one press of the mouse has made belong to the same.
+// The drag only borrows them. All that are made during one press of the mouse belong to one drag.
 static std::vector<object*> s_dragged;
 static int s_press = -1;
 
@@ -33,7 +33,7 @@ static void forget_last_drag() {
     }
 }
 
-// The panel may have closed when somebody asks for the name.
+// Takes the name now: the panel may have closed when somebody asks for it.
 object* browserdragger_new(_patcherbrowser* x, long index) {
     _dictionary* const result = panel_result(x, index);
     symbol* const kind = gensym(get_text(result, "kind"_sym));

@@ -19,7 +19,7 @@ struct mediakind {
 };
 
 struct media_state {
-    std::vector<symbol*> own, all; // collections that hold such files: not only built-in ones, any
+    std::vector<symbol*> own, all; // collections with such files, without and with built-in ones
     OptionBox option;
     std::string query, name, details;
 };

@@ -234,7 +234,7 @@ static std::string why_empty(const _patcherbrowser* x) {
     return with_names(str_tr("No %s are known yet."), {things->name});
 }
 
-// One can find a file beside the patcher's own, and drop it in.
+// Files can also be dragged in from the folder of the patcher, which an empty panel offers to show.
 static bool is_of_files(const _patcherbrowser* x) {
     return x->owner && strstr(object_attr_getsym(x->owner, "kind"_sym)->name, "file");
 }

@@ -99,7 +99,7 @@ static void results_itemdblclick(_patcherbrowser* x, long index) {
 }
 
 namespace {
-// A drag ends where it may: over the panel, a patcher or nothing. The panel has made room for it.
+// A drag may end anywhere: over the panel, a patcher or nothing. Then the panel gets clicks again.
 struct DragEnd : juce::MouseListener {
     explicit DragEnd(_patcherbrowser* panel) : x(panel) {
         juce::Desktop::getInstance().addGlobalMouseListener(this);

@@ -25,7 +25,7 @@ juce::Rectangle<int> play_button(int width) {
     return {width - 87, 25, 45, 45};
 }
 
-// With lines of much the same length, as long as they don't get more by that.
+// With lines of much the same length, unless that takes more lines.
 void draw(juce::Graphics& g, const juce::AttributedString& text, juce::Rectangle<int> area) {
     juce::TextLayout full, balanced;
     full.createLayout(text, (float)area.getWidth());

@@ -69,7 +69,7 @@ public:
     }
 
     void paint(juce::Graphics& g) override {
-        if (isOpaque()) { // a plain box: around another shape one would see anything
+        if (isOpaque()) { // a plain box, as nothing would be painted around another shape
             g.fillAll(findColour(backgroundColourId));
             g.setColour(edge);
             g.drawRect(getLocalBounds());
@@ -346,7 +346,7 @@ long can_title(lessonbrowser* x, symbol* name) {
 
 // --- Life
 
-// Whoever tells that it goes is still at it.
+// Frees it later: whoever tells that it goes isn't done yet.
 void hear_end(lessonbrowser* x, void* sender) {
     const bool last = sender == x->patcher || (sender == x->view && x->ownerview);
     if (sender == x->patcher) {

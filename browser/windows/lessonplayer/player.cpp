@@ -122,7 +122,7 @@ void lessonwindow_updateplaycolor(lessonwindow* x) {
 
 // --- The film
 
-// While it plays one can't hear both.
+// While the film plays, the patcher is muted.
 void lessonwindow_updateplaystate(lessonwindow* x) {
     if (x->playing == x->shownplaying)
         return;
@@ -629,7 +629,7 @@ void do_free(lessonwindow* x) {
     object_free(x);
 }
 
-// Whoever tells that it goes is still at it.
+// Frees it later: whoever tells that it goes isn't done yet.
 void leave(lessonwindow* x) {
     if (x->lesson && x->lesson->window == &x->header)
         x->lesson->window = nullptr;

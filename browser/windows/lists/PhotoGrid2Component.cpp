@@ -51,7 +51,7 @@ static t_jsurface* read_snippet(const std::string& filename, t_pathid folder) {
     return made;
 }
 
-// Of a grid that a user fills by hand, each file has its own.
+// In a grid that a user fills by hand, each file has a kind of its own.
 symbol* Photo2Component::getKind() const {
     symbol* kind = owner.box->kind;
     if (kind == ps_)
@@ -445,7 +445,7 @@ juce::Image PhotoGrid2ContentComponent::getDragImageForSelectedItems(int index,
     offset = {std::max(0, clicked.x), std::max(0, clicked.y)};
     if (selection.size() == 1)
         offset = {};
-    // Of what lies outside, nobody could see more.
+    // A larger picture would hardly fit on the screen.
     constexpr int largest = 2000;
     juce::Image all(juce::Image::ARGB, juce::jlimit(1, largest, area.getWidth()),
                     juce::jlimit(1, largest, area.getHeight()), true);

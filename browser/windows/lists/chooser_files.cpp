@@ -164,7 +164,7 @@ void chooser_populate(_chooser* x) {
     outlet_anything(x->dump, "populate"_sym, 1, &count);
 }
 
-// --- Attributes. A folder, a collection and a kind put each other out of force.
+// --- Attributes. Of a folder, a collection and a kind, the one that was set last counts.
 
 static symbol* symbol_of(long count, atom* atoms) {
     return count > 0 ? atom_getsym(atoms) : ps_;

@@ -53,7 +53,7 @@ void playcircle_tick(playcircle* x) {
     if (!x->running)
         return;
     const double now = std::min(1., x->progress + 1 / steps);
-    // Sums of this step fall short of 1 by less than they are exact.
+    // The sum of all steps may miss 1 by a rounding error.
     x->progress = now > 1 - 0.5 / steps ? 1 : now;
     qelem_set(x->show);
     if (x->progress < 1)

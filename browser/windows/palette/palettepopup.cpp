@@ -37,7 +37,7 @@
 namespace {
 
 constexpr double cell = 32, icon = 24, text_size = 11.6;
-// In the middle between the line and the edge.
+// Of the texts at the bottom, in the middle between the line above them and the edge.
 constexpr double text_inset = 5, text_height = 20;
 constexpr int most_in_a_row = 17, most_categories = 6;
 constexpr _rect away = {-100, -100, 10, 10};
@@ -315,7 +315,7 @@ void hover(palettepopup* x, symbol* classname) {
     const std::string title = title_of(classname);
     write(s.name, title.c_str());
     write(s.description, description_of(classname));
-    // Long names push the line aside.
+    // Long names push the description aside.
     t_jfont* const font = jfont_create(systemfontsym()->name, 0, 1, text_size);
     double width = 0, height = 0;
     jfont_text_measure(font, title.c_str(), &width, &height);
@@ -405,7 +405,7 @@ void palettepopup_dblclick(palettepopup* x) {
     object_follow(x, x->view, view);
 }
 
-// With a view, the palette is its user's: it frees itself.
+// A palette that is opened for a view frees itself.
 void palettepopup_open(palettepopup* x, object* view, symbol* command) {
     constexpr double same_click = 300; // that has closed the one before
     if (command == s_closedcommand && systimer_gettime() - s_closed < same_click) {

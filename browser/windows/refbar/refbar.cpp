@@ -68,7 +68,7 @@ catinfo* find_category(const refbar* x, const symbol* key) {
 
 // --- The list
 
-// They are known by what they are about.
+// Lists show what these are about in place of their names.
 bool is_document(const objectinfo* item) {
     return is_one_of(item->kind, {"tutorial", "vignette", "topic"});
 }
@@ -234,7 +234,7 @@ catinfo& build_category(refbar* x, _dictionary* from, symbol* key, const char* h
     return made;
 }
 
-// Here the kinds stand above the entries.
+// This dictionary has one for each kind, which holds the entries.
 void build_seealsos(refbar* x, _dictionary* from, symbol* key, const char* header) {
     catinfo& made = add_category(x, key, header);
     _dictionary* const kinds = dictionary_in(from, key);

@@ -311,7 +311,7 @@ gboolean context_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKit
     return !webkit_context_menu_get_n_items(menu);
 }
 
-// --- How it does
+// --- When its process hangs or ends
 
 void process_answers(WebKitWebView* page, GParamSpec*, View* view) {
     if (webkit_web_view_get_is_web_process_responsive(page) || !view->hasBegun)
