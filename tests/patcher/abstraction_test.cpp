@@ -319,6 +319,7 @@ namespace {
 zubclass* s_slowbox;
 std::atomic<long> s_beats;
 std::atomic<bool> s_playing;
+struct clock* s_beat;
 long s_missed, s_made;
 
 // Takes until the next beat to be made.
@@ -344,22 +345,21 @@ TEST_F(Abstraction, LetsClocksGoOnWhileItsCopiesAreReadAnew) {
     _jpatcher* const p = open_chain({"slow", "slow", "slow"});
     ASSERT_TRUE(p);
     start_system_time();
-    struct clock* beat = nullptr;
-    beat = clock_new(
-        &beat, (method) + [](struct clock** x) {
+    s_beat = clock_new(
+        p, (method) + [](_jpatcher*) {
             ++s_beats;
-            clock_fset(*x, systimer_gettime() + 1);
+            clock_fset(s_beat, systimer_gettime() + 1);
         });
     g_zub_preempt = 1;
     systimer_start();
-    clock_fset(beat, systimer_gettime() + 1);
+    clock_fset(s_beat, systimer_gettime() + 1);
     s_playing = true;
     s_made = s_missed = 0;
     object_method(p, "classupdate"_sym, "slow.zubpat"_sym);
     s_playing = false;
     systimer_stop();
     g_zub_preempt = 0;
-    object_free(beat);
+    object_free(s_beat);
     pass_time(systimer_gettime() - now() + 1);
     EXPECT_EQ(s_made, 3);
     EXPECT_EQ(s_missed, 0);

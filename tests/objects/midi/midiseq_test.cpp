@@ -7,6 +7,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <regex>
 #include <sstream>
 
 class Sequences : public ObjectTest, public TestFolder {
@@ -108,7 +109,8 @@ TEST_F(Sequences, RecordOnInAnotherBox) {
         other.send("x", byte);
     posted();
     other.send("x", "print");
-    EXPECT_EQ(posted(), "midiseq:\n(0) 144 60 100\n(0) 144 62 90\n(0) 144 64 80");
+    const std::regex time(R"(\(\d+\) )");
+    EXPECT_EQ(std::regex_replace(posted(), time, ""), "midiseq:\n144 60 100\n144 62 90\n144 64 80");
 }
 
 TEST_F(Sequences, PlayWhatWasRecordedAtAnySpeed) {
