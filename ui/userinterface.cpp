@@ -139,12 +139,13 @@ struct ScreenLook : ZubLookAndFeel {
     std::unique_ptr<juce::LowLevelGraphicsContext>
     createGraphicsContext(const juce::Image& image, juce::Point<int> origin,
                           const juce::RectangleList<int>& places) override {
+        if (places.getNumRectangles() <= 50)
+            return ZubLookAndFeel::createGraphicsContext(image, origin, places);
         const juce::Rectangle<int> around = places.getBounds();
         int64_t area = 0;
         for (const juce::Rectangle<int>& place : places)
             area += (int64_t)place.getWidth() * place.getHeight();
-        const bool isDense = places.getNumRectangles() > 50 &&
-                             area * 2 > (int64_t)around.getWidth() * around.getHeight();
+        const bool isDense = area * 2 > (int64_t)around.getWidth() * around.getHeight();
         return ZubLookAndFeel::createGraphicsContext(
             image, origin, isDense ? juce::RectangleList<int>(around) : places);
     }

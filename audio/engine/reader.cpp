@@ -299,7 +299,7 @@ bool Playback::readBeginning() {
 }
 
 void Playback::playFrom(double when) {
-    {
+    if (!written || systhread_ismainthread()) { // else the clocks would wait for the disk
         const std::lock_guard hold(lock);
         const bool fresh = !written;
         if (fresh && !loops) // a loop without a seam needs a source of its own

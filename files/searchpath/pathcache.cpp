@@ -361,8 +361,10 @@ long pathcache_rereadfolder(pathcache_fast* cache, t_pathid id) {
     if (found == cache->tables->folders.end())
         return pathcache_fast_addfolder(cache, id);
     if (holds_samenames(found->second)) { // a file was written
-        for (file_entry* file = found->second->first; file; file = file->nextinfolder)
+        for (file_entry* file = found->second->first; file; file = file->nextinfolder) {
             file->type = file->firsttype;
+            file->checked = {};
+        }
         return KERR_NONE;
     }
     forget_files(found->second);

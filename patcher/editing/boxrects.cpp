@@ -207,10 +207,10 @@ static bool belong_together(const invocation* a, const invocation* b) {
            a->atoms[RECT_BITS].value.as_long == b->atoms[RECT_BITS].value.as_long;
 }
 
-static std::vector<atom> last_places(const linklistelem* from, const linklistelem* end) {
+static std::vector<atom> last_places(const std::vector<linklistelem*>& records) {
     std::vector<atom> all;
     std::unordered_map<const symbol*, size_t> known;
-    for (const linklistelem* e = from; e != end; e = e->next) {
+    for (const linklistelem* const e : records) {
         const auto* const record = (const invocation*)e->thing;
         for (long i = RECT_BOX; i + atoms_each <= record->count; i += atoms_each) {
             const atom* const each = record->atoms + i;
@@ -226,16 +226,25 @@ static std::vector<atom> last_places(const linklistelem* from, const linklistele
     return all;
 }
 
-// Returns what comes behind.
+// Returns what comes behind. Corners of cords that are put back in between stay there: these don't
+// go by the places of boxes.
 static linklistelem* combine_run(jpatchercontroller* x, _linklist* list, linklistelem* first) {
     const auto* const sample = (const invocation*)first->thing;
     linklistelem* end = first->next;
-    if (!may_combine(sample) || !end || !belong_together(sample, (const invocation*)end->thing))
+    if (!may_combine(sample))
         return end;
-    while (end && belong_together(sample, (const invocation*)end->thing))
-        end = end->next;
+    std::vector<linklistelem*> run{first};
+    for (; end; end = end->next) {
+        const auto* const next = (const invocation*)end->thing;
+        if (belong_together(sample, next))
+            run.push_back(end);
+        else if (next->message != "setcorners"_sym)
+            break;
+    }
+    if (run.size() < 2)
+        return end;
 
-    const std::vector<atom> all = last_places(first, end);
+    const std::vector<atom> all = last_places(run);
     const std::vector<atom> head(sample->atoms, sample->atoms + RECT_BOX);
     std::vector<std::unique_ptr<invocation, decltype(&object_free)>> made;
     constexpr size_t part = most_together * atoms_each;
@@ -248,18 +257,15 @@ static linklistelem* combine_run(jpatchercontroller* x, _linklist* list, linklis
         if (!made.back())
             return end; // as they are, they do the same
     }
-    linklistelem* e = first;
-    for (const auto& each : made) { // no more than there were
-        auto* const record = (invocation*)e->thing;
-        std::swap(record->message, each->message);
-        std::swap(record->count, each->count);
-        std::swap(record->atoms, each->atoms);
-        e = e->next;
-    }
-    while (e != end) {
-        linklistelem* const next = e->next;
-        linklist_deleteptr(list, e);
-        e = next;
+    for (size_t i = 0; i < run.size(); ++i) {
+        if (i >= made.size()) { // there are no more than there were
+            linklist_deleteptr(list, run[i]);
+            continue;
+        }
+        auto* const record = (invocation*)run[i]->thing;
+        std::swap(record->message, made[i]->message);
+        std::swap(record->count, made[i]->count);
+        std::swap(record->atoms, made[i]->atoms);
     }
     return end;
 }

@@ -337,10 +337,15 @@ long snapshotlist_initial_restore(_snapshotlist* x) {
     _dictionary* const last = std::exchange(x->data->lastsaved, nullptr);
     _dictionary* const payload = snapshotlist_payload(x, last);
     object_free(last);
-    if (!payload)
+    if (!payload) {
         snapshotlist_dorestore(x->client, nullptr, 0, nullptr);
-    else if (apply(x, payload)) // which marks it as the snapshot a little later
+        return true;
+    }
+    x->data->restoring = true; // no value may bring another one over it
+    if (apply(x, payload)) { // marks it as the snapshot a little later
+        x->data->restoring = false;
         defer_low(x->client, (method)mark_changed, nullptr, 0, nullptr);
+    }
     return true;
 }
 

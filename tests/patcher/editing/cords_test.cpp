@@ -66,6 +66,36 @@ TEST_F(Lines, JoinBoxesOnce) {
     EXPECT_EQ(cords(), "a:0-b:0, b:1-c:0");
 }
 
+// An arrow key that is held continues its step. The places of boxes are kept once, whatever corners
+// come along.
+TEST_F(Lines, ComeBackBentWhenTheirBoxesWereMovedOnAndOn) {
+    _jpatchline* const cord = new_cord(
+        p, R"({"source": ["a", 0], "destination": ["b", 0], "midpoints": [10, 50, 60, 50]})");
+    const auto look = [&] { return json(cord) + places("a b"); };
+    const std::string before = look();
+    for (int i = 0; i < 5; ++i) {
+        x->endtime = 1e18;
+        jpatchercontroller_begintransaction(x, "nudge");
+        for (const atom& each : boxes("a b")) {
+            _rect rect = ((_jbox*)object_from_atom(x, &each))->patching_rect;
+            rect.x += 3;
+            jpatchercontroller_setboxrect(x, SETBOXRECT_RECORD, &each, "patching_rect"_sym, &rect);
+        }
+        jpatchercontroller_endtransaction(x);
+    }
+    const std::string last = look();
+    ASSERT_EQ(x->undo->undostack->count, 1);
+    const auto* const step = (const undoable_command*)x->undo->undostack->head->thing;
+    for (const _linklist* const records : {step->do_list, step->undo_list}) {
+        long moves = 0;
+        for (const linklistelem* e = records->head; e; e = e->next)
+            moves += ((const invocation*)e->thing)->message == "setboxrects"_sym;
+        EXPECT_EQ(moves, 1);
+    }
+    EXPECT_EQ(undone(look), before);
+    EXPECT_EQ(look(), last);
+}
+
 TEST_F(Lines, KeepTheirCorners) {
     _jpatchline* const cord = new_cord(
         p, R"({"source": ["a", 0], "destination": ["b", 0], "midpoints": [10, 50, 60, 50]})");
