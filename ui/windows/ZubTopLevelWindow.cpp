@@ -34,7 +34,7 @@ static std::array<int, 6> s_cascade; // how many new windows stand at each place
 
 // So long after a window appears, its moves are the window manager's, which gives it a place. They
 // can't be heard while many documents are opened at once: only steps that the loop takes count.
-constexpr int placementSteps = 20, placementStep = 50; // milliseconds
+constexpr int placementSteps = 4, placementStep = 225; // milliseconds
 
 // --- Sizes
 
