@@ -27,8 +27,7 @@ static symbol* snippet_type(const char* name, short folder) {
         !dictionary_getdictionary(file, "patcher"_sym, &patcher) &&
         !dictionary_getdictionary((_dictionary*)patcher, "snippetinfo"_sym, &info))
         dictionary_getsym((_dictionary*)info, "type"_sym, &type);
-    if (file)
-        object_free(file);
+    object_free(file);
     return type ? type : ""_sym;
 }
 
@@ -82,8 +81,7 @@ static std::string title_of(t_pathid folder) {
 static void list_snippets(const SnippetKind& kind, t_jmenu* menu, _jcommand* command) {
     jmenu_clearenums(menu, command);
     _hashtab*& files = files_by_command()[command];
-    if (files)
-        object_free(files);
+    object_free(files);
     files = hashtab_new(0);
 
     std::vector<t_pathid> folders = package_folders("clippings", 1);

@@ -95,8 +95,7 @@ void tell(symbol* what, symbol* name) {
 // --- A collection
 
 void collection_free(collection* x) {
-    if (x->contents)
-        object_free(x->contents);
+    object_free(x->contents);
 }
 
 symbol* collection_getname(collection* x) {
@@ -133,8 +132,7 @@ collection* collection_clone(collection* x) {
 // --- Lists
 
 void collectionlist_free(collectionlist* x) {
-    if (x->collections)
-        object_free(x->collections);
+    object_free(x->collections);
 }
 
 std::vector<collection*> members_of(collectionlist* x) {
@@ -239,8 +237,7 @@ std::vector<symbol*> names_in(const Source& source) {
     if (collection_getnamesinvol(source.file, source.folder, &count, &names))
         return {};
     std::vector<symbol*> result(names, names + count);
-    if (names)
-        sysmem_freeptr(names);
+    sysmem_freeptr(names);
     return result;
 }
 
@@ -370,8 +367,7 @@ void collection_maketestdictionary(collection* x, _dictionary** names) {
                 !dictionary_getstring((_dictionary*)atom_getobj(rows + i), "_filename"_sym, &name))
                 dictionary_appendlong(*names, gensym(name), 1);
         }
-        if (text)
-            sysmem_freeptr(text);
+        sysmem_freeptr(text);
         object_free(result);
     }
     object_free(contents);

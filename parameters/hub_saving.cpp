@@ -123,8 +123,7 @@ static void param_hub_restorefromdictionary(param_hub* hub, _dictionary* d) {
     _dictionary* const copy = d ? dictionary_clone(d) : nullptr;
     if (copy && cached)
         dictionary_copyunique(copy, cached);
-    if (cached)
-        object_free(cached);
+    object_free(cached);
     cached = copy;
 }
 
@@ -402,8 +401,7 @@ static _dictionary* param_hub_getblob_dictionary(param_hub* hub) {
             atom* atoms = nullptr;
             if (!object_getvalueof_ext(p->owner, &count, &atoms, nullptr) && count > 0)
                 param_object_parameter_setblobval(p, count, atoms);
-            if (atoms)
-                sysmem_freeptr(atoms);
+            sysmem_freeptr(atoms);
         }
         p->valuelock.lock();
         _atomarray* copy = p->value ? keep_atoms(p->value->ac, p->value->av) : nullptr;
@@ -452,8 +450,7 @@ static void param_hub_setblob_dictionary(param_hub* hub, _dictionary* d) {
 
 static long param_hub_getblob(param_hub* hub, char** block, long* length) {
     hubdata& d = *hub->data;
-    if (d.blob)
-        sysmem_freeptr(std::exchange(d.blob, nullptr));
+    sysmem_freeptr(std::exchange(d.blob, nullptr));
     if (!block || !length)
         return KERR_GENERIC;
     *block = nullptr;
@@ -655,8 +652,7 @@ static long to_json(param_hub* hub, long (*save)(param_hub*, _dictionary*), char
         return KERR_GENERIC;
     _dictionary* const d = dictionary_new();
     const long result = d && !save(hub, d) ? dictionary_serializeblob(d, text) : (long)KERR_GENERIC;
-    if (d)
-        object_free(d);
+    object_free(d);
     return result ? KERR_GENERIC : KERR_NONE;
 }
 

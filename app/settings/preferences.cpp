@@ -348,8 +348,7 @@ long preferences_restore(void* x, const char* name, symbol* key, t_pathid path, 
     void* inside = nullptr;
     if (dictionary_read(name, path, file) || !*file ||
         dictionary_getdictionary(*file, key, &inside) || !inside) {
-        if (*file)
-            object_free(*file);
+        object_free(*file);
         *file = nullptr;
         preferences_keepdamaged(name, path);
         return KERR_GENERIC;
@@ -579,8 +578,7 @@ void preferences_shutdown() {
     object_free(s_watcher);
     s_watcher = nullptr;
     preferences_savenow();
-    if (s_file)
-        object_free(s_file);
+    object_free(s_file);
     s_file = s_values = nullptr;
 }
 

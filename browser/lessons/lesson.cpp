@@ -457,8 +457,7 @@ static void lesson_free(lesson* x) {
         object_detach_byptr(x, std::exchange(x->workview, nullptr));
     if (x->workpatcher)
         object_detach_byptr(x, std::exchange(x->workpatcher, nullptr));
-    if (x->cover)
-        jgraphics_surface_destroy(x->cover);
+    jgraphics_surface_destroy(x->cover);
     sysmem_freeptr(x->steps);
     object_free(x->file);
 }

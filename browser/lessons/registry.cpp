@@ -59,8 +59,7 @@ void lesson_gettopics(long* count, symbol*** topics) {
 // --- New ones
 
 void lessonbrowser_getknownlessons() {
-    if (s_known)
-        object_free(s_known);
+    object_free(s_known);
     void* kept = nullptr;
     if (_dictionary* const preferences = simpleprefs_dictionary())
         dictionary_getdictionary(preferences, "knownlessons"_sym, &kept);
@@ -144,8 +143,7 @@ void lessonbrowser_findlessons() {
     _linklist* const folders = packages_createsubpathlist("lessons", 0);
     for (const linklistelem* e = folders ? folders->head : nullptr; e; e = e->next)
         lesson_checkfolder((t_pathid)(intptr_t)e->thing);
-    if (folders)
-        object_free(folders);
+    object_free(folders);
 }
 
 // The ones that are open go with their patcher.

@@ -135,8 +135,7 @@ void* loader_loadkdev(const char* name, short path) {
             lowload_jpatcher_fromkdev_data(name, *data, (long)sysmem_handlesize(data), prototype);
         sysmem_freehandle(data);
     }
-    if (prototype)
-        object_free(prototype);
+    object_free(prototype);
     eventcontext_end();
     object_free(info);
     return patcher;

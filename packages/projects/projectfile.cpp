@@ -40,8 +40,7 @@ static void append_reference(_project* x, _dictionary* d, const std::string& pat
 }
 
 static void keep_place(dataspec* item, _dictionary* place) {
-    if (item->place)
-        object_free(item->place);
+    object_free(item->place);
     item->place = place ? dictionary_clone(place) : nullptr;
 }
 
@@ -206,8 +205,7 @@ char* project_dictionary_getconformedstring(_dictionary* d, symbol* key) {
 static std::string text_at(_dictionary* d, symbol* key) {
     char* const found = project_dictionary_getconformedstring(d, key);
     const std::string text = found ? found : "";
-    if (found)
-        sysmem_freeptr(found);
+    sysmem_freeptr(found);
     return text;
 }
 

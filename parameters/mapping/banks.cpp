@@ -39,8 +39,7 @@ static symbol* text_of(const atom* a) {
     symbol* name = no_parameter();
     if (!atom_gettext(1, a, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE) && text && *text)
         name = gensym(text);
-    if (text)
-        sysmem_freeptr(text);
+    sysmem_freeptr(text);
     return name;
 }
 

@@ -154,8 +154,7 @@ static std::string text_of(param_object* p, symbol* setting) {
     std::string all;
     if (!atom_gettext(value.count, value.atoms, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE) && text)
         all = text;
-    if (text)
-        sysmem_freeptr(text);
+    sysmem_freeptr(text);
     return all;
 }
 
@@ -226,8 +225,7 @@ static void getcellmenu(tablebox*, symbol* setting, param_object* p, long* count
         (*enabled)[i] = can;
         atom_setsym(items + (*count)++, names[i]);
     }
-    if (possible)
-        sysmem_freeptr(possible);
+    sysmem_freeptr(possible);
     *ticked = object_attr_getlong(p, setting);
 }
 
@@ -501,8 +499,7 @@ static bool is_selected(tablebox* x, const void* row) {
     bool found = false;
     for (void** each = rows; each && *each; ++each)
         found |= *each == row;
-    if (rows)
-        sysmem_freeptr(rows);
+    sysmem_freeptr(rows);
     return found;
 }
 

@@ -563,8 +563,7 @@ void jbox_processlegacydefaults(void* x, _dictionary* d, long force) {
         if (!dictionary_hasentry(d, name) && !hashtab_lookupsym(table, name, &key) &&
             !object_attr_attr_getvalueof(x, name, "legacydefault"_sym, &argc, &argv) && argc > 0)
             dictionary_appendatoms(d, key, argc, argv);
-        if (argv)
-            sysmem_freeptr(argv);
+        sysmem_freeptr(argv);
     }
 }
 

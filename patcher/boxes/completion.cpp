@@ -115,8 +115,7 @@ static void add_classes(Candidates& candidates) {
     for (long i = 0; i < count; ++i)
         if (can_be_typed(names[i]->name) && objdata_islisted(names[i]) == 1)
             candidates.consider(names[i]->name, "object"_sym);
-    if (names)
-        sysmem_freeptr(names);
+    sysmem_freeptr(names);
     candidates.consider("patcher", "object"_sym);
 }
 
@@ -266,8 +265,7 @@ static void query_boxes(const char* text, long kind, long* count, symbol*** name
         nametab_getmatches(text, &matches, &known, kind == COMPLETE_PREFIX);
         for (long i = 0; i < matches; ++i)
             candidates.consider(known[i]->name, "object"_sym);
-        if (known)
-            sysmem_freeptr(known);
+        sysmem_freeptr(known);
     }
     add_classes(candidates);
     add_files(candidates);

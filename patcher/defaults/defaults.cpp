@@ -530,8 +530,7 @@ void defaults_shutdown() {
         x && s_changed && !preferences_savefolder(FILE_NAME, &folder))
         preferences_savefile(x, "defaults"_sym, FILE_NAME, folder,
                              PREFERENCES_SAVE_ALL | PREFERENCES_SAVE_DIFFERENT);
-    if (s_file)
-        object_free(s_file);
+    object_free(s_file);
     s_file = s_values = nullptr;
 }
 
@@ -627,8 +626,7 @@ static long defaults_loadskin(void* x, symbol*, long argc, atom* argv, atom*) {
     if (folder)
         preferences_restore(x, skin_file(argv->value.as_sym->name).c_str(), "defaults"_sym, folder,
                             &file, &values);
-    if (file)
-        object_free(file);
+    object_free(file);
     return 0;
 }
 

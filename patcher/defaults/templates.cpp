@@ -72,8 +72,7 @@ void templates_enumerate(void* menu, void* command) {
     s_folders = find_folders();
     if (s_folders.empty())
         return;
-    if (s_items)
-        object_free(s_items);
+    object_free(s_items);
     s_items = hashtab_new(0);
     enum { REPLACE = 3, APPEND = 11 };
     for (const t_pathid folder : s_folders)

@@ -190,8 +190,7 @@ static std::vector<atom> ask_atoms(void* object, symbol* selector) {
     if (ask)
         ask(object, &count, &atoms);
     std::vector<atom> result(atoms, atoms + count);
-    if (atoms)
-        sysmem_freeptr(atoms);
+    sysmem_freeptr(atoms);
     return result;
 }
 
@@ -438,8 +437,7 @@ static long channels_of(const std::string& file) {
         sndfile_info(name, folder, type, &info))
         return 0;
     for (void* chunk : {info.instrument, info.markers})
-        if (chunk)
-            sysmem_freeptr(chunk);
+        sysmem_freeptr(chunk);
     return info.channels;
 }
 

@@ -128,8 +128,7 @@ void refresh_attr(jpatchercontroller* x, void* object, symbol* name, symbol* cau
             return;
         }
     }
-    if (now)
-        object_free(now);
+    object_free(now);
 }
 
 namespace {
@@ -545,8 +544,7 @@ long jpatchercontroller_setdefaults(void* controller, long count, const atom* bo
             else
                 restore_default(x, &box, names[j]);
         }
-        if (names)
-            sysmem_freeptr(names);
+        sysmem_freeptr(names);
     }
     return KERR_NONE;
 }

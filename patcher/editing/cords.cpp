@@ -361,8 +361,7 @@ long jpatchercontroller_alignconnections_imp(void* controller, long boxcount, co
         }
     }
     jpatcher_box_poptemp(patcher);
-    if (lines)
-        sysmem_freeptr(lines);
+    sysmem_freeptr(lines);
     return result;
 }
 

@@ -132,8 +132,7 @@ bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* lis
     add(undo ? made : cords);
     if (!undo)
         add_outside();
-    if (lines)
-        sysmem_freeptr(lines);
+    sysmem_freeptr(lines);
     return true;
 }
 
@@ -250,8 +249,7 @@ static void save_boxes_later(jpatchercontroller* x, long bits, const std::vector
     jpatcher_getsemiconnectedlines(x->patcher, count, boxes.data(), &linecount, &lines);
     for (long i = 0; i < linecount; ++i)
         all->cords.emplace_back((const _jpatchline*)atom_getobj(lines + i));
-    if (lines)
-        sysmem_freeptr(lines);
+    sysmem_freeptr(lines);
     all->boxrecords.add(bits | NEWOBJECTS_ASTHEYWERE);
     const auto add = [x](symbol* message) {
         invocation* const made = invocation_new(x, message, 0, nullptr);
@@ -369,8 +367,7 @@ std::vector<atom> NewBoxes::get() const {
     atom* atoms = nullptr;
     jpatcher_getnewobjects(controller->patcher, &count, &atoms);
     std::vector<atom> boxes(atoms + std::clamp(before, 0L, count), atoms + count);
-    if (atoms)
-        sysmem_freeptr(atoms);
+    sysmem_freeptr(atoms);
     return boxes;
 }
 
@@ -497,8 +494,7 @@ long jpatchercontroller_processnewobjects(void* controller, void* view, long bit
     void* const before = std::exchange(x->view, view);
     process_boxes(x, bits, {atoms, atoms + count});
     x->view = before;
-    if (atoms)
-        sysmem_freeptr(atoms);
+    sysmem_freeptr(atoms);
     return KERR_GENERIC;
 }
 
@@ -568,8 +564,7 @@ void jpatchercontroller_freesavedselections(void* controller) {
     for (long i = 0; i < x->selectedlinecount; ++i)
         object_free(x->selectedlines[i].value.as_obj);
     for (atom** selection : {&x->selectedboxes, &x->selectedlines})
-        if (*selection)
-            sysmem_freeptr(std::exchange(*selection, nullptr));
+        sysmem_freeptr(std::exchange(*selection, nullptr));
     x->selectedboxcount = x->selectedlinecount = 0;
 }
 

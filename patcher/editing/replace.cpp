@@ -278,8 +278,7 @@ static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, const 
     atom *lines = nullptr, *cords = nullptr;
     jpatcher_getsemiconnectedlines(x, 1, &box, &count, &lines);
     const long result = count ? jpatcher_linestodictionaries(x, count, lines, &cords) : 0;
-    if (lines)
-        sysmem_freeptr(lines);
+    sysmem_freeptr(lines);
     if (result) // without its cords the box is better left alone
         return result;
     _rect copied{};
@@ -305,8 +304,7 @@ static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, const 
         object_free(atom_getobj(cords + i));
     }
     jpatchline_endsort();
-    if (cords)
-        sysmem_freeptr(cords);
+    sysmem_freeptr(cords);
     _jbox* const made = runs ? jpatcher_getboxfromid(x, id) : nullptr;
     if (made && object_classname(jbox_get_object(made)) == kind)
         go_on(made, progress.get());

@@ -96,8 +96,7 @@ void snapshotlist_import(void* client, symbol*, long argc, atom* argv) {
     } else if (lives) {
         object_error(client, "could not read snapshot");
     }
-    if (before)
-        object_free(before);
+    object_free(before);
 }
 
 void snapshotlist_importany(void* client) {

@@ -77,8 +77,7 @@ _dictionary* new_container(_dictionary* snapshot, symbol* id) {
         !dictionary_appenddictionary(container, "snapshot"_sym, snapshot))
         return container;
     for (_dictionary* d : {container, snapshot})
-        if (d)
-            object_free(d);
+        object_free(d);
     return nullptr;
 }
 
@@ -160,8 +159,7 @@ void snapshotlist_replace(_snapshotlist* x, _dictionary* container, long index) 
     main_thread_only();
     _dictionary* const old = container ? snapshotlist_container(x, index) : nullptr;
     if (!old) {
-        if (container)
-            object_free(container);
+        object_free(container);
         return;
     }
     x->data->containers[(size_t)index] = container;
@@ -547,8 +545,7 @@ static void snapshotlist_free(_snapshotlist* x) {
         freeobject(x->data->revalidation);
     clear(x);
     for (_dictionary* d : {x->data->unread, x->data->momentary, x->data->lastsaved})
-        if (d)
-            object_free(d);
+        object_free(d);
     delete x->data;
 }
 

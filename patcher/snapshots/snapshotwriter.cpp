@@ -16,8 +16,7 @@
 static zubclass* s_class;
 
 static void replace(_dictionary*& old, _dictionary* added) {
-    if (old)
-        object_free(old);
+    object_free(old);
     old = added;
 }
 

@@ -342,8 +342,7 @@ static void style_free(style* x) {
         style_change([=] { s_shared.erase(x->name); });
     if (x == s_global)
         s_global = nullptr;
-    if (x->record)
-        object_free(x->record);
+    object_free(x->record);
 }
 
 void style_initclass() {

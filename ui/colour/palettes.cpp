@@ -345,8 +345,7 @@ void colorpopup_setstylecolors(void* style, _dictionary* palette) {
             !object_attr_getjrgba(style, names[i], &color))
             colorpopup_store(palette, next++, &color);
     }
-    if (names)
-        sysmem_freeptr(names);
+    sysmem_freeptr(names);
 }
 
 static void colorpopup_createdefaultpalettes() {

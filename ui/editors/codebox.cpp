@@ -435,8 +435,7 @@ static void codebox_free(_codebox* x) {
     jbox_free(&x->box); // the views let the editors go
     if (x->compiletarget)
         object_detach_byptr(x, x->compiletarget);
-    if (x->code)
-        sysmem_freeptr(x->code);
+    sysmem_freeptr(x->code);
     object_free(x->errors);
     delete x->views;
 }

@@ -408,8 +408,7 @@ static void name_setvalue(jinspector* x, symbol*, attreditor* row, long count, a
         return;
     x->parts->rows.erase(before); // its row lives on under the new name
     if (attreditor*& place = x->parts->rows[name]; place != row) {
-        if (place)
-            object_free(place);
+        object_free(place);
         place = row;
     }
     row->name = name;

@@ -158,8 +158,7 @@ long jmenu_interface_fromjsonfile(const char* name, short folder) {
         s_interface = (_dictionary*)interface; // menus keep nothing of an earlier one
         jmenu_interface_fromdictionary(s_interface);
     }
-    if (file)
-        object_free(file);
+    object_free(file);
     return found ? 0 : -1;
 }
 

@@ -108,8 +108,7 @@ static std::string text_of(long count, const atom* atoms, long flags) {
     if (count > 0)
         atom_gettext(count, atoms, &size, &text, flags);
     const std::string copy = text ? text : "";
-    if (text)
-        sysmem_freeptr(text);
+    sysmem_freeptr(text);
     return copy;
 }
 
@@ -341,8 +340,7 @@ static void markup_free(_markup* x) {
     jbox_free(&x->box);
     if (x->listener)
         object_detach_byptr(x, x->listener);
-    if (x->text)
-        sysmem_freeptr(x->text);
+    sysmem_freeptr(x->text);
     delete x->shown;
     delete x->elements;
 }

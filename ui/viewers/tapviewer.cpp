@@ -345,8 +345,7 @@ static void tapviewer_free(_tapviewer* x) {
     jbox_free(&x->box);
     for (wiretap* const each : wiretaps())
         object_detach_byptr(x, each);
-    if (x->table)
-        object_free(std::exchange(x->table, nullptr));
+    object_free(std::exchange(x->table, nullptr));
 }
 
 static void* tapviewer_new(symbol*, long count, atom* atoms) {

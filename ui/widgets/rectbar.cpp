@@ -271,8 +271,7 @@ void* rectbar_new(symbol*, long argc, atom* argv) {
 
 void rectbar_free(rectbar* x) {
     jbox_free(&x->box);
-    if (x->caption)
-        object_free(x->caption);
+    object_free(x->caption);
 }
 
 // In files, an entry "id" with a symbol is the name of the box, and not meant here.

@@ -64,8 +64,7 @@ void MovedBoxes::collectCords() {
         cords.push_back(cord);
     }
     places.insert(found.begin(), found.end());
-    if (lines)
-        sysmem_freeptr(lines);
+    sysmem_freeptr(lines);
 }
 
 const _rect* MovedBoxes::getFirst(const _jbox* box) const {

@@ -230,8 +230,7 @@ static void offer_filekinds(const _chooser* x) {
     symbol** names = nullptr;
     filekind_getnames(&count, &names);
     offer(x, "filekind"_sym, std::vector<symbol*>(names, names + count), offered);
-    if (names)
-        sysmem_freeptr(names);
+    sysmem_freeptr(names);
 }
 
 static long get_collection(_chooser* x, void*, long* count, atom** atoms) {

@@ -248,8 +248,7 @@ static void photogrid2_free(_photogrid2* x) {
         x->imagesupplier = nullptr;
     for (object** each : {&x->view, &x->controller, &x->imagesupplier})
         forget(x, *each);
-    if (x->populate)
-        qelem_free(x->populate);
+    qelem_free(x->populate);
     jbox_free(&x->box);
     delete x->component;
 }
