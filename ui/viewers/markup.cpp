@@ -465,12 +465,11 @@ static void add_attributes(zubclass* c) {
     };
 #undef FIELD
     class_addrows(c, rows);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
 }
 
 void markup_initclass() {
-    zubclass* const c =
-        boxclass_new<_markup>("markup", markup_new, markup_free, nullptr, boxflag_fontattr);
+    zubclass* const c = boxclass_new<_markup>("markup", markup_new, markup_free, "0. 0. 200. 200.",
+                                              boxflag_fontattr);
     add_attributes(c);
     const messagerow messages[] = {
         {"set", on_mainthread<set>, {ATYPE_GIMME}},
