@@ -3,6 +3,7 @@
 #include "app/commands.h"
 #include "browser/snippets.h"
 #include "files/types/filetype.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"
 #include "ui/menus/enumeration.h"
@@ -21,12 +22,10 @@
 
 static symbol* snippet_type(const char* name, short folder) {
     _dictionary* file = nullptr;
-    void *patcher = nullptr, *info = nullptr;
     symbol* type = nullptr;
-    if (!dictionary_read(name, folder, &file) && file &&
-        !dictionary_getdictionary(file, "patcher"_sym, &patcher) &&
-        !dictionary_getdictionary((_dictionary*)patcher, "snippetinfo"_sym, &info))
-        dictionary_getsym((_dictionary*)info, "type"_sym, &type);
+    if (!dictionary_read(name, folder, &file))
+        dictionary_getsym(dictionary_in(dictionary_in(file, "patcher"_sym), "snippetinfo"_sym),
+                          "type"_sym, &type);
     object_free(file);
     return type ? type : ""_sym;
 }

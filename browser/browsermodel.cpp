@@ -3,6 +3,7 @@
 #include "browser/search/filedatabase.h"
 #include "browser/windows/filebrowser/categoryowner.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"
@@ -46,12 +47,9 @@ static symbol* name_in(_dictionary* d, symbol* key) {
 }
 
 static void browsermodel_results(browsermodel* x) {
-    void* extra = nullptr;
-    if (dictionary_getdictionary(x->querydict, "extra"_sym, &extra))
-        extra = nullptr;
-    browsermodel_createresults(x, name_in(x->querydict, "category"_sym),
-                               name_in(x->querydict, "classnamespace"_sym),
-                               name_in(x->querydict, "text"_sym), (_dictionary*)extra);
+    browsermodel_createresults(
+        x, name_in(x->querydict, "category"_sym), name_in(x->querydict, "classnamespace"_sym),
+        name_in(x->querydict, "text"_sym), dictionary_in(x->querydict, "extra"_sym));
     if (x->resultsdict)
         object_notify(x, "results"_sym, x->resultsdict);
 }

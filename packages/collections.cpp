@@ -2,6 +2,7 @@
 
 #include "files/userfolders/productfolder.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "packages/packages.h"
@@ -354,19 +355,14 @@ void collection_maketestdictionary(collection* x, _dictionary** names) {
             if (const symbol* const name = atom_getsym(contents->av + i); *name->name)
                 dictionary_appendlong(*names, (symbol*)name, 1);
     } else if (x->kind == COLLECTION_QUERY) {
-        long size = 0, count = 0;
+        long size = 0;
         char* text = nullptr;
-        atom* rows = nullptr;
         _dictionary* const result = dictionary_new();
         if (!atom_gettext(contents->ac, contents->av, &size, &text, 2) && text &&
             !g_windows.unibrowser_search_dosearch(text, result))
-            dictionary_getatoms(result, "sqlresult"_sym, &count, &rows);
-        for (long i = 0; i < count; ++i) {
-            const char* name = nullptr;
-            if (atomisdictionary(rows + i) &&
-                !dictionary_getstring((_dictionary*)atom_getobj(rows + i), "_filename"_sym, &name))
-                dictionary_appendlong(*names, gensym(name), 1);
-        }
+            for (_dictionary* const row : dictionaries_in(result, "sqlresult"_sym))
+                if (const char* name = nullptr; !dictionary_getstring(row, "_filename"_sym, &name))
+                    dictionary_appendlong(*names, gensym(name), 1);
         sysmem_freeptr(text);
         object_free(result);
     }

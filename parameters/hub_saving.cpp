@@ -622,22 +622,21 @@ static long param_hub_restoreparamsfromdictionary(param_hub* hub, _dictionary* d
     if (!d)
         return KERR_GENERIC;
     param_hub_beginrestore(hub);
-    void *blobs = nullptr, *inner = nullptr;
-    dictionary_getdictionary(d, param_sym(blob), &blobs);
+    _dictionary* const blobs = dictionary_in(d, param_sym(blob));
     if (hub->data->current)
         for (param_object* p : hub->data->current->indexed) {
             double value;
-            if (p && !dictionary_getfloat(is_taken(p->longname) && blobs ? (_dictionary*)blobs : d,
-                                          p->longname, &value))
+            if (p && !dictionary_getfloat(is_taken(p->longname) && blobs ? blobs : d, p->longname,
+                                          &value))
                 param_hub_keep_for_restore(hub, p->longname,
                                            one_value(param_object_clip_and_step(p, value)));
         }
     if (blobs)
-        param_hub_setblob_dictionary(hub, (_dictionary*)blobs);
-    if (!dictionary_getdictionary(d, param_sym(fileref), &inner))
+        param_hub_setblob_dictionary(hub, blobs);
+    if (_dictionary* const inner = dictionary_in(d, param_sym(fileref)))
         for (const param_object* p : param_hub_parameters(hub))
-            if (symbol * path; p->type == PARAMETER_TYPE_FILE &&
-                               !dictionary_getsym((_dictionary*)inner, p->longname, &path)) {
+            if (symbol * path;
+                p->type == PARAMETER_TYPE_FILE && !dictionary_getsym(inner, p->longname, &path)) {
                 atom a;
                 atom_setsym(&a, path);
                 param_hub_keep_for_restore(hub, p->longname, kept_atoms(keep_atoms(1, &a)));
@@ -691,12 +690,12 @@ static long param_hub_getvaluedictionary(param_hub* hub, _dictionary* d) {
 }
 
 static long param_hub_setvaluedictionary(param_hub* hub, _dictionary* d) {
-    void* values = nullptr;
-    if (!d || dictionary_getdictionary(d, "parameter_values"_sym, &values))
+    _dictionary* const values = dictionary_in(d, "parameter_values"_sym);
+    if (!values)
         return KERR_GENERIC;
     if (!hub->data->current || hub->data->current->count < 0 || param_hub_hasbogusparameters(hub))
         param_hub_gatherandswap(hub);
-    return param_hub_restoreparamsfromdictionary(hub, (_dictionary*)values);
+    return param_hub_restoreparamsfromdictionary(hub, values);
 }
 
 // Remotes.

@@ -1,6 +1,7 @@
 #include "browser/lessons/registry.h"
 
 #include "files/types/filetype.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/packages.h"
 #include "zub/dictionary.h"
@@ -60,10 +61,8 @@ void lesson_gettopics(long* count, symbol*** topics) {
 
 void lessonbrowser_getknownlessons() {
     object_free(s_known);
-    void* kept = nullptr;
-    if (_dictionary* const preferences = simpleprefs_dictionary())
-        dictionary_getdictionary(preferences, "knownlessons"_sym, &kept);
-    s_known = kept ? dictionary_clone((_dictionary*)kept) : dictionary_new();
+    _dictionary* const kept = dictionary_in(simpleprefs_dictionary(), "knownlessons"_sym);
+    s_known = kept ? dictionary_clone(kept) : dictionary_new();
 }
 
 void lessonbrowser_saveknownlessons() {

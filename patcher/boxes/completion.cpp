@@ -3,6 +3,7 @@
 #include "browser/reference/refpages.h"
 #include "browser/search/filedatabase.h"
 #include "files/searchpath/pathcache.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"
@@ -395,11 +396,9 @@ static void jnewobj_getnametextandicon(_jnewobj* x, symbol* name, symbol* kind, 
 template <class Record, class Read>
 static long read_entries(_dictionary* info, symbol* key, Record** records, Read read) {
     *records = nullptr;
-    void* found = nullptr;
-    if (!info || dictionary_getdictionary(info, key, &found) || !found)
-        return 0;
+    _dictionary* const found = dictionary_in(info, key);
     std::vector<Record> all;
-    for (const linklistelem* e = ((_dictionary*)found)->order->head; e; e = e->next) {
+    for (const linklistelem* e = found ? found->order->head : nullptr; e; e = e->next) {
         const auto* const entry = (_dictionary_entry*)e->thing;
         Record record{};
         record.name = entry->key;

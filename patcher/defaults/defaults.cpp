@@ -7,6 +7,7 @@
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionary.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
@@ -381,13 +382,8 @@ void defaults_fromdictionary(void* x, _dictionary* d) {
 }
 
 void defaults_defineall(void* x, _dictionary* d) {
-    long count = 0;
-    atom* atoms = nullptr;
-    if (dictionary_getatoms(d, "definitions"_sym, &count, &atoms))
-        return;
-    for (long i = 0; i < count; ++i)
-        if (atomisdictionary(atoms + i))
-            defaults_fromdictionary(x, (_dictionary*)atoms[i].value.as_obj);
+    for (_dictionary* const each : dictionaries_in(d, "definitions"_sym))
+        defaults_fromdictionary(x, each);
 }
 
 // The object.

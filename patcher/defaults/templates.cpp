@@ -199,10 +199,10 @@ void templates_applyattributes(void* patcher, symbol** name) {
 void* templates_load(symbol* name) {
     main_thread_only();
     _dictionary* const d = read_template(name);
-    void *inner = nullptr, *patcher = nullptr;
-    if (d && !dictionary_getdictionary(d, "patcher"_sym, &inner)) {
+    void* patcher = nullptr;
+    if (_dictionary* const inner = dictionary_in(d, "patcher"_sym)) {
         // The new patcher has no file: saving it must not replace that of another.
-        forget_entries((_dictionary*)inner, {"###box###"_sym, "filename"_sym, "vol"_sym});
+        forget_entries(inner, {"###box###"_sym, "filename"_sym, "vol"_sym});
         atom argument;
         atom_setobj(&argument, inner);
         patcher = object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);

@@ -3,6 +3,7 @@
 #include "patcher/editing/newobjects.h"
 
 #include "kernel/attributes/attributevalue.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/obex.h"
 #include "kernel/object/symbol_literal.h"
@@ -21,6 +22,7 @@
 #include "zub/boxlists.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/jgraphics.h"
 #include "zub/jpatchline.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
@@ -274,11 +276,8 @@ void forget_waitingboxes(const void* owner) {
 }
 
 static symbol* id_at(const atom* a) {
-    void* box = nullptr;
     symbol* id = nullptr;
-    if (atomisdictionary(a) &&
-        !dictionary_getdictionary((_dictionary*)a->value.as_obj, "box"_sym, &box))
-        dictionary_getsym((_dictionary*)box, "id"_sym, &id);
+    dictionary_getsym(dictionary_in(a, "box"_sym), "id"_sym, &id);
     return id;
 }
 
@@ -378,19 +377,15 @@ static void select_boxes(void* view, std::vector<atom>& boxes) {
     object_attr_setvalueof(view, "selectedboxes"_sym, (long)boxes.size(), boxes.data());
 }
 
-static bool overlap(const _rect& a, const _rect& b) {
-    return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height &&
-           b.y < a.y + a.height;
-}
-
 // Copies that go further and further away begin anew in the corner that is seen.
 static _pt place_in_sight(jpatchercontroller* x, void* view, const _rect& span) {
     _rect visible{};
     object_method(view, "getvisiblecanvasrect"_sym, &visible);
     if (x->pasteoffset.x > visible.width - 50 || x->pasteoffset.y > visible.height - 50)
         x->pasteoffset = {15, 15};
-    return overlap(span, visible) ? _pt{span.x, span.y}
-                                  : _pt{visible.x + x->pasteoffset.x, visible.y + x->pasteoffset.y};
+    return jgraphics_rectintersectsrect(span, visible)
+               ? _pt{span.x, span.y}
+               : _pt{visible.x + x->pasteoffset.x, visible.y + x->pasteoffset.y};
 }
 
 static void place_boxes(jpatchercontroller* x, void* view, long bits,

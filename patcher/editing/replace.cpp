@@ -207,12 +207,8 @@ static void take_place(_dictionary* d, _jbox* old, const _size& patching, const 
 static _dictionary* first_box(_dictionary* container) {
     long size = 0;
     atom* boxes = nullptr;
-    void* record = nullptr;
-    if (dictionary_getatoms(container, "boxes"_sym, &size, &boxes) || size < 1 ||
-        !atomisdictionary(boxes) ||
-        dictionary_getdictionary((_dictionary*)boxes->value.as_obj, "box"_sym, &record))
-        return nullptr;
-    return (_dictionary*)record;
+    dictionary_getatoms(container, "boxes"_sym, &size, &boxes);
+    return size < 1 ? nullptr : dictionary_in(boxes, "box"_sym);
 }
 
 // The first box takes over an id, and what comes along finds it by the one that it was copied with.
