@@ -750,8 +750,7 @@ juce::Component* DataViewComponent::refreshComponentForSectionCell(void* section
         return nullptr;
     auto* cell = dynamic_cast<DataTableComponent*>(shown.get());
     bool editing = cell && cell->isEditing();
-    if (!cell || cell->getCell().reference != name.row ||
-        !cell->isStill(kind, options, argument)) {
+    if (!cell || cell->getCell().reference != name.row || !cell->isStill(kind, options, argument)) {
         // An edit stays with its row, unless that has gone.
         if (editing && nameOf(cell->getCell()).row)
             editing = false;

@@ -130,9 +130,8 @@ TEST_F(PathTable, FollowsAFolderWhoseSurroundingsMove) {
     write("songs/2026/drums/loud/a.txt", "a");
     const struct {
         const char *from, *to;
-    } moves[] = {{"songs", "tunes"},
-                 {"tunes/2026", "tunes/new"},
-                 {"tunes/new/drums", "tunes/new/beats"}};
+    } moves[] = {
+        {"songs", "tunes"}, {"tunes/2026", "tunes/new"}, {"tunes/new/drums", "tunes/new/beats"}};
     for (const auto& [from, to] : moves) {
         fs::rename(folder / from, folder / to);
         EXPECT_TRUE(path_exists(deep, "a.txt")) << to;

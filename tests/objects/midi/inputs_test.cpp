@@ -135,8 +135,7 @@ TEST_F(MidiInputs, HearTheirPortsOnAnyThread) {
         double time = now();
         sched_takepoll(0, &time);
     });
-    EXPECT_EQ(heard(),
-              "y 0: int 144\ny 0: int 60\ny 0: int 100\nx 1: int 100\nx 0: int 60");
+    EXPECT_EQ(heard(), "y 0: int 144\ny 0: int 60\ny 0: int 100\nx 1: int 100\nx 0: int 60");
 }
 
 TEST_F(MidiInputs, FollowLettersAndNames) {
