@@ -329,6 +329,44 @@ TEST_F(PatcherWorkspace, WarnsOfFilesThatSomebodyElseChangedSince) {
     posted();
 }
 
+// The log is deleted a little later than the file is replaced.
+TEST_F(PatcherWorkspace, KnowsWhetherTheFileWasSavedWhenTheProgramEnded) {
+    const std::string song = read("song.zubpat");
+    for (const bool whole : {false, true})
+        for (const bool replaced : {false, true}) {
+            SCOPED_TRACE(std::to_string(whole) + std::to_string(replaced));
+            write("song.zubpat", song);
+            auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
+            show(crashed);
+            move(crashed, "a", 100);
+            if (whole)
+                jpatcher_set_dirty(crashed, 1);
+            editorlog_writeall();
+            dictionary_clear(data);
+            jpatcher_getzubworkspacedata(crashed, data);
+            editorlog_willsave(crashed);
+            symbol* name = ps_;
+            dictionary_getsym(data, "logfilename"_sym, &name);
+            const std::string place = std::string("logs/") + name->name, log = read(place);
+            if (replaced) {
+                ASSERT_EQ(jpatcher_saveto(crashed, nullptr, "song.zubpat", id(), 0), 0);
+                writing_finish();
+                write(place, log);
+            }
+            const auto before = documents();
+            jpatcher_restorefromzubworkspace(data, 1);
+            _jpatcher* const x = opened_beside(before);
+            ASSERT_TRUE(x);
+            EXPECT_EQ(left(x, "a"), 100);
+            EXPECT_EQ(jpatcher_getdirty(x) != 0, !replaced);
+            EXPECT_EQ(jpatchercontroller_canundo(x->controller) != 0, !replaced);
+            EXPECT_FALSE(jpatcher_filediffers(x)); // nobody else has changed it
+            object_free(x);
+            object_free(crashed);
+        }
+    posted();
+}
+
 TEST_F(PatcherWorkspace, BringsTypedBoxesBackAsWideAsTheyWere) {
     write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
     write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
