@@ -486,6 +486,43 @@ void editorlog_freed(undoable_command* command) {
         make_text(*event);
 }
 
+// What can be undone and redone in a patcher and those inside it, from the last step back until it
+// grows too long. The log knows these from now on.
+static std::string text_of_steps(const EditorLog& log, _jpatcher* patcher) {
+    struct Told {
+        const EditorLog& log;
+        long left = 10000; // arguments
+        std::string text = "";
+
+        bool takes(undoable_command* command) {
+            for (const _linklist* const list : {command->do_list, command->undo_list})
+                for (const linklistelem* e = list->head; e; e = e->next)
+                    left -= 1 + ((const invocation*)e->thing)->count;
+            if (left >= 0)
+                command->log = log.number;
+            return left >= 0;
+        }
+    } told{log};
+    const auto tell = +[](_jpatcher* x, Told* told) -> long {
+        std::string in;
+        const auto* const controller = (const jpatchercontroller*)x->controller;
+        if (!controller || document_of(controller, in) != told->log.document)
+            return 0;
+        _dictionary* const steps = new_record();
+        // Only good until the next edit: what thousands of boxes hold isn't copied.
+        if (steps && !append_stacks(
+                         controller->undo, steps,
+                         [told](undoable_command* each) { return told->takes(each); }, false,
+                         KFLAG_REF))
+            told->text += text_of({in, "steps", nullptr, nullptr}, steps);
+        else if (steps)
+            object_free(steps);
+        return 0;
+    };
+    jpatcher_traverse_flags(patcher, (method)tell, &told, nullptr, PT_SKIPFILES);
+    return told.text;
+}
+
 static std::string text_of_change(const EditorLog& log, const Change& change) {
     _jpatcher* const x = jpatcher_frompatcherid(change.patcher);
     _jbox* const box = x ? jpatcher_getboxfromid(x, change.box) : nullptr;
@@ -497,7 +534,9 @@ static std::string text_of_change(const EditorLog& log, const Change& change) {
     _dictionary* const d = new_record();
     if (d)
         jpatcher_appendboxestodictionary(x, d, 1, &one);
-    return text_of({in, "box", nullptr, nullptr}, d);
+    // A patcher in it begins anew.
+    return text_of({in, "box", nullptr, nullptr}, d) +
+           text_of_steps(log, jpatcher_subpatcherfrombox_withindex(box, 0));
 }
 
 // The boxes that go when the messages run.
@@ -516,7 +555,7 @@ static BoxSet removed_by(const _linklist* messages, const jpatchercontroller* x)
 static bool lies_in(const Change& change, const _jpatcher* x, const BoxSet& boxes) {
     _jpatcher* const patcher = jpatcher_frompatcherid(change.patcher);
     const _jbox* box = patcher ? jpatcher_getboxfromid(patcher, change.box) : nullptr;
-    while (box && box->patcher != x)
+    while (box && (const _jpatcher*)box->patcher != x)
         box = ((const _jpatcher*)box->patcher)->box;
     return box && boxes.has(box);
 }
@@ -762,43 +801,6 @@ static void append_origin(const EditorLog& log, _dictionary* first) {
     add_record(first, "of"_sym, record);
 }
 
-// What can be undone and redone in the document's patchers, from the last step back until it grows
-// too long. The log knows these from now on.
-static std::string text_of_steps(const EditorLog& log) {
-    struct Told {
-        const EditorLog& log;
-        long left = 10000; // arguments
-        std::string text = "";
-
-        bool takes(undoable_command* command) {
-            for (const _linklist* const list : {command->do_list, command->undo_list})
-                for (const linklistelem* e = list->head; e; e = e->next)
-                    left -= 1 + ((const invocation*)e->thing)->count;
-            if (left >= 0)
-                command->log = log.number;
-            return left >= 0;
-        }
-    } told{log};
-    const auto tell = +[](_jpatcher* x, Told* told) -> long {
-        std::string in;
-        const auto* const controller = (const jpatchercontroller*)x->controller;
-        if (!controller || document_of(controller, in) != told->log.document)
-            return 0;
-        _dictionary* const steps = new_record();
-        // Only good until the next edit: what thousands of boxes hold isn't copied.
-        if (steps && !append_stacks(
-                         controller->undo, steps,
-                         [told](undoable_command* each) { return told->takes(each); }, false,
-                         KFLAG_REF))
-            told->text += text_of({in, "steps", nullptr, nullptr}, steps);
-        else if (steps)
-            object_free(steps);
-        return 0;
-    };
-    jpatcher_traverse_flags(log.document->patcher, (method)tell, &told, nullptr, PT_SKIPFILES);
-    return told.text;
-}
-
 static std::string whole_text(EditorLog& log) {
     const double before = systimer_gettime();
     _dictionary* const d = dictionary_new();
@@ -806,7 +808,7 @@ static std::string whole_text(EditorLog& log) {
         jpatcher_appendtodictionary(log.document->patcher, d);
         append_origin(log, d);
     }
-    std::string text = json_of(d) + text_of_steps(log);
+    std::string text = json_of(d) + text_of_steps(log, log.document->patcher);
     const double now = systimer_gettime();
     log.next = now + (now - before) * rest;
     return text;
@@ -1015,8 +1017,13 @@ static void change_box(_jpatcher* x, _dictionary* boxes) {
     atom atoms[2];
     atom_setobj(atoms, boxes);
     atom_setsym(atoms + 1, id);
+    auto* const controller = (jpatchercontroller*)x->controller;
+    ++controller->undo->insideundo; // it is no step
+    RegroupBoxes groups(controller, 1, atoms + 1);
     jpatcher_replace(x, "replace"_sym, 2, atoms);
-    ((jpatchercontroller*)x->controller)->contentschanged = true;
+    groups.regroup();
+    --controller->undo->insideundo;
+    controller->contentschanged = true;
 }
 
 static void do_again(_jpatcher* document, _dictionary* record) {

@@ -732,6 +732,8 @@ protected:
         jpatchercontroller_getlogfilepath(x, nullptr, log);
         _dictionary* const data = dictionary_new();
         jpatcher_getzubworkspacedata(document, data);
+        atom view = object_atom(parse(R"({"visible": 1})"));
+        add_records(data, "views"_sym, 1, &view);
         if (*log) {
             write("logs/copy.log", read(std::string("logs/") + log));
             dictionary_appendsym(data, "logfilename"_sym, "copy.log"_sym);
