@@ -226,9 +226,11 @@ struct Event {
     Text text;
 };
 
-struct Change { // of what a box keeps
-    symbol* patcher;
+struct Change { // of what a box keeps. By names: undo may make it anew
+    std::string in;
     symbol* box;
+
+    bool operator==(const Change&) const = default;
 };
 
 } // namespace
@@ -510,10 +512,10 @@ static std::string text_of_steps(const EditorLog& log, _jpatcher* patcher) {
             return 0;
         _dictionary* const steps = new_record();
         // Only good until the next edit: what thousands of boxes hold isn't copied.
-        if (steps && !append_stacks(
-                         controller->undo, steps,
-                         [told](undoable_command* each) { return told->takes(each); }, false,
-                         KFLAG_REF))
+        if (steps &&
+            !append_stacks(
+                controller->undo, steps,
+                [told](undoable_command* each) { return told->takes(each); }, false, KFLAG_REF))
             told->text += text_of({in, "steps", nullptr, nullptr}, steps);
         else if (steps)
             object_free(steps);
@@ -524,10 +526,9 @@ static std::string text_of_steps(const EditorLog& log, _jpatcher* patcher) {
 }
 
 static std::string text_of_change(const EditorLog& log, const Change& change) {
-    _jpatcher* const x = jpatcher_frompatcherid(change.patcher);
+    _jpatcher* const x = patcher_at(log.document->patcher, change.in);
     _jbox* const box = x ? jpatcher_getboxfromid(x, change.box) : nullptr;
-    std::string in;
-    if (!box || document_of((jpatchercontroller*)x->controller, in) != log.document)
+    if (!box)
         return "";
     atom one;
     atom_setobj(&one, box);
@@ -535,7 +536,7 @@ static std::string text_of_change(const EditorLog& log, const Change& change) {
     if (d)
         jpatcher_appendboxestodictionary(x, d, 1, &one);
     // A patcher in it begins anew.
-    return text_of({in, "box", nullptr, nullptr}, d) +
+    return text_of({change.in, "box", nullptr, nullptr}, d) +
            text_of_steps(log, jpatcher_subpatcherfrombox_withindex(box, 0));
 }
 
@@ -552,8 +553,9 @@ static BoxSet removed_by(const _linklist* messages, const jpatchercontroller* x)
     return BoxSet(std::move(boxes));
 }
 
-static bool lies_in(const Change& change, const _jpatcher* x, const BoxSet& boxes) {
-    _jpatcher* const patcher = jpatcher_frompatcherid(change.patcher);
+static bool lies_in(const EditorLog& log, const Change& change, const _jpatcher* x,
+                    const BoxSet& boxes) {
+    _jpatcher* const patcher = patcher_at(log.document->patcher, change.in);
     const _jbox* box = patcher ? jpatcher_getboxfromid(patcher, change.box) : nullptr;
     while (box && (const _jpatcher*)box->patcher != x)
         box = ((const _jpatcher*)box->patcher)->box;
@@ -567,7 +569,7 @@ static void tell_changes_in(EditorLog& log, const jpatchercontroller* x, const _
         return;
     const BoxSet removed = removed_by(run, x);
     std::erase_if(log.changes, [&](const Change& each) {
-        if (!lies_in(each, x->patcher, removed))
+        if (!lies_in(log, each, x->patcher, removed))
             return false;
         log.events.push_back({"", "box", nullptr, made(text_of_change(log, each))});
         return true;
@@ -644,10 +646,9 @@ void editorlog_contentschanged(jpatchercontroller* x, _jbox* box) {
         return;
     if (!box)
         log->whole = true;
-    else if (std::none_of(log->changes.begin(), log->changes.end(), [=](const Change& each) {
-                 return each.patcher == x->patcher->patcherid && each.box == box->id;
-             }))
-        log->changes.push_back({x->patcher->patcherid, box->id});
+    else if (const Change now{in, box->id};
+             std::find(log->changes.begin(), log->changes.end(), now) == log->changes.end())
+        log->changes.push_back(now);
     rescue_soon();
 }
 
@@ -1149,8 +1150,8 @@ static void replay(_jpatcher* document, const std::string& place) {
         now = before; // saving asks
         jpatcher_error_obtrusive(
             document, document,
-            str_tr("This file has changed since. Look through it before saving."),
-            nullptr, nullptr, nullptr);
+            str_tr("This file has changed since. Look through it before saving."), nullptr, nullptr,
+            nullptr);
     }
     if (dictionary_hasentry(first.get(), "patcher"_sym))
         ((jpatchercontroller*)document->controller)->contentschanged = true;

@@ -498,10 +498,8 @@ TEST_F(Storage, SavesWhatIsBeingTyped) {
         const char *text, *typed, *saved;
         bool infile = true;
     } cases[] = {
-        {"coll", "1, verse;", "verse"},
-        {"coll @embed 0", "1, verse;", "verse", false},
-        {"text", "verse 5\n", "verse 5"},
-        {"table", "3 477", "477"},
+        {"coll", "1, verse;", "verse"},         {"coll @embed 0", "1, verse;", "verse", false},
+        {"text", "verse 5\n", "verse 5"},       {"table", "3 477", "477"},
         {"dict", R"({"a": "verse"})", "verse"},
     };
     for (const auto& c : cases) {

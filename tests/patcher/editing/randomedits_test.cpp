@@ -721,6 +721,11 @@ protected:
         }
         look_at(document);
     }
+    std::string log() const {
+        char name[512] = "";
+        jpatchercontroller_getlogfilepath(x, nullptr, name);
+        return name;
+    }
     // As after a crash, from a copy of the log, while the document goes on.
     _jpatcher* restored() {
         const auto opened = [] {
@@ -728,14 +733,12 @@ protected:
             jpatcher_each([&](_jpatcher* each) { all.insert(each); });
             return all;
         };
-        char log[512] = "";
-        jpatchercontroller_getlogfilepath(x, nullptr, log);
         _dictionary* const data = dictionary_new();
         jpatcher_getzubworkspacedata(document, data);
         atom view = object_atom(parse(R"({"visible": 1})"));
         add_records(data, "views"_sym, 1, &view);
-        if (*log) {
-            write("logs/copy.log", read(std::string("logs/") + log));
+        if (!log().empty()) {
+            write("logs/copy.log", read("logs/" + log()));
             dictionary_appendsym(data, "logfilename"_sym, "copy.log"_sym);
         }
         const std::set<_jpatcher*> before = opened();
@@ -800,13 +803,13 @@ TEST_F(CrashedEdits, ComeBackFromTheirLog) {
         if (chance(70) && !each)
             continue;
         editorlog_writeall();
-        const bool lasts = jpatcher_folder(document) || jpatcher_getdirty(document);
-        if ((chance(70) && !each) || !lasts)
+        const bool logged = !log().empty(); // else undo may have made the same boxes anew
+        if ((chance(70) && !each) || !(logged || jpatcher_folder(document)))
             continue;
         _jpatcher* const back = restored();
         ASSERT_TRUE(back) << posted() << last;
         EXPECT_FALSE(jpatcher_filediffers(back)); // nobody else has changed it
-        EXPECT_EQ(jpatcher_getdirty(back) != 0, jpatcher_getdirty(document) != 0);
+        EXPECT_EQ(jpatcher_getdirty(back) != 0, logged);
         const bool good = expect_same(back, "restored") && expect_steps(back);
         posted();
         if (!good && getenv("EDITS_KEEP"))
