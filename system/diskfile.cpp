@@ -42,6 +42,7 @@ long disk_error(int number) {
 const char* disk_reason(long code) {
     return code == DISK_FULL        ? ": the disk is full"
            : code == DISK_READ_ONLY ? ": no permission"
+           : code == DISK_BAD_NAME  ? ": the name is too long"
                                     : "";
 }
 

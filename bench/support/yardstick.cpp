@@ -114,28 +114,28 @@ static times measure_in_process(size_t index, int samples) {
     return found;
 }
 
-// Where a process has its stack and heap, and what others left there, can double the time of an
-// operation. So each pass is a process of its own, and there are more until two in a row shortened
-// neither side, for some seconds. The limit has no say in it: a ratio isn't better for having been
-// measured more often.
-static times measure_often(size_t index) {
+// Processors change their speed from one moment to the next, and where a process has its stack and
+// heap can double the time of an operation. So the ratio is the median over several processes, each
+// of which measures both sides in turns. Long operations get fewer. Nothing measured gives 0.
+static double median_ratio(size_t index) {
     using namespace std::chrono_literals;
     const auto start = std::chrono::steady_clock::now();
-    times best;
+    std::vector<double> ratios;
     int samples = 5; // each prepares its operation anew, which may take long
-    for (int pass = 0, steady = 0; steady < 2; ++pass) {
+    while (ratios.size() < 9) {
+        const times found = measure_in_process(index, samples);
+        if (std::max(found.operation, found.reference) == times().operation)
+            return 0;
+        ratios.push_back(found.operation / found.reference);
         const auto passed = std::chrono::steady_clock::now() - start;
-        if (pass > 1 && passed > 4s)
-            break;
-        if (pass == 1 && passed < 1s)
+        if (ratios.size() == 1 && passed < 1s)
             samples = 25;
-        const times now = measure_in_process(index, samples);
-        const bool shorter =
-            now.operation < best.operation * 0.98 || now.reference < best.reference * 0.98;
-        steady = shorter ? 0 : steady + 1;
-        best = {std::min(best.operation, now.operation), std::min(best.reference, now.reference)};
+        if (ratios.size() > 2 && passed > 4s)
+            break;
     }
-    return best;
+    const auto middle = ratios.begin() + ratios.size() / 2;
+    std::nth_element(ratios.begin(), middle, ratios.end());
+    return *middle;
 }
 
 static bool wanted(const yardstick& entry, int argc, char** argv) {
@@ -157,14 +157,13 @@ int main(int argc, char** argv) {
         const yardstick& entry = entries()[i];
         if (!wanted(entry, argc, argv))
             continue;
-        const times found = measure_often(i);
-        if (std::max(found.operation, found.reference) == times().operation) {
+        const double ratio = median_ratio(i);
+        if (ratio == 0) {
             std::fprintf(stderr, "%s: not measured\n", entry.name);
             failed = true;
             continue;
         }
-        std::printf("%s\t%s\t%.2f\t%.2f\n", entry.name, entry.reference_name,
-                    found.operation / found.reference, entry.limit);
+        std::printf("%s\t%s\t%.2f\t%.2f\n", entry.name, entry.reference_name, ratio, entry.limit);
         std::fflush(stdout);
     }
     return failed;

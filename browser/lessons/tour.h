@@ -61,6 +61,10 @@ bool tour_withholds(void* view, symbol* command);
 
 // The guide of the tour to which a patcher, or the one that is being loaded, belongs; or null.
 _tourguide* tourguide_of(void* patcher);
+
+// Of a mask or button, as undo makes them anew. Does nothing while a stop is loaded.
+void tourguide_boxcomesback(_jbox* box);
+
 void tourlistener_hear(tourlistener* x, symbol* what, _jbox* from, _jbox* to);
 
 void tourboxes_initclasses();

@@ -105,6 +105,7 @@ static void* mask_new(symbol*, long count, atom* atoms) {
     x->command = ps_;
     attr_dictionary_process(x, object_dictionaryarg(count, atoms));
     jbox_ready(&x->box);
+    tourguide_boxcomesback(&x->box);
     return x;
 }
 
@@ -140,6 +141,7 @@ static void* button_new(symbol*, long count, atom* atoms) {
     x->identifier = ps_;
     attr_dictionary_process(x, object_dictionaryarg(count, atoms));
     jbox_ready(&x->box);
+    tourguide_boxcomesback(&x->box);
     return x;
 }
 
@@ -176,7 +178,7 @@ static void* tourlistener_new() {
     if (!x)
         return nullptr;
     x->out = outlet_new(x, nullptr);
-    x->guide = (_tourguide*)"__tourguide__"_sym->thing;
+    x->guide = tourguide_of("#P"_sym->thing);
     if (x->guide)
         x->guide->parts->listeners.push_back(x);
     return x;

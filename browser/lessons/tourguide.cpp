@@ -155,6 +155,12 @@ static void add_box(_tourguide* x, _jbox* box) {
     object_attach_byptr_register(x, box, "nobox"_sym);
 }
 
+void tourguide_boxcomesback(_jbox* box) {
+    void* guide = nullptr;
+    if (!object_obex_lookup(jbox_get_patcher(box), guide_key(), &guide) && guide)
+        add_box((_tourguide*)guide, box);
+}
+
 // --- Stops
 
 static void follow_stopview(_tourguide* x, _patcherview* view) {

@@ -33,12 +33,29 @@ void QuestionWindow::addContent(juce::Component& content) {
     addAndMakeVisible(content);
 }
 
+// Lines break between words only: of a word that is wider than one, the middle goes.
+static juce::String fit_words(const juce::String& text, const juce::Font& font, float width) {
+    juce::String fitting;
+    for (int start = 0, end = 0; start < text.length(); start = end) {
+        end = text.indexOfAnyOf(" \n", start + 1);
+        if (end < 0)
+            end = text.length();
+        juce::String word = text.substring(start, end);
+        for (int kept = (end - start) / 2; font.getStringWidthFloat(word) > width && kept > 0;)
+            word = text.substring(start, start + --kept) + juce::String::charToString(0x2026) +
+                   text.substring(end - kept, end);
+        fitting += word;
+    }
+    return fitting;
+}
+
 juce::TextLayout QuestionWindow::textInWidth(float widthOfText) const {
     juce::AttributedString string;
     const juce::Colour color = findColour(textColourId);
-    string.append(getName(), interface_font(15, "Bold"), color);
+    const juce::Font bold = interface_font(15, "Bold"), plain = interface_font(15);
+    string.append(fit_words(getName(), bold, widthOfText), bold, color);
     if (explanation.isNotEmpty())
-        string.append("\n" + explanation, interface_font(15), color);
+        string.append("\n" + fit_words(explanation, plain, widthOfText), plain, color);
     string.setLineSpacing(0.35f * 15);
     juce::TextLayout layout;
     layout.createLayout(string, widthOfText);

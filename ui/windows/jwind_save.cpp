@@ -35,9 +35,11 @@ static bool wants_other_place(_jwind* x, const char* name, long code) {
     char message[2048];
     snprintf(message, sizeof message, format_tr("%s can't be saved%s."), name,
              str_tr(disk_reason(code)));
-    return wind_advise_explain(x, message,
-                               str_tr("Make room and try again, or take another place."),
-                               str_tr("Save As..."), str_tr("Cancel"), nullptr) == ADVISE_FIRST;
+    const char* const help = code == DISK_BAD_NAME
+                                 ? str_tr("Take a shorter one.")
+                                 : str_tr("Make room and try again, or take another place.");
+    return wind_advise_explain(x, message, help, str_tr("Save As..."), str_tr("Cancel"), nullptr) ==
+           ADVISE_FIRST;
 }
 
 // What a window shows or belongs to: several may show one patcher.

@@ -7,6 +7,7 @@
 #include "tests/view/support/view.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/frame/sidebarcontroller.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -80,6 +81,16 @@ TEST_F(Tour, ExposesWhatItsStopsName) {
     ASSERT_NE(root->frame->getSidebarPage(), nullptr);
     EXPECT_TRUE(tour_withholds(root->frame->getSidebarPage(), "newjpatcher"_sym));
     object_free(box("lit")); // its light goes with it
+    atom next;
+    atom_setobj(&next, box("next"));
+    stop()->canvas->setSelectedBoxes(1, &next);
+    for (symbol* const each : {"clr"_sym, "undo"_sym}) {
+        atom done;
+        object_method_typed(stop(), each, 0, nullptr, &done);
+        sched_dequeue();
+        handle_messages(50);
+        EXPECT_EQ(box("next") != nullptr, each == "undo"_sym);
+    }
     press(stop(), 120, 110);
     release(stop(), 120, 110);
     sched_dequeue(); // a button's stop goes when the button is done
