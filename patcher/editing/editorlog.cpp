@@ -568,12 +568,11 @@ static void tell_changes_in(EditorLog& log, const jpatchercontroller* x, const _
     if (log.changes.empty())
         return;
     const BoxSet removed = removed_by(run, x);
-    std::erase_if(log.changes, [&](const Change& each) {
-        if (!lies_in(log, each, x->patcher, removed))
-            return false;
-        log.events.push_back({"", "box", nullptr, made(text_of_change(log, each))});
-        return true;
-    });
+    for (const Change& each : std::exchange(log.changes, {}))
+        if (lies_in(log, each, x->patcher, removed))
+            log.events.push_back({"", "box", nullptr, made(text_of_change(log, each))});
+        else
+            log.changes.push_back(each);
 }
 
 void editorlog_done(jpatchercontroller* x, undoable_command* command) {
@@ -1035,6 +1034,7 @@ static void do_again(_jpatcher* document, _dictionary* record) {
         return;
     const WalkedPatcher walked(patcher);
     undomanager* const x = ((jpatchercontroller*)patcher->controller)->undo;
+    const bool outer = std::exchange(s_telling, false); // a part with a log of its own came back
     x->insideload = 1;
     void *boxes = nullptr, *steps = nullptr;
     if (undoable_command* const step = step_in(record, "do"_sym, x)) {
@@ -1063,6 +1063,7 @@ static void do_again(_jpatcher* document, _dictionary* record) {
     }
     if (walked.there())
         x->insideload = 0;
+    s_telling = outer;
 }
 
 static std::string place_of_log(const char* name) {
@@ -1150,8 +1151,8 @@ static void replay(_jpatcher* document, const std::string& place) {
         now = before; // saving asks
         jpatcher_error_obtrusive(
             document, document,
-            str_tr("This file has changed since. Look through it before saving."), nullptr, nullptr,
-            nullptr);
+            str_tr("This file has changed since. Look through it before saving."),
+            nullptr, nullptr, nullptr);
     }
     if (dictionary_hasentry(first.get(), "patcher"_sym))
         ((jpatchercontroller*)document->controller)->contentschanged = true;

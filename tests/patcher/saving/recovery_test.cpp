@@ -329,6 +329,41 @@ TEST_F(PatcherWorkspace, WarnsOfFilesThatSomebodyElseChangedSince) {
     posted();
 }
 
+// Deleted and brought back by undo, with edits before and after that.
+TEST_F(PatcherWorkspace, BringsBackEditsInsidePatchersWithFilesThatUndoMadeAnew) {
+    write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "testbox", "id": "c", "patching_rect": [20, 20, 50, 20]}}]}})");
+    write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "testbox", "id": "a", "patching_rect": [10, 10, 50, 20]}},
+        {"box": {"zubclass": "newobj", "id": "p", "text": "verse"}}]}})");
+    auto* crashed = (_jpatcher*)fileload("tune.zubpat", id());
+    show(crashed);
+    object_method(inside(crashed), "allowmod"_sym);
+    move(inside(crashed), "c", 90);
+    const atom part = symbol_atom("p");
+    jpatchercontroller_removeobjects(crashed->controller, 1, &part);
+    jpatchercontroller_undo(crashed->controller);
+    ASSERT_EQ(left(inside(crashed), "c"), 90);
+    move(inside(crashed), "c", 95);
+    for (const double place : {95, 97}) { // and once more after another crash
+        SCOPED_TRACE(place);
+        editorlog_writeall();
+        dictionary_clear(data);
+        jpatcher_getzubworkspacedata(crashed, data);
+        const auto before = documents();
+        jpatcher_restorefromzubworkspace(data, 1);
+        _jpatcher* const x = opened_beside(before);
+        ASSERT_TRUE(x && inside(x));
+        EXPECT_EQ(left(inside(x), "c"), place);
+        EXPECT_TRUE(jpatcher_getdirty(inside(x)));
+        EXPECT_FALSE(jpatcher_filediffers(inside(x)));
+        crashed = x;
+        show(crashed);
+        move(inside(crashed), "c", 97);
+    }
+    posted();
+}
+
 // The log is deleted a little later than the file is replaced.
 TEST_F(PatcherWorkspace, KnowsWhetherTheFileWasSavedWhenTheProgramEnded) {
     const std::string song = read("song.zubpat");
