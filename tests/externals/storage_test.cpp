@@ -490,7 +490,7 @@ TEST_F(Storage, KeepsWhatIsTypedWhenAnEditMakesTheBoxAnew) {
 }
 
 // The editor stays open, and its patcher is as saved as it looks, also where others have the same
-// contents. What the file doesn't have is still unsaved in the editor, and comes back after a crash.
+// contents. What the file doesn't have stays unsaved in the editor, and comes back after a crash.
 TEST_F(Storage, SavesWhatIsBeingTyped) {
     if (!runs_on_display())
         return;
