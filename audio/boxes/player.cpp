@@ -314,7 +314,10 @@ void Player::choose(double when, long number) {
 }
 
 std::shared_ptr<Playback> Player::openAgain() const {
-    if (!systhread_ismainthread() || playback->isCurrent())
+    if (!systhread_ismainthread())
+        return playback->again(loops);
+    playback->handOnFile();
+    if (playback->isCurrent())
         return playback->again(loops);
     return Playback::open(x, playback->getFile(), channels, engine().getRate(), loops);
 }

@@ -166,8 +166,9 @@ struct Beginning {
     Beginning(const Place& where, const Stamp& now, int count, double devicerate)
         : place(where), stamp(now), channels(count), rate(devicerate) {}
     ~Beginning() {
-        if (source)
-            object_free(source);
+        for (void* const each : {source, spare})
+            if (each)
+                object_free(each);
     }
     bool read(); // false: it was there
     bool isWhole() const { return frames == length; }
@@ -183,6 +184,7 @@ struct Beginning {
     std::mutex lock;                  // guards what follows
     void* source = nullptr;           // has come to what follows. Whoever plays that first takes it
     std::vector<double> samples;      // the channels one after the other
+    void* spare = nullptr;            // main thread: still open, though the file's name has gone
 };
 
 bool Beginning::read() {
@@ -282,7 +284,15 @@ std::shared_ptr<Playback> Playback::again(bool loop) const {
 
 bool Playback::isCurrent() const {
     const Stamp now(beginning->place);
-    return now == beginning->stamp || (!now && beginning->stamp && beginning->isWhole());
+    return now == beginning->stamp ||
+           (!now && beginning->stamp && (beginning->isWhole() || beginning->spare));
+}
+
+void Playback::handOnFile() {
+    const std::lock_guard hold(lock);
+    if (source && !beginning->spare && (ended || !plays) && beginning->stamp &&
+        !Stamp(beginning->place))
+        beginning->spare = std::exchange(source, nullptr);
 }
 
 bool Playback::isReady() const {
@@ -290,6 +300,8 @@ bool Playback::isReady() const {
 }
 
 Playback::~Playback() {
+    plays = false;
+    handOnFile();
     if (source)
         object_free(source);
 }
@@ -354,6 +366,11 @@ void Playback::openSource() {
     if (source)
         return;
     source = open_source(beginning->place, channels, rate);
+    if (!source && beginning->spare) {
+        source = std::exchange(beginning->spare, nullptr);
+        object_method(source, gensym("loop"), 0L);
+        object_method(source, gensym("start"));
+    }
     skips = end ? 0 : written.load(); // from its end it goes on at the beginning
     if (source)
         return;

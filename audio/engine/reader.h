@@ -23,8 +23,10 @@ public:
                                           bool loops, double from = 0);
     // The same once more, without asking the disk.
     std::shared_ptr<Playback> again(bool loops) const;
-    // Main thread. The file is what it was, or has gone and all of it is in memory.
+    // Main thread. The file is what it was, or has gone and is in memory or still open.
     bool isCurrent() const;
+    // Main thread. To the next that plays it, if it has gone from the disk. Not while this one plays.
+    void handOnFile();
     bool isReady() const; // to play without the main thread, for half a second at least
 
     // Audio thread. The frame of the coming block at which it begins: `frames` when not yet.

@@ -368,6 +368,31 @@ TEST_F(PlayedFiles, StayInMemoryWhenTheyAreShort) {
     EXPECT_NEAR(render(22050).back(), 0.5, 0.01);
 }
 
+// A long one can be played again and again as long as it is open.
+TEST_F(PlayedFiles, PlayOnWhenTheyAreMovedAway) {
+    const std::string file = save("pad.wav", 88200);
+    make("play: sfplay~ 1 @audiofile " + file +
+         "\n"
+         "out: dac~ 1\n"
+         "play 0 -> out 0");
+    send("out", "1");
+    render(2000);
+    send("play", "1");
+    render(44100);
+    std::filesystem::remove(file);
+    posted();
+    render(50000);
+    for (int i = 0; i < 2; ++i) {
+        send("play", "1"); // after its end, then after a stop
+        EXPECT_NEAR(render(66150).back(), 0.75, 0.01) << i;
+        send("play", "0");
+        render(1000);
+    }
+    send("play", "loop 1");
+    send("play", "1");
+    EXPECT_NEAR(render(22050 + 88200).back(), 0.25, 0.01);
+}
+
 TEST_F(PlayedFiles, EndWhereTheFileHasGone) {
     const std::string file = save("gone.wav", 44100);
     make("play: sfplay~ 1 @audiofile " + file +
