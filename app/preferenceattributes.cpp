@@ -435,7 +435,8 @@ void refuse(void*, symbol* name, long, atom*) {
     error("%s: only the Preferences window changes it", name->name);
 }
 
-void showprefsfolder(void*) {
+// The window's toolbar passes on what it knows.
+void showprefsfolder(void*, symbol*, long, atom*) {
     t_pathid folder = 0;
     if (preferences_path(nullptr, 1, &folder))
         return;
@@ -488,7 +489,7 @@ void preferences_zubclass(zubclass* c) {
         {"command_enable", (method)command_enable},
     };
     class_addmessages(c, methods);
-    class_addmethod(c, (method)showprefsfolder, "showprefsfolder", 0);
+    class_addmethod(c, (method)showprefsfolder, "showprefsfolder", ATYPE_GIMME, 0);
     for (const char* const name : {"externaleditor", "useexternaleditor"})
         class_addmethod(c, (method)refuse, name, ATYPE_GIMME, 0);
 }

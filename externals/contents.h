@@ -1,7 +1,5 @@
 // What objects have in common whose contents people read as a text: they go to files and back, a
-// double click opens them in the text editor, and the patcher keeps them.
-//
-// Main thread, but for contents_changed.
+// double click opens them in the text editor, and the patcher keeps them. Main thread.
 #pragma once
 
 #include "places.h"
@@ -14,35 +12,31 @@ typedef struct contents {
     void* owner;
     // The text is a new handle for the caller, or null.
     sysmem_handle (*gettext)(void* owner);
-    void (*settext)(void* owner, const char* text, long length);
+    // `file`: where the text was read, or null. Ends with contents_tellchange for all whose
+    // contents these are: the patcher may be about to be saved, or to close, and asks whether it
+    // has changed.
+    void (*settext)(void* owner, const char* text, long length, symbol* file);
     const char* embed; // points to 0 when the patcher doesn't keep them. Null: it does
     symbol* place;     // the last file that was read, by a name that holds in other patchers, too
     void* editor;
     sysmem_handle shown; // what the editor began with
-    qelem* changed;
 } contents;
 
 enum { CONTENTS_FILETYPE = 0x54455854 }; // "TEXT"
 
+// Marks the owner's patcher as changed, and tells who listens to the owner, which these may free.
+// An object that is being made has no box yet: what it begins with is no change.
 static inline void contents_tellchange(contents* c) {
     void* box = NULL;
-    object_notify(c->owner, common_sym(modified), NULL);
     object_obex_lookup(c->owner, gensym("#B"), &box);
     if (box && (!c->embed || *c->embed))
         object_method(box, gensym("contentschanged"));
+    object_notify(c->owner, common_sym(modified), NULL);
 }
 
-// False when memory runs out.
-static inline bool contents_init(contents* c, void* owner, sysmem_handle (*gettext)(void*),
-                                 void (*settext)(void*, const char*, long)) {
+static inline void contents_init(contents* c, void* owner, sysmem_handle (*gettext)(void*),
+                                 void (*settext)(void*, const char*, long, symbol*)) {
     *c = (contents){.owner = owner, .gettext = gettext, .settext = settext};
-    c->changed = qelem_new(c, (method)contents_tellchange);
-    return c->changed;
-}
-
-// At the end of the constructor: what the object begins with is no change.
-static inline void contents_ready(contents* c) {
-    qelem_unset(c->changed);
 }
 
 static inline void contents_free(contents* c) {
@@ -52,42 +46,34 @@ static inline void contents_free(contents* c) {
         freeobject(editor);
     if (c->shown)
         sysmem_freehandle(c->shown);
-    if (c->changed)
-        qelem_free(c->changed);
 }
 
-// Tells who listens to the owner, and marks its patcher as changed, a little later. Any thread.
-static inline void contents_changed(contents* c) {
-    qelem_set(c->changed);
-}
-
-// Without a name the user is asked. True when the contents come from that file now.
-static inline bool contents_read(contents* c, symbol* name) {
+// Without a name the user is asked.
+static inline void contents_read(contents* c, symbol* name) {
     char filename[PATH_NAME_SIZE] = "";
     t_pathid path = 0;
     if (name && *name->name) {
         if (!places_findfile(c->owner, name, filename, &path)) {
             object_error(c->owner, "can't find the file %s", name->name);
-            return false;
+            return;
         }
     } else {
         uint32_t type = CONTENTS_FILETYPE;
         eventcontext_watch(c->owner);
         short cancelled = open_dialog(filename, &path, &type, &type, 1);
         if (!eventcontext_unwatch() || cancelled)
-            return false;
+            return;
     }
     sysmem_handle text;
     long size;
     if (readtohandle(filename, path, &text, &size))
-        return false;
+        return;
     char whole[PATH_NAME_SIZE];
     c->place = name && *name->name                       ? places_lasting(name, path, filename, 0)
                : !path_topathname(path, filename, whole) ? gensym(whole)
                                                          : NULL;
-    c->settext(c->owner, *text, size);
+    c->settext(c->owner, *text, size, c->place);
     sysmem_freehandle(text);
-    return true;
 }
 
 static inline void contents_write(contents* c, symbol* name) {
@@ -132,13 +118,6 @@ static inline void contents_edit(contents* c, const char* title) {
     object_method(c->editor, gensym("openwindow"));
 }
 
-// Tells at once: the patcher may be about to close, and asks whether it has changed.
-static inline void contents_settyped(contents* c, const char* text, long length) {
-    c->settext(c->owner, text, length);
-    qelem_unset(c->changed);
-    contents_tellchange(c);
-}
-
 // For "edclose". Contents that nobody edited keep what came in the meantime, and what their text
 // leaves out, such as the last digits of numbers.
 static inline void contents_edclose(contents* c, char** text, long length) {
@@ -151,7 +130,7 @@ static inline void contents_edclose(contents* c, char** text, long length) {
     if (old)
         sysmem_freehandle(old);
     if (!same)
-        contents_settyped(c, *text, length);
+        c->settext(c->owner, *text, length, NULL);
 }
 
 // For "taketext": the patcher is about to be saved. The editor goes on from there.
@@ -167,8 +146,9 @@ static inline void contents_taketext(contents* c) {
     c->shown = sysmem_newhandle(length + 1);
     if (c->shown)
         memcpy(*c->shown, text, length + 1);
-    object_method(c->editor, gensym("textwastaken"));
-    contents_settyped(c, text, (long)length);
+    if (!c->embed || *c->embed) // else the patcher's file won't have it
+        object_method(c->editor, gensym("textwastaken"));
+    c->settext(c->owner, text, (long)length, NULL);
     sysmem_freeptr(text);
 }
 

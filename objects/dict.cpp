@@ -274,8 +274,7 @@ static void dictobj_eddidsave(dictobj* x, const char* name, short folder) {
 static void keep_typed(dictobj* x) {
     if (!x->filename && !x->embed) // nothing else would keep it
         object_attr_setchar(x, "embed"_sym, 1);
-    qelem_unset(x->changed);
-    dictobj_tellchange(x); // at once: the patcher may be about to close, or to be saved
+    dictobj_tellchangenow(x); // the patcher may be about to close, or to be saved
 }
 
 // The patcher is about to be saved. The editor goes on from there.

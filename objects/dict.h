@@ -77,7 +77,8 @@ void dictobj_pullcoll(dictobj* x, symbol* name);
 void dictobj_pushcoll(dictobj* x, symbol* name);
 void dictobj_takeprogress(dictobj* x, _dictionary* d);
 
-void dictobj_tellchange(dictobj* x); // on the main thread, soon after one or more changes
+void dictobj_tellchange(dictobj* x);    // on the main thread, soon after one or more changes
+void dictobj_tellchangenow(dictobj* x); // the same at once, for all that have its name
 void dictobj_addnameattributes(zubclass* c);
 void dictwrap_initclass();
 

@@ -137,6 +137,23 @@ void dictobj_tellchange(dictobj* x) {
     object_notify(x, common_sym(modified), nullptr);
 }
 
+static std::vector<dictobj*> instances_of(symbol* name) {
+    std::lock_guard hold(s_instances.lock);
+    const auto place = s_instances.by_name.find(name);
+    return place == s_instances.by_name.end() ? std::vector<dictobj*>() : place->second;
+}
+
+void dictobj_tellchangenow(dictobj* x) {
+    symbol* const name = x->name;
+    for (dictobj* const each : instances_of(name)) {
+        const std::vector<dictobj*> left = instances_of(name); // who was told may have freed some
+        if (std::find(left.begin(), left.end(), each) == left.end())
+            continue;
+        qelem_unset(each->changed);
+        dictobj_tellchange(each);
+    }
+}
+
 static void tell_instances(dictobj* x) {
     std::lock_guard hold(s_instances.lock);
     if (const auto place = s_instances.by_name.find(x->name); place != s_instances.by_name.end())
@@ -284,9 +301,7 @@ void dictobj_replace(dictobj* x, _dictionary* contents) {
 }
 
 bool dictobj_isalone(dictobj* x) {
-    std::lock_guard hold(s_instances.lock);
-    const auto place = s_instances.by_name.find(x->name);
-    return place == s_instances.by_name.end() || place->second.size() < 2;
+    return instances_of(x->name).size() < 2;
 }
 
 void dictobj_clone(dictobj* x, symbol* name) {

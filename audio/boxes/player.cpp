@@ -8,6 +8,7 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
+#include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/systhread.h"
 
@@ -155,14 +156,23 @@ Player::~Player() {
     graph_drop(signal);
 }
 
-bool Player::enter() {
+void Player::onMain(method act, long count, atom* atoms) {
+    ++waiting;
+    defer(x, act, nullptr, count, atoms);
+}
+
+bool Player::enter(long number) {
     if (systhread_ismainthread()) {
         lock.lock();
         return true;
     }
     if (waiting || !lock.try_lock())
         return false;
-    if (playing && playback->isReady() && !loops && engine().isActive())
+    const auto index = (size_t)number - 1;
+    const Playback* const next = !number                ? playback.get()
+                                 : index < files.size() ? files[index].ready.get()
+                                                        : nullptr;
+    if (playing && next && next->isReady() && !loops && engine().isActive())
         return true;
     lock.unlock();
     return false;
@@ -181,12 +191,44 @@ void Player::tidy() {
     std::shared_ptr<Playback> now;
     {
         const std::lock_guard hold(lock);
-        if (!playing)
-            return;
-        playing->release();
+        if (playing)
+            playing->release();
         now = playback;
     }
-    now->goOn(); // the disk may take its time, and others start meanwhile
+    if (now)
+        now->goOn(); // the disk may take its time, and others start meanwhile
+    readyNext();
+}
+
+constexpr size_t most_ready = 64; // each has half a second in memory, and its file open
+
+std::shared_ptr<Playback> Player::getReady(size_t index) {
+    std::shared_ptr<Playback> ready = files[index].ready;
+    if (ready && ready->isCurrent())
+        return ready;
+    ready = Playback::open(x, files[index].name, channels, engine().getRate(), false);
+    const std::lock_guard hold(lock);
+    if (index < most_ready)
+        files[index].ready = ready;
+    return ready;
+}
+
+// One at a time: the disk is slow, and a list may be long.
+void Player::readyNext() {
+    if (unready >= std::min(files.size(), most_ready))
+        return;
+    const size_t index = unready++;
+    const std::shared_ptr<Playback> ready = files[index].place ? getReady(index) : nullptr;
+    const std::lock_guard hold(lock);
+    if (ready && !playing)
+        play(ready->again(loops)); // others can only replace what is there
+    qelem_set(rest);
+}
+
+void Player::setFiles(std::vector<listedfile> all) {
+    files = std::move(all);
+    unready = 0;
+    qelem_set(rest);
 }
 
 void Player::changed() {
@@ -253,10 +295,17 @@ bool Player::waitsBefore(double when) {
            when > playback->asked && engine().isActive() && playing->hasRoom();
 }
 
-void Player::change(symbol* file, double when) {
-    std::shared_ptr<Playback> next = Playback::open(x, file, channels, engine().getRate(), loops);
-    if (!next)
+void Player::choose(double when, long number) {
+    if (!number)
+        return stop();
+    const auto index = (size_t)number - 1;
+    if (index >= files.size())
+        return object_error((object*)x, "there is no file %ld", number);
+    const std::shared_ptr<Playback> ready =
+        systhread_ismainthread() ? getReady(index) : files[index].ready;
+    if (!ready)
         return;
+    std::shared_ptr<Playback> next = ready->again(loops);
     next->playFrom(when);
     tells = begun.exchange(next.get());
     const bool behind = waitsBefore(when);
@@ -265,7 +314,10 @@ void Player::change(symbol* file, double when) {
 }
 
 std::shared_ptr<Playback> Player::openAgain() const {
-    if (!systhread_ismainthread() || playback->isCurrent())
+    if (!systhread_ismainthread())
+        return playback->again(loops);
+    playback->handOnFile();
+    if (playback->isCurrent())
         return playback->again(loops);
     return Playback::open(x, playback->getFile(), channels, engine().getRate(), loops);
 }
@@ -333,6 +385,12 @@ void Player::loop(bool on) {
 
 void Player::rateChanged(long rate) {
     const std::lock_guard hold(lock);
+    for (listedfile& each : files)
+        if (each.ready && each.ready->getRate() != (double)rate) {
+            each.ready = nullptr;
+            unready = 0;
+            qelem_set(rest);
+        }
     if (!playback || playback->getRate() == (double)rate)
         return;
     const bool ended = playback->ended, plays = playback->plays && !ended;
@@ -359,18 +417,20 @@ void Player::appendProgress(_dictionary* d) const {
     if (!playback)
         return;
     dictionary_appendfloat(d, gensym("asked"), playback->asked); // it may have yet to begin
+    dictionary_appendfloat(d, gensym("origin"), playback->origin);
     dictionary_appendsym(d, gensym("file"), getFile());
 }
 
 void Player::takeProgress(_dictionary* d) {
     const std::lock_guard hold(lock);
     long plays = 0, looping = 0;
-    double place = 0, asked = 0;
+    double place = 0, asked = 0, origin = 0;
     symbol* file = nullptr;
     dictionary_getlong(d, gensym("loop"), &looping);
     dictionary_getlong(d, gensym("plays"), &plays);
     dictionary_getfloat(d, gensym("place"), &place);
     dictionary_getfloat(d, gensym("asked"), &asked);
+    dictionary_getfloat(d, gensym("origin"), &origin);
     dictionary_getsym(d, gensym("file"), &file);
     loop(looping);
     if (!plays && (place <= 0 || place >= 1)) {
@@ -382,8 +442,10 @@ void Player::takeProgress(_dictionary* d) {
         file ? Playback::open(x, file, channels, engine().getRate(), loops, place) : nullptr;
     if (!next)
         return;
-    if (plays)
+    if (plays) {
+        next->joins = origin;
         next->playFrom(asked);
+    }
     begun = plays ? next.get() : nullptr;
     play(std::move(next));
     changed();

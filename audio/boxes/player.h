@@ -5,9 +5,12 @@
 
 #include "../engine/graph.h"
 #include "../engine/reader.h"
+#include "zub/atom.h"
+#include "zub/clock.h"
+
+#include <type_traits>
 
 struct _dictionary;
-struct clock;
 struct qelem;
 
 class Player;
@@ -19,6 +22,15 @@ struct playerobject {
     Player* player;
 };
 
+// One of several to choose from.
+struct listedfile {
+    symbol* name;
+    symbol* place;                        // null: nowhere
+    std::shared_ptr<Playback> ready = {}; // null: only the main thread can open it
+
+    bool operator==(const listedfile& other) const { return name == other.name; }
+};
+
 class Player {
 public:
     // The object has its outlet for the end already, and gets its signal outlets here: the channels
@@ -26,23 +38,32 @@ public:
     Player(playerobject* x, outlet* end, long channels, bool position);
     ~Player(); // first in the free function
 
-    // Calls act(*this) if that can be done at once. False: only the main thread can do it; until it
-    // has, later calls have to go there, too. `waited`: this call was counted in `waiting`.
-    template <typename Act> bool run(Act&& act, bool waited = false) {
-        if (!enter())
-            return false;
-        waiting -= waited; // while others can't come in between
-        act(*this);
-        leave();
-        return true;
+    // Messages to the object are carried out in the order in which they came: at once where that
+    // can be done, else by the main thread. What begins keeps the time at which it was asked for.
+    // `act` is one of the functions below, and `choose` gets the number.
+    template <auto act> void ask(long number = 0) {
+        double now = 0;
+        object_getftime(x, &now);
+        atom atoms[2] = {};
+        atom_setfloat(atoms, now);
+        atom_setlong(atoms + 1, number);
+        if (!tryTo<act>(atoms, false))
+            onMain((method)actLater<act>, 2, atoms);
     }
-    std::atomic<int> waiting{0}; // messages that go to the main thread
+    // Only the main thread can do this. `act` gets the object, a null symbol and the atoms, and
+    // calls `run`, or counts `waiting` down.
+    void onMain(method act, long count, atom* atoms);
+    std::atomic<int> waiting{0}; // messages that go there
+    template <typename Act> void run(Act&& act) { tryToRun(act, 0, true); }
 
-    // Within `run`, the first three only on the main thread. Times are those of the scheduler.
-    void open(symbol* file);                // null: none. Ends what played
-    void change(symbol* file, double when); // the one before goes on until the new one begins
+    // Within `run`.
+    void open(symbol* file); // null: none. Ends what played
     void loop(bool on);
-    void start(double when); // from the beginning
+    void setFiles(std::vector<listedfile> all);
+
+    // On any thread, with `ask`. Times are those of the scheduler.
+    void choose(double when, long number); // of these, from 1. The one before goes on until then
+    void start(double when);               // from the beginning
     void stop();
     void pause();
     void resume(double when);
@@ -57,10 +78,38 @@ public:
     static void addProgressTo(zubclass* c);
     symbol* getFile() const;
     symbol* getPlace() const; // its complete name
+    const std::vector<listedfile>& getFiles() const { return files; }
 
 private:
-    bool enter();
+    template <auto act> static void actLater(playerobject* x, symbol*, long, atom* atoms) {
+        x->player->tryTo<act>(atoms, true);
+    }
+    template <auto act> bool tryTo(const atom* atoms, bool waited) {
+        const double when = atom_getfloat(atoms);
+        const long number = atom_getlong(atoms + 1);
+        const auto call = [=](Player& self) {
+            if constexpr (std::is_invocable_v<decltype(act), Player&, double, long>)
+                (self.*act)(when, number);
+            else if constexpr (std::is_invocable_v<decltype(act), Player&, double>)
+                (self.*act)(when);
+            else
+                (self.*act)();
+        };
+        return tryToRun(call, number, waited);
+    }
+    // False: only the main thread can do it; until it has, later calls have to go there, too.
+    template <typename Act> bool tryToRun(Act&& act, long number, bool waited) {
+        if (!enter(number))
+            return false;
+        waiting -= waited; // while others can't come in between
+        act(*this);
+        leave();
+        return true;
+    }
+    bool enter(long number);
     void leave();
+    std::shared_ptr<Playback> getReady(size_t index); // main thread
+    void readyNext();
     void play(std::shared_ptr<Playback> next, bool behind = false); // the newest one
     std::shared_ptr<Playback> openAgain() const;
     bool waitsBefore(double when); // the newest one does, with room behind it
@@ -80,6 +129,8 @@ private:
     Playing* playing = nullptr; // the signal's state
     bool loops = false;
     bool follows = false; // `playback` was put behind another one that waits
+    std::vector<listedfile> files;
+    size_t unready = 0; // the next of these to get ready
     // Only compared, as they may be gone: the clock can come when something else plays already.
     std::atomic<const Playback*> begun{nullptr}; // and its end wasn't told yet
     std::atomic<const Playback*> over{nullptr};  // whose end the clock tells

@@ -6,28 +6,17 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
-#include "zub/clock.h"
 #include "zub/fileusage.h"
 #include "zub/jbox.h"
 #include "zub/object.h"
-#include "zub/post.h"
-#include "zub/qelem.h"
 
 #include <algorithm>
 
 namespace {
 
-struct soundfile {
-    symbol* name;
-    symbol* place; // null: nowhere
-
-    bool operator==(const soundfile& other) const { return name == other.name; }
-};
-
 struct playlist {
     playerobject ob;
-    std::vector<soundfile>* sources;
-    std::vector<soundfile>* typed; // those that its box names
+    std::vector<listedfile>* typed; // those that its box names
     long autochan; // as many channels as the file has, which are two at most in any case
 };
 
@@ -38,28 +27,8 @@ symbol* no_files() {
     return gensym("<none>");
 }
 
-// The number, and the time at which it came.
-void playlist_play(playlist* x, symbol*, long, atom* atoms) {
-    const long n = atom_getlong(atoms);
-    if (n < 0 || n > (long)x->sources->size()) {
-        object_error(x, "there is no file %ld", n);
-        return;
-    }
-    x->ob.player->run([=](Player& player) {
-        if (n)
-            player.change((*x->sources)[n - 1].name, atom_getfloat(atoms + 1));
-        else
-            player.stop();
-    });
-}
-
 void playlist_int(playlist* x, long number) {
-    atom atoms[2] = {};
-    double now = 0;
-    object_getftime(x, &now);
-    atom_setlong(atoms, number);
-    atom_setfloat(atoms + 1, now);
-    defer(x, (method)playlist_play, nullptr, 2, atoms);
+    x->ob.player->ask<&Player::choose>(number);
 }
 
 void playlist_dsp64(playlist* x, long rate) {
@@ -68,29 +37,30 @@ void playlist_dsp64(playlist* x, long rate) {
 
 long playlist_getsources(playlist* x, void*, long* count, atom** atoms) {
     std::vector<atom> all;
-    for (const soundfile& each : *x->sources)
+    for (const listedfile& each : x->ob.player->getFiles())
         all.push_back(to_atom(each.name));
     return give_atoms(count, atoms, all);
 }
 
 void playlist_take(playlist* x, symbol*, long count, atom* atoms) {
-    x->sources->clear();
+    std::vector<listedfile> all;
     for (long i = 0; i < count; ++i)
         if (symbol* const name = atom_getsym(atoms + i); *name->name && name != no_files())
-            x->sources->push_back({name, soundfile_place(x, name->name)});
+            all.push_back({name, soundfile_place(x, name->name)});
+    x->ob.player->run([&](Player& player) { player.setFiles(std::move(all)); });
 }
 
 long playlist_setsources(playlist* x, void*, long count, atom* atoms) {
-    defer(x, (method)playlist_take, nullptr, (short)count, atoms);
+    x->ob.player->onMain((method)playlist_take, count, atoms);
     return KERR_NONE;
 }
 
 // Empty while it is what the text of the box says, which is saved anyway.
 long playlist_getchosen(playlist* x, void*, long* count, atom** atoms) {
-    if (*x->sources == *x->typed)
+    if (x->ob.player->getFiles() == *x->typed)
         return give_atoms(count, atoms, {to_atom(gensym(""))});
     std::vector<atom> all;
-    for (const soundfile& each : *x->sources)
+    for (const listedfile& each : x->ob.player->getFiles())
         all.push_back(to_atom(soundfile_movablename(x, each.name, each.place)));
     if (all.empty())
         all.push_back(to_atom(no_files()));
@@ -98,7 +68,7 @@ long playlist_getchosen(playlist* x, void*, long* count, atom** atoms) {
 }
 
 void playlist_fileusage(playlist* x, void* collector) {
-    for (const soundfile& each : *x->sources)
+    for (const listedfile& each : x->ob.player->getFiles())
         fileusage_addfile(collector, 0, (each.place ? each.place : each.name)->name, 0);
 }
 
@@ -113,19 +83,17 @@ void* playlist_new(symbol*, long argc, atom* argv) {
     auto* const x = (playlist*)object_alloc(s_class);
     if (!x)
         return nullptr;
-    x->sources = new std::vector<soundfile>;
-    x->typed = new std::vector<soundfile>;
+    x->typed = new std::vector<listedfile>;
     outlet* const end = bangout(x);
     x->ob.player = new Player(&x->ob, end, 2, false);
     playlist_setsources(x, nullptr, attr_args_offset((short)argc, argv), argv);
     attr_args_process(x, (short)argc, argv);
-    *x->typed = *x->sources;
+    *x->typed = x->ob.player->getFiles();
     return x;
 }
 
 void playlist_free(playlist* x) {
     delete x->ob.player;
-    delete x->sources;
     delete x->typed;
 }
 

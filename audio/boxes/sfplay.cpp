@@ -7,7 +7,6 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
-#include "zub/clock.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
 #include "zub/filekind.h"
@@ -15,12 +14,10 @@
 #include "zub/jbox.h"
 #include "zub/object.h"
 #include "zub/path.h"
-#include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <cstdio>
-#include <type_traits>
 
 namespace {
 
@@ -34,37 +31,8 @@ struct sfplay {
 
 zubclass* s_class;
 
-using action = void(sfplay* x, symbol* s, long count, atom* atoms);
-
-// In the order in which messages came: `act` tells the player that it has waited.
-void on_main(sfplay* x, action* act, long count, atom* atoms) {
-    ++x->ob.player->waiting;
-    defer(x, (method)act, nullptr, (short)count, atoms);
-}
-
-template <auto act> bool try_to(sfplay* x, double when, bool waited) {
-    const auto call = [when](Player& player) {
-        if constexpr (std::is_invocable_v<decltype(act), Player&, double>)
-            (player.*act)(when);
-        else
-            (player.*act)();
-    };
-    return x->ob.player->run(call, waited);
-}
-
-template <auto act> void do_later(sfplay* x, symbol*, long, atom* when) {
-    try_to<act>(x, atom_getfloat(when), true);
-}
-
-// What begins keeps the time at which it was asked for.
 template <auto act> void play(sfplay* x) {
-    double now = 0;
-    object_getftime(x, &now);
-    if (try_to<act>(x, now, false))
-        return;
-    atom when{};
-    atom_setfloat(&when, now);
-    on_main(x, do_later<act>, 1, &when);
+    x->ob.player->ask<act>();
 }
 
 void sfplay_int(sfplay* x, long on) {
@@ -94,34 +62,36 @@ symbol* choose_file() {
 
 void sfplay_doopen(sfplay* x, symbol*, long count, atom* atoms) {
     symbol* const file = count ? atom_getsym(atoms) : gensym("");
-    x->ob.player->run([=](Player& player) { player.open(*file->name ? file : nullptr); }, true);
+    x->ob.player->run([=](Player& player) { player.open(*file->name ? file : nullptr); });
 }
 
 void sfplay_ask(sfplay* x, symbol*, long, atom*) {
     --x->ob.player->waiting; // nothing waits for the answer
     eventcontext_watch(x);
     symbol* const file = choose_file();
+    atom a{};
+    atom_setsym(&a, file);
     if (eventcontext_unwatch() && file)
-        x->ob.player->run([=](Player& player) { player.open(file); });
+        x->ob.player->onMain((method)sfplay_doopen, 1, &a);
 }
 
 void sfplay_open(sfplay* x, symbol* file) {
     atom a{};
     atom_setsym(&a, file);
     if (*file->name)
-        on_main(x, sfplay_doopen, 1, &a);
+        x->ob.player->onMain((method)sfplay_doopen, 1, &a);
     else
-        on_main(x, sfplay_ask, 1, &a);
+        x->ob.player->onMain((method)sfplay_ask, 0, nullptr);
 }
 
 void sfplay_doloop(sfplay* x, symbol*, long, atom* on) {
-    x->ob.player->run([=](Player& player) { player.loop(atom_getlong(on)); }, true);
+    x->ob.player->run([=](Player& player) { player.loop(atom_getlong(on)); });
 }
 
 void sfplay_loop(sfplay* x, long on) {
     atom a{};
     atom_setlong(&a, on);
-    on_main(x, sfplay_doloop, 1, &a);
+    x->ob.player->onMain((method)sfplay_doloop, 1, &a);
 }
 
 void sfplay_getplaystate(sfplay* x, long* playing, double* position, long* loops) {
@@ -150,7 +120,7 @@ void sfplay_choose(sfplay* x, symbol*, long count, atom* atoms) {
 
 long sfplay_setfile(sfplay* x, void*, long count, atom* atoms) {
     x->chosen = count ? atom_getsym(atoms) : gensym("");
-    on_main(x, sfplay_choose, count, atoms);
+    x->ob.player->onMain((method)sfplay_choose, count, atoms);
     return KERR_NONE;
 }
 

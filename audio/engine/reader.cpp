@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <ctime>
 #include <sys/stat.h>
 #include <utility>
@@ -166,8 +167,9 @@ struct Beginning {
     Beginning(const Place& where, const Stamp& now, int count, double devicerate)
         : place(where), stamp(now), channels(count), rate(devicerate) {}
     ~Beginning() {
-        if (source)
-            object_free(source);
+        for (void* const each : {source, spare})
+            if (each)
+                object_free(each);
     }
     bool read(); // false: it was there
     bool isWhole() const { return frames == length; }
@@ -183,6 +185,7 @@ struct Beginning {
     std::mutex lock;                  // guards what follows
     void* source = nullptr;           // has come to what follows. Whoever plays that first takes it
     std::vector<double> samples;      // the channels one after the other
+    void* spare = nullptr;            // main thread: still open, though the file's name has gone
 };
 
 bool Beginning::read() {
@@ -282,7 +285,15 @@ std::shared_ptr<Playback> Playback::again(bool loop) const {
 
 bool Playback::isCurrent() const {
     const Stamp now(beginning->place);
-    return now == beginning->stamp || (!now && beginning->stamp && beginning->isWhole());
+    return now == beginning->stamp ||
+           (!now && beginning->stamp && (beginning->isWhole() || beginning->spare));
+}
+
+void Playback::handOnFile() {
+    const std::lock_guard hold(lock);
+    if (source && !beginning->spare && (ended || !plays) && beginning->stamp &&
+        !Stamp(beginning->place))
+        beginning->spare = std::exchange(source, nullptr);
 }
 
 bool Playback::isReady() const {
@@ -290,6 +301,8 @@ bool Playback::isReady() const {
 }
 
 Playback::~Playback() {
+    plays = false;
+    handOnFile();
     if (source)
         object_free(source);
 }
@@ -310,6 +323,7 @@ void Playback::playFrom(double when) {
             readOn();
     }
     asked = when;
+    origin = 0;
     plays = true;
     reader_wake();
 }
@@ -354,6 +368,11 @@ void Playback::openSource() {
     if (source)
         return;
     source = open_source(beginning->place, channels, rate);
+    if (!source && beginning->spare) {
+        source = std::exchange(beginning->spare, nullptr);
+        object_method(source, gensym("loop"), 0L);
+        object_method(source, gensym("start"));
+    }
     skips = end ? 0 : written.load(); // from its end it goes on at the beginning
     if (source)
         return;
@@ -434,8 +453,23 @@ long Playback::getBegin(long frames) const {
     return running ? 0 : std::min(engine().getDelay(asked), frames);
 }
 
+void Playback::keepTime(long from) {
+    const double now = engine().getBlockTime() + (double)from * 1000 / rate;
+    int64_t at = taken.load(std::memory_order_relaxed);
+    if (const double joined = joins.exchange(0, std::memory_order_relaxed); joined != 0) {
+        int64_t there = std::llround((now - joined) * rate / 1000);
+        if (loops)
+            there = begin + (there - begin) % length;
+        if (there > at && there - at < size)
+            taken.store(at = there, std::memory_order_release);
+    }
+    origin.store(now - (double)at * 1000 / rate, std::memory_order_relaxed);
+}
+
 void Playback::play(double* const* out, int count, double* position, long frames, long from,
                     long until) {
+    if (from < until)
+        keepTime(from);
     running = from < frames;
     if (from > 0)
         playPart(false, out, count, position, 0, from);

@@ -203,7 +203,7 @@ static atombuf* rows_copy(rows* x) {
 // The rows were changed, by this coll or by another.
 static void coll_notify(coll* x, symbol* name, symbol* message, void* sender, void* data) {
     if (sender == x->rows && message == common_sym(modified))
-        contents_changed(&x->contents);
+        contents_tellchange(&x->contents);
 }
 
 static void coll_store(coll* x, symbol* selector, long argc, atom* argv) {
@@ -328,7 +328,7 @@ static sysmem_handle coll_gettext(void* owner) {
 }
 
 // A line without a comma is a list whose key is its first word.
-static void coll_settext(void* owner, const char* text, long length) {
+static void coll_settext(void* owner, const char* text, long length, symbol* file) {
     coll* x = owner;
     atombuf* lines = atombuf_new(0, NULL);
     char* from = (char*)text;
@@ -352,6 +352,7 @@ static void coll_settext(void* owner, const char* text, long length) {
     }
     systhread_mutex_unlock(x->rows->data.lock);
     atombuf_free(lines);
+    qelem_unset(x->rows->changed);
     rows_wasmodified(x->rows);
 }
 
@@ -466,7 +467,8 @@ static void* coll_new(symbol* selector, long argc, atom* argv) {
     rows* made = rows_new();
     x->rows = shared_join(x, name, made);
     x->first = x->rows == made;
-    if (!contents_init(&x->contents, x, coll_gettext, coll_settext) || !x->rows) {
+    contents_init(&x->contents, x, coll_gettext, coll_settext);
+    if (!x->rows) {
         object_free(x);
         return NULL;
     }
@@ -488,7 +490,6 @@ static void* coll_new(symbol* selector, long argc, atom* argv) {
         contents_read(&x->contents, name);
     else if (saved && !dictionary_getdictionary(saved, gensym("progress"), &progress))
         coll_restore(x, progress);
-    contents_ready(&x->contents);
     return x;
 }
 

@@ -127,7 +127,7 @@ static void table_fill(table* x, long number) {
 
 static void table_notify(table* x, symbol* name, symbol* message, void* sender, void* data) {
     if (sender == x->data && message == common_sym(modified))
-        contents_changed(&x->contents);
+        contents_tellchange(&x->contents);
 }
 
 // --- As a text: numbers between blanks, ten a line
@@ -159,7 +159,7 @@ static void table_put(table* x, long argc, const atom* argv) {
     qelem_set(x->data->changed);
 }
 
-static void table_settext(void* owner, const char* text, long length) {
+static void table_settext(void* owner, const char* text, long length, symbol* file) {
     table* x = owner;
     atombuf* atoms = atombuf_new(0, NULL);
     char* from = (char*)text;
@@ -167,9 +167,9 @@ static void table_settext(void* owner, const char* text, long length) {
         return;
     atombuf_text(&atoms, &from, length);
     table_put(x, atoms->count, atoms->atoms);
-    qelem_unset(x->data->changed);
-    tabledata_tellchange(x->data); // at once, as the patcher may be about to be saved
     atombuf_free(atoms);
+    qelem_unset(x->data->changed);
+    tabledata_tellchange(x->data);
 }
 
 static void table_doread(table* x, symbol* name, long argc, atom* argv) {
@@ -260,7 +260,8 @@ static void* table_new(symbol* selector, long argc, atom* argv) {
     atom_arg_getsym(&name, 0, attr_args_offset((short)argc, argv), argv);
     tabledata* made = tabledata_new();
     x->data = shared_join(x, name && *name->name ? name : NULL, made);
-    if (!contents_init(&x->contents, x, table_gettext, table_settext) || !x->data) {
+    contents_init(&x->contents, x, table_gettext, table_settext);
+    if (!x->data) {
         object_free(x);
         return NULL;
     }

@@ -11,6 +11,7 @@ typedef struct text {
     sysmem_handle lines; // under the lock
     symbol* file;        // that holds the same text, or null
     contents contents;
+    qelem* changed;
 } text;
 
 static zubclass* text_class;
@@ -25,20 +26,30 @@ static sysmem_handle text_gettext(void* owner) {
     return copy;
 }
 
-static void text_settext(void* owner, const char* characters, long length) {
-    text* x = owner;
+static void text_put(text* x, const char* characters, long length, symbol* file) {
     systhread_mutex_lock(x->lock);
     sysmem_resizehandle(x->lines, 0);
     long failed = length && sysmem_ptrandhand(characters, x->lines, (uint64_t)length);
-    x->file = NULL;
+    x->file = file;
     systhread_mutex_unlock(x->lock);
     if (failed)
         object_error(x, "out of memory");
-    contents_changed(&x->contents);
+}
+
+static void text_tellchange(text* x) {
+    contents_tellchange(&x->contents);
+}
+
+static void text_settext(void* owner, const char* characters, long length, symbol* file) {
+    text* x = owner;
+    text_put(x, characters, length, file);
+    qelem_unset(x->changed);
+    text_tellchange(x);
 }
 
 static void text_clear(text* x) {
-    text_settext(x, "", 0);
+    text_put(x, "", 0, NULL);
+    qelem_set(x->changed);
 }
 
 static void text_append(text* x, symbol* selector, long argc, atom* argv) {
@@ -55,7 +66,7 @@ static void text_append(text* x, symbol* selector, long argc, atom* argv) {
         sysmem_ptrandhand("\n", x->lines, 1);
         x->file = NULL;
         systhread_mutex_unlock(x->lock);
-        contents_changed(&x->contents);
+        qelem_set(x->changed);
     }
     if (line)
         sysmem_freehandle(line);
@@ -112,8 +123,7 @@ static void text_bang(text* x) {
 // --- Files
 
 static void text_doread(text* x, symbol* name, long argc, atom* argv) {
-    if (contents_read(&x->contents, name))
-        x->file = x->contents.place;
+    contents_read(&x->contents, name);
 }
 
 static void text_read(text* x, symbol* name) {
@@ -167,6 +177,8 @@ static void text_assist(text* x, void* box, long kind, long index, char* charact
 
 static void text_free(text* x) {
     contents_free(&x->contents);
+    if (x->changed)
+        qelem_free(x->changed);
     if (x->lines)
         sysmem_freehandle(x->lines);
     if (x->lock)
@@ -180,7 +192,9 @@ static void* text_new(symbol* selector, long argc, atom* argv) {
     x->out = outlet_new(x, NULL);
     x->lines = sysmem_newhandle(0);
     systhread_mutex_new(&x->lock, 0);
-    if (!contents_init(&x->contents, x, text_gettext, text_settext) || !x->lines || !x->lock) {
+    x->changed = qelem_new(x, (method)text_tellchange);
+    contents_init(&x->contents, x, text_gettext, text_settext);
+    if (!x->changed || !x->lines || !x->lock) {
         object_free(x);
         return NULL;
     }
@@ -196,7 +210,7 @@ static void* text_new(symbol* selector, long argc, atom* argv) {
     // Whoever types a file's name behind "text" wants that file.
     bool typed = gensym("__newobj_old_object__")->thing;
     if (lines && (*lines || !typed || !file)) {
-        text_settext(x, lines, (long)strlen(lines));
+        text_put(x, lines, (long)strlen(lines), NULL);
     } else {
         symbol* wanted = saved && (!typed || !file) ? saved : file;
         if (wanted && *wanted->name) {
@@ -204,7 +218,6 @@ static void* text_new(symbol* selector, long argc, atom* argv) {
             text_doread(x, wanted, 0, NULL);
         }
     }
-    contents_ready(&x->contents);
     return x;
 }
 

@@ -132,6 +132,7 @@ void ext_main(void* bundle) {
                                      offsetof(textbutton, text)));
     class_attr_addattr_parse(c, "text", "label", gensym("symbol"), 0, "Text");
     class_attr_addattr_parse(c, "text", "category", gensym("symbol"), 0, "Appearance");
+    class_attr_addattr_parse(c, "text", "style", gensym("symbol"), 0, "text_onesymbol");
     class_attr_addattr_parse(c, "text", "save", gensym("long"), 0, "1");
 
     class_addmethod(c, (method)textbutton_bang, "bang", 0);

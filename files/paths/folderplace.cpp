@@ -131,7 +131,7 @@ static bool follow(folderplace* place) {
 }
 
 static folderplace* make_place(const std::string& path, const identity& who) {
-    std::lock_guard hold(s_lock);
+    needs_lock(s_lock);
     if (const auto found = s_by_identity.find(who); found != s_by_identity.end()) {
         folderplace* place = found->second;
         if (place->standing.load()->path != path && !is_there(place))
@@ -145,6 +145,11 @@ static folderplace* make_place(const std::string& path, const identity& who) {
     }
     folderplace* place = &s_places.emplace_back();
     set_standing(place, path, who);
+    // The folders around it, too: when one of them is renamed, only that one can be found again.
+    const std::string parent = disk_foldername(path);
+    if (!s_by_path.contains(parent))
+        if (const std::optional<identity> around = folder_at(parent))
+            make_place(parent, *around);
     return place;
 }
 
@@ -155,7 +160,10 @@ folderplace* place_offolder(const std::string& path) {
 
 folderplace* place_ofrealpath(const std::string& path) {
     const std::optional<identity> who = folder_at(path);
-    return who ? make_place(path, *who) : nullptr;
+    if (!who)
+        return nullptr;
+    std::lock_guard hold(s_lock);
+    return make_place(path, *who);
 }
 
 const std::string& place_lastpath(const folderplace* place) {

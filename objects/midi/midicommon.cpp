@@ -272,7 +272,6 @@ through* midicommon_newbus(const char* classname) {
 }
 
 long midicommon_crossing() {
-    main_thread_only();
     return g_zub_target_flags & EDITION_HOST ? THROUGH_NODEFER : 0;
 }
 

@@ -19,6 +19,7 @@
 #include "patcher/keptpatcher.h"
 #include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/workspace.h"
 #include "patcher/views/obtrusiveerrors.h"
@@ -283,17 +284,6 @@ void jbpatcher_setpatcher(_jbpatcher* x, void* object) {
 
 // --- From files
 
-bool is_in_search_path(const _jbpatcher* x, const char* filename, short path, const uint32_t* types,
-                       short count) {
-    if (path == patcher_around(x)->path)
-        return true;
-    char name[PATH_NAME_SIZE];
-    strncpy_zero(name, filename, sizeof(name));
-    t_pathid found = 0;
-    uint32_t type = 0;
-    return !locatefile_extended(name, &found, &type, types, count);
-}
-
 void* load(_jbpatcher* x, const char* filename, short path, uint32_t type) {
     atom arguments[ARGPAD_COUNT];
     long count = 0;
@@ -382,9 +372,8 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
     x->path = path;
     x->filetype = type;
     jbpatcher_setpatcher(x, loaded);
-    if (loaded && !is_in_search_path(x, filename.c_str(), path, types, count))
-        object_warn((object*)x, format_tr("%s: patcher is not in the search path"),
-                    filename.c_str());
+    if (loaded && path != patcher_around(x)->path)
+        warn_unlessfound(&x->box, filename.c_str());
     if (saveundo && x->embed)
         save_for(x, 1); // no file has it from now on
 }

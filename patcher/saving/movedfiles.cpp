@@ -4,16 +4,63 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/binbuf.h"
 #include "zub/class.h"
+#include "zub/fileformat.h"
 #include "zub/jbox.h"
 #include "zub/obex.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
+#include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/stringutil.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
+
+#include <set>
+
+static bool is_found(const char* filename) {
+    char name[PATH_NAME_SIZE];
+    strncpy_zero(name, filename, sizeof(name));
+    uint32_t types[TYPELIST_MOST], type = 0;
+    short count = 0;
+    t_pathid folder = 0;
+    typelist_make(types, TYPELIST_PATCHERS, &count);
+    return !locatefile_extended(name, &folder, &type, types, count);
+}
+
+void warn_unlessfound(_jbox* box, const char* filename) {
+    if (!is_found(filename))
+        object_warn((object*)box, format_tr("%s: patcher is not in the search path"), filename);
+}
+
+// Its text may begin with the whole name of the file.
+static bool names_place(const _jbox* box) {
+    const atombuf* const text = box->text;
+    return text && text->count && text->atoms->type == ATYPE_SYM &&
+           is_found(text->atoms->value.as_sym->name);
+}
+
+void patcher_warnofmissing(_jpatcher* x, t_pathid folder) {
+    const Making making(x);
+    path_setdefault(folder, 0); // which is searched, too
+    struct Walk {
+        const _jpatcher* document;
+        std::set<symbol*> names;
+    } walk{x, {}};
+    const auto look = +[](const _jpatcher* inner, Walk* w) -> long {
+        if (inner == w->document || !inner->path || inner->filename == ps_)
+            return 0;
+        _jbox* const box = inner->box;
+        if (inner->path < 0 && box && w->names.insert(inner->filename).second && !names_place(box))
+            warn_unlessfound(box, inner->filename->name);
+        return 1; // it finds its own files
+    };
+    jpatcher_traverse_flags(x, (method)look, &walk, nullptr, PT_PRUNE);
+}
 
 // 1 when it lies elsewhere now, and will be loaded from there.
 static long jpatcher_resolvepath(_jpatcher* x, t_pathid before) {

@@ -11,6 +11,7 @@
 #include "patcher/plugdevice.h"
 #include "patcher/records.h"
 #include "patcher/saving/filewatching.h"
+#include "patcher/saving/movedfiles.h"
 #include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
@@ -267,6 +268,7 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     const uint32_t type = jpatcher_filetype(x);
     const bool same =
         x->filename != ps_ && x->path && !strcmp(x->filename->name, filename) && x->path == path;
+    const long before = owner_of_file(x)->path;
     const t_pathid around = std::exchange(s_savefolder, path);
     eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_NONE, nullptr, x);
     long result = build_content(x, path, type, content);
@@ -301,6 +303,8 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
         snapshotlist_rewriteorigin(jpatcher_get_snapshotlist(x),
                                    x->name != ps_ ? x->name : x->title);
         tell_project(x);
+        if (path != before && type != TYPE_DEVICE) // which comes with a project
+            patcher_warnofmissing(x, path);
     }
     x->displayname = ps_;
     if (const auto& [project, owned] = peek_record<patcherproject>(x); owned && project) {
@@ -361,7 +365,9 @@ void jpatcher_write(_jpatcher* x) {
 }
 
 long jpatcher_savetohandle(_jpatcher* x, sysmem_handle text) {
-    if (text)
+    const WalkedPatcher walked(x);
+    openeditors_take(x);
+    if (text && walked.there())
         append_text(x, text);
     return 0;
 }

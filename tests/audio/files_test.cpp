@@ -53,6 +53,17 @@ protected:
         pass_time(1);
         return ::heard();
     }
+    // As in Overdrive, while the main thread saves a patcher or waits for the screen.
+    void send_from_elsewhere(const char* name, const std::string& text) {
+        std::thread([&, x = (*this)[name]] { send_text(x, 0, text); }).join();
+    }
+    // Nothing that waits for the main thread is done.
+    static std::vector<double> render_only(long frames) {
+        std::vector<double> samples((size_t)frames);
+        double* channel = samples.data();
+        object_method(dsp(), "render"_sym, &channel, 1L, frames);
+        return samples;
+    }
     // A box "play", whose position comes out on the right.
     void start_player() {
         make("play: sfplay~ 1 0 1 @audiofile " + save("a.wav", 44100) +
@@ -277,42 +288,60 @@ TEST_F(PlayedFiles, PlayWhatTheFileHoldsNow) {
     EXPECT_NEAR(render(11025).back(), 0.5, 0.01);
 }
 
-// As in Overdrive, while the main thread saves a patcher or waits for the screen.
 TEST_F(PlayedFiles, BeginWhileTheMainThreadIsBusy) {
     const std::string file = save("a.wav", 44100);
     make("play: sfplay~ 1 @audiofile " + file +
          "\n"
          "out: dac~ 1\n"
          "play 0 -> out 0");
-    void* const player = (*this)["play"];
-    const auto send_from_elsewhere = [&](const char* text) {
-        std::thread([&] { send_text(player, 0, text); }).join();
-    };
-    const auto render_only = [&](long frames) { // nothing that waits for the main thread is done
-        std::vector<double> samples((size_t)frames);
-        double* channel = samples.data();
-        object_method(dsp(), "render"_sym, &channel, 1L, frames);
-        return samples;
-    };
     send("out", "1");
     render(2000);
     send("play", "1");
     render(44100 + 2000);
     ASSERT_EQ(peak(render(100)), 0); // it has ended
 
-    send_from_elsewhere("1");
+    send_from_elsewhere("play", "1");
     EXPECT_NEAR(render_only(11025).back(), 0.25, 0.01);
-    send_from_elsewhere("0");
+    send_from_elsewhere("play", "0");
     render_only(1000);
     EXPECT_EQ(peak(render_only(1000)), 0);
-    send_from_elsewhere("1");
+    send_from_elsewhere("play", "1");
     EXPECT_NEAR(render_only(11025).back(), 0.25, 0.01);
     EXPECT_NEAR(render(22050).back(), 0.75, 0.01); // what follows was read in time
 
     // Behind a message for which the main thread is needed, everything waits for it.
-    send_from_elsewhere(("open " + save("b.wav", 22050)).c_str());
-    send_from_elsewhere("1");
+    send_from_elsewhere("play", "open " + save("b.wav", 22050));
+    send_from_elsewhere("play", "1");
     EXPECT_NEAR(render_only(2205).back(), 0.8, 0.01);
+    EXPECT_NEAR(render(11025).back(), 0.5, 0.01);
+}
+
+TEST_F(PlayedFiles, AreChosenWhileTheMainThreadIsBusy) {
+    const std::string a = save("a.wav", 44100), b = save("b.wav", 22050);
+    make("list: playlist~ " + a + " " + b + "\none: sfplay~ 2 @audiofile " + a +
+         "\ntwo: sfplay~ 2 @audiofile " + b +
+         "\n"
+         "out: dac~ 1\n"
+         "list 0 -> out 0");
+    for (const char* other : {"one", "two"}) { // all share the beginnings, which are read now
+        send(other, "1");
+        send(other, "0");
+    }
+    send("out", "1");
+    render(2000);
+    send_from_elsewhere("list", "2");
+    EXPECT_NEAR(render_only(11025).back(), 0.5, 0.01);
+    send_from_elsewhere("list", "1");
+    EXPECT_NEAR(render_only(11025).back(), 0.25, 0.01);
+    EXPECT_NEAR(render(22050).back(), 0.75, 0.01); // what follows was read in time
+    send_from_elsewhere("list", "0");
+    render_only(1000);
+    EXPECT_EQ(peak(render_only(1000)), 0);
+
+    // Behind a message for which the main thread is needed, everything waits for it.
+    send_from_elsewhere("list", "sources " + b);
+    send_from_elsewhere("list", "1");
+    EXPECT_EQ(peak(render_only(1000)), 0);
     EXPECT_NEAR(render(11025).back(), 0.5, 0.01);
 }
 
@@ -337,6 +366,54 @@ TEST_F(PlayedFiles, StayInMemoryWhenTheyAreShort) {
     save("drum.wav", 44100); // and what is there now plays
     send("play", "1");
     EXPECT_NEAR(render(22050).back(), 0.5, 0.01);
+}
+
+// The one before is heard until the edit is done.
+TEST_F(PlayedFiles, GoOnWhereTheOneBeforeWouldBe) {
+    const std::string file = save("a.wav", 44100);
+    for (const bool loops : {false, true}) {
+        SCOPED_TRACE(loops);
+        make("play: sfplay~ 1 @audiofile " + file + "\nanew: sfplay~ 1 @audiofile " + file +
+             "\n"
+             "out: dac~ 1\n"
+             "anew 0 -> out 0");
+        send("out", "1");
+        render(2000);
+        send("play", loops ? "loop 1" : "loop 0");
+        send("play", "1");
+        render(loops ? 44100 + 5000 : 5000);
+        _dictionary* const progress = dictionary_new();
+        object_method((*this)["play"], "appendprogress"_sym, progress);
+        render(4096);
+        object_method((*this)["anew"], "takeprogress"_sym, progress);
+        object_free(progress);
+        EXPECT_NEAR(render(10000).back(), 19096. / 44100, 0.001);
+    }
+}
+
+// A long one can be played again and again as long as it is open.
+TEST_F(PlayedFiles, PlayOnWhenTheyAreMovedAway) {
+    const std::string file = save("pad.wav", 88200);
+    make("play: sfplay~ 1 @audiofile " + file +
+         "\n"
+         "out: dac~ 1\n"
+         "play 0 -> out 0");
+    send("out", "1");
+    render(2000);
+    send("play", "1");
+    render(44100);
+    std::filesystem::remove(file);
+    posted();
+    render(50000);
+    for (int i = 0; i < 2; ++i) {
+        send("play", "1"); // after its end, then after a stop
+        EXPECT_NEAR(render(66150).back(), 0.75, 0.01) << i;
+        send("play", "0");
+        render(1000);
+    }
+    send("play", "loop 1");
+    send("play", "1");
+    EXPECT_NEAR(render(22050 + 88200).back(), 0.25, 0.01);
 }
 
 TEST_F(PlayedFiles, EndWhereTheFileHasGone) {

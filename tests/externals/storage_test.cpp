@@ -489,21 +489,26 @@ TEST_F(Storage, KeepsWhatIsTypedWhenAnEditMakesTheBoxAnew) {
         }
 }
 
-// The editor stays open, and its patcher is as saved as it looks.
+// The editor stays open, and its patcher is as saved as it looks, also where others have the same
+// contents. What the file doesn't have stays unsaved in the editor, and comes back after a crash.
 TEST_F(Storage, SavesWhatIsBeingTyped) {
     if (!runs_on_display())
         return;
     const struct {
         const char *text, *typed, *saved;
+        bool infile = true;
     } cases[] = {
         {"coll", "1, verse;", "verse"},
+        {"coll @embed 0", "1, verse;", "verse", false},
+        {"coll typedrows", "1, verse;", "verse"},
         {"text", "verse 5\n", "verse 5"},
-        {"table", "3 477", "477"},
+        {"table typednumbers", "3 477", "477"},
         {"dict", R"({"a": "verse"})", "verse"},
+        {"dict typeddict @embed 1", R"({"a": "verse"})", "verse"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);
-        _jbox* const box = object_box(c.text);
+        _jbox *const box = object_box(c.text), *const other = object_box(c.text);
         object_method(box->firstin, "dblclick"_sym);
         void* const editor = jwind_owner(jwind_getat(0));
         ASSERT_NE(editor, nullptr);
@@ -511,15 +516,36 @@ TEST_F(Storage, SavesWhatIsBeingTyped) {
         object_method_typed(editor, "selectall"_sym, 0, nullptr, &answer);
         object_method(editor, "inserttext"_sym, c.typed, "utf-8"_sym);
         EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", id(), 0), 0);
-        EXPECT_NE(read("song.zubpat").find(c.saved), std::string::npos);
-        EXPECT_EQ(object_attr_getchar(editor, "dirty"_sym), 0);
+        EXPECT_EQ(read("song.zubpat").find(c.saved) != std::string::npos, c.infile);
+        EXPECT_EQ(object_attr_getchar(editor, "dirty"_sym), !c.infile);
         sched_dequeue();
         sched_dequeue();
         EXPECT_EQ(jpatcher_getdirty(patcher), 0);
         object_method(editor, "wclose"_sym);
         object_free(box);
+        object_free(other);
         sent();
     }
+}
+
+// As templates and collectives are made. The patcher's own file still lacks it.
+TEST_F(Storage, CopiesWhatIsBeingTyped) {
+    if (!runs_on_display())
+        return;
+    _jbox* const box = object_box("coll");
+    EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", id(), 0), 0);
+    object_method(box->firstin, "dblclick"_sym);
+    void* const editor = jwind_owner(jwind_getat(0));
+    ASSERT_NE(editor, nullptr);
+    atom answer;
+    object_method_typed(editor, "selectall"_sym, 0, nullptr, &answer);
+    object_method(editor, "inserttext"_sym, "1, verse;", "utf-8"_sym);
+    const sysmem_handle text = sysmem_newhandle(0);
+    object_method(patcher, "savetohandle"_sym, text);
+    EXPECT_NE(std::string(*text, sysmem_handlesize(text)).find("verse"), std::string::npos);
+    sysmem_freehandle(text);
+    EXPECT_TRUE(jpatcher_getdirty(patcher));
+    object_free(box);
 }
 
 // What others have under the new name stays, and a file that is named is read.

@@ -272,6 +272,31 @@ TEST_F(Abstraction, LoadsAHundredTimes) {
     EXPECT_EQ(posted(), "");
 }
 
+// Else its box would be empty when the patcher is opened again, and nobody had said so. It may be
+// found by its whole name.
+TEST_F(Abstraction, IsNamedWhenItStaysBehind) {
+    write("far/far.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    write("parts/adder.zubpat", read("adder.zubpat"));
+    _jpatcher* const p =
+        open_chain({"adder 1", "p", "adder 2", folder.string() + "/far/far.zubpat"});
+    ASSERT_TRUE(p);
+    ASSERT_TRUE(inside(box(p, "obj-4")));
+    posted(); // not all of them have ports for the cords
+    const struct {
+        const char *to, *warning;
+    } cases[] = {
+        {"", ""},
+        {"songs", "adder.zubpat: patcher is not in the search path"},
+        {"parts", ""},
+        {"songs", "adder.zubpat: patcher is not in the search path"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.to);
+        EXPECT_EQ(jpatcher_saveto(p, nullptr, "song.zubpat", id(c.to), 0), 0);
+        EXPECT_EQ(posted(), c.warning);
+    }
+}
+
 // Files that the author of a patcher named.
 TEST_F(Abstraction, IsListedWhenThePatcherNamesIt) {
     write("needs.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [], "dependencies": [

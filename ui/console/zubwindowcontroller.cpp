@@ -40,6 +40,7 @@
 
 static zubclass* s_class;
 static _zubwindowcontroller* s_zubwindowcontroller_standalone;
+static std::vector<_zubwindowcontroller*> s_controllers; // also those of sidebars
 
 static object* application() {
     return (object*)"zub"_sym->thing;
@@ -380,16 +381,8 @@ static long get_selectedboxes(_zubwindowcontroller* x, void*, long* ac, atom** a
 
 // --- Fonts
 
-void zubwindowcontroller_setfont(_zubwindowcontroller* x, symbol* name, double size) {
-    if (!x || is_standalone(x)) {
-        ConsolePreferences& preferences = console_preferences();
-        if (name && name != ps_)
-            preferences.fontname = name;
-        if (size > 0)
-            preferences.fontsize = size;
-        x = s_zubwindowcontroller_standalone;
-    }
-    if (!x || !x->viewerbox)
+static void set_font(const _zubwindowcontroller* x, symbol* name, double size) {
+    if (!x->viewerbox)
         return;
     _jbox& box = x->viewerbox->box;
     if (name && name != ps_)
@@ -397,6 +390,19 @@ void zubwindowcontroller_setfont(_zubwindowcontroller* x, symbol* name, double s
     if (size > 0)
         box.fontsize = size;
     zubviewerbox_setfont(x->viewerbox, box.fontname, box.fontsize);
+}
+
+void zubwindowcontroller_setfont(_zubwindowcontroller* x, symbol* name, double size) {
+    if (!x || is_standalone(x)) {
+        ConsolePreferences& preferences = console_preferences();
+        if (name && name != ps_)
+            preferences.fontname = name;
+        if (size > 0)
+            preferences.fontsize = size;
+    }
+    for (const _zubwindowcontroller* const each : s_controllers)
+        if (!x || each == x)
+            set_font(each, name, size);
 }
 
 static void zubwindowcontroller_fontinfochanged(_zubwindowcontroller* x) {
@@ -498,6 +504,7 @@ static void make_patcher(_zubwindowcontroller* x, bool sidebar) {
 }
 
 static void zubwindowcontroller_free(_zubwindowcontroller* x) {
+    std::erase(s_controllers, x);
     if (is_standalone(x))
         s_zubwindowcontroller_standalone = nullptr;
     delete std::exchange(x->listener, nullptr);
@@ -531,6 +538,7 @@ static _zubwindowcontroller* zubwindowcontroller_new(bool sidebar) {
         object_free(x);
         return nullptr;
     }
+    s_controllers.push_back(x);
     fontpanel_clientwindow_setfontinfo(x, preferences.fontname, 0, preferences.fontsize);
     object_attach_byptr_register(x, x->patcher, "nobox"_sym);
     return x;

@@ -34,6 +34,33 @@ DataTableComponent::DataTableComponent(DataViewComponent* view, long cellOptions
 
 DataTableComponent::~DataTableComponent() = default;
 
+DataTableComponent* DataTableComponent::make(DataViewComponent* view, long kind, long options,
+                                             symbol* argument) {
+    DataTableComponent* made = nullptr;
+    switch (kind) {
+    case JCOLUMN_COMPONENT_CHECKBOX:
+        made = new_checkbox_cell(view, options, argument);
+        break;
+    case JCOLUMN_COMPONENT_TEXT:
+        made = new_text_cell(view, options, argument);
+        break;
+    case JCOLUMN_COMPONENT_SLIDER:
+        made = new_slider_cell(view, options, argument);
+        break;
+    case JCOLUMN_COMPONENT_COLOR:
+        made = new_color_cell(view, options, argument);
+        break;
+    case JCOLUMN_COMPONENT_MENU:
+        made = new_menu_cell(view, options, argument);
+        break;
+    default:
+        return nullptr;
+    }
+    made->kind = kind;
+    made->setEnabled(!(options & JCELL_DISABLED));
+    return made;
+}
+
 void DataTableComponent::show(const DataViewCell& shownCell) {
     cell = shownCell;
     refresh();

@@ -12,6 +12,13 @@ public:
     DataTableComponent(DataViewComponent* view, long cellOptions, symbol* cellArgument);
     ~DataTableComponent() override;
 
+    static DataTableComponent* make(DataViewComponent* view, long kind, long options,
+                                    symbol* argument); // null for no kind
+    // False once its client answers otherwise for the cell than when it was made.
+    bool isStill(long wantedKind, long wantedOptions, const symbol* wantedArgument) const {
+        return kind == wantedKind && options == wantedOptions && argument == wantedArgument;
+    }
+
     void show(const DataViewCell& shownCell); // with its reference
     const DataViewCell& getCell() const { return cell; }
 
@@ -67,6 +74,7 @@ protected:
 private:
     class ChildMouse; // over a child the mouse is over the cell, too
 
+    long kind = JCOLUMN_COMPONENT_NONE;
     std::unique_ptr<ChildMouse> childMouse;
     juce::uint32 editorGone;
 

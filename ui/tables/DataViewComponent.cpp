@@ -653,20 +653,20 @@ DataTableComponent* DataViewComponent::findCell(const DataViewCell& cell) const 
                    : nullptr;
 }
 
-// In place while the cell's component shows the same row; otherwise the table makes it anew.
+// In place while the cell's component is the one that the client wants for the same row; otherwise
+// the table makes it anew.
 void DataViewComponent::refreshCell(const DataViewCell& cell) {
     const SafePointer<DataViewComponent> there(this);
     const SafePointer<DataTableComponent> shown(findCell(cell));
     const Name name = nameOf(cell);
     long options;
     symbol* argument;
-    const bool wanted = jdataview_getcellcomponent(model, name.column, name.row, &options,
-                                                   &argument) != JCOLUMN_COMPONENT_NONE;
+    const long kind = jdataview_getcellcomponent(model, name.column, name.row, &options, &argument);
     if (!there || !listBox)
         return;
-    if (shown && wanted && shown->getCell().reference == name.row)
+    if (shown && shown->getCell().reference == name.row && shown->isStill(kind, options, argument))
         shown->show({cell.section, cell.row, cell.column, name.row});
-    else if (shown || wanted)
+    else if (shown || kind != JCOLUMN_COMPONENT_NONE)
         updateTable();
     if (there && listBox)
         listBox->repaint(
@@ -734,31 +734,6 @@ void DataViewComponent::resumeEdit() {
     }
 }
 
-static DataTableComponent* new_cell(DataViewComponent* owner, long kind, long options,
-                                    symbol* argument) {
-    DataTableComponent* made = nullptr;
-    switch (kind) {
-    case JCOLUMN_COMPONENT_CHECKBOX:
-        made = new_checkbox_cell(owner, options, argument);
-        break;
-    case JCOLUMN_COMPONENT_TEXT:
-        made = new_text_cell(owner, options, argument);
-        break;
-    case JCOLUMN_COMPONENT_SLIDER:
-        made = new_slider_cell(owner, options, argument);
-        break;
-    case JCOLUMN_COMPONENT_COLOR:
-        made = new_color_cell(owner, options, argument);
-        break;
-    case JCOLUMN_COMPONENT_MENU:
-        made = new_menu_cell(owner, options, argument);
-        break;
-    }
-    if (made && options & JCELL_DISABLED)
-        made->setEnabled(false);
-    return made;
-}
-
 juce::Component* DataViewComponent::refreshComponentForSectionCell(void* section, int row,
                                                                    int columnId, bool,
                                                                    juce::Component* existing) {
@@ -775,11 +750,11 @@ juce::Component* DataViewComponent::refreshComponentForSectionCell(void* section
         return nullptr;
     auto* cell = dynamic_cast<DataTableComponent*>(shown.get());
     bool editing = cell && cell->isEditing();
-    if (!cell || cell->getCell().reference != name.row) {
+    if (!cell || cell->getCell().reference != name.row || !cell->isStill(kind, options, argument)) {
         // An edit stays with its row, unless that has gone.
         if (editing && nameOf(cell->getCell()).row)
             editing = false;
-        shown.reset(cell = new_cell(this, kind, options, argument));
+        shown.reset(cell = DataTableComponent::make(this, kind, options, argument));
         if (!cell)
             return nullptr;
     }

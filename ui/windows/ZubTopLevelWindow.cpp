@@ -32,8 +32,9 @@ int8_t g_zub_inside_titleset;
 
 static std::array<int, 6> s_cascade; // how many new windows stand at each place
 
-// So long after a window appears, its moves are the window manager's, which gives it a place.
-constexpr juce::uint32 placementTime = 1000;
+// So long after a window appears, its moves are the window manager's, which gives it a place. They
+// can't be heard while many documents are opened at once: only steps that the loop takes count.
+constexpr int placementSteps = 4, placementStep = 225; // milliseconds
 
 // --- Sizes
 
@@ -441,11 +442,19 @@ void ZubTopLevelWindow::moved() {
 
 void ZubTopLevelWindow::appearHere() {
     firstPlace = getPosition();
-    shownAt = juce::Time::getMillisecondCounter();
+    if (std::exchange(placementStepsLeft, placementSteps) == 0)
+        countPlacement();
+}
+
+void ZubTopLevelWindow::countPlacement() {
+    juce::Timer::callAfterDelay(placementStep, [self = SafePointer<ZubTopLevelWindow>(this)] {
+        if (self && --self->placementStepsLeft > 0)
+            self->countPlacement();
+    });
 }
 
 bool ZubTopLevelWindow::isBeingPlaced() const {
-    return isVisible() && juce::Time::getMillisecondCounter() - shownAt < placementTime;
+    return isVisible() && placementStepsLeft > 0;
 }
 
 // The frame wasn't known when the place was asked for, so it came to stand there instead of the

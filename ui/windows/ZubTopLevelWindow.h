@@ -105,6 +105,7 @@ private:
     void comeWithinDisplays();
     void comeBesideCopies();
     void appearHere(); // the window manager's moves follow
+    void countPlacement();
     bool isBeingPlaced() const;
     void takeFirstPlace();
     void setProxyIcon();
@@ -122,7 +123,7 @@ private:
     int cascadeSlot = noSlot;
     juce::Point<int> firstPlace;                 // where it was shown
     std::optional<juce::Point<int>> hiddenPlace; // where it is to appear again
-    juce::uint32 shownAt = 0;                    // milliseconds
+    int placementStepsLeft = 0;
     bool editedMark = false;
     bool floating = false;
     bool plainBorder = false;

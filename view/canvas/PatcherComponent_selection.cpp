@@ -208,8 +208,12 @@ void PatcherComponent::updateHandles() {
         return; // afterwards
     for (BoxScalingComponent* const outline : groupOutlines)
         outline->updateComponentBounds();
-    if (scaling && !gesture && scaling->getScaleMode() != BoxScalingComponent::OPEN_SPACE)
-        scaling->updateBoxes(getSelection()); // undo chooses others, and moves them
+    if (scaling && !gesture && scaling->getScaleMode() != BoxScalingComponent::OPEN_SPACE) {
+        if (boxSelection.getNumSelected())
+            scaling->updateBoxes(getSelection()); // undo chooses others, and moves them
+        else
+            scaling.reset();
+    }
     const juce::Rectangle<int> seen = viewport.getViewArea() + area.getPosition();
     std::vector<BoxComponent*> wanted;
     if (!getLocked() && !isScaleActive() && !isScaleSpaceActive())

@@ -43,7 +43,16 @@ static long can_save(_patcherview* x, const ViewCommand&) {
     return x->holder && !(x->patcher->noedit && object_attr_getobj(x, "owner"_sym));
 }
 
+// What was typed belongs to the patcher before it is written. False when the view is gone.
+static bool end_typing(_patcherview* x) {
+    const Busy busy(x);
+    x->canvas->endEdit();
+    return busy.there();
+}
+
 static void build_collective(_patcherview* x, const ViewCommand&, long) {
+    if (!end_typing(x))
+        return;
     atom what;
     atom_setsym(&what, "build"_sym);
     object_method_typed(jpatcher_get_toppatcher(x->patcher), "dependency"_sym, 1, &what, nullptr);
@@ -61,6 +70,8 @@ static juce::String ask_for_text(_patcherview* x, const juce::String& before, co
 }
 
 static void save_as_template(_patcherview* x, const ViewCommand&, long) {
+    if (!end_typing(x))
+        return;
     const Busy busy(x);
     const juce::String name =
         ask_for_text(x, readable_text(jpatcher_get_name(x->patcher)->name), "Save as Template");

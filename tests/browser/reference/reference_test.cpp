@@ -1,6 +1,7 @@
 // The reference: the list of what is written about a class, the page around it, and the names under
 // which objects are documented. Texts about classes stand in an index of the test's own.
 #include "app/menustate.h"
+#include "app/zubobject.h"
 #include "browser/reference/refpages.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/browser/support/fileindex.h"
@@ -10,6 +11,8 @@
 #include "tests/view/support/view.h"
 #include "ui/lists/HierarchicalListBox.h"
 #include "ui/menus/jmenu.h"
+#include "view/frame/PatcherFrameComponent.h"
+#include "view/frame/sidebarcontroller.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -204,6 +207,26 @@ TEST_F(Reference, ShowsTheSelectedObjectAndGoesBack) {
     object_method_typed(page, "linkaction"_sym, 2, link, nullptr); // a new page: no way forward
     EXPECT_FALSE(can("refbar_fwd"));
     object_free(page);
+}
+
+TEST_F(Reference, OpensInTheSidebarWithTheSelectedObject) {
+    if (!runs_on_display())
+        return;
+    FileIndex index;
+    index.describe("box", "metro", metro);
+    _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 700, 400]})");
+    atom box;
+    atom_setobj(&box, new_box(p, "newobj", R"({"text": "metro 500"})"));
+    object_method(p, "vis"_sym);
+    auto* const view = (_patcherview*)jpatcher_get_firstview(p);
+    object_attr_setvalueof(view, "selectedboxes"_sym, 1, &box);
+    m_obj_init(); // the program, which knows the window in front
+    object_attr_setobj("zub"_sym->thing, "activewindow"_sym, view->holder);
+    drawercontroller_reference(view->drawer);
+    handle_messages(30);
+    _patcherview* const page = view->frame->getSidebarPage();
+    ASSERT_NE(page, nullptr);
+    EXPECT_STREQ(object_attr_getsym(page->patcher, "title"_sym)->name, "metro reference");
 }
 
 TEST_F(Reference, ListsTheOperatorsOfACodeGenerator) {

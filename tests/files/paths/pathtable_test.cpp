@@ -124,6 +124,23 @@ TEST_F(PathTable, FollowsFoldersThatMove) {
     EXPECT_TRUE(path_exists(music, "b.txt"));
 }
 
+// Also when nobody has asked for the folder that moves, nor for those between.
+TEST_F(PathTable, FollowsAFolderWhoseSurroundingsMove) {
+    const t_pathid deep = id("songs/2026/drums/loud");
+    write("songs/2026/drums/loud/a.txt", "a");
+    const struct {
+        const char *from, *to;
+    } moves[] = {
+        {"songs", "tunes"}, {"tunes/2026", "tunes/new"}, {"tunes/new/drums", "tunes/new/beats"}};
+    for (const auto& [from, to] : moves) {
+        fs::rename(folder / from, folder / to);
+        EXPECT_TRUE(path_exists(deep, "a.txt")) << to;
+    }
+    EXPECT_EQ(id("tunes/new/beats/loud"), deep);
+    fs::remove_all(folder / "tunes");
+    EXPECT_FALSE(path_exists(deep, "a.txt"));
+}
+
 TEST_F(PathTable, KnowsWhatLiesBelow) {
     const t_pathid top = id("a"), below = id("a/b/c"), beside = id("ab");
     const struct {

@@ -7,7 +7,10 @@
 #include "zub/object.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
+#include "zub/timerthread.h"
 #include "zub/typedmess.h"
+
+#include <iterator>
 
 using MidiInputs = MidiTest;
 
@@ -117,6 +120,22 @@ TEST_F(MidiInputs, KeepTheRunningStatusOfEachPort) {
     play("Pads", {0xb0, 1, 1});
     play("Piano", {62, 0});
     EXPECT_EQ(short_form(heard()), "1: 100 0: 60 1: 0 0: 62");
+}
+
+// In overdrive, the clocks' thread delivers.
+TEST_F(MidiInputs, HearTheirPortsOnAnyThread) {
+    start_midi({"Piano"});
+    Network net("x: notein 1\ny: midiin");
+    net.listen("x");
+    net.listen("y");
+    heard();
+    const uint8_t note[] = {0x90, 60, 100};
+    sysmidi_enqbigpacket(input("Piano"), note, std::size(note), 1, 0);
+    elsewhere([this] {
+        double time = now();
+        sched_takepoll(0, &time);
+    });
+    EXPECT_EQ(heard(), "y 0: int 144\ny 0: int 60\ny 0: int 100\nx 1: int 100\nx 0: int 60");
 }
 
 TEST_F(MidiInputs, FollowLettersAndNames) {

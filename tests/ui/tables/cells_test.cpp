@@ -56,6 +56,32 @@ TEST_F(Cells, ShowValuesWithoutChangingThem) {
     }
 }
 
+// As when a mapping is no press any more: its exponent can be typed again.
+TEST_F(Cells, BecomeWhatTheirClientWantsNow) {
+    Table table({"a", "b"}, 2);
+    DataViewComponent& shown = table.show(view);
+    const struct {
+        long kind, options;
+    } wishes[] = {
+        {JCOLUMN_COMPONENT_TEXT, 0}, {JCOLUMN_COMPONENT_TEXT, JCELL_DISABLED},
+        {JCOLUMN_COMPONENT_TEXT, 0}, {JCOLUMN_COMPONENT_SLIDER, 0},
+        {JCOLUMN_COMPONENT_NONE, 0}, {JCOLUMN_COMPONENT_SLIDER, JCELL_DISABLED},
+    };
+    for (const auto& [kind, options] : wishes) {
+        SCOPED_TRACE(std::to_string(kind) + " " + std::to_string(options));
+        table.components["a"] = kind;
+        table.options["a"] = options;
+        jdataview_redrawrow(table.data, table.row(2));
+        handle_messages();
+        DataTableComponent* const cell = cell_of(shown, "a", 2);
+        ASSERT_EQ(cell != nullptr, kind != JCOLUMN_COMPONENT_NONE);
+        if (!cell)
+            continue;
+        EXPECT_EQ(cell->isEnabled(), !options);
+        EXPECT_EQ(label_of(cell) != nullptr, kind == JCOLUMN_COMPONENT_TEXT);
+    }
+}
+
 TEST_F(Cells, HaveTheTooltipOfTheirClient) {
     for (const long kind : {1, 2, 3, 4, 5}) {
         SCOPED_TRACE(kind);

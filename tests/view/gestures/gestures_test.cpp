@@ -763,6 +763,10 @@ TEST_F(Gestures, ScaleBoxesOrTheRoomBetweenThem) {
         type(juce::KeyPress(juce::KeyPress::escapeKey));
         EXPECT_EQ(view->canvas->getScaling(), nullptr);
         EXPECT_EQ(selected(), "ab");
+        view->canvas->handle_scale_menu(BoxScalingComponent::SCALE_BOXES);
+        click(10, 10);
+        handle_messages(10); // nothing is left to scale
+        EXPECT_EQ(view->canvas->getScaling(), nullptr);
     }
 }
 

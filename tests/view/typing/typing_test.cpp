@@ -1,6 +1,7 @@
 // Typing into boxes, from the first key to the step of undo.
 #include "app/zubobject.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
@@ -275,6 +276,15 @@ TEST_F(Typing, KeepsTheTextWhenSomethingElseEndsTheEdit) {
          [this] {
              short answer = 0;
              object_method(view, "okclose"_sym, nullptr, &answer);
+         }},
+        {"building a collective",
+         [this] {
+             const KeptDesktop desktop;
+             g_desktop.savefile = [](char*, short*, uint32_t*, const uint32_t*, long, short,
+                                     const char*, const char*, const char*,
+                                     long) -> long { return -1; }; // cancelled
+             atom result;
+             object_method_typed(view, "savecoll"_sym, 0, nullptr, &result);
          }},
     };
     for (const auto& each : ends) {
