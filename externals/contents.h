@@ -146,7 +146,8 @@ static inline void contents_taketext(contents* c) {
     c->shown = sysmem_newhandle(length + 1);
     if (c->shown)
         memcpy(*c->shown, text, length + 1);
-    object_method(c->editor, gensym("textwastaken"));
+    if (!c->embed || *c->embed) // else the patcher's file won't have it
+        object_method(c->editor, gensym("textwastaken"));
     c->settext(c->owner, text, (long)length, NULL);
     sysmem_freeptr(text);
 }

@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/recoveryrecords.h"
 #include "view/canvas/PatcherComponent.h"
 #include "view/commands/viewcommands.h"
 #include "view/patcherview_attributes.h"
@@ -21,6 +22,7 @@ long patcherview_setlocked(_patcherview* x, long count, atom* atoms) {
     if (!busy.there())
         return 0;
     x->locked = locked;
+    jpatcher_notifyzubworkspacechange(x->patcher); // after a crash it comes back so
     patcherview_invalidatetoolbar(x);
     x->canvas->modeChanged();
     if (busy.there() && tell_boxes(x, "patcherview_notify_locked"_sym))
@@ -41,6 +43,7 @@ long patcherview_setpresentation(_patcherview* x, long count, atom* atoms) {
     if (on == (x->presentation != 0))
         return 0;
     x->presentation = on;
+    jpatcher_notifyzubworkspacechange(x->patcher);
     const Busy busy(x);
     patcherview_invalidatetoolbar(x);
     x->canvas->presentationChanged();

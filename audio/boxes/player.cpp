@@ -417,18 +417,20 @@ void Player::appendProgress(_dictionary* d) const {
     if (!playback)
         return;
     dictionary_appendfloat(d, gensym("asked"), playback->asked); // it may have yet to begin
+    dictionary_appendfloat(d, gensym("origin"), playback->origin);
     dictionary_appendsym(d, gensym("file"), getFile());
 }
 
 void Player::takeProgress(_dictionary* d) {
     const std::lock_guard hold(lock);
     long plays = 0, looping = 0;
-    double place = 0, asked = 0;
+    double place = 0, asked = 0, origin = 0;
     symbol* file = nullptr;
     dictionary_getlong(d, gensym("loop"), &looping);
     dictionary_getlong(d, gensym("plays"), &plays);
     dictionary_getfloat(d, gensym("place"), &place);
     dictionary_getfloat(d, gensym("asked"), &asked);
+    dictionary_getfloat(d, gensym("origin"), &origin);
     dictionary_getsym(d, gensym("file"), &file);
     loop(looping);
     if (!plays && (place <= 0 || place >= 1)) {
@@ -440,8 +442,10 @@ void Player::takeProgress(_dictionary* d) {
         file ? Playback::open(x, file, channels, engine().getRate(), loops, place) : nullptr;
     if (!next)
         return;
-    if (plays)
+    if (plays) {
+        next->joins = origin;
         next->playFrom(asked);
+    }
     begun = plays ? next.get() : nullptr;
     play(std::move(next));
     changed();

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <ctime>
 #include <sys/stat.h>
 #include <utility>
@@ -322,6 +323,7 @@ void Playback::playFrom(double when) {
             readOn();
     }
     asked = when;
+    origin = 0;
     plays = true;
     reader_wake();
 }
@@ -451,8 +453,23 @@ long Playback::getBegin(long frames) const {
     return running ? 0 : std::min(engine().getDelay(asked), frames);
 }
 
+void Playback::keepTime(long from) {
+    const double now = engine().getBlockTime() + (double)from * 1000 / rate;
+    int64_t at = taken.load(std::memory_order_relaxed);
+    if (const double joined = joins.exchange(0, std::memory_order_relaxed); joined != 0) {
+        int64_t there = std::llround((now - joined) * rate / 1000);
+        if (loops)
+            there = begin + (there - begin) % length;
+        if (there > at && there - at < size)
+            taken.store(at = there, std::memory_order_release);
+    }
+    origin.store(now - (double)at * 1000 / rate, std::memory_order_relaxed);
+}
+
 void Playback::play(double* const* out, int count, double* position, long frames, long from,
                     long until) {
+    if (from < until)
+        keepTime(from);
     running = from < frames;
     if (from > 0)
         playPart(false, out, count, position, 0, from);

@@ -50,6 +50,11 @@ public:
     std::atomic<bool> ended{false};           // the last sample was played
     std::atomic<Playback*> follower{nullptr}; // comes after this one
 
+    // The time of the scheduler at which its first frame was heard, or would have been; 0 before it
+    // plays. One that takes the place of another joins it there: edits take time, and so does the
+    // disk.
+    std::atomic<double> origin{0}, joins{0};
+
     bool isFresh() const { return taken == begin; }
     double getPosition() const; // 0 to 1
     double getRate() const { return rate; }
@@ -62,6 +67,7 @@ private:
     static std::shared_ptr<Playback> make(std::shared_ptr<Beginning> beginning, symbol* file,
                                           bool loops, double from);
     static void finish(Playback* x); // by the last who holds it, on any thread
+    void keepTime(long from);
     void playPart(bool on, double* const* out, int channels, double* position, long from, long to);
     void copy(int channel, int64_t from, long count, double* out) const;
     long writable() const;

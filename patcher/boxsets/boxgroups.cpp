@@ -387,12 +387,17 @@ long patcherview_creategroup_withboxes(void* view, long count, atom* atoms) {
 
 long patcherview_appendtogroup_withboxes(void* view, long count, atom* atoms, long* addedcount,
                                          atom** added) {
+    return jpatcher_appendtogroup((_jpatcher*)patcherview_get_patcher(view), view, count, atoms,
+                                  addedcount, added);
+}
+
+long jpatcher_appendtogroup(_jpatcher* patcher, void* view, long count, atom* atoms,
+                            long* addedcount, atom** added) {
     main_thread_only();
     if (addedcount)
         *addedcount = 0;
     if (added)
         *added = nullptr;
-    void* const patcher = patcherview_get_patcher(view);
     const auto groups = groups_for(patcher, count, atoms);
     if (groups.size() != 1)
         return KERR_GENERIC;
@@ -410,8 +415,13 @@ long patcherview_appendtogroup_withboxes(void* view, long count, atom* atoms, lo
 
 long patcherview_removefromgroup_withboxes(void* view, long count, atom* atoms, long* groupcount,
                                            atom** groupboxes) {
+    return jpatcher_removefromgroup((_jpatcher*)patcherview_get_patcher(view), view, count, atoms,
+                                    groupcount, groupboxes);
+}
+
+long jpatcher_removefromgroup(_jpatcher* patcher, void* view, long count, atom* atoms,
+                              long* groupcount, atom** groupboxes) {
     main_thread_only();
-    void* const patcher = patcherview_get_patcher(view);
     const auto groups = groups_for(patcher, count, atoms);
     if (groupcount && groupboxes) {
         *groupcount = 0;

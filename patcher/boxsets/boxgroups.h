@@ -60,6 +60,11 @@ long patcherview_appendtogroup_withboxes(void* view, long count, atom* atoms, lo
                                          atom** added);
 long patcherview_removefromgroup_withboxes(void* view, long count, atom* atoms, long* groupcount,
                                            atom** groupboxes);
+// The same where the view may be null.
+long jpatcher_appendtogroup(_jpatcher* patcher, void* view, long count, atom* atoms,
+                            long* addedcount, atom** added);
+long jpatcher_removefromgroup(_jpatcher* patcher, void* view, long count, atom* atoms,
+                              long* groupcount, atom** groupboxes);
 
 // Edits that can be undone: before boxes go, of the selection, and of what was just pasted.
 long patcherview_freegroup_withboxes(void* view, long count, atom* atoms);

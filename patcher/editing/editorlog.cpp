@@ -9,6 +9,7 @@
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
+#include "patcher/editing/boxset.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/functions.h"
@@ -131,14 +132,14 @@ undoable_command* undoable_command_new_fromdictionary(_dictionary* d, void* rece
 
 // --- The undo manager's two stacks
 
-// All steps of a stack, or those between the saved patcher and what is shown.
-static void append_stack(const undomanager* x, _dictionary* d, symbol* key, const _linklist* stack,
-                         bool all, long objects) {
-    const auto [low, high] = std::minmax({savedserial_of(x), undomanager_topserialnumber(x)});
+using Wanted = std::function<bool(undoable_command*)>;
+
+static void append_stack(_dictionary* d, symbol* key, const _linklist* stack, const Wanted& wanted,
+                         long objects) {
     std::vector<atom> records;
     for (const linklistelem* e = stack->head; e; e = e->next) {
-        const auto* const command = (const undoable_command*)e->thing;
-        if (!all && (command->serialnumber <= low || command->serialnumber > high))
+        auto* const command = (undoable_command*)e->thing;
+        if (!wanted(command))
             continue;
         if (_dictionary* const record = new_record()) {
             append_command(command, record, objects);
@@ -149,23 +150,31 @@ static void append_stack(const undomanager* x, _dictionary* d, symbol* key, cons
         add_records(d, key, long(records.size()), records.data());
 }
 
-static long append_stacks(const undomanager* x, _dictionary* d, bool all, long objects) {
+// Nothing when none of them is wanted, unless `always`.
+static long append_stacks(const undomanager* x, _dictionary* d, const Wanted& wanted, bool always,
+                          long objects) {
     _dictionary* const undo = new_record();
     if (!undo)
         return KERR_GENERIC;
     dictionary_appendlong(undo, "savedserialnumber"_sym, x->savedserialnumber);
-    append_stack(x, undo, "undostack"_sym, x->undostack, all, objects);
-    append_stack(x, undo, "redostack"_sym, x->redostack, all, objects);
-    if (!all && dictionary_getentrycount(undo) == 1) {
+    append_stack(undo, "undostack"_sym, x->undostack, wanted, objects);
+    append_stack(undo, "redostack"_sym, x->redostack, wanted, objects);
+    if (!always && dictionary_getentrycount(undo) == 1) {
         object_free(undo);
         return KERR_GENERIC;
     }
     return add_record(d, "undo"_sym, undo) ? KERR_NONE : KERR_GENERIC;
 }
 
+// All steps, or those between the saved patcher and what is shown.
 long undomanager_appendtodictionary(undomanager* x, _dictionary* d, long all) {
     main_thread_only();
-    return append_stacks(x, d, all != 0, KFLAG_CLONE);
+    const long saved = savedserial_of(x), shown = undomanager_topserialnumber(x);
+    const auto wanted = [=](const undoable_command* each) {
+        return all || (each->serialnumber > std::min(saved, shown) &&
+                       each->serialnumber <= std::max(saved, shown));
+    };
+    return append_stacks(x, d, wanted, all != 0, KFLAG_CLONE);
 }
 
 static void read_stack(undomanager* x, _dictionary* d, symbol* key, _linklist* stack) {
@@ -217,9 +226,11 @@ struct Event {
     Text text;
 };
 
-struct Change { // of what a box keeps
-    symbol* patcher;
+struct Change { // of what a box keeps. By names: undo may make it anew
+    std::string in;
     symbol* box;
+
+    bool operator==(const Change&) const = default;
 };
 
 } // namespace
@@ -246,7 +257,7 @@ struct EditorLog {
 static std::unordered_map<const jpatchercontroller*, std::unique_ptr<EditorLog>> s_logs;
 static std::unordered_map<undoable_command*, EditorLog*> s_unwritten; // steps without a text
 static EditorLog* s_replayed;
-static bool s_kept, s_ending;
+static bool s_kept, s_ending, s_telling;
 
 // What took long to write waits this many times as long before it is written again.
 constexpr double rest = 300;
@@ -468,9 +479,100 @@ bool editorlog_isread() {
     return s_replayed;
 }
 
+bool editorlog_tellsboxes() {
+    return s_telling;
+}
+
 void editorlog_freed(undoable_command* command) {
     if (Event* const event = event_of(command))
         make_text(*event);
+}
+
+// What can be undone and redone in a patcher and those inside it, from the last step back until it
+// grows too long. The log knows these from now on.
+static std::string text_of_steps(const EditorLog& log, _jpatcher* patcher) {
+    struct Told {
+        const EditorLog& log;
+        long left = 10000; // arguments
+        std::string text = "";
+
+        bool takes(undoable_command* command) {
+            for (const _linklist* const list : {command->do_list, command->undo_list})
+                for (const linklistelem* e = list->head; e; e = e->next)
+                    left -= 1 + ((const invocation*)e->thing)->count;
+            if (left >= 0)
+                command->log = log.number;
+            return left >= 0;
+        }
+    } told{log};
+    const auto tell = +[](_jpatcher* x, Told* told) -> long {
+        std::string in;
+        const auto* const controller = (const jpatchercontroller*)x->controller;
+        if (!controller || document_of(controller, in) != told->log.document)
+            return 0;
+        _dictionary* const steps = new_record();
+        // Only good until the next edit: what thousands of boxes hold isn't copied.
+        if (steps &&
+            !append_stacks(
+                controller->undo, steps,
+                [told](undoable_command* each) { return told->takes(each); }, false, KFLAG_REF))
+            told->text += text_of({in, "steps", nullptr, nullptr}, steps);
+        else if (steps)
+            object_free(steps);
+        return 0;
+    };
+    jpatcher_traverse_flags(patcher, (method)tell, &told, nullptr, PT_SKIPFILES);
+    return told.text;
+}
+
+static std::string text_of_change(const EditorLog& log, const Change& change) {
+    _jpatcher* const x = patcher_at(log.document->patcher, change.in);
+    _jbox* const box = x ? jpatcher_getboxfromid(x, change.box) : nullptr;
+    if (!box)
+        return "";
+    atom one;
+    atom_setobj(&one, box);
+    _dictionary* const d = new_record();
+    if (d)
+        jpatcher_appendboxestodictionary(x, d, 1, &one);
+    // A patcher in it begins anew.
+    return text_of({change.in, "box", nullptr, nullptr}, d) +
+           text_of_steps(log, jpatcher_subpatcherfrombox_withindex(box, 0));
+}
+
+// The boxes that go when the messages run.
+static BoxSet removed_by(const _linklist* messages, const jpatchercontroller* x) {
+    std::vector<_jbox*> boxes;
+    for (const linklistelem* e = messages->head; e; e = e->next) {
+        const auto* const each = (const invocation*)e->thing;
+        for (long i = 0; each->message == "removeobjects"_sym && i < each->count; ++i)
+            if (each->atoms[i].type != ATYPE_LONG)
+                if (void* const box = object_from_atom(x, each->atoms + i))
+                    boxes.push_back((_jbox*)box);
+    }
+    return BoxSet(std::move(boxes));
+}
+
+static bool lies_in(const EditorLog& log, const Change& change, const _jpatcher* x,
+                    const BoxSet& boxes) {
+    _jpatcher* const patcher = patcher_at(log.document->patcher, change.in);
+    const _jbox* box = patcher ? jpatcher_getboxfromid(patcher, change.box) : nullptr;
+    while (box && (const _jpatcher*)box->patcher != x)
+        box = ((const _jpatcher*)box->patcher)->box;
+    return box && boxes.has(box);
+}
+
+// Undo and redo keep the boxes that they remove as these are now (see refresh_boxes), which the log
+// has to know before.
+static void tell_changes_in(EditorLog& log, const jpatchercontroller* x, const _linklist* run) {
+    if (log.changes.empty())
+        return;
+    const BoxSet removed = removed_by(run, x);
+    for (const Change& each : std::exchange(log.changes, {}))
+        if (lies_in(log, each, x->patcher, removed))
+            log.events.push_back({"", "box", nullptr, made(text_of_change(log, each))});
+        else
+            log.changes.push_back(each);
 }
 
 void editorlog_done(jpatchercontroller* x, undoable_command* command) {
@@ -509,6 +611,7 @@ void editorlog_willrun(jpatchercontroller* x, undoable_command* command, bool un
         return;
     if (Event* const event = event_of(command))
         make_text(*event);
+    tell_changes_in(*log, x, undo ? command->undo_list : command->do_list);
     Event event{in, undo ? "undo" : "redo", command->log == log->number ? nullptr : command,
                 nullptr};
     command->log = log->number;
@@ -537,15 +640,14 @@ void editorlog_dropped(jpatchercontroller* x, undoable_command* command) {
 void editorlog_contentschanged(jpatchercontroller* x, _jbox* box) {
     main_thread_only();
     std::string in;
-    EditorLog* const log = s_replayed ? nullptr : log_for(x, in);
-    if (!log)
+    EditorLog* const log = log_for(x, in);
+    if (!log || log == s_replayed)
         return;
     if (!box)
         log->whole = true;
-    else if (std::none_of(log->changes.begin(), log->changes.end(), [=](const Change& each) {
-                 return each.patcher == x->patcher->patcherid && each.box == box->id;
-             }))
-        log->changes.push_back({x->patcher->patcherid, box->id});
+    else if (const Change now{in, box->id};
+             std::find(log->changes.begin(), log->changes.end(), now) == log->changes.end())
+        log->changes.push_back(now);
     rescue_soon();
 }
 
@@ -633,14 +735,19 @@ void editorlog_keep() {
     s_kept = true;
 }
 
-static FileStamp stamp_in(_dictionary* first) {
+static void append_stamp(_dictionary* record, const FileStamp& stamp) {
+    dictionary_appendlong(record, "size"_sym, stamp.size);
+    dictionary_appendlong(record, "time"_sym, stamp.seconds);
+    dictionary_appendlong(record, "part"_sym, stamp.nanoseconds);
+}
+
+static FileStamp stamp_in(_dictionary* d, symbol* key) {
     void* record = nullptr;
     FileStamp stamp;
-    if (!dictionary_getdictionary(first, "of"_sym, &record)) {
-        auto* const d = (_dictionary*)record;
-        dictionary_getlong(d, "size"_sym, &stamp.size);
-        dictionary_getlong(d, "time"_sym, &stamp.seconds);
-        dictionary_getlong(d, "part"_sym, &stamp.nanoseconds);
+    if (!dictionary_getdictionary(d, key, &record)) {
+        dictionary_getlong((_dictionary*)record, "size"_sym, &stamp.size);
+        dictionary_getlong((_dictionary*)record, "time"_sym, &stamp.seconds);
+        dictionary_getlong((_dictionary*)record, "part"_sym, &stamp.nanoseconds);
     }
     return stamp;
 }
@@ -682,69 +789,29 @@ static void append_folder(const _jpatcher* x, _dictionary* record) {
         dictionary_appendsym(record, "folder"_sym, gensym(pathname));
 }
 
-t_pathid editorlog_folder(_dictionary* first) {
-    void* record = nullptr;
-    symbol* pathname = ps_;
-    t_pathid folder = 0;
-    char name[PATH_NAME_SIZE] = "";
-    if (!dictionary_getdictionary(first, "of"_sym, &record))
-        dictionary_getsym((_dictionary*)record, "folder"_sym, &pathname);
-    const bool found =
-        *pathname->name && !path_frompathname(pathname->name, &folder, name) && !*name;
-    return found ? folder : (t_pathid)0;
-}
-
-static void append_stamp(const EditorLog& log, _dictionary* first) {
-    const FileStamp& stamp = peek_record<ReadFile>(log.document->patcher).stamp;
-    if (_dictionary* const record = new_record()) {
-        dictionary_appendlong(record, "size"_sym, stamp.size);
-        dictionary_appendlong(record, "time"_sym, stamp.seconds);
-        dictionary_appendlong(record, "part"_sym, stamp.nanoseconds);
-        if (symbol* const file = jpatcher_getfilepath(log.document->patcher); file && *file->name)
-            dictionary_appendsym(record, "file"_sym, file);
-        append_folder(log.document->patcher, record);
-        add_record(first, "of"_sym, record);
-    }
-}
-
-// The steps that have led there, so that they can still be undone. The log knows them from now on.
-// The record is only good until the next edit: what thousands of boxes hold isn't copied.
-static void append_steps(const EditorLog& log, _dictionary* first) {
-    _dictionary* const steps = new_record();
-    if (!steps)
+static void append_origin(const EditorLog& log, _dictionary* first) {
+    _jpatcher* const x = log.document->patcher;
+    _dictionary* const record = new_record();
+    if (!record)
         return;
-    append_stacks(log.document->undo, steps, true, KFLAG_REF);
-    add_record(first, "steps"_sym, steps);
-    mark_steps(log.document->undo, log);
+    append_stamp(record, peek_record<ReadFile>(x).stamp);
+    if (symbol* const file = jpatcher_getfilepath(x); file && *file->name)
+        dictionary_appendsym(record, "file"_sym, file);
+    append_folder(x, record);
+    add_record(first, "of"_sym, record);
 }
 
-static std::string whole_text(EditorLog& log, bool with_steps) {
+static std::string whole_text(EditorLog& log) {
     const double before = systimer_gettime();
     _dictionary* const d = dictionary_new();
     if (d) {
         jpatcher_appendtodictionary(log.document->patcher, d);
-        append_stamp(log, d);
-        if (with_steps)
-            append_steps(log, d);
+        append_origin(log, d);
     }
-    std::string text = json_of(d);
+    std::string text = json_of(d) + text_of_steps(log, log.document->patcher);
     const double now = systimer_gettime();
     log.next = now + (now - before) * rest;
     return text;
-}
-
-static std::string text_of_change(const EditorLog& log, const Change& change) {
-    _jpatcher* const x = jpatcher_frompatcherid(change.patcher);
-    _jbox* const box = x ? jpatcher_getboxfromid(x, change.box) : nullptr;
-    std::string in;
-    if (!box || document_of((jpatchercontroller*)x->controller, in) != log.document)
-        return "";
-    atom one;
-    atom_setobj(&one, box);
-    _dictionary* const d = new_record();
-    if (d)
-        jpatcher_appendboxestodictionary(x, d, 1, &one);
-    return text_of({in, "box", nullptr, nullptr}, d);
 }
 
 // Whether a step has begun: what it has done so far would be written, and then done again.
@@ -788,15 +855,14 @@ static void write(EditorLog& log) {
         if (!s_ending && is_amid_step(x->patcher))
             return rescue_soon();
         *log.failed = false;
-        const bool begins = !log.begun && !has_file(x->patcher); // later, steps may be too many
         restart(log);
-        texts.push_back(made(whole_text(log, begins)));
+        texts.push_back(made(whole_text(log)));
         log.complete = true;
     } else {
         if (!log.begun) {
             _dictionary* const first = new_record();
             if (first)
-                append_stamp(log, first);
+                append_origin(log, first);
             texts.push_back(made(json_of(first)));
         }
         for (Event& each : log.events) {
@@ -850,7 +916,10 @@ void editorlog_willsave(_jpatcher* document) {
     EditorLog* const log = log_of((jpatchercontroller*)document->controller);
     if (!log || !log->begun)
         return;
-    hand_over(*log, {made(text_of({"", "saving", nullptr, nullptr}, nullptr))});
+    _dictionary* const replaced = new_record();
+    if (replaced)
+        append_stamp(replaced, filestamp(document->filename->name, (t_pathid)document->path));
+    hand_over(*log, {made(text_of({"", "saving", nullptr, nullptr}, replaced))});
     writing_finish();
 }
 
@@ -920,6 +989,14 @@ static void put(undomanager* x, _linklist* stack, undoable_command* command) {
     linklist_insertindex(stack, command, 0);
 }
 
+static void do_told(undomanager* x, undoable_command* step) {
+    linklist_clear(x->redostack);
+    put(x, x->redostack, step);
+    s_telling = true;
+    undomanager_redo(x);
+    s_telling = false;
+}
+
 static undoable_command* step_in(_dictionary* record, symbol* what, undomanager* x) {
     void* step = nullptr;
     return dictionary_getdictionary(record, what, &step)
@@ -940,8 +1017,13 @@ static void change_box(_jpatcher* x, _dictionary* boxes) {
     atom atoms[2];
     atom_setobj(atoms, boxes);
     atom_setsym(atoms + 1, id);
+    auto* const controller = (jpatchercontroller*)x->controller;
+    ++controller->undo->insideundo; // it is no step
+    RegroupBoxes groups(controller, 1, atoms + 1);
     jpatcher_replace(x, "replace"_sym, 2, atoms);
-    ((jpatchercontroller*)x->controller)->contentschanged = true;
+    groups.regroup();
+    --controller->undo->insideundo;
+    controller->contentschanged = true;
 }
 
 static void do_again(_jpatcher* document, _dictionary* record) {
@@ -952,17 +1034,17 @@ static void do_again(_jpatcher* document, _dictionary* record) {
         return;
     const WalkedPatcher walked(patcher);
     undomanager* const x = ((jpatchercontroller*)patcher->controller)->undo;
+    const bool outer = std::exchange(s_telling, false); // a part with a log of its own came back
     x->insideload = 1;
-    void* boxes = nullptr;
+    void *boxes = nullptr, *steps = nullptr;
     if (undoable_command* const step = step_in(record, "do"_sym, x)) {
-        linklist_clear(x->redostack);
-        put(x, x->redostack, step);
-        undomanager_redo(x);
+        do_told(x, step);
     } else if (undoable_command* const more = step_in(record, "again"_sym, x)) {
         undomanager_undo(x);
-        linklist_clear(x->redostack);
-        put(x, x->redostack, more);
-        undomanager_redo(x);
+        do_told(x, more);
+    } else if (!dictionary_getdictionary(record, "steps"_sym, &steps)) {
+        undomanager_fromdictionary(x, (_dictionary*)steps);
+        mark_steps(x, *s_replayed);
     } else if (dictionary_hasentry(record, "undo"_sym)) {
         if (undoable_command* const old = step_in(record, "undo"_sym, x)) {
             // The saved patcher holds it. Without it, this one is older.
@@ -981,30 +1063,62 @@ static void do_again(_jpatcher* document, _dictionary* record) {
     }
     if (walked.there())
         x->insideload = 0;
+    s_telling = outer;
 }
 
-static Record first_record(const char* name) {
+static std::string place_of_log(const char* name) {
     main_thread_only();
     char place[PATH_NAME_SIZE] = "";
     const short folder = jpatchercontroller_geteditorlogspath();
-    if (!folder || !*name || strchr(name, '/') || path_toabsolutesystempath(folder, name, place))
-        return nullptr;
-    return LogReader(place).next();
+    return folder && *name && !strchr(name, '/') && !path_toabsolutesystempath(folder, name, place)
+               ? place
+               : "";
+}
+
+// The document's "file", or its "folder"; or the empty symbol.
+static symbol* origin_in(_dictionary* first, symbol* key) {
+    void* record = nullptr;
+    symbol* pathname = ps_;
+    if (!dictionary_getdictionary(first, "of"_sym, &record))
+        dictionary_getsym((_dictionary*)record, key, &pathname);
+    return pathname;
+}
+
+t_pathid editorlog_folder(_dictionary* first) {
+    const symbol* const pathname = origin_in(first, "folder"_sym);
+    t_pathid folder = 0;
+    char name[PATH_NAME_SIZE] = "";
+    const bool found =
+        *pathname->name && !path_frompathname(pathname->name, &folder, name) && !*name;
+    return found ? folder : (t_pathid)0;
+}
+
+// The file was replaced after the last record: it holds all that the log tells.
+static bool was_saved(_dictionary* last, const FileStamp& now) {
+    return last && dictionary_hasentry(last, "saving"_sym) && now &&
+           now != stamp_in(last, "saving"_sym);
 }
 
 _dictionary* editorlog_whole(const char* name) {
-    Record first = first_record(name);
-    return first && dictionary_hasentry(first.get(), "patcher"_sym) ? first.release() : nullptr;
+    LogReader reader(place_of_log(name));
+    Record first = reader.next(), last;
+    if (!first || !dictionary_hasentry(first.get(), "patcher"_sym))
+        return nullptr;
+    while (Record next = reader.next())
+        last = std::move(next);
+    const symbol* const pathname = origin_in(first.get(), "file"_sym);
+    t_pathid folder = 0;
+    char file[PATH_NAME_SIZE] = "";
+    const bool saved = *pathname->name && !path_frompathname(pathname->name, &folder, file) &&
+                       was_saved(last.get(), filestamp(file, folder));
+    return saved ? nullptr : first.release();
 }
 
 _dictionary* editorlog_record(const char* name) {
-    const Record first = first_record(name);
+    const Record first = LogReader(place_of_log(name)).next();
     if (!first)
         return nullptr;
-    void* stamp = nullptr;
-    symbol* file = ps_;
-    if (!dictionary_getdictionary(first.get(), "of"_sym, &stamp))
-        dictionary_getsym((_dictionary*)stamp, "file"_sym, &file);
+    symbol* const file = origin_in(first.get(), "file"_sym);
     if (!*file->name && !dictionary_hasentry(first.get(), "patcher"_sym))
         return nullptr;
     _dictionary *const record = new_record(), *const view = new_record();
@@ -1020,13 +1134,6 @@ _dictionary* editorlog_record(const char* name) {
     return record;
 }
 
-// The file was replaced after the last record: it holds all that the log tells.
-static bool was_saved(_dictionary* first, _dictionary* last, const FileStamp& now) {
-    const FileStamp before = stamp_in(first);
-    return last && dictionary_hasentry(last, "saving"_sym) && before && now != before &&
-           !dictionary_hasentry(first, "patcher"_sym);
-}
-
 static void replay(_jpatcher* document, const std::string& place) {
     const WalkedPatcher walked(document);
     LogReader reader(place);
@@ -1036,10 +1143,10 @@ static void replay(_jpatcher* document, const std::string& place) {
         records.push_back(std::move(next));
     std::error_code ignored;
     std::filesystem::resize_file(place, reader.getPosition(), ignored); // more follows there
-    const FileStamp before = first ? stamp_in(first.get()) : FileStamp();
     FileStamp& now = record_of<ReadFile>(document).stamp;
-    if (!first || was_saved(first.get(), records.empty() ? nullptr : records.back().get(), now))
+    if (!first || was_saved(records.empty() ? nullptr : records.back().get(), now))
         return;
+    const FileStamp before = stamp_in(first.get(), "of"_sym);
     if (before && now && now != before) {
         now = before; // saving asks
         jpatcher_error_obtrusive(
@@ -1049,11 +1156,6 @@ static void replay(_jpatcher* document, const std::string& place) {
     }
     if (dictionary_hasentry(first.get(), "patcher"_sym))
         ((jpatchercontroller*)document->controller)->contentschanged = true;
-    if (void* steps = nullptr; !dictionary_getdictionary(first.get(), "steps"_sym, &steps)) {
-        undomanager* const undo = ((jpatchercontroller*)document->controller)->undo;
-        undomanager_fromdictionary(undo, (_dictionary*)steps);
-        mark_steps(undo, *s_replayed);
-    }
     const t_pathid searched = path_getdefault();
     path_restoredefault(editorlog_folder(first.get()));
     for (const Record& each : records)

@@ -3,17 +3,17 @@
 //
 //     {"of" : {"file" : "...", "size" : 2048, "time" : 1700000000, "part" : 5}}
 //                                                                  the document's file, or
-//     {"patcher" : {...}, "of" : {...}, "steps" : {...}}           all of it, as it would be saved,
-//                                                                  and perhaps what can be undone,
+//     {"patcher" : {...}, "of" : {...}}                            all of it, as it would be saved,
 //
 // and each of the others is what happened next, in the document or in a patcher inside it, which
 // "in" leads to by the ids of the boxes around it, with "::" between them:
 //
-//     {"in" : "obj-3", "do" : {...}}       a step was done
+//     {"in" : "obj-3", "steps" : {...}}    what could be undone and redone already
+//     {"do" : {...}}                       a step was done
 //     {"again" : {...}}                    ... which goes on with the last one and takes its place
 //     {"undo" : 1}   {"redo" : 1}          the last one was; a step of before the log is told whole
 //     {"box" : {...}}                      an object's contents changed without a step
-//     {"saving" : 1}                       the file is about to be replaced
+//     {"saving" : {"size" : 2048, ...}}    the file, still this one, is about to be replaced
 //
 // In this order they lead to the same patcher again, whatever was cut, packed or undone in between.
 //
@@ -37,6 +37,8 @@ void editorlog_dropped(jpatchercontroller* x, undoable_command* command);
 void editorlog_freed(undoable_command* command);
 // While the edits that a log tells are done again.
 bool editorlog_isread();
+// ... and one of them brings the boxes along that it removes, as they were when it was done.
+bool editorlog_tellsboxes();
 
 // What an object keeps in the patcher's file is no longer the same. Null: nobody knows which one.
 void editorlog_contentschanged(jpatchercontroller* x, _jbox* box);
@@ -58,7 +60,8 @@ void editorlog_forget(jpatchercontroller* x);
 // The logs stay when their documents are closed from now on: the program has to end.
 void editorlog_keep();
 
-// The patcher that a log holds whole, as a file does: the caller's. Null when it builds on a file.
+// The patcher that a log holds whole, as a file does: the caller's. Null when it builds on a file,
+// or a file was saved since.
 _dictionary* editorlog_whole(const char* name);
 // Which folder was searched for the files that the document uses, by the first record; or 0.
 t_pathid editorlog_folder(_dictionary* first);

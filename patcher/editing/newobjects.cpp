@@ -14,6 +14,7 @@
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/keptcord.h"
 #include "patcher/editing/boxset.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/stack.h"
@@ -622,7 +623,7 @@ static long removeobjects(jpatchercontroller* x, symbol* message, long count, at
             return KERR_GENERIC;
         }
         append_do(x, message, Arguments().add_monikers(x, count, atoms));
-    } else if (refresh) {
+    } else if (refresh && !editorlog_tellsboxes()) {
         if (undoable_command* const running = undomanager_currentcommand(x->undo))
             refresh_boxes(x, running, count, atoms);
     }

@@ -142,9 +142,7 @@ static Arguments names_of(const jpatchercontroller* x, const std::vector<atom>& 
 template <class Change>
 static long change_groups(jpatchercontroller* x, symbol* message, long count, atom* boxes,
                           Change change) {
-    void* const view = first_view(x->patcher);
-    if (!view)
-        return KERR_GENERIC;
+    void* const view = first_view(x->patcher); // none after a crash when its window was closed
     Transaction step(x, jpatchercontroller_begintransaction_localized, message);
     const boxgroups before = step ? boxgroups_around(x->patcher, count, boxes) : boxgroups();
     const long result = change(view);
@@ -181,7 +179,7 @@ static long boxgroup_create(jpatchercontroller* x, symbol* message, long count, 
     if (members.size() < 2 && !is_replaying(x)) // a file may have groups of one
         return KERR_GENERIC;
     return change_groups(x, message, count, boxes, [&](void* view) {
-        return patcherview_creategroup_withboxes(view, (long)members.size(), members.data());
+        return jboxgroup_newforpatcherview(view, x->patcher, (long)members.size(), members.data());
     });
 }
 
@@ -190,7 +188,7 @@ static long boxgroup_remove(jpatchercontroller* x, symbol* message, long count, 
     if (count < 1)
         return KERR_GENERIC;
     return change_groups(x, message, count, boxes, [=](void* view) {
-        return patcherview_removefromgroup_withboxes(view, count, boxes, nullptr, nullptr);
+        return jpatcher_removefromgroup(x->patcher, view, count, boxes, nullptr, nullptr);
     });
 }
 
@@ -198,7 +196,7 @@ static long boxgroup_append(jpatchercontroller* x, symbol* message, long count, 
     if (count < 2)
         return KERR_GENERIC;
     return change_groups(x, message, count, boxes, [=](void* view) {
-        return patcherview_appendtogroup_withboxes(view, count, boxes, nullptr, nullptr);
+        return jpatcher_appendtogroup(x->patcher, view, count, boxes, nullptr, nullptr);
     });
 }
 

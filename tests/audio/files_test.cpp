@@ -368,6 +368,29 @@ TEST_F(PlayedFiles, StayInMemoryWhenTheyAreShort) {
     EXPECT_NEAR(render(22050).back(), 0.5, 0.01);
 }
 
+// The one before is heard until the edit is done.
+TEST_F(PlayedFiles, GoOnWhereTheOneBeforeWouldBe) {
+    const std::string file = save("a.wav", 44100);
+    for (const bool loops : {false, true}) {
+        SCOPED_TRACE(loops);
+        make("play: sfplay~ 1 @audiofile " + file + "\nanew: sfplay~ 1 @audiofile " + file +
+             "\n"
+             "out: dac~ 1\n"
+             "anew 0 -> out 0");
+        send("out", "1");
+        render(2000);
+        send("play", loops ? "loop 1" : "loop 0");
+        send("play", "1");
+        render(loops ? 44100 + 5000 : 5000);
+        _dictionary* const progress = dictionary_new();
+        object_method((*this)["play"], "appendprogress"_sym, progress);
+        render(4096);
+        object_method((*this)["anew"], "takeprogress"_sym, progress);
+        object_free(progress);
+        EXPECT_NEAR(render(10000).back(), 19096. / 44100, 0.001);
+    }
+}
+
 // A long one can be played again and again as long as it is open.
 TEST_F(PlayedFiles, PlayOnWhenTheyAreMovedAway) {
     const std::string file = save("pad.wav", 88200);

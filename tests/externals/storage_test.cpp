@@ -490,14 +490,16 @@ TEST_F(Storage, KeepsWhatIsTypedWhenAnEditMakesTheBoxAnew) {
 }
 
 // The editor stays open, and its patcher is as saved as it looks, also where others have the same
-// contents.
+// contents. What the file doesn't have stays unsaved in the editor, and comes back after a crash.
 TEST_F(Storage, SavesWhatIsBeingTyped) {
     if (!runs_on_display())
         return;
     const struct {
         const char *text, *typed, *saved;
+        bool infile = true;
     } cases[] = {
         {"coll", "1, verse;", "verse"},
+        {"coll @embed 0", "1, verse;", "verse", false},
         {"coll typedrows", "1, verse;", "verse"},
         {"text", "verse 5\n", "verse 5"},
         {"table typednumbers", "3 477", "477"},
@@ -514,8 +516,8 @@ TEST_F(Storage, SavesWhatIsBeingTyped) {
         object_method_typed(editor, "selectall"_sym, 0, nullptr, &answer);
         object_method(editor, "inserttext"_sym, c.typed, "utf-8"_sym);
         EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "song.zubpat", id(), 0), 0);
-        EXPECT_NE(read("song.zubpat").find(c.saved), std::string::npos);
-        EXPECT_EQ(object_attr_getchar(editor, "dirty"_sym), 0);
+        EXPECT_EQ(read("song.zubpat").find(c.saved) != std::string::npos, c.infile);
+        EXPECT_EQ(object_attr_getchar(editor, "dirty"_sym), !c.infile);
         sched_dequeue();
         sched_dequeue();
         EXPECT_EQ(jpatcher_getdirty(patcher), 0);

@@ -250,13 +250,13 @@ void SnapshotListBoxModel::sectionItemClicked(void* section, int row, const juce
     const int x = e.getMouseDownX();
     if (isNewRow(row))
         tell("addsnapshot");
+    else if (e.mods.isPopupMenu()) // wherever: nobody restores by a right click
+        showMenu(row, e);
     else if (x <= restore_end)
         tell("doubleclicked");
     else if (x <= embed_end)
         object_method(box->refobject, "setembedsnapshot"_sym, (long)row,
                       (long)!ask(box, "getembedsnapshot"_sym, row));
-    else if (e.mods.isPopupMenu())
-        showMenu(row, e);
     else {
         object_attr_setlong(box, "rowtoedit"_sym, -1);
         selectedRowsChangedInSection(section, row);

@@ -10,7 +10,9 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/recoveryrecords.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
@@ -34,6 +36,8 @@
 #include <iostream>
 #include <optional>
 #include <random>
+#include <set>
+#include <utility>
 
 class RandomEdits : public EditingTest {
 protected:
@@ -668,70 +672,125 @@ protected:
     void SetUp() override {
         NestedEdits::SetUp();
         shows_another = false; // cords find their ends anew when the file is read
-        g_editorlogs_folder = id();
+        g_editorlogs_folder = id("logs");
     }
     void TearDown() override {
         NestedEdits::TearDown();
         g_editorlogs_folder = 0;
         writing_finish();
     }
+    // What a box keeps changes without a step, as a list does that is typed into.
+    void fill() {
+        if (!jpatcher_boxlist(p)->count)
+            return;
+        auto* const box = (_jbox*)any_box().value.as_obj;
+        jbox_set_annotation(box, std::to_string(below(1000)).c_str());
+        jbox_contentschanged(box);
+        doing += " fill";
+    }
     void edit_anywhere() {
         look_anywhere();
-        doing.clear();
+        doing = where() + ":";
         if (chance(70))
             x->endtime = -1000; // else the step may join the last one
-        if (chance(15)) {
+        if (chance(10)) {
+            fill();
+        } else if (chance(1)) {
+            jpatcher_set_dirty(p, 1); // nobody knows why
+            doing += " something";
+        } else if (chance(15)) {
+            doing += " undo";
             for (long n = 1 + below(5); n--;)
                 jpatchercontroller_undo(x);
         } else if (chance(15)) {
+            doing += " redo";
             for (long n = 1 + below(5); n--;)
                 jpatchercontroller_redo(x);
         } else if (chance(20)) {
             jpatchercontroller_begintransaction(x, "several");
             for (long n = below(5); n--;)
                 one_edit();
-            if (chance(20))
+            if (chance(20)) {
                 jpatchercontroller_canceltransaction(x, 1);
-            else
+                doing += " cancelled";
+            } else {
                 jpatchercontroller_endtransaction(x);
+            }
         } else {
             one_edit();
         }
         look_at(document);
     }
-    // From a copy of the log, as the document goes on.
-    std::string restored_file() {
+    std::string log() const {
         char name[512] = "";
         jpatchercontroller_getlogfilepath(x, nullptr, name);
-        _dictionary* whole = nullptr;
-        if (*name) {
-            write("copy.log", read(name));
-            whole = editorlog_whole("copy.log");
+        return name;
+    }
+    // As after a crash, from a copy of the log, while the document goes on.
+    _jpatcher* restored() {
+        const auto opened = [] {
+            std::set<_jpatcher*> all;
+            jpatcher_each([&](_jpatcher* each) { all.insert(each); });
+            return all;
+        };
+        _dictionary* const data = dictionary_new();
+        jpatcher_getzubworkspacedata(document, data);
+        atom view = object_atom(parse(R"({"visible": 1})"));
+        add_records(data, "views"_sym, 1, &view);
+        if (!log().empty()) {
+            write("logs/copy.log", read("logs/" + log()));
+            dictionary_appendsym(data, "logfilename"_sym, "copy.log"_sym);
         }
-        p = (_jpatcher*)(whole ? jpatcher_load_fromdictionary(nullptr, 0, whole, 0, nullptr)
-                               : jpatcher_load("song.zubpat", id(), 0, nullptr));
-        if (whole)
-            object_free(whole);
-        if (!p)
-            return "nothing";
-        show(p);
-        jpatcher_update_boxes_before_vis(p);
-        jpatcher_set_dontshowsubpatcher(p, 1);
-        if (*name)
-            jpatchercontroller_setlogfilename(jpatcher_get_controller(p), "copy.log");
-        jpatchercontroller_restorependingchanges(jpatcher_get_controller(p));
-        const std::string text = file();
-        if (*name) // else the file holds all, though undo may have made boxes anew since
-            EXPECT_EQ(jpatcher_getdirty(p) != 0, jpatcher_getdirty(document) != 0);
-        object_free(p);
-        look_at(document);
+        const std::set<_jpatcher*> before = opened();
+        posted();
+        jpatcher_restorefromzubworkspace(data, 1);
+        object_free(data);
+        _jpatcher* found = nullptr;
+        for (_jpatcher* const each : opened())
+            if (!before.count(each) && !jpatcher_get_box(each))
+                found = each;
+        if (found)
+            jpatcher_set_dontshowsubpatcher(found, 1);
+        return found;
+    }
+    std::string file_of(_jpatcher* other) {
+        _jpatcher* const shown = std::exchange(document, other);
+        std::string text = whole_file();
+        look_at(document = shown);
         return text;
+    }
+    bool expect_same(_jpatcher* back, const std::string& when) {
+        const std::string lost = whole_file(), found = file_of(back);
+        if (lost == found)
+            return true;
+        ADD_FAILURE() << when << difference(lost, found);
+        return false;
+    }
+    // Undo goes back as far as to the last save, and leads to the same.
+    bool expect_steps(_jpatcher* back) {
+        void* const controller = jpatcher_get_controller(back);
+        long known = 0;
+        for (const linklistelem* e = x->undo->undostack->head; e; e = e->next)
+            known += ((const undoable_command*)e->thing)->serialnumber >
+                     ((const jpatchercontroller*)x)->patcher->savedserial;
+        long gone = 0;
+        bool good = true;
+        for (; good && gone < std::min(known, 5L); ++gone) {
+            EXPECT_EQ(jpatchercontroller_undo(x), 0);
+            good = !jpatchercontroller_undo(controller) &&
+                   expect_same(back, "undone " + std::to_string(gone + 1));
+            EXPECT_TRUE(good) << "of " << known;
+        }
+        for (; gone--;) {
+            jpatchercontroller_redo(x);
+            jpatchercontroller_redo(controller);
+        }
+        return good && expect_same(back, "redone");
     }
 };
 
 TEST_F(CrashedEdits, ComeBackFromTheirLog) {
     random.seed(new_seed());
-    const std::string first = file(); // of which no log tells until it is edited
     std::string last;
     for (long i = setting("EDITS_COUNT", 600); i--;) {
         edit_anywhere();
@@ -744,17 +803,20 @@ TEST_F(CrashedEdits, ComeBackFromTheirLog) {
         if (chance(70) && !each)
             continue;
         editorlog_writeall();
-        const bool lasts = jpatcher_folder(document) || jpatcher_getdirty(document);
-        if ((chance(70) && !each) || !lasts)
+        const bool logged = !log().empty(); // else undo may have made the same boxes anew
+        if ((chance(70) && !each) || !(logged || jpatcher_folder(document)))
             continue;
-        const std::string lost = file(), read = restored_file(),
-                          &back = read == "nothing" ? first : read;
+        _jpatcher* const back = restored();
+        ASSERT_TRUE(back) << posted() << last;
+        EXPECT_FALSE(jpatcher_filediffers(back)); // nobody else has changed it
+        EXPECT_EQ(jpatcher_getdirty(back) != 0, logged);
+        const bool good = expect_same(back, "restored") && expect_steps(back);
         posted();
-        if (lost != back && getenv("EDITS_KEEP"))
+        if (!good && getenv("EDITS_KEEP"))
             std::filesystem::copy(folder, getenv("EDITS_KEEP"),
                                   std::filesystem::copy_options::recursive);
-        if (lost != back)
-            FAIL() << difference(lost, back) << "\n after" << last;
+        ASSERT_TRUE(good) << "after" << last;
+        object_free(back);
     }
 }
 

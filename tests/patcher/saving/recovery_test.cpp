@@ -329,6 +329,78 @@ TEST_F(PatcherWorkspace, WarnsOfFilesThatSomebodyElseChangedSince) {
     posted();
 }
 
+// Deleted and brought back by undo, with edits before and after that.
+TEST_F(PatcherWorkspace, BringsBackEditsInsidePatchersWithFilesThatUndoMadeAnew) {
+    write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "testbox", "id": "c", "patching_rect": [20, 20, 50, 20]}}]}})");
+    write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "testbox", "id": "a", "patching_rect": [10, 10, 50, 20]}},
+        {"box": {"zubclass": "newobj", "id": "p", "text": "verse"}}]}})");
+    auto* crashed = (_jpatcher*)fileload("tune.zubpat", id());
+    show(crashed);
+    object_method(inside(crashed), "allowmod"_sym);
+    move(inside(crashed), "c", 90);
+    const atom part = symbol_atom("p");
+    jpatchercontroller_removeobjects(crashed->controller, 1, &part);
+    jpatchercontroller_undo(crashed->controller);
+    ASSERT_EQ(left(inside(crashed), "c"), 90);
+    move(inside(crashed), "c", 95);
+    for (const char* const crash : {"first", "second"}) {
+        SCOPED_TRACE(crash);
+        editorlog_writeall();
+        dictionary_clear(data);
+        jpatcher_getzubworkspacedata(crashed, data);
+        const auto before = documents();
+        jpatcher_restorefromzubworkspace(data, 1);
+        _jpatcher* const x = opened_beside(before);
+        ASSERT_TRUE(x && inside(x));
+        EXPECT_EQ(left(inside(x), "c"), 95);
+        EXPECT_TRUE(jpatcher_getdirty(inside(x)));
+        EXPECT_FALSE(jpatcher_filediffers(inside(x)));
+        crashed = x;
+        show(crashed);
+    }
+    posted();
+}
+
+// The log is deleted a little later than the file is replaced.
+TEST_F(PatcherWorkspace, KnowsWhetherTheFileWasSavedWhenTheProgramEnded) {
+    const std::string song = read("song.zubpat");
+    for (const bool whole : {false, true})
+        for (const bool replaced : {false, true}) {
+            SCOPED_TRACE(std::to_string(whole) + std::to_string(replaced));
+            write("song.zubpat", song);
+            auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
+            show(crashed);
+            move(crashed, "a", 100);
+            if (whole)
+                jpatcher_set_dirty(crashed, 1);
+            editorlog_writeall();
+            dictionary_clear(data);
+            jpatcher_getzubworkspacedata(crashed, data);
+            editorlog_willsave(crashed);
+            symbol* name = ps_;
+            dictionary_getsym(data, "logfilename"_sym, &name);
+            const std::string place = std::string("logs/") + name->name, log = read(place);
+            if (replaced) {
+                ASSERT_EQ(jpatcher_saveto(crashed, nullptr, "song.zubpat", id(), 0), 0);
+                writing_finish();
+                write(place, log);
+            }
+            const auto before = documents();
+            jpatcher_restorefromzubworkspace(data, 1);
+            _jpatcher* const x = opened_beside(before);
+            ASSERT_TRUE(x);
+            EXPECT_EQ(left(x, "a"), 100);
+            EXPECT_EQ(jpatcher_getdirty(x) != 0, !replaced);
+            EXPECT_EQ(jpatchercontroller_canundo(x->controller) != 0, !replaced);
+            EXPECT_FALSE(jpatcher_filediffers(x)); // nobody else has changed it
+            object_free(x);
+            object_free(crashed);
+        }
+    posted();
+}
+
 TEST_F(PatcherWorkspace, BringsTypedBoxesBackAsWideAsTheyWere) {
     write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
     write("song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
