@@ -408,7 +408,7 @@ long jpatcher_classupdate(_jpatcher* x, symbol* filename) {
     return 0;
 }
 
-static long enable_object(void* object, const atom* on) {
+static long enable_object(const atom* on, void* object) {
     if (object_mess(object, "enable"_sym))
         object_method_typed(object, "enable"_sym, 1, (atom*)on, nullptr);
     return 0;

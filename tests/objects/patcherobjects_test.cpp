@@ -7,6 +7,7 @@
 #include "tests/support/goingon.h"
 #include "tests/support/objects.h"
 #include "zub/bus.h"
+#include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/commonsyms.h"
 #include "zub/jpatcher.h"
@@ -309,6 +310,47 @@ TEST_F(PatcherObjects, ThispatcherGetsTheAnswers) {
     EXPECT_EQ(describe(atoms_of(saved)), "s#N sthispatcher ; s#Q send ;");
     freeobject(saved);
     freeobject(x);
+}
+
+struct lamp {
+    object ob;
+    long on;
+};
+
+static void lamp_enable(lamp* x, long on) {
+    x->on = on;
+}
+
+TEST_F(PatcherObjects, PcontrolSwitchesTheObjectsOfOtherPatchers) {
+    zubclass* const c = class_new("lamp", nullptr, nullptr, sizeof(lamp), nullptr, 0);
+    class_addmethod(c, (method)lamp_enable, "enable", ATYPE_LONG, 0);
+    class_register(gensym("nobox"), c);
+    _jpatcher* const outer = new_patcher();
+    _jpatcher* const inner = new_subpatcher(outer);
+    _jbox* const boxes[] = {new_box(outer), new_box(inner)};
+    lamp* lamps[2];
+    for (int i = 0; i < 2; ++i) {
+        lamps[i] = (lamp*)object_alloc(c);
+        boxes[i]->firstin = &lamps[i]->ob;
+    }
+    void* const x = make_in(new_patcher(), "pcontrol");
+    outlet_add(outlet_nth(x, 0), inlet_new(outer, nullptr));
+    const struct {
+        const char* message;
+        long outer, inner;
+    } cases[] = {
+        {"enable 1", 1, 0}, {"enable 1 1", 1, 1}, {"enable 0", 0, 1}, {"enable 0 1", 0, 0}};
+    for (const auto& each : cases) {
+        send_text(x, 0, each.message);
+        sched_dequeue();
+        EXPECT_EQ(lamps[0]->on, each.outer) << each.message;
+        EXPECT_EQ(lamps[1]->on, each.inner) << each.message;
+    }
+    freeobject(x);
+    for (int i = 0; i < 2; ++i) {
+        boxes[i]->firstin = &boxes[i]->header;
+        freeobject(lamps[i]);
+    }
 }
 
 TEST_F(PatcherObjects, KeysReachEveryKeyObject) {
