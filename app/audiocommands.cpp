@@ -11,8 +11,7 @@ static void zub_dspstatus(void*, symbol*, long, atom*) {
         "dsp"_sym->thing ? nullptr : object_new_typed("box"_sym, "cycle~"_sym, 0, nullptr);
     if (void* const dsp = "dsp"_sym->thing)
         object_method_typed(dsp, "status"_sym, 0, nullptr, nullptr);
-    if (first)
-        object_free(first);
+    object_free(first);
 }
 
 // How far the search for audio plug-ins is.

@@ -3,6 +3,7 @@
 #include "app/commands.h"
 #include "browser/snippets.h"
 #include "files/types/filetype.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/folders.h"
 #include "ui/menus/enumeration.h"
@@ -21,14 +22,11 @@
 
 static symbol* snippet_type(const char* name, short folder) {
     _dictionary* file = nullptr;
-    void *patcher = nullptr, *info = nullptr;
     symbol* type = nullptr;
-    if (!dictionary_read(name, folder, &file) && file &&
-        !dictionary_getdictionary(file, "patcher"_sym, &patcher) &&
-        !dictionary_getdictionary((_dictionary*)patcher, "snippetinfo"_sym, &info))
-        dictionary_getsym((_dictionary*)info, "type"_sym, &type);
-    if (file)
-        object_free(file);
+    if (!dictionary_read(name, folder, &file))
+        dictionary_getsym(dictionary_in(dictionary_in(file, "patcher"_sym), "snippetinfo"_sym),
+                          "type"_sym, &type);
+    object_free(file);
     return type ? type : ""_sym;
 }
 
@@ -82,8 +80,7 @@ static std::string title_of(t_pathid folder) {
 static void list_snippets(const SnippetKind& kind, t_jmenu* menu, _jcommand* command) {
     jmenu_clearenums(menu, command);
     _hashtab*& files = files_by_command()[command];
-    if (files)
-        object_free(files);
+    object_free(files);
     files = hashtab_new(0);
 
     std::vector<t_pathid> folders = package_folders("clippings", 1);

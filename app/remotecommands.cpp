@@ -76,8 +76,7 @@ static void zub_sendattr(void* x, symbol* name, symbol* receiver) {
     object_attr_getvalueof(x, name, &count, &values);
     if (count)
         object_method_typed(bound_object(receiver), name, count, values, nullptr);
-    if (values)
-        sysmem_freeptr(values);
+    sysmem_freeptr(values);
 }
 
 // Messages for others.

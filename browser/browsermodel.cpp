@@ -3,6 +3,7 @@
 #include "browser/search/filedatabase.h"
 #include "browser/windows/filebrowser/categoryowner.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/atom.h"
@@ -28,8 +29,7 @@ static zubclass* s_class;
 constexpr long most_fields = 100;
 
 static void replace(_dictionary*& place, _dictionary* d) {
-    if (place)
-        object_free(place);
+    object_free(place);
     place = d;
 }
 
@@ -47,12 +47,9 @@ static symbol* name_in(_dictionary* d, symbol* key) {
 }
 
 static void browsermodel_results(browsermodel* x) {
-    void* extra = nullptr;
-    if (dictionary_getdictionary(x->querydict, "extra"_sym, &extra))
-        extra = nullptr;
-    browsermodel_createresults(x, name_in(x->querydict, "category"_sym),
-                               name_in(x->querydict, "classnamespace"_sym),
-                               name_in(x->querydict, "text"_sym), (_dictionary*)extra);
+    browsermodel_createresults(
+        x, name_in(x->querydict, "category"_sym), name_in(x->querydict, "classnamespace"_sym),
+        name_in(x->querydict, "text"_sym), dictionary_in(x->querydict, "extra"_sym));
     if (x->resultsdict)
         object_notify(x, "results"_sym, x->resultsdict);
 }
@@ -98,8 +95,7 @@ void browsermodel_basequery(browsermodel*, symbol* category, symbol* name_space)
         const long fields = db_result_numfields(rows);
         for (long i = 0; char** const row = db_result_nextrecord(rows); ++i)
             object_method(owner, "baseresult"_sym, query, i, fields, row);
-        if (rows)
-            object_free(rows);
+        object_free(rows);
     }
     object_method(owner, "finalize"_sym);
 }
@@ -167,16 +163,14 @@ void browsermodel_createresults(browsermodel* x, symbol* category, symbol* name_
         filter(owner, i, fields, row.fields, extra, &row.displayname, &row.skip, &row.metadata,
                &row.kind);
         if (row.skip) {
-            if (row.metadata)
-                object_free(row.metadata);
+            object_free(row.metadata);
             continue;
         }
         atom entry;
         atom_setobj(&entry, entry_for(row));
         atomarray_appendatom(entries, &entry);
     }
-    if (rows)
-        object_free(rows);
+    object_free(rows);
     _dictionary* const results = dictionary_new();
     dictionary_appendatomarray(results, "results"_sym, entries);
     replace(x->resultsdict, results);

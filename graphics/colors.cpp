@@ -170,8 +170,7 @@ long object_attr_getjrgba(void* x, symbol* name, _jrgba* color) {
         return result;
     if (count > 0)
         atoms_to_jrgba(count, atoms, color);
-    if (atoms)
-        sysmem_freeptr(atoms);
+    sysmem_freeptr(atoms);
     return count > 0 ? KERR_NONE : KERR_GENERIC;
 }
 

@@ -48,8 +48,7 @@ filekind_ui* filekind_ui_new(symbol* kind) {
 }
 
 void filekind_ui_free(filekind_ui* icon) {
-    if (icon->surface)
-        jgraphics_surface_destroy(icon->surface);
+    jgraphics_surface_destroy(icon->surface);
 }
 
 void filekind_ui_shutdown() {

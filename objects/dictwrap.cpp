@@ -94,8 +94,7 @@ static long dictwrap_get(dictobj* x, symbol*, long argc, atom* argv, atom* resul
     }
     _atomarray* const whole = atomarray_new(count, atoms);
     _atomarray* const copy = whole ? atomarray_clone(whole) : nullptr;
-    if (whole)
-        object_free(whole);
+    object_free(whole);
     if (!copy)
         return -1;
     atomarray_flags(copy, ATOMARRAY_FLAG_FREECHILDREN);

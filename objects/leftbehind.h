@@ -2,6 +2,7 @@
 // of the same class. For constructors.
 #pragma once
 
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/dictionary.h"
 
@@ -14,19 +15,14 @@ inline bool is_typed_anew() {
 inline _dictionary* left_behind(symbol* classname) {
     auto* const old = (_dictionary*)"__newobj_old_object__"_sym->thing;
     symbol* name = nullptr;
-    void* d = nullptr;
-    if (old && !dictionary_getsym(old, "newobj_old_object_classname"_sym, &name) &&
-        name == classname)
-        dictionary_getdictionary(old, "newobj_old_object_dictionary"_sym, &d);
-    return (_dictionary*)d;
+    dictionary_getsym(old, "newobj_old_object_classname"_sym, &name);
+    return name == classname ? dictionary_in(old, "newobj_old_object_dictionary"_sym) : nullptr;
 }
 
 // `take` is the class's "takeprogress".
 template <class T> void go_on_with_left(T* x, symbol* classname, void (*take)(T*, _dictionary*)) {
-    void* progress = nullptr;
-    _dictionary* const left = left_behind(classname);
-    if (left && !dictionary_getdictionary(left, "progress"_sym, &progress))
-        take(x, (_dictionary*)progress);
+    if (_dictionary* const progress = dictionary_in(left_behind(classname), "progress"_sym))
+        take(x, progress);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

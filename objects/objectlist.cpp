@@ -70,8 +70,7 @@ objectlist* objectlist_new(long count, void** objects) {
 
 void objectlist_free(objectlist* x) {
     main_thread_only();
-    if (x->objects)
-        sysmem_freeptr(x->objects);
+    sysmem_freeptr(x->objects);
     x->objects = nullptr;
     x->count = 0;
 }
@@ -287,8 +286,7 @@ void objectlist_setinherited(objectlist* x, symbol* name, void* controller, long
         atom_setobj(&object, one);
         if (!object_attr_getvalueof(one, attribute, &count, &values))
             jpatchercontroller_setattr(controller, 1, &object, attribute, inherited, count, values);
-        if (values)
-            sysmem_freeptr(values);
+        sysmem_freeptr(values);
     });
 }
 

@@ -40,8 +40,7 @@ static void opened_free(opened* x) {
         link = &(*link)->next;
     if (*link)
         *link = x->next;
-    if (x->output)
-        qelem_free(x->output);
+    qelem_free(x->output);
 }
 
 static void opened_bang(opened* x) {

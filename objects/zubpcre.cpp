@@ -72,8 +72,7 @@ long zubpcre_set_regex(zubpcre* x, const char* text) {
 }
 
 long zubpcre_set_substitution_string(zubpcre* x, const char* text) {
-    if (x->replacement)
-        object_free(x->replacement);
+    object_free(x->replacement);
     x->replacement = text ? string_new(text) : nullptr;
     return KERR_NONE;
 }
@@ -89,8 +88,7 @@ void* zubpcre_new(const char* pattern, const char* replacement) {
 
 void zubpcre_free(zubpcre* x) {
     free_pattern(x);
-    if (x->replacement)
-        object_free(x->replacement);
+    object_free(x->replacement);
 }
 
 // --- Searching

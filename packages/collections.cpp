@@ -2,6 +2,7 @@
 
 #include "files/userfolders/productfolder.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "packages/packages.h"
@@ -95,8 +96,7 @@ void tell(symbol* what, symbol* name) {
 // --- A collection
 
 void collection_free(collection* x) {
-    if (x->contents)
-        object_free(x->contents);
+    object_free(x->contents);
 }
 
 symbol* collection_getname(collection* x) {
@@ -133,8 +133,7 @@ collection* collection_clone(collection* x) {
 // --- Lists
 
 void collectionlist_free(collectionlist* x) {
-    if (x->collections)
-        object_free(x->collections);
+    object_free(x->collections);
 }
 
 std::vector<collection*> members_of(collectionlist* x) {
@@ -239,8 +238,7 @@ std::vector<symbol*> names_in(const Source& source) {
     if (collection_getnamesinvol(source.file, source.folder, &count, &names))
         return {};
     std::vector<symbol*> result(names, names + count);
-    if (names)
-        sysmem_freeptr(names);
+    sysmem_freeptr(names);
     return result;
 }
 
@@ -357,21 +355,15 @@ void collection_maketestdictionary(collection* x, _dictionary** names) {
             if (const symbol* const name = atom_getsym(contents->av + i); *name->name)
                 dictionary_appendlong(*names, (symbol*)name, 1);
     } else if (x->kind == COLLECTION_QUERY) {
-        long size = 0, count = 0;
+        long size = 0;
         char* text = nullptr;
-        atom* rows = nullptr;
         _dictionary* const result = dictionary_new();
         if (!atom_gettext(contents->ac, contents->av, &size, &text, 2) && text &&
             !g_windows.unibrowser_search_dosearch(text, result))
-            dictionary_getatoms(result, "sqlresult"_sym, &count, &rows);
-        for (long i = 0; i < count; ++i) {
-            const char* name = nullptr;
-            if (atomisdictionary(rows + i) &&
-                !dictionary_getstring((_dictionary*)atom_getobj(rows + i), "_filename"_sym, &name))
-                dictionary_appendlong(*names, gensym(name), 1);
-        }
-        if (text)
-            sysmem_freeptr(text);
+            for (_dictionary* const row : dictionaries_in(result, "sqlresult"_sym))
+                if (const char* name = nullptr; !dictionary_getstring(row, "_filename"_sym, &name))
+                    dictionary_appendlong(*names, gensym(name), 1);
+        sysmem_freeptr(text);
         object_free(result);
     }
     object_free(contents);

@@ -373,8 +373,7 @@ void dependencylist_investigatepatcher(dependencylist* x, const dependency* entr
         dependencylist_appendpatcher(x, (_jpatcher*)loaded, source, 0);
         ((_jpatcher*)loaded)->freeing = 1;
     }
-    if (loaded)
-        object_free(loaded);
+    object_free(loaded);
     loadbang_resume();
 }
 
@@ -472,8 +471,7 @@ long dependencylist_buildtofile() {
 }
 
 void dependencylist_free(dependencylist* x) {
-    if (x->entries)
-        object_free(x->entries);
+    object_free(x->entries);
 }
 
 } // namespace

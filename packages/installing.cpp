@@ -295,9 +295,8 @@ const char* read_archive(const char* file, t_pathid path, PackageArchive& archiv
         cpost("package installer: package-info.json is missing package name. Can't extract.\n");
     if (!is_plainname(archive.name.c_str()) || archive.name[0] == '.')
         return "its package-info.json gives no name that a folder can have";
-    void* extra = nullptr;
-    archive.forcerestart = !dictionary_getdictionary(info.get(), "package_extra"_sym, &extra) &&
-                           info_number((_dictionary*)extra, "forcerestart"_sym);
+    archive.forcerestart =
+        info_number(dictionary_in(info.get(), "package_extra"_sym), "forcerestart"_sym);
     return nullptr;
 }
 

@@ -182,8 +182,7 @@ void add_package(t_pathid root, const char* foldername, t_pathid folder) {
     symbol* const key = packages_checkduplicatepackagename(gensym(name.c_str()));
     s_names[folder] = key;
     if (_dictionary* const translated = dictionary_in(s_translated, key)) {
-        if (info)
-            object_free(info);
+        object_free(info);
         info = dictionary_clone(translated);
         add_place(info, "basepath"_sym, "basevol"_sym, folder);
         s_names[(t_pathid)info_number(info, "vol"_sym)] = key;
@@ -344,8 +343,7 @@ void packages_path_build() {
     for (symbol* const name : keys_of(s_list))
         if (s_removed.count(name))
             dictionary_deleteentry(s_list, name);
-    if (before)
-        object_free(before);
+    object_free(before);
     packages_joinsearchpath();
     linklist_sort(s_list->order, (method)name_isbefore);
     packagewatcher_update();
@@ -387,8 +385,7 @@ symbol* packages_getpackagename_frompath(t_pathid path) {
         return packages_verifypackagename(known->second);
     _dictionary* const info = packages_readinfo(package);
     const std::string described = info_text(info, "name"_sym);
-    if (info)
-        object_free(info);
+    object_free(info);
     return packages_verifypackagename(gensym(described.empty() ? name : described.c_str()));
 }
 
@@ -470,8 +467,7 @@ _dictionary* packages_prefdict_update(_dictionary* preferences) {
     if (!preferences_path(nullptr, 1, &folder))
         dictionary_write(preferences, STATE_FILE, folder);
     if (preferences != s_state) {
-        if (s_state)
-            object_free(s_state);
+        object_free(s_state);
         s_state = preferences;
     }
     return s_state;

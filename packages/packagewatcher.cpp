@@ -39,8 +39,7 @@ void packagewatcher_free(packagewatcher* x) {
     for (const auto& [folder, watcher] : *x->watchers)
         object_free(watcher);
     delete x->watchers;
-    if (x->changed)
-        qelem_free(x->changed);
+    qelem_free(x->changed);
 }
 
 packagewatcher* packagewatcher_new() {
@@ -52,8 +51,7 @@ packagewatcher* packagewatcher_new() {
 
 void packagewatcher_quit() {
     s_quit = true;
-    if (s_watcher)
-        object_free(std::exchange(s_watcher, nullptr));
+    object_free(std::exchange(s_watcher, nullptr));
 }
 
 void packagewatcher_initclass() {

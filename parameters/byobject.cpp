@@ -182,8 +182,7 @@ static bool take_ownrange(param_object* p) {
     atoms = nullptr;
     if (!object_parameter_ownenum(p->owner, &count, &atoms))
         param_object_setenum(p, count, atoms);
-    if (atoms)
-        sysmem_freeptr(atoms);
+    sysmem_freeptr(atoms);
     p->lmin = 0;
     p->lmax = (double)std::max<int64_t>(p->enumcount - 1, 0);
     return true;
@@ -303,8 +302,7 @@ static long object_parameter_enable(void* x, param_object* p) {
     void* const attribute = attr_param_new(x, "valueof", "float64"_sym, 0,
                                            (method)object_valueof_get, (method)object_valueof_set);
     if (!attribute || object_addattr(x, attribute)) {
-        if (attribute)
-            object_free(attribute);
+        object_free(attribute);
         return KERR_GENERIC;
     }
     object_attach_byptr_register(x, attribute, "nobox"_sym);

@@ -325,8 +325,7 @@ void param_global_free() {
     if (!x)
         return;
     for (_hashtab** table : {&x->bindings, &x->colors})
-        if (*table)
-            object_free(std::exchange(*table, nullptr));
+        object_free(std::exchange(*table, nullptr));
     "rondo_current_colors"_sym->thing = nullptr;
 }
 

@@ -532,8 +532,7 @@ static void param_hub_free(param_hub* hub) {
     hubdata& d = *hub->data;
     param_object_forgetplace();
     for (void* window : {std::exchange(d.window, nullptr), std::exchange(d.bankswindow, nullptr)})
-        if (window)
-            object_free(window);
+        object_free(window);
     delete_names(hub);
     if (d.owner)
         object_detach_byptr(hub, d.owner);
@@ -553,10 +552,8 @@ static void param_hub_free(param_hub* hub) {
     }
     qelem_free(d.blobchanged);
     qelem_free(d.valuechanged);
-    if (d.blob)
-        sysmem_freeptr(d.blob);
-    if (d.cached)
-        object_free(d.cached);
+    sysmem_freeptr(d.blob);
+    object_free(d.cached);
     delete &d;
 }
 

@@ -123,8 +123,7 @@ static void param_hub_restorefromdictionary(param_hub* hub, _dictionary* d) {
     _dictionary* const copy = d ? dictionary_clone(d) : nullptr;
     if (copy && cached)
         dictionary_copyunique(copy, cached);
-    if (cached)
-        object_free(cached);
+    object_free(cached);
     cached = copy;
 }
 
@@ -402,8 +401,7 @@ static _dictionary* param_hub_getblob_dictionary(param_hub* hub) {
             atom* atoms = nullptr;
             if (!object_getvalueof_ext(p->owner, &count, &atoms, nullptr) && count > 0)
                 param_object_parameter_setblobval(p, count, atoms);
-            if (atoms)
-                sysmem_freeptr(atoms);
+            sysmem_freeptr(atoms);
         }
         p->valuelock.lock();
         _atomarray* copy = p->value ? keep_atoms(p->value->ac, p->value->av) : nullptr;
@@ -452,8 +450,7 @@ static void param_hub_setblob_dictionary(param_hub* hub, _dictionary* d) {
 
 static long param_hub_getblob(param_hub* hub, char** block, long* length) {
     hubdata& d = *hub->data;
-    if (d.blob)
-        sysmem_freeptr(std::exchange(d.blob, nullptr));
+    sysmem_freeptr(std::exchange(d.blob, nullptr));
     if (!block || !length)
         return KERR_GENERIC;
     *block = nullptr;
@@ -625,22 +622,21 @@ static long param_hub_restoreparamsfromdictionary(param_hub* hub, _dictionary* d
     if (!d)
         return KERR_GENERIC;
     param_hub_beginrestore(hub);
-    void *blobs = nullptr, *inner = nullptr;
-    dictionary_getdictionary(d, param_sym(blob), &blobs);
+    _dictionary* const blobs = dictionary_in(d, param_sym(blob));
     if (hub->data->current)
         for (param_object* p : hub->data->current->indexed) {
             double value;
-            if (p && !dictionary_getfloat(is_taken(p->longname) && blobs ? (_dictionary*)blobs : d,
-                                          p->longname, &value))
+            if (p && !dictionary_getfloat(is_taken(p->longname) && blobs ? blobs : d, p->longname,
+                                          &value))
                 param_hub_keep_for_restore(hub, p->longname,
                                            one_value(param_object_clip_and_step(p, value)));
         }
     if (blobs)
-        param_hub_setblob_dictionary(hub, (_dictionary*)blobs);
-    if (!dictionary_getdictionary(d, param_sym(fileref), &inner))
+        param_hub_setblob_dictionary(hub, blobs);
+    if (_dictionary* const inner = dictionary_in(d, param_sym(fileref)))
         for (const param_object* p : param_hub_parameters(hub))
-            if (symbol * path; p->type == PARAMETER_TYPE_FILE &&
-                               !dictionary_getsym((_dictionary*)inner, p->longname, &path)) {
+            if (symbol * path;
+                p->type == PARAMETER_TYPE_FILE && !dictionary_getsym(inner, p->longname, &path)) {
                 atom a;
                 atom_setsym(&a, path);
                 param_hub_keep_for_restore(hub, p->longname, kept_atoms(keep_atoms(1, &a)));
@@ -655,8 +651,7 @@ static long to_json(param_hub* hub, long (*save)(param_hub*, _dictionary*), char
         return KERR_GENERIC;
     _dictionary* const d = dictionary_new();
     const long result = d && !save(hub, d) ? dictionary_serializeblob(d, text) : (long)KERR_GENERIC;
-    if (d)
-        object_free(d);
+    object_free(d);
     return result ? KERR_GENERIC : KERR_NONE;
 }
 
@@ -695,12 +690,12 @@ static long param_hub_getvaluedictionary(param_hub* hub, _dictionary* d) {
 }
 
 static long param_hub_setvaluedictionary(param_hub* hub, _dictionary* d) {
-    void* values = nullptr;
-    if (!d || dictionary_getdictionary(d, "parameter_values"_sym, &values))
+    _dictionary* const values = dictionary_in(d, "parameter_values"_sym);
+    if (!values)
         return KERR_GENERIC;
     if (!hub->data->current || hub->data->current->count < 0 || param_hub_hasbogusparameters(hub))
         param_hub_gatherandswap(hub);
-    return param_hub_restoreparamsfromdictionary(hub, (_dictionary*)values);
+    return param_hub_restoreparamsfromdictionary(hub, values);
 }
 
 // Remotes.

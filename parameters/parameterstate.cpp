@@ -2,6 +2,7 @@
 // bring others along.
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "parameters/hub.h"
 #include "parameters/parameters.h"
 #include "zub/dictionary.h"
@@ -109,9 +110,8 @@ static void put_back(param_object* p, _dictionary* d) {
         p->initial = keep_atoms((long)initial.size(), initial.data());
     if (_dictionary* const old = std::exchange(p->overrides, nullptr))
         object_free(old);
-    if (void* overrides = nullptr;
-        !dictionary_getdictionary(d, param_sym(parameter_overrides), &overrides))
-        p->overrides = dictionary_clone((_dictionary*)overrides);
+    if (_dictionary* const overrides = dictionary_in(d, param_sym(parameter_overrides)))
+        p->overrides = dictionary_clone(overrides);
 }
 
 static void set_state(void* x, _dictionary* d) {

@@ -21,17 +21,10 @@
 static std::set<std::string> box_ids(_dictionary* d) {
     const std::vector<std::string> waiting = WaitingRecords::ids(d);
     std::set<std::string> ids(waiting.begin(), waiting.end());
-    long count = 0;
-    atom* atoms = nullptr;
-    if (!dictionary_getatoms(d, "boxes"_sym, &count, &atoms))
-        for (long i = 0; i < count; ++i) {
-            _dictionary* const box =
-                atomisdictionary(atoms + i)
-                    ? dictionary_in((_dictionary*)atoms[i].value.as_obj, "box"_sym)
-                    : nullptr;
-            if (symbol* id = nullptr; box && !dictionary_getsym(box, "id"_sym, &id))
-                ids.insert(id->name);
-        }
+    for (_dictionary* const record : dictionaries_in(d, "boxes"_sym))
+        if (symbol* id = nullptr;
+            !dictionary_getsym(dictionary_in(record, "box"_sym), "id"_sym, &id))
+            ids.insert(id->name);
     return ids;
 }
 

@@ -166,8 +166,7 @@ void param_object_copy(const param_object* from, param_object* to) {
     if (from->value)
         replace_array(to->value, from->value);
     if (from->overrides) {
-        if (to->overrides)
-            object_free(to->overrides);
+        object_free(to->overrides);
         to->overrides = dictionary_clone(from->overrides);
     }
     to->gesture = 1;
@@ -233,13 +232,11 @@ struct remembered {
             return;
         longname = shortname = nullptr;
         order = -1;
-        if (settings)
-            object_free(std::exchange(settings, nullptr));
+        object_free(std::exchange(settings, nullptr));
     }
     ~remembered() {
         free_atoms(value);
-        if (settings)
-            object_free(settings);
+        object_free(settings);
     }
     remembered(const remembered&) = delete;
 };
@@ -295,8 +292,7 @@ static void take_settings(param_object* p, _dictionary* settings, const ObjectWa
         p->initial_enable = enabled != 0;
     if (!alive.x)
         return;
-    if (p->overrides)
-        object_free(p->overrides);
+    object_free(p->overrides);
     p->overrides = dictionary_clone(settings);
 }
 
@@ -407,8 +403,7 @@ void param_object_loadfn(param_object* p) {
     hashtab_storeflags(names, name, p, KFLAG_REF);
     p->registered = 1;
     param_hub_add_parameter(hub, p, predecessor);
-    if (predecessor)
-        object_free(predecessor);
+    object_free(predecessor);
     region.reset(); // from here on patches run
     if (former && former != name) {
         parameter_map_parameterrenamed(holder, former, name);

@@ -237,8 +237,7 @@ static void replace_text(char** place, const char* text) {
     }
     char* before = *place;
     *place = copy;
-    if (before)
-        sysmem_freeptr(before);
+    sysmem_freeptr(before);
 }
 
 const char* jbox_get_hintstring(void* box) {

@@ -237,8 +237,7 @@ static _linklist* checktinge(_jpatcher* x, void* view, bool keep) {
     atom* atoms = nullptr;
     if (others.empty() || object_attr_getvalueof(view, "selectedboxes"_sym, &count, &atoms) ||
         count <= 0) {
-        if (atoms)
-            sysmem_freeptr(atoms);
+        sysmem_freeptr(atoms);
         return nullptr;
     }
     _linklist* list = keep ? linklist_new() : nullptr;

@@ -561,8 +561,7 @@ static void free_list(_linklist*& list) {
 }
 
 template <class T> static void free_object(T*& x) {
-    if (x)
-        object_free(x);
+    object_free(x);
     x = nullptr;
 }
 
@@ -610,15 +609,12 @@ void jpatcher_free(_jpatcher* x) {
     jpatcher_setcoll(x, nullptr);
     free_list(x->boxlisteners);
     jpatcher_setdspchain(x, nullptr);
-    if (x->redrawqueue)
-        qelem_free(std::exchange(x->redrawqueue, nullptr));
+    qelem_free(std::exchange(x->redrawqueue, nullptr));
     delete std::exchange(x->markedboxes, nullptr);
-    if (x->mixerownerqueue)
-        qelem_free(std::exchange(x->mixerownerqueue, nullptr));
+    qelem_free(std::exchange(x->mixerownerqueue, nullptr));
     if (common_sym(hash_P)->thing == x)
         common_sym(hash_P)->thing = nullptr;
-    if (x->legacy)
-        sysmem_freeptr(std::exchange(x->legacy, nullptr));
+    sysmem_freeptr(std::exchange(x->legacy, nullptr));
     jpatcher_unregisterid(x);
     free_object(x->vismessages);
     free_list(x->newobjectslog);

@@ -152,8 +152,7 @@ static long jpatcher_attrsettitle(_jpatcher* x, void*, long count, atom* atoms) 
     long size = 0;
     if (count > 0 && !atom_gettext(count, atoms, &size, &all, ATOM_GETTEXT_SYM_NO_QUOTE) && all)
         text = all;
-    if (all)
-        sysmem_freeptr(all);
+    sysmem_freeptr(all);
     if (text.size() > 511)
         text.resize(whole_characters(text.c_str(), 511));
     x->title = gensym(text.c_str());
@@ -348,8 +347,7 @@ _hashtab* jpatcher_globalnames() {
 }
 
 static void jpatcher_quittask(void*) {
-    if (s_globalnames)
-        object_free(s_globalnames);
+    object_free(s_globalnames);
     s_globalnames = nullptr;
 }
 

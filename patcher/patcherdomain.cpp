@@ -140,8 +140,7 @@ static void** new_array(long count) {
 }
 
 static void replace_array(void*** array, void** made) {
-    if (*array)
-        sysmem_freeptr(*array);
+    sysmem_freeptr(*array);
     *array = made;
 }
 
@@ -197,14 +196,12 @@ long patcherdomain_outlets_resize(void* x, long count, void*** outlets, long old
 long patcherdomain_freeinlets(void*, void** inlets) {
     for (void** each = inlets; each && *each; ++each)
         object_free(*each);
-    if (inlets)
-        sysmem_freeptr(inlets);
+    sysmem_freeptr(inlets);
     return 0;
 }
 
 long patcherdomain_freeoutlets(void*, void** outlets) {
-    if (outlets)
-        sysmem_freeptr(outlets);
+    sysmem_freeptr(outlets);
     return 0;
 }
 

@@ -85,8 +85,7 @@ long sysshmem_alloc(sysshmem** mem, const char* name, uint64_t size, long flags)
         }
         if (address != MAP_FAILED)
             munmap(address, size_t(file.st_size));
-        if (made)
-            sysmem_freeptr(made);
+        sysmem_freeptr(made);
     }
     close(descriptor);
     return -1;

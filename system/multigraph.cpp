@@ -70,8 +70,7 @@ static bool resize_lists(_linklist**& lists, int64_t& count, long wanted) {
     }
     for (long i = wanted; i < count; ++i)
         object_free(lists[i]);
-    if (lists)
-        sysmem_freeptr(lists);
+    sysmem_freeptr(lists);
     lists = resized;
     count = wanted;
     return true;
@@ -96,10 +95,8 @@ static void multinode_free(multinode* x) {
         object_free(x->inputs[i]);
     for (long i = 0; i < x->outputcount; ++i)
         object_free(x->outputs[i]);
-    if (x->inputs)
-        sysmem_freeptr(x->inputs);
-    if (x->outputs)
-        sysmem_freeptr(x->outputs);
+    sysmem_freeptr(x->inputs);
+    sysmem_freeptr(x->outputs);
     free_data(x->data, x->dataflags);
 }
 
@@ -255,10 +252,7 @@ public:
         if (found)
             *found = nullptr;
     }
-    ~Chain() {
-        if (list)
-            object_free(list);
-    }
+    ~Chain() { object_free(list); }
 
     bool add(multinode* last) {
         if (!list)
@@ -337,8 +331,7 @@ multigraph* multigraph_new(void* owner, long flags) {
 
 static void multigraph_free(multigraph* x) {
     for (_linklist* each : {x->sources, x->sinks, x->nodes, x->edges})
-        if (each)
-            object_free(each);
+        object_free(each);
 }
 
 // Puts the node into the list of those without connections, or takes it out.

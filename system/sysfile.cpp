@@ -49,8 +49,7 @@ long sysfile_openptrsize(char* bytes, uint64_t size, long flags, sysfile** file)
     if (holder)
         *file = new_record(-1, (flags & ~SYSFILE_MEMORY_GROWS) | SYSFILE_BLOCK);
     if (!*file) {
-        if (holder)
-            sysmem_freeptr(holder);
+        sysmem_freeptr(holder);
         return KERR_GENERIC;
     }
     *holder = bytes;
@@ -391,8 +390,7 @@ static long convert_to_utf8(sysmem_handle text, uint64_t* length, bool cut) {
         freeobject(converter);
         if (!code && !(code = sysmem_resizehandle(text, count)))
             memcpy(*text, converted, count);
-        if (converted)
-            sysmem_freeptr(converted);
+        sysmem_freeptr(converted);
         if (code)
             return KERR_GENERIC;
         *length = count;

@@ -123,8 +123,7 @@ static std::unique_ptr<juce::WebInputStream> stream_of(_dictionary* request, con
             !atom_gettext(1, &value, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE))
             url =
                 url.withParameter(juce::String::fromUTF8(key->name), juce::String::fromUTF8(text));
-        if (text)
-            sysmem_freeptr(text);
+        sysmem_freeptr(text);
     }
 
     const char *body = nullptr, *type = nullptr;

@@ -345,16 +345,12 @@ long preferences_restore(void* x, const char* name, symbol* key, t_pathid path, 
     *file = *values = nullptr;
     if (!path_exists(path, name))
         return KERR_GENERIC;
-    void* inside = nullptr;
-    if (dictionary_read(name, path, file) || !*file ||
-        dictionary_getdictionary(*file, key, &inside) || !inside) {
-        if (*file)
-            object_free(*file);
+    if (dictionary_read(name, path, file) || !(*values = dictionary_in(*file, key))) {
+        object_free(*file);
         *file = nullptr;
         preferences_keepdamaged(name, path);
         return KERR_GENERIC;
     }
-    *values = static_cast<_dictionary*>(inside);
     for (symbol* const each : keys_of(*values)) {
         if (obsolete(each))
             continue;
@@ -520,9 +516,7 @@ bool preferences_getstored(symbol* name, atom* value) {
     if (preferences_path(nullptr, 1, &folder) || !path_exists(folder, FILE_NAME) ||
         dictionary_read(FILE_NAME, folder, &file) || !file)
         return false;
-    void* values = nullptr;
-    const bool found = !dictionary_getdictionary(file, "preferences"_sym, &values) && values &&
-                       !dictionary_getatom(static_cast<_dictionary*>(values), name, value);
+    const bool found = !dictionary_getatom(dictionary_in(file, "preferences"_sym), name, value);
     object_free(file);
     return found;
 }
@@ -579,8 +573,7 @@ void preferences_shutdown() {
     object_free(s_watcher);
     s_watcher = nullptr;
     preferences_savenow();
-    if (s_file)
-        object_free(s_file);
+    object_free(s_file);
     s_file = s_values = nullptr;
 }
 

@@ -608,11 +608,9 @@ long get_state(vst* x, void*, long* count, atom** atoms) {
         uint64_t length = 0;
         char* text = nullptr;
         object_method(p->wrapper, gensym("getpresetblobbase64"), 1L, &length, &text);
-        if (x->answered)
-            object_free(x->answered);
+        object_free(x->answered);
         x->answered = string_new(text ? text : "");
-        if (text)
-            sysmem_freeptr(text);
+        sysmem_freeptr(text);
     } else if (!x->state) {
         x->state = string_new("");
     }
@@ -631,8 +629,7 @@ long save_state(vst* x, void*, long count, atom* atoms) {
     if (!text || !*text)
         return KERR_NONE;
     _string* const state = string_new(text);
-    if (x->state)
-        object_free(x->state);
+    object_free(x->state);
     x->state = state;
     set_state(x);
     return KERR_NONE;
@@ -685,8 +682,7 @@ void vst_free(vst* x) {
     delete x->plugin;
     delete x->bus;
     for (_string* const each : {x->state, x->answered})
-        if (each)
-            object_free(each);
+        object_free(each);
 }
 
 } // namespace

@@ -25,8 +25,7 @@ static std::vector<symbol*> names_of(void* wrapper) {
     long count = 0;
     object_method(wrapper, gensym("getdevicenames"), 1L, &names, &count);
     std::vector<symbol*> all(names, names + (names ? count : 0));
-    if (names)
-        sysmem_freeptr(names);
+    sysmem_freeptr(names);
     return all;
 }
 
@@ -40,8 +39,7 @@ std::vector<symbol*> Device::types() {
     object_method(list, gensym("gettypes"), &names, &count);
     if (names)
         all.assign(names, names + count);
-    if (list)
-        object_free(list);
+    object_free(list);
     return all;
 }
 
@@ -64,8 +62,7 @@ static bool can_play(void* wrapper, double rate) {
     long count = 0;
     object_method(wrapper, gensym("getsamplerates"), &rates, &count);
     const bool possible = std::find(rates, rates + count, rate) != rates + count;
-    if (rates)
-        sysmem_freeptr(rates);
+    sysmem_freeptr(rates);
     return possible;
 }
 
@@ -75,8 +72,7 @@ template <class Number> static long only_one(void* wrapper, const char* message)
     long count = 0;
     object_method(wrapper, gensym(message), &all, &count);
     const long only = count == 1 ? (long)*all : 0;
-    if (all)
-        sysmem_freeptr(all);
+    sysmem_freeptr(all);
     return only;
 }
 

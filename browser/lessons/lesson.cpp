@@ -3,6 +3,7 @@
 #include "browser/lessons/calendar.h"
 #include "browser/lessons/registry.h"
 #include "browser/windows/lessonplayer/player.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
@@ -117,18 +118,17 @@ static void read_steps(lesson* x, _dictionary* d) {
 }
 
 void lesson_fromdictionary(lesson* x, _dictionary* d) {
-    void* part = nullptr;
     x->file = d;
     x->description = "";
     x->id = x->movie = x->html = x->htmlintro = ps_;
-    if (!dictionary_getdictionary(d, "metadata"_sym, &part) && part)
-        read_metadata(x, (_dictionary*)part);
+    if (_dictionary* const metadata = dictionary_in(d, "metadata"_sym))
+        read_metadata(x, metadata);
     if (!x->title || x->title == ps_) {
         const std::string name = x->filename ? x->filename->name : "";
         x->title = gensym(name.substr(0, name.find(".zublesson")).c_str());
     }
-    if (!dictionary_getdictionary(d, "files"_sym, &part) && part)
-        read_files(x, (_dictionary*)part);
+    if (_dictionary* const files = dictionary_in(d, "files"_sym))
+        read_files(x, files);
     read_steps(x, d);
 }
 
@@ -158,15 +158,13 @@ void* lesson_open(const char* name, short path, long show) {
 }
 
 std::vector<symbol*> lesson_topics(const lesson* x) {
-    void* metadata = nullptr;
     long count = 0;
     atom* atoms = nullptr;
     std::vector<symbol*> topics;
-    if (!dictionary_getdictionary(x->file, "metadata"_sym, &metadata) && metadata &&
-        !dictionary_getatoms((_dictionary*)metadata, "topics"_sym, &count, &atoms))
-        for (long i = 0; i < count; ++i)
-            if (atoms[i].type == ATYPE_SYM)
-                topics.push_back(atoms[i].value.as_sym);
+    dictionary_getatoms(dictionary_in(x->file, "metadata"_sym), "topics"_sym, &count, &atoms);
+    for (long i = 0; i < count; ++i)
+        if (atoms[i].type == ATYPE_SYM)
+            topics.push_back(atoms[i].value.as_sym);
     return topics;
 }
 
@@ -432,9 +430,8 @@ void zub_resumelesson(void*, symbol*, long count, atom* atoms) {
     char name[PATH_NAME_SIZE];
     t_pathid folder = 0;
     _jpatcher* const patcher = count < 3 ? nullptr : jpatcher_frompatcherid(atom_getsym(atoms + 1));
-    if (!patcher || path_frompathname(atom_getsym(atoms)->name, &folder, name) ||
-        !path_exists(folder, name)) // its package may be gone
-        return;
+    if (!patcher || path_frompathname(atom_getsym(atoms)->name, &folder, name))
+        return; // its package may be gone
     auto* const x = (lesson*)lesson_open(name, folder, 0);
     if (!x)
         return;
@@ -457,8 +454,7 @@ static void lesson_free(lesson* x) {
         object_detach_byptr(x, std::exchange(x->workview, nullptr));
     if (x->workpatcher)
         object_detach_byptr(x, std::exchange(x->workpatcher, nullptr));
-    if (x->cover)
-        jgraphics_surface_destroy(x->cover);
+    jgraphics_surface_destroy(x->cover);
     sysmem_freeptr(x->steps);
     object_free(x->file);
 }

@@ -1,6 +1,7 @@
 #include "browser/lessons/registry.h"
 
 #include "files/types/filetype.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/packages.h"
 #include "zub/dictionary.h"
@@ -59,12 +60,9 @@ void lesson_gettopics(long* count, symbol*** topics) {
 // --- New ones
 
 void lessonbrowser_getknownlessons() {
-    if (s_known)
-        object_free(s_known);
-    void* kept = nullptr;
-    if (_dictionary* const preferences = simpleprefs_dictionary())
-        dictionary_getdictionary(preferences, "knownlessons"_sym, &kept);
-    s_known = kept ? dictionary_clone((_dictionary*)kept) : dictionary_new();
+    object_free(s_known);
+    _dictionary* const kept = dictionary_in(simpleprefs_dictionary(), "knownlessons"_sym);
+    s_known = kept ? dictionary_clone(kept) : dictionary_new();
 }
 
 void lessonbrowser_saveknownlessons() {
@@ -144,8 +142,7 @@ void lessonbrowser_findlessons() {
     _linklist* const folders = packages_createsubpathlist("lessons", 0);
     for (const linklistelem* e = folders ? folders->head : nullptr; e; e = e->next)
         lesson_checkfolder((t_pathid)(intptr_t)e->thing);
-    if (folders)
-        object_free(folders);
+    object_free(folders);
 }
 
 // The ones that are open go with their patcher.

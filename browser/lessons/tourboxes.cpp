@@ -167,8 +167,7 @@ static void tourpatcher_anything(tourpatcher* x, symbol* message, long count, at
 }
 
 static void tourpatcher_free(tourpatcher* x) {
-    if (x->receiver)
-        object_free(x->receiver);
+    object_free(x->receiver);
 }
 
 // --- tourlistener

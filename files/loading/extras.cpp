@@ -37,8 +37,7 @@ long extras_filter(uint32_t, const char* name) {
 }
 
 static void replace_table(_hashtab*& table) {
-    if (table)
-        object_free(table);
+    object_free(table);
     table = hashtab_new(0);
 }
 

@@ -6,6 +6,7 @@
 #include "files/loading/waitingrecords.h"
 #include "files/types/filesuffixes.h"
 #include "files/types/filetype.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/atomtext.h"
@@ -229,10 +230,8 @@ void* jpatcher_load_frombuffer_namespace(const char* name, short path, const cha
     if (d && again)
         s_parsed->files[parsed_key(name, path)].reset(dictionary_clone(d.get()));
     // Nobody else has these records: the patcher may free them as it goes.
-    void* own = nullptr;
-    if (d)
-        dictionary_getdictionary(d.get(), "patcher"_sym, &own);
-    waiting.belongTo((const _dictionary*)own);
+    _dictionary* const own = dictionary_in(d.get(), "patcher"_sym);
+    waiting.belongTo(own);
     void*& disposable = "##disposable##"_sym->thing;
     void* const before = std::exchange(disposable, own);
     void* const patcher =
@@ -250,12 +249,11 @@ void* jpatcher_load_fromdictionary_namespace(const char* name, short path, _dict
                                              long argc, atom* argv, const char* name_space) {
     if (!d)
         return nullptr;
-    void* found = nullptr;
-    if (dictionary_getdictionary(d, "patcher"_sym, &found)) {
+    _dictionary* const patcher = dictionary_in(d, "patcher"_sym);
+    if (!patcher) {
         post_missing_patcher(name);
         return nullptr;
     }
-    auto* const patcher = (_dictionary*)found;
     dictionary_deleteentry(patcher, "arguments"_sym);
     if (argc)
         dictionary_appendatoms(patcher, "arguments"_sym, argc, argv);

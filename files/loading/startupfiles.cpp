@@ -108,8 +108,7 @@ void startup_load_from_packages(const char* name) {
     std::unordered_set<t_pathid> entered;
     for (long i = 0; folders && i < linklist_getsize(folders); ++i)
         load_folder((t_pathid)(intptr_t)linklist_getindex(folders, i), false, entered);
-    if (folders)
-        object_free(folders);
+    object_free(folders);
 }
 
 // ---- Standalones

@@ -47,8 +47,7 @@ static void mirror_free(remotezubpathsync* x) {
         instance_name()->thing = nullptr;
     if (x->localobjid)
         x->localobjid->thing = nullptr;
-    if (x->peer)
-        object_free(x->peer);
+    object_free(x->peer);
 }
 
 static void tell(remotezubpathsync* x, const char* message, t_pathid folder, long subfolders) {

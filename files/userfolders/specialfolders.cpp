@@ -8,6 +8,7 @@
 #include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
 #include "files/userfolders/supportfolders.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/upcalls.h"
 #include "platform/bundle.h"
 #include "zub/dictionary.h"
@@ -355,20 +356,13 @@ static bool is_unchanged(t_pathid examples, t_pathid settings) {
         dictionary_read("examples_info.json", settings, &stored) || !stored)
         return false;
     _dictionary* now = describe_examples(examples);
-    void *before = nullptr, *contents = nullptr;
-    bool same = same_text(stored, now, gensym("version")) &&
-                same_text(stored, now, gensym("signature")) &&
-                !dictionary_getdictionary(stored, gensym("contents"), &before) && before &&
-                !dictionary_getdictionary(now, gensym("contents"), &contents);
-    long count = 0;
-    symbol** keys = nullptr;
-    if (same)
-        dictionary_getkeys((_dictionary*)contents, &count, &keys);
-    same = same && count > 0;
-    for (long i = 0; same && i < count; ++i)
-        same = same_text((_dictionary*)before, (_dictionary*)contents, keys[i]);
-    if (keys)
-        dictionary_freekeys((_dictionary*)contents, count, keys);
+    _dictionary* const before = dictionary_in(stored, gensym("contents"));
+    _dictionary* const contents = dictionary_in(now, gensym("contents"));
+    const std::vector<symbol*> keys = keys_of(contents);
+    const bool same = same_text(stored, now, gensym("version")) &&
+                      same_text(stored, now, gensym("signature")) && !keys.empty() &&
+                      std::all_of(keys.begin(), keys.end(),
+                                  [=](symbol* key) { return same_text(before, contents, key); });
     object_free(now);
     object_free(stored);
     return same;

@@ -2,6 +2,7 @@
 
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/class.h"
 #include "zub/clock.h"
@@ -82,9 +83,7 @@ t_pathid zubcache_getpath() {
 }
 
 static _dictionary* entry_of(symbol* key) {
-    void* found = nullptr;
-    return !zubcache_init() && !dictionary_getdictionary(s_index, key, &found) ? (_dictionary*)found
-                                                                               : nullptr;
+    return zubcache_init() ? nullptr : dictionary_in(s_index, key);
 }
 
 long zubcache_checkfile(symbol* key, t_pathid id, const char* name) {

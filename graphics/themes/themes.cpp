@@ -1,5 +1,6 @@
 // Theme files: reading, writing and choosing them.
 
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "zub/atom.h"
@@ -31,17 +32,14 @@ long jcolor_loadtheme(const char* filename, t_pathid folder, long flags) {
         return error;
     if (!theme)
         return KERR_GENERIC;
-    long count = 0;
-    atom* colors = nullptr;
-    long result = dictionary_getatoms(theme, "colors"_sym, &count, &colors);
-    for (long i = 0; !result && i < count; ++i)
-        if (atomisdictionary(colors + i))
-            jcolor_fromdictionary((_dictionary*)atom_getobj(colors + i));
+    long result = dictionary_hasentry(theme, "colors"_sym) ? KERR_NONE : KERR_GENERIC;
+    for (_dictionary* const color : dictionaries_in(theme, "colors"_sym))
+        jcolor_fromdictionary(color);
     if (flags & JCOLOR_STYLEDEFAULTS) {
-        void* defaults = nullptr;
-        result = dictionary_getdictionary(theme, "styledefaults"_sym, &defaults);
-        if (!result)
-            style_defaultcolors_fromdictionary((_dictionary*)defaults);
+        _dictionary* const defaults = dictionary_in(theme, "styledefaults"_sym);
+        result = defaults ? KERR_NONE : KERR_GENERIC;
+        if (defaults)
+            style_defaultcolors_fromdictionary(defaults);
     }
     object_free(theme);
     return result;

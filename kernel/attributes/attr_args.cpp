@@ -162,8 +162,7 @@ void object_attr_cleanall(void* x) {
     object_attr_getnames(x, &count, &names);
     for (long i = 0; i < count; ++i)
         clean(object_attr_get(x, names[i]));
-    if (names)
-        sysmem_freeptr(names);
+    sysmem_freeptr(names);
 }
 
 long attr_dictionary_process(void* x, _dictionary* d) {

@@ -287,8 +287,7 @@ long object_attr_freeze(void* x, symbol* name, long frozen) {
             result =
                 object_attr_addattr_atoms(x, name->name, "frozen", common_sym(char), 0, 1, &flag);
     }
-    if (atoms)
-        sysmem_freeptr(atoms);
+    sysmem_freeptr(atoms);
     if (!owner.x)
         return KERR_GENERIC;
     if (!result)
@@ -343,8 +342,7 @@ long object_replaceargs(void* x, long count, atom* atoms, char marker, long flag
     object_attr_getvalueof(patcher, common_sym(arguments), &argc, &argv);
     for (long i = 0; i < count; ++i)
         atom_replacearg(atoms + i, argc, argv, marker, (char)flag, 0);
-    if (argv)
-        sysmem_freeptr(argv);
+    sysmem_freeptr(argv);
     return KERR_NONE;
 }
 

@@ -119,8 +119,7 @@ static long get_array(void* x, symbol* name, long max, T* values, Convert conver
         return 0;
     for (long i = 0; i < std::min(max, count); ++i)
         values[i] = (T)convert(atoms + i);
-    if (atoms)
-        sysmem_freeptr(atoms);
+    sysmem_freeptr(atoms);
     return count;
 }
 

@@ -66,10 +66,8 @@ void attr_object_setup(void* x, const char* name, symbol* type, long flags, meth
 
 void attr_object_delete(void* x) {
     _attr* a = (_attr*)x;
-    if (a->filter_get)
-        object_free(a->filter_get);
-    if (a->filter_set)
-        object_free(a->filter_set);
+    object_free(a->filter_get);
+    object_free(a->filter_set);
 }
 
 void attr_object_clone(void* x, void* copy) {
@@ -387,8 +385,7 @@ static long attribute_method_set(void* owner, attribute* x, long count, atom* at
         std::swap(x->value, value);
         x->count = x->value ? count : 0;
     }
-    if (value)
-        sysmem_freeptr(value);
+    sysmem_freeptr(value);
     return KERR_NONE;
 }
 
@@ -411,8 +408,7 @@ static void attribute_setsize(attribute* x, long count) {
         std::swap(x->value, value);
         x->count = count;
     }
-    if (value)
-        sysmem_freeptr(value);
+    sysmem_freeptr(value);
 }
 
 // Elements of another type start from nothing: neither their size nor their bits would fit.
@@ -429,8 +425,7 @@ static void attribute_settype(attribute* x, symbol* type) {
         std::swap(x->value, value);
         x->a.type = type;
     }
-    if (value)
-        sysmem_freeptr(value);
+    sysmem_freeptr(value);
 }
 
 static method attribute_get_default(attribute* x) {
@@ -456,8 +451,7 @@ void* attribute_new(const char* name, symbol* type, long flags, method getter, m
 
 static void attribute_free(attribute* x) {
     attr_object_delete(x);
-    if (x->value)
-        sysmem_freeptr(x->value);
+    sysmem_freeptr(x->value);
     systhread_mutex_free(x->mutex);
 }
 
@@ -550,8 +544,7 @@ void* attribute_threadspecific_new(const char* name, symbol* type, long flags, m
 
 static void attribute_threadspecific_free(attribute_threadspecific* x) {
     attr_object_delete(x);
-    if (x->array)
-        object_free(x->array);
+    object_free(x->array);
     if (!ThreadValues::gone)
         s_thread_values.erase(x->key); // other threads keep theirs until they end
 }

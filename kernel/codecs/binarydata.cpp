@@ -116,8 +116,7 @@ long atomarray_decodebinarydata(_atomarray* x, void** bytes, uint64_t* count, sy
     const auto size = (uint64_t)argv[0].value.as_long;
     void* const made = sysmem_newptrclear(size); // untouched memory costs nothing
     if (!made || !decode(text, (uint8_t*)made, size)) {
-        if (made)
-            sysmem_freeptr(made);
+        sysmem_freeptr(made);
         return KERR_GENERIC;
     }
     *bytes = made;

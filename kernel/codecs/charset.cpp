@@ -193,8 +193,7 @@ long charset_convert(symbol* from, const char* text, long length, symbol* to, ch
             memcpy(ended, bytes, count);
             ended[count++] = 0;
         }
-        if (bytes)
-            sysmem_freeptr(bytes);
+        sysmem_freeptr(bytes);
         if (!ended) {
             error("charset: memory error allocating output character buffer");
             return KERR_OUT_OF_MEMORY;

@@ -261,8 +261,7 @@ void free_atoms(jsonreader_stack_entry* entry) {
 
 void entry_free(jsonreader_stack_entry* entry) {
     free_atoms(entry);
-    if (entry->atoms)
-        sysmem_freeptr(entry->atoms);
+    sysmem_freeptr(entry->atoms);
 }
 
 // False when memory runs out: the atom then stays the caller's.
@@ -885,8 +884,7 @@ long jsonreader_parse_len(jsonreader* reader, const char* text, long length, ato
     reader->result = outcome;
     delete reader->stack;
     reader->stack = nullptr;
-    if (reader->token)
-        sysmem_freeptr(reader->token);
+    sysmem_freeptr(reader->token);
     reader->token = nullptr;
     return outcome;
 }

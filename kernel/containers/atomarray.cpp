@@ -292,8 +292,7 @@ long atomarray_deserializeblob(_atomarray* x, long, const char* text) {
         for (long i = 0; i < x->ac; ++i)
             string_toatom(&x->av[i]);
     }
-    if (made)
-        object_free(made);
+    object_free(made);
     return result;
 }
 

@@ -301,8 +301,7 @@ long dictobj_dictionaryfromstring(_dictionary** d, const char* text, int isjson,
                                   char* message) try {
     if (!d)
         return KERR_INVALID_PTR;
-    if (*d)
-        object_free(*d);
+    object_free(*d);
     *d = nullptr;
     return isjson ? parse(d, text, message) : parse(d, to_json(text).c_str(), message);
 } catch (const std::bad_alloc&) {

@@ -269,8 +269,7 @@ _dictionary* dictionary_fromtext(const char* text) {
     } else if (count > 0) {
         attr_args_dictionary(d, (short)count, atoms);
     }
-    if (atoms)
-        sysmem_freeptr(atoms);
+    sysmem_freeptr(atoms);
     return d;
 }
 

@@ -121,8 +121,7 @@ static through* through_alloc(scheduler* sched, symbol* name) {
 static void through_free(through* x) {
     if (x->timer)
         freeobject(x->timer);
-    if (x->burial)
-        qelem_free(x->burial);
+    qelem_free(x->burial);
     sysmem_freeptr(x->data);
     if (x->name->thing == x)
         x->name->thing = nullptr;

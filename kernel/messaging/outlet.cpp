@@ -195,8 +195,7 @@ void outlet_free(outlet* x) {
             bug("outlet: %s: didn't find it", object_classname(x->owner)->name);
     }
     outlet_forget(x);
-    if (x->cached_atoms)
-        sysmem_freeptr(x->cached_atoms);
+    sysmem_freeptr(x->cached_atoms);
 }
 
 static dll* outlet_find(outlet* x, void* target) {

@@ -154,8 +154,7 @@ void c_setup(messlist* constructor, symbol* name, short path, symbol* filename) 
     messlist* entries =
         record ? (messlist*)sysmem_newptr(entries_step * sizeof(messlist)) : nullptr;
     if (!entries) {
-        if (record)
-            sysmem_freeptr(record);
+        sysmem_freeptr(record);
         return out_of_memory();
     }
     record->entries = entries;

@@ -72,8 +72,7 @@ char* newstr(const char* text) {
 }
 
 void freestring(char* copy) {
-    if (copy)
-        sysmem_freeptr(copy);
+    sysmem_freeptr(copy);
 }
 
 void ptoccpy(char* destination, const unsigned char* source) {

@@ -328,8 +328,7 @@ bool midiseq_setup(midiseq* x) {
 void midiseq_teardown(midiseq* x) {
     if (x->clock)
         freeobject(x->clock);
-    if (x->store)
-        object_free(x->store);
+    object_free(x->store);
     delete x->lock;
 }
 

@@ -33,8 +33,7 @@ static void replace_store(midiseq* x, jmidifile* store) {
 static bool read_midifile(midiseq* x, const char* name, t_pathid path) {
     jmidifile* const store = jmidifile_new();
     if (!store || jmidifile_read(store, name, path)) {
-        if (store)
-            object_free(store);
+        object_free(store);
         object_error(x, "%s: can't open", name);
         return false;
     }
@@ -46,8 +45,7 @@ static bool read_textfile(midiseq* x, const char* name, t_pathid path) {
     binbuf* const text = binbuf_new();
     if (!text || binbuf_read(text, name, path, 0)) {
         object_error(x, "%s: read failed", name);
-        if (text)
-            object_free(text);
+        object_free(text);
         return false;
     }
     object_post(x, "reading %s", name);
@@ -128,8 +126,7 @@ static void write_midifile(midiseq* x, std::string name, t_pathid path, long tra
     }
     if (!copy || jmidifile_write(copy, name.c_str(), path, tracks))
         object_error(x, "%s: can't create", name.c_str());
-    if (copy)
-        object_free(copy);
+    object_free(copy);
 }
 
 static void write_textfile(midiseq* x, const char* name, t_pathid path) {

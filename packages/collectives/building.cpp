@@ -55,8 +55,7 @@ struct Need {
             return;
         if (count)
             subfolders = atom_getsym(sources)->name;
-        if (sources)
-            sysmem_freeptr(sources);
+        sysmem_freeptr(sources);
     }
 };
 

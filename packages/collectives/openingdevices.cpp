@@ -2,6 +2,7 @@
 #include "files/types/filetype.h"
 #include "files/userfolders/dialogfolders.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collective.h"
 #include "zub/atom.h"
@@ -68,13 +69,11 @@ static bool fits_version(const std::string& text) {
     long version[] = {5, 1, 8};
     if (!jsonreader_parse_len(reader, text.data(), (long)text.size(), &parsed) &&
         parsed.type == ATYPE_OBJ) {
-        void* d = atom_getobjclass(&parsed, "dictionary"_sym);
-        for (symbol* key : {"patcher"_sym, "appversion"_sym})
-            if (d && dictionary_getdictionary((_dictionary*)d, key, &d))
-                d = nullptr;
+        _dictionary* const d =
+            dictionary_in(dictionary_in(&parsed, "patcher"_sym), "appversion"_sym);
         symbol* const keys[] = {"major"_sym, "minor"_sym, "revision"_sym};
         for (int i = 0; d && i < 3; ++i)
-            dictionary_getdeflong((_dictionary*)d, keys[i], version + i, version[i]);
+            dictionary_getdeflong(d, keys[i], version + i, version[i]);
         object_free(parsed.value.as_obj);
     }
     object_free(reader);
@@ -135,8 +134,7 @@ void* loader_loadkdev(const char* name, short path) {
             lowload_jpatcher_fromkdev_data(name, *data, (long)sysmem_handlesize(data), prototype);
         sysmem_freehandle(data);
     }
-    if (prototype)
-        object_free(prototype);
+    object_free(prototype);
     eventcontext_end();
     object_free(info);
     return patcher;

@@ -183,19 +183,16 @@ long keep_open(xpcoll* x, long code, sysfile** file) {
 
 void xpcoll_free(xpcoll* x) {
     std::erase(s_collectives, x);
-    if (x->entries)
-        object_free(x->entries);
+    object_free(x->entries);
     xpcoll_closefile(x);
     if (x->target) // it was never written to the end
         path_deletefile(x->filename->name, x->path);
-    if (x->cache)
-        object_free(x->cache);
+    object_free(x->cache);
     char name[FILE_NAME_SIZE];
     t_pathid parent = 0;
     if (x->extraction && !path_getname(x->extraction, name, &parent) && parent)
         path_deletefolder(parent, name);
-    if (x->argv)
-        sysmem_freeptr(x->argv);
+    sysmem_freeptr(x->argv);
     delete x->resources;
     delete x->tables;
 }
@@ -279,8 +276,7 @@ void xpcoll_loadentry(xpcoll* x, xpcentry* entry) {
 }
 
 void xpcoll_loadpatchers(xpcoll* x, long argc, atom* argv) {
-    if (x->argv)
-        sysmem_freeptr(std::exchange(x->argv, nullptr));
+    sysmem_freeptr(std::exchange(x->argv, nullptr));
     x->argc = argv ? std::max(argc, 0L) : 0;
     if (x->argc && (x->argv = (atom*)sysmem_newptr((uint64_t)x->argc * sizeof(atom))))
         std::copy(argv, argv + x->argc, x->argv);

@@ -137,8 +137,7 @@ bool xpcoll_buildpathcache_addfolder(pathcache_fast* cache, t_pathid folder) {
 }
 
 void xpcoll_buildpathcache(xpcoll* x) {
-    if (x->cache)
-        object_free(std::exchange(x->cache, nullptr));
+    object_free(std::exchange(x->cache, nullptr));
     x->cache = x->extraction ? pathcache_fast_new(0) : nullptr;
     if (x->cache && !xpcoll_buildpathcache_addfolder(x->cache, x->extraction))
         object_free(std::exchange(x->cache, nullptr)); // nothing to look through
@@ -184,8 +183,7 @@ bool write_bundle(xpcoll* x, const std::string& parts, const char* bundle, t_pat
         if (resources && name.starts_with(prefix))
             write_file(x, files[i], name.substr(prefix.size()).c_str(), resources);
     }
-    if (files)
-        sysmem_freeptr(files);
+    sysmem_freeptr(files);
     return true;
 }
 

@@ -64,8 +64,7 @@ void project_categories_free() {
     for (long i = 0; i < linklist_getsize(project_catrefs); ++i) {
         auto* const each = (catref*)linklist_getindex(project_catrefs, i);
         for (_hashtab* table : {each->includes, each->excludes})
-            if (table)
-                object_free(table);
+            object_free(table);
     }
     object_free(project_catrefs);
     project_catrefs = nullptr;

@@ -169,8 +169,7 @@ long project_locate_dataspec(_project* x, dataspec* item, char* name, short* pat
         *local = 0; // wanted outside the project
     const long missing = project_locatefile_flags(x, name, path, &type, types,
                                                   (short)std::min(count, 64L), local, 0);
-    if (types)
-        sysmem_freeptr(types);
+    sysmem_freeptr(types);
     if (missing) {
         *path = 0;
         return 1;
@@ -366,11 +365,9 @@ void project_free_dataspec(_project* x, dataspec* item) {
     strncpy_zero(name, item->name->name, sizeof name);
     forget_name(x, item);
     leave_folder(x, item);
-    if (item->dependents)
-        object_free(item->dependents);
+    object_free(item->dependents);
     item->dependents = nullptr;
-    if (item->place)
-        object_free(item->place);
+    object_free(item->place);
     item->place = nullptr;
     const bool wasopen = item->document;
     close_document(x, item);
@@ -447,8 +444,7 @@ static void itemfolder_filechanged(itemfolder* f, const char*, long) {
 }
 
 static void itemfolder_free(itemfolder* f) {
-    if (f->watcher)
-        object_free(f->watcher);
+    object_free(f->watcher);
 }
 
 static itemfolder* watch_folder(_project* x, t_pathid path) {

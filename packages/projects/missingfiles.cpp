@@ -69,8 +69,7 @@ void project_filewatchers_start(_project* x) {
     for (size_t i = 0; i < std::size(names) && !x->freeing; ++i) {
         filewatcher*& watcher = x->folderwatchers[i];
         if (*names[i] && !path_exists(x->path, names[i])) {
-            if (watcher)
-                object_free(std::exchange(watcher, nullptr));
+            object_free(std::exchange(watcher, nullptr));
             continue;
         }
         if (!watcher)
@@ -88,8 +87,7 @@ void project_filewatchers_stop(_project* x) {
 
 void project_filewatchers_free(_project* x) {
     for (filewatcher*& each : x->folderwatchers)
-        if (each)
-            object_free(std::exchange(each, nullptr));
+        object_free(std::exchange(each, nullptr));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

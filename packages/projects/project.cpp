@@ -147,13 +147,11 @@ void project_free(_project* x) {
     }
     if (x->parts && x->items)
         project_remove_items(x);
-    if (x->items)
-        object_free(x->items);
+    object_free(x->items);
     project_pathcache_free(x);
     project_searchpaths_free(x);
     for (qelem* each : {x->updateqelem, x->saveqelem, x->needsqelem})
-        if (each)
-            qelem_free(each);
+        qelem_free(each);
     delete std::exchange(x->parts, nullptr);
 }
 

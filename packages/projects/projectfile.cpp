@@ -1,5 +1,6 @@
 // What a project keeps over time: the file in its folder, or a record in its device's patcher.
 #include "kernel/containers/dictionary_files.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
@@ -40,8 +41,7 @@ static void append_reference(_project* x, _dictionary* d, const std::string& pat
 }
 
 static void keep_place(dataspec* item, _dictionary* place) {
-    if (item->place)
-        object_free(item->place);
+    object_free(item->place);
     item->place = place ? dictionary_clone(place) : nullptr;
 }
 
@@ -206,8 +206,7 @@ char* project_dictionary_getconformedstring(_dictionary* d, symbol* key) {
 static std::string text_at(_dictionary* d, symbol* key) {
     char* const found = project_dictionary_getconformedstring(d, key);
     const std::string text = found ? found : "";
-    if (found)
-        sysmem_freeptr(found);
+    sysmem_freeptr(found);
     return text;
 }
 
@@ -250,13 +249,12 @@ static void read_item(_project* x, symbol* key, _dictionary* entry) {
         }
         project_delete_dataspec(x, item, 1);
     }
-    void* place = nullptr;
-    dictionary_getdictionary(entry, "singleton"_sym, &place);
+    _dictionary* const place = dictionary_in(entry, "singleton"_sym);
     item = project_create_dataspec(x, name.c_str(), kind.empty() ? nullptr : kind.c_str(), 1, local,
-                                   toplevel, project_saved_place(x, (_dictionary*)place));
+                                   toplevel, project_saved_place(x, place));
     if (!item)
         return;
-    keep_place(item, (_dictionary*)place);
+    keep_place(item, place);
     symbol* const itemname = item->name;
     if (project_add_dataspec(x, item)) {
         error("project: error adding dataspec for %s (invalid data type)", itemname->name);
@@ -269,23 +267,20 @@ static void read_item(_project* x, symbol* key, _dictionary* entry) {
 long project_deserialize_contents(_project* x, _dictionary* contents) {
     for (symbol* key : keys_of(contents)) {
         catref* category;
-        void *items = nullptr, *entry = nullptr;
         if (project_resolve_catname(x, key->name, &category))
             object_warn(x, "invalid category %s in project %s", key->name, x->name->name);
-        if (dictionary_getdictionary(contents, key, &items) || !items)
-            continue;
-        for (symbol* name : keys_of((_dictionary*)items))
-            if (!dictionary_getdictionary((_dictionary*)items, name, &entry) && entry)
-                read_item(x, name, (_dictionary*)entry);
+        _dictionary* const items = dictionary_in(contents, key);
+        for (symbol* name : keys_of(items))
+            if (_dictionary* const entry = dictionary_in(items, name))
+                read_item(x, name, entry);
     }
     return KERR_NONE;
 }
 
 long project_deserialize_searchpath(_project* x, _dictionary* searchpath) {
-    void* entry = nullptr;
     for (symbol* key : keys_of(searchpath))
-        if (!dictionary_getdictionary(searchpath, key, &entry) && entry)
-            project_deserialize_searchpath_impl(x, (_dictionary*)entry);
+        if (_dictionary* const entry = dictionary_in(searchpath, key))
+            project_deserialize_searchpath_impl(x, entry);
     return KERR_NONE;
 }
 
@@ -354,13 +349,12 @@ long project_deserialize(_project* x, _dictionary* d) {
     }
     for (searchpathentry* each : project_searchpath_entries(x))
         project_searchpath_remove(x, each);
-    void* part = nullptr;
-    if (!dictionary_getdictionary(d, "searchpath"_sym, &part) && part)
-        project_deserialize_searchpath(x, (_dictionary*)part);
+    if (_dictionary* const searchpath = dictionary_in(d, "searchpath"_sym))
+        project_deserialize_searchpath(x, searchpath);
     project_searchpath_addself(x);
     project_pathcache_rebuild(x);
-    if (!dictionary_getdictionary(d, "contents"_sym, &part) && part)
-        project_deserialize_contents(x, (_dictionary*)part);
+    if (_dictionary* const contents = dictionary_in(d, "contents"_sym))
+        project_deserialize_contents(x, contents);
     x->sortmode = number("sortmode"_sym, x->sortmode);
     flag("viewmode", x->viewmode);
     if (!project_is_frozendevice(x, nullptr))
@@ -394,16 +388,16 @@ long project_initload(_project* x) {
 
 // The old project's folder is no search folder of the copy.
 static void forget_old_folder(_dictionary* d, t_pathid old) {
-    void *searchpath = nullptr, *entry = nullptr;
-    if (dictionary_getdictionary(d, "searchpath"_sym, &searchpath) || !searchpath ||
-        dictionary_getdictionary((_dictionary*)searchpath, "0"_sym, &entry) || !entry)
+    _dictionary* const searchpath = dictionary_in(d, "searchpath"_sym);
+    _dictionary* const entry = dictionary_in(searchpath, "0"_sym);
+    if (!entry)
         return;
     for (symbol* key : {"path"_sym, "bootpath"_sym}) {
         t_pathid folder = 0;
         char name[PATH_NAME_SIZE];
-        if (!path_frompathname(text_at((_dictionary*)entry, key).c_str(), &folder, name) &&
-            folder == old && !*name) {
-            dictionary_deleteentry((_dictionary*)searchpath, "0"_sym);
+        if (!path_frompathname(text_at(entry, key).c_str(), &folder, name) && folder == old &&
+            !*name) {
+            dictionary_deleteentry(searchpath, "0"_sym);
             return;
         }
     }

@@ -37,8 +37,7 @@ std::string full_pathname(t_pathid folder) {
 // --- Entries
 
 static void free_entry(searchpathentry* entry) {
-    if (entry->properties)
-        object_free(entry->properties);
+    object_free(entry->properties);
     sysmem_freeptr(entry);
 }
 
@@ -93,8 +92,7 @@ long project_searchpath_doadd(_project* x, const char* pathname, long recursive,
     searchpathentry* entry = project_searchpath_findbyvol(x, path);
     if (entry) {
         linklist_chuckobject(x->searchpaths, entry);
-        if (entry->properties)
-            object_free(entry->properties);
+        object_free(entry->properties);
     } else if (!(entry = (searchpathentry*)sysmem_newptr(sizeof(searchpathentry)))) {
         return KERR_OUT_OF_MEMORY;
     }
@@ -138,8 +136,7 @@ void project_searchpath_addself(_project* x) {
 void project_searchpaths_free(_project* x) {
     for (searchpathentry* each : project_searchpath_entries(x))
         project_searchpath_remove(x, each);
-    if (x->searchpaths)
-        object_free(x->searchpaths);
+    object_free(x->searchpaths);
     x->searchpaths = nullptr;
 }
 
@@ -150,8 +147,7 @@ static std::string saved_folder(_project* x, _dictionary* d) {
     const auto text = [&](symbol* key) {
         char* const found = project_dictionary_getconformedstring(d, key);
         const std::string copy = found ? found : "";
-        if (found)
-            sysmem_freeptr(found);
+        sysmem_freeptr(found);
         return copy;
     };
     char name[PATH_NAME_SIZE];

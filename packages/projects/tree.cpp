@@ -154,8 +154,7 @@ static std::string escaped(_project* x, const char* text) {
     char* made = nullptr;
     object_method(x->detailsbox, "escapedtext"_sym, text, &made);
     const std::string copy = made ? made : "";
-    if (made)
-        sysmem_freeptr(made);
+    sysmem_freeptr(made);
     return copy;
 }
 

@@ -99,8 +99,7 @@ protected:
         object* const asked = model();
         catref* const shown = category;
         const long chosen = count > 0 ? component->popup(count, labels, at) : -1;
-        if (labels)
-            sysmem_freeptr(labels);
+        sysmem_freeptr(labels);
         if (chosen < 0 || !there)
             return;
         if (name)
@@ -310,8 +309,7 @@ public:
         object_method(model(), "getitemsforcategory"_sym, category, &count, &names);
         if (index >= 0 && index < count)
             name = atom_getsym(names + index);
-        if (names)
-            sysmem_freeptr(names);
+        sysmem_freeptr(names);
         return name;
     }
 
@@ -438,14 +436,12 @@ void ProjectViewComponent::addCategory(long index, const juce::String& filter) {
                     std::make_unique<ProjectItem>(this, record->category, record->name));
             sysmem_freeptr(record);
         }
-        if (records)
-            sysmem_freeptr(records);
+        sysmem_freeptr(records);
         add_inner();
         if (item->getNumSubItems() || matches(name))
             items.push_back(std::move(item));
     }
-    if (names)
-        sysmem_freeptr(names);
+    sysmem_freeptr(names);
     if (items.empty())
         return;
     if (sortmode)

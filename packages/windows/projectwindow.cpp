@@ -160,8 +160,7 @@ void project_add_existingfile(_project* x) {
     for (const linklistelem* e = there && list ? list->head : nullptr; e; e = e->next)
         if (const auto* const file = (chosenfile*)e->thing)
             project_add_file(x, file->name, file->path, nullptr, nullptr);
-    if (list)
-        object_free(list);
+    object_free(list);
     if (there)
         project_view_update(x);
 }

@@ -302,8 +302,7 @@ void resolveconflicts_reveal(resolveconflicts* x) {
         object_method(workspace, "revealinfinder"_sym, (long)entry->diskpath, entry->name->name);
         object_free(workspace);
     }
-    if (rows)
-        sysmem_freeptr(rows);
+    sysmem_freeptr(rows);
 }
 
 void resolveconflicts_listconflicts(resolveconflicts* x) {

@@ -39,8 +39,7 @@ static symbol* text_of(const atom* a) {
     symbol* name = no_parameter();
     if (!atom_gettext(1, a, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE) && text && *text)
         name = gensym(text);
-    if (text)
-        sysmem_freeptr(text);
+    sysmem_freeptr(text);
     return name;
 }
 
@@ -100,9 +99,9 @@ static long read_entry(_dictionary* d, parameterbank& bank) {
 static banklist from_dictionary(const param_hub* hub, _dictionary* d) {
     banklist banks;
     for (symbol* const key : keys_of(d)) {
-        void* entry = nullptr;
         parameterbank bank = gap(0);
-        if (dictionary_getdictionary(d, key, &entry) || read_entry((_dictionary*)entry, bank))
+        _dictionary* const entry = dictionary_in(d, key);
+        if (!entry || read_entry(entry, bank))
             continue;
         verify(hub, nullptr, bank);
         put(banks, bank);
@@ -130,11 +129,9 @@ static banklist from_parameters(param_hub* hub) {
 static banklist* banks_of(param_hub* hub) {
     hubdata& d = *hub->data;
     if (!d.banks && d.owner && param_hub_is_in_Rondo(hub)) {
-        void* saved = nullptr;
-        const bool known =
-            d.cached && !dictionary_getdictionary(d.cached, param_sym(parameterbanks), &saved);
-        d.banks = std::make_unique<banklist>(known ? from_dictionary(hub, (_dictionary*)saved)
-                                                   : from_parameters(hub));
+        _dictionary* const saved = dictionary_in(d.cached, param_sym(parameterbanks));
+        d.banks =
+            std::make_unique<banklist>(saved ? from_dictionary(hub, saved) : from_parameters(hub));
     }
     return d.banks.get();
 }
@@ -301,10 +298,9 @@ static void follow_insaved(_dictionary* banks, symbol* from, symbol* to) {
 void param_banks_parameterrenamed(param_hub* hub, symbol* from, symbol* to) {
     main_thread_only();
     const hubdata& d = *hub->data;
-    void* saved = nullptr;
     if (!d.banks) { // nobody asked yet: they are as the file has them
-        if (d.cached && !dictionary_getdictionary(d.cached, param_sym(parameterbanks), &saved))
-            follow_insaved((_dictionary*)saved, from, to);
+        if (_dictionary* const saved = dictionary_in(d.cached, param_sym(parameterbanks)))
+            follow_insaved(saved, from, to);
         return;
     }
     bool found = false;

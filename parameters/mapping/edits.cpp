@@ -91,10 +91,7 @@ namespace {
 class Form {
 public:
     explicit Form(const _parameter_mapinfo* m) : d(parameter_mapinfo_todictionary(m, 1)) {}
-    ~Form() {
-        if (d)
-            object_free(d);
-    }
+    ~Form() { object_free(d); }
     Form(const Form&) = delete;
     _dictionary* const d;
 };
@@ -235,8 +232,7 @@ long parameter_map_dofromdictionary(_parameter_map* x, _dictionary* d) {
     _dictionary* const all = new_tableform(dictionary_clone(maps));
     const long result =
         all ? jpatchercontroller_mapping_state(controller, all) : (long)KERR_GENERIC;
-    if (all)
-        object_free(all);
+    object_free(all);
     return result;
 }
 

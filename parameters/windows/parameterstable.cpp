@@ -121,13 +121,10 @@ static bool shows(const param_object* p, symbol* setting) {
 }
 
 static std::string entries_in(const param_object* p, _dictionary* d) {
-    void *storage = nullptr, *slots = nullptr;
     long count = dictionary_getentrycount(d);
     if (object_classname_compare(p->owner, "pattrstorage"_sym))
-        count = !dictionary_getdictionary(d, "pattrstorage"_sym, &storage) &&
-                        !dictionary_getdictionary((_dictionary*)storage, "slots"_sym, &slots)
-                    ? dictionary_getentrycount((_dictionary*)slots)
-                    : 0;
+        count = dictionary_getentrycount(
+            dictionary_in(dictionary_in(d, "pattrstorage"_sym), "slots"_sym));
     return count == 1 ? "1 entry" : std::to_string(count) + " entries";
 }
 
@@ -154,8 +151,7 @@ static std::string text_of(param_object* p, symbol* setting) {
     std::string all;
     if (!atom_gettext(value.count, value.atoms, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE) && text)
         all = text;
-    if (text)
-        sysmem_freeptr(text);
+    sysmem_freeptr(text);
     return all;
 }
 
@@ -226,8 +222,7 @@ static void getcellmenu(tablebox*, symbol* setting, param_object* p, long* count
         (*enabled)[i] = can;
         atom_setsym(items + (*count)++, names[i]);
     }
-    if (possible)
-        sysmem_freeptr(possible);
+    sysmem_freeptr(possible);
     *ticked = object_attr_getlong(p, setting);
 }
 
@@ -501,8 +496,7 @@ static bool is_selected(tablebox* x, const void* row) {
     bool found = false;
     for (void** each = rows; each && *each; ++each)
         found |= *each == row;
-    if (rows)
-        sysmem_freeptr(rows);
+    sysmem_freeptr(rows);
     return found;
 }
 
@@ -566,18 +560,14 @@ _dictionary* parameterstable_getstate(tablebox* x) {
 }
 
 void parameterstable_setstate(tablebox* x, _dictionary* state) {
-    long count = 0;
-    atom* columns = nullptr;
-    if (!dictionary_getatoms(state, "columns"_sym, &count, &columns) && count > 0) {
+    const std::vector<_dictionary*> columns = dictionaries_in(state, "columns"_sym);
+    if (!columns.empty()) {
         for (const column& each : s_columns)
             jcolumn_setvisible(jdataview_getnamedcolumn(x->table, gensym(each.name)), 0);
         long place = 0;
-        for (long i = 0; i < count; ++i) {
+        for (_dictionary* const each : columns) {
             symbol* name = nullptr;
             long width = 0;
-            if (!atomisdictionary(columns + i))
-                continue;
-            auto* const each = (_dictionary*)columns[i].value.as_obj;
             if (dictionary_getsym(each, "name"_sym, &name) ||
                 dictionary_getlong(each, "width"_sym, &width))
                 continue;

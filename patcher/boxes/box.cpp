@@ -71,10 +71,8 @@ static void set_flags(_jbox* x, long flags) {
 
 static const char* text_in(_dictionary* d) {
     const char* text = nullptr;
-    void* field = nullptr;
-    if (dictionary_getstring(d, "text"_sym, &text) &&
-        !dictionary_getdictionary(d, "textfield"_sym, &field))
-        dictionary_getstring((_dictionary*)field, "text"_sym, &text);
+    if (dictionary_getstring(d, "text"_sym, &text))
+        dictionary_getstring(dictionary_in(d, "textfield"_sym), "text"_sym, &text);
     return text;
 }
 
@@ -512,10 +510,8 @@ void replace_placeholders(_dictionary* d, void* patcher) {
 }
 
 void jbox_cacheattrattributes(_jbox* x, _dictionary* d) {
-    void* found = nullptr;
-    if (dictionary_getdictionary(d, "saved_attribute_attributes"_sym, &found))
-        return;
-    auto* const saved = (_dictionary*)object_clone(found);
+    _dictionary* const found = dictionary_in(d, "saved_attribute_attributes"_sym);
+    auto* const saved = found ? (_dictionary*)object_clone(found) : nullptr;
     if (!saved)
         return;
     if (_dictionary* const values = dictionary_in(saved, "valueof"_sym))
@@ -563,8 +559,7 @@ void jbox_processlegacydefaults(void* x, _dictionary* d, long force) {
         if (!dictionary_hasentry(d, name) && !hashtab_lookupsym(table, name, &key) &&
             !object_attr_attr_getvalueof(x, name, "legacydefault"_sym, &argc, &argv) && argc > 0)
             dictionary_appendatoms(d, key, argc, argv);
-        if (argv)
-            sysmem_freeptr(argv);
+        sysmem_freeptr(argv);
     }
 }
 

@@ -317,8 +317,7 @@ static void append_object(void* x, _dictionary* d, symbol* filter, long frozen, 
     for (long i = 0; i < count; ++i)
         if (object_attr_attr_getlong(x, names[i], filter))
             marked.push_back(names[i]);
-    if (names)
-        sysmem_freeptr(names);
+    sysmem_freeptr(names);
     _dictionary* const values = marked.empty() ? nullptr : new_record();
     if (!values)
         return;
@@ -359,8 +358,7 @@ void jbox_appendattrattributes(void* x, _dictionary* d, symbol* filter, long fro
             append_object(object_attr_get(x, names[i]), all, filter, frozen, names[i],
                           names[i] == "valueof"_sym ? parameter_settings(object_class(x))
                                                     : nullptr);
-    if (names)
-        sysmem_freeptr(names);
+    sysmem_freeptr(names);
     if (all)
         append_unless_empty(d, key, all);
 }

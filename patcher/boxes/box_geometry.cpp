@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/jboxview.h"
+#include "patcher/boxes/rects.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/editing/beforechange.h"
 #include "patcher/patcher.h"
@@ -110,10 +111,7 @@ void jbox_setrect(_jbox* x, symbol* name, double left, double top, double width,
 
 void jbox_putrect(_jbox* x, symbol* name, const _rect& rect) {
     _rect* const own = rect_named(x, name);
-    if (!own)
-        return;
-    if (rect.x == own->x && rect.y == own->y && rect.width == own->width &&
-        rect.height == own->height)
+    if (!own || same(rect, *own))
         return;
     const bool sideways = rect.x != own->x, patching = own == &x->patching_rect;
     if (patching)

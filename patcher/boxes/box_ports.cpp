@@ -449,8 +449,7 @@ static long port_attribute(void* box, symbol* name, void** port) {
         return result;
     if (count == 1)
         *port = atom_getobj(atoms);
-    if (atoms)
-        sysmem_freeptr(atoms);
+    sysmem_freeptr(atoms);
     return count == 1 ? 0 : -1;
 }
 

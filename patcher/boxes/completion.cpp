@@ -3,6 +3,7 @@
 #include "browser/reference/refpages.h"
 #include "browser/search/filedatabase.h"
 #include "files/searchpath/pathcache.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"
@@ -115,8 +116,7 @@ static void add_classes(Candidates& candidates) {
     for (long i = 0; i < count; ++i)
         if (can_be_typed(names[i]->name) && objdata_islisted(names[i]) == 1)
             candidates.consider(names[i]->name, "object"_sym);
-    if (names)
-        sysmem_freeptr(names);
+    sysmem_freeptr(names);
     candidates.consider("patcher", "object"_sym);
 }
 
@@ -266,8 +266,7 @@ static void query_boxes(const char* text, long kind, long* count, symbol*** name
         nametab_getmatches(text, &matches, &known, kind == COMPLETE_PREFIX);
         for (long i = 0; i < matches; ++i)
             candidates.consider(known[i]->name, "object"_sym);
-        if (known)
-            sysmem_freeptr(known);
+        sysmem_freeptr(known);
     }
     add_classes(candidates);
     add_files(candidates);
@@ -397,11 +396,9 @@ static void jnewobj_getnametextandicon(_jnewobj* x, symbol* name, symbol* kind, 
 template <class Record, class Read>
 static long read_entries(_dictionary* info, symbol* key, Record** records, Read read) {
     *records = nullptr;
-    void* found = nullptr;
-    if (!info || dictionary_getdictionary(info, key, &found) || !found)
-        return 0;
+    _dictionary* const found = dictionary_in(info, key);
     std::vector<Record> all;
-    for (const linklistelem* e = ((_dictionary*)found)->order->head; e; e = e->next) {
+    for (const linklistelem* e = found ? found->order->head : nullptr; e; e = e->next) {
         const auto* const entry = (_dictionary_entry*)e->thing;
         Record record{};
         record.name = entry->key;

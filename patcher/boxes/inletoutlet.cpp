@@ -135,8 +135,7 @@ static void port_free(portbox* x) {
     if (x->patcher && !x->patcher->freeing)
         jbox_redrawpeers(&x->box); // their numbers may change
     jbox_free(&x->box);
-    if (x->comment)
-        object_free(x->comment);
+    object_free(x->comment);
 }
 
 static const char* text_of(const portbox* x) {
@@ -197,8 +196,7 @@ static long port_attr_setcomment(portbox* x, void*, long count, atom* atoms) {
     _string* const text = string_new(count > 0 ? atom_getsym(atoms)->name : "");
     if (!text)
         return KERR_OUT_OF_MEMORY;
-    if (x->comment)
-        object_free(x->comment);
+    object_free(x->comment);
     x->comment = text;
     return KERR_NONE;
 }

@@ -470,8 +470,7 @@ static void* textfield_new(symbol*, long argc, atom* argv) {
 }
 
 static void textfield_free(_textfield* x) {
-    if (x->text)
-        sysmem_freeptr(x->text);
+    sysmem_freeptr(x->text);
     forget_layout(x);
 }
 

@@ -42,8 +42,7 @@ void substitute_set(symbol* name, long argc, atom* argv) {
     long size = 0;
     if (!atom_gettext(argc, argv, &size, &text, 0) && text && *text)
         substitutions()[name] = text;
-    if (text)
-        sysmem_freeptr(text);
+    sysmem_freeptr(text);
 }
 
 static std::string first_word_of(const char* text) {
@@ -147,8 +146,7 @@ static void keep_messages(_jnewobj* x, const std::string& text, _dictionary* rec
         all.push_back(one);
     while (!binbuf_getatom(messages, &type, &value, &one));
     dictionary_appendatoms(record, "save"_sym, (long)all.size(), all.data());
-    if (typed)
-        sysmem_freeptr(typed);
+    sysmem_freeptr(typed);
     object_free(messages);
 }
 

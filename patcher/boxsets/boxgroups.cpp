@@ -186,8 +186,7 @@ void jboxgroup_free(_jboxgroup* x) {
     main_thread_only();
     if (s_newgroups)
         linklist_chuckobject(s_newgroups, x);
-    if (x->refresh)
-        qelem_free(std::exchange(x->refresh, nullptr));
+    qelem_free(std::exchange(x->refresh, nullptr));
     for (_jbox* box : items<_jbox>(x->boxes)) {
         leave(x, box);
         object_detach_byptr(x, box);
@@ -482,8 +481,7 @@ long patcherview_newgroup_fromnewobjects(void* view) {
     if (count > 1)
         result =
             jpatchercontroller_jboxgroup_create(jpatcher_get_controller(patcher), count, boxes);
-    if (boxes)
-        sysmem_freeptr(boxes);
+    sysmem_freeptr(boxes);
     return result;
 }
 

@@ -274,12 +274,7 @@ static long sort_patcher(_dictionary* patcher);
 // The records under a key: {"box": ...} or {"patchline": ...}. Each is sorted by its keys.
 static std::vector<_dictionary*> sort_records(_dictionary* patcher, symbol* key, symbol* name) {
     std::vector<_dictionary*> holders;
-    long count = 0;
-    atom* atoms = nullptr;
-    dictionary_getatoms(patcher, key, &count, &atoms);
-    for (long i = 0; i < count; ++i) {
-        auto* const holder =
-            atomisdictionary(atoms + i) ? (_dictionary*)atom_getobj(atoms + i) : nullptr;
+    for (_dictionary* const holder : dictionaries_in(patcher, key)) {
         _dictionary* const record = dictionary_in(holder, name);
         if (!record)
             continue;

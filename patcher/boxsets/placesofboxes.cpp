@@ -97,8 +97,7 @@ long jpatcher_boxspan(void* patcher, void* view, long count, const atom* boxes, 
             jpatchline_getbounds(line, &bounds);
             add(bounds);
         }
-        if (lines)
-            sysmem_freeptr(lines);
+        sysmem_freeptr(lines);
     }
     *span = {left, top, right - left, bottom - top};
     return KERR_NONE;

@@ -234,8 +234,7 @@ static _dictionary* line_dictionary(_jpatchline* line) {
     _dictionary *outer = new_record(), *inner = new_record();
     if (!outer || !inner) {
         for (_dictionary* d : {outer, inner})
-            if (d)
-                object_free(d);
+            object_free(d);
         return nullptr;
     }
     jpatchline_appendtodictionary(line, inner);

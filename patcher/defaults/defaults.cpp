@@ -7,6 +7,7 @@
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionary.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
@@ -381,13 +382,8 @@ void defaults_fromdictionary(void* x, _dictionary* d) {
 }
 
 void defaults_defineall(void* x, _dictionary* d) {
-    long count = 0;
-    atom* atoms = nullptr;
-    if (dictionary_getatoms(d, "definitions"_sym, &count, &atoms))
-        return;
-    for (long i = 0; i < count; ++i)
-        if (atomisdictionary(atoms + i))
-            defaults_fromdictionary(x, (_dictionary*)atoms[i].value.as_obj);
+    for (_dictionary* const each : dictionaries_in(d, "definitions"_sym))
+        defaults_fromdictionary(x, each);
 }
 
 // The object.
@@ -530,8 +526,7 @@ void defaults_shutdown() {
         x && s_changed && !preferences_savefolder(FILE_NAME, &folder))
         preferences_savefile(x, "defaults"_sym, FILE_NAME, folder,
                              PREFERENCES_SAVE_ALL | PREFERENCES_SAVE_DIFFERENT);
-    if (s_file)
-        object_free(s_file);
+    object_free(s_file);
     s_file = s_values = nullptr;
 }
 
@@ -627,8 +622,7 @@ static long defaults_loadskin(void* x, symbol*, long argc, atom* argv, atom*) {
     if (folder)
         preferences_restore(x, skin_file(argv->value.as_sym->name).c_str(), "defaults"_sym, folder,
                             &file, &values);
-    if (file)
-        object_free(file);
+    object_free(file);
     return 0;
 }
 

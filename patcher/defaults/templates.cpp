@@ -72,8 +72,7 @@ void templates_enumerate(void* menu, void* command) {
     s_folders = find_folders();
     if (s_folders.empty())
         return;
-    if (s_items)
-        object_free(s_items);
+    object_free(s_items);
     s_items = hashtab_new(0);
     enum { REPLACE = 3, APPEND = 11 };
     for (const t_pathid folder : s_folders)
@@ -200,10 +199,10 @@ void templates_applyattributes(void* patcher, symbol** name) {
 void* templates_load(symbol* name) {
     main_thread_only();
     _dictionary* const d = read_template(name);
-    void *inner = nullptr, *patcher = nullptr;
-    if (d && !dictionary_getdictionary(d, "patcher"_sym, &inner)) {
+    void* patcher = nullptr;
+    if (_dictionary* const inner = dictionary_in(d, "patcher"_sym)) {
         // The new patcher has no file: saving it must not replace that of another.
-        forget_entries((_dictionary*)inner, {"###box###"_sym, "filename"_sym, "vol"_sym});
+        forget_entries(inner, {"###box###"_sym, "filename"_sym, "vol"_sym});
         atom argument;
         atom_setobj(&argument, inner);
         patcher = object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);

@@ -510,8 +510,7 @@ _jbox* jdrag_createmessage(_jdrag* x, void* view, symbol* message, long count, c
     long size = 0;
     if (count > 0 && !atom_gettext(count, atoms, &size, &values, ATOM_GETTEXT_PRECISION_2))
         text += std::string(" ") + values;
-    if (values)
-        sysmem_freeptr(values);
+    sysmem_freeptr(values);
     return create_with_text(x, view, "message"_sym, text, index);
 }
 

@@ -190,8 +190,7 @@ static std::vector<atom> ask_atoms(void* object, symbol* selector) {
     if (ask)
         ask(object, &count, &atoms);
     std::vector<atom> result(atoms, atoms + count);
-    if (atoms)
-        sysmem_freeptr(atoms);
+    sysmem_freeptr(atoms);
     return result;
 }
 
@@ -311,11 +310,6 @@ void* jpatcher_drag_snippet(_jpatcher* x, _jdrag* drag, long index, void* view) 
     return insert(x, drag, index, view);
 }
 
-// The record of a box in a list of "boxes".
-static _dictionary* box_in(const atom& a) {
-    return atomisdictionary(&a) ? dictionary_in((_dictionary*)a.value.as_obj, "box"_sym) : nullptr;
-}
-
 static bool jpatcher_file_contains_bpatcher(const char* file) {
     char name[PATH_NAME_SIZE];
     t_pathid folder = 0;
@@ -331,7 +325,7 @@ static bool jpatcher_file_contains_bpatcher(const char* file) {
         dictionary_getatoms(patcher, "boxes"_sym, &count, &boxes);
     for (long i = 0; i < count; ++i) {
         symbol* classname = ps_;
-        _dictionary* const box = box_in(boxes[i]);
+        _dictionary* const box = dictionary_in(boxes + i, "box"_sym);
         if (!box)
             continue;
         dictionary_getdefsym(box, "zubclass"_sym, &classname, ps_);
@@ -394,7 +388,7 @@ void* jpatcher_drag_prototype(_jpatcher*, _jdrag* drag, long index, void* view) 
     if (prototype_getdictionary(nullptr, name, &d) || !d)
         return nullptr;
     dictionary_getatoms(d, "boxes"_sym, &count, &boxes);
-    if (_dictionary* const box = count > 0 ? box_in(*boxes) : nullptr) {
+    if (_dictionary* const box = count > 0 ? dictionary_in(boxes, "box"_sym) : nullptr) {
         // It goes to where it was dropped, in the size it was saved.
         _rect rect;
         if (!dictionary_gettrect(box, "patching_rect"_sym, &rect)) {
@@ -438,8 +432,7 @@ static long channels_of(const std::string& file) {
         sndfile_info(name, folder, type, &info))
         return 0;
     for (void* chunk : {info.instrument, info.markers})
-        if (chunk)
-            sysmem_freeptr(chunk);
+        sysmem_freeptr(chunk);
     return info.channels;
 }
 

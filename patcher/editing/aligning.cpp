@@ -1,6 +1,7 @@
 // Lines boxes up in rows and columns, and spreads them evenly.
 
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/rects.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/controller.h"
 #include "zub/atom.h"
@@ -26,12 +27,6 @@ struct extent {
     double middle() const { return (low + high) / 2; }
 };
 } // namespace
-
-static _rect around(const _rect& a, const _rect& b) {
-    const double x = std::min(a.x, b.x), y = std::min(a.y, b.y);
-    return {x, y, std::max(a.x + a.width, b.x + b.width) - x,
-            std::max(a.y + a.height, b.y + b.height) - y};
-}
 
 static std::vector<placedbox> places_of(jpatchercontroller* x, symbol* name, long count,
                                         const atom* boxes, bool bygroups = true) {

@@ -3,6 +3,7 @@
 
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/containers/atomlist.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "parameters/record.h"
@@ -128,8 +129,7 @@ void refresh_attr(jpatchercontroller* x, void* object, symbol* name, symbol* cau
             return;
         }
     }
-    if (now)
-        object_free(now);
+    object_free(now);
 }
 
 namespace {
@@ -261,18 +261,14 @@ long jpatchercontroller_setcolorattr(void* controller, long count, const atom* o
 
 long jpatchercontroller_dictionary_setattr(void* controller, const char* prefix, _dictionary* d,
                                            long inherited, long count, const atom* objects) {
-    long keycount = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(d, &keycount, &keys);
-    for (long i = 0; i < keycount; ++i) {
+    for (symbol* const key : keys_of(d)) {
         long valuecount = 0;
         atom* values = nullptr;
-        if (!dictionary_getatoms(d, keys[i], &valuecount, &values))
+        if (!dictionary_getatoms(d, key, &valuecount, &values))
             jpatchercontroller_setattr(controller, count, objects,
-                                       gensym((std::string(prefix) + "_" + keys[i]->name).c_str()),
+                                       gensym((std::string(prefix) + "_" + key->name).c_str()),
                                        inherited, valuecount, values);
     }
-    dictionary_freekeys(d, keycount, keys);
     return KERR_NONE;
 }
 
@@ -545,8 +541,7 @@ long jpatchercontroller_setdefaults(void* controller, long count, const atom* bo
             else
                 restore_default(x, &box, names[j]);
         }
-        if (names)
-            sysmem_freeptr(names);
+        sysmem_freeptr(names);
     }
     return KERR_NONE;
 }

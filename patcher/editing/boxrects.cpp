@@ -3,6 +3,7 @@
 #include "kernel/containers/linklist.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/rects.h"
 #include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
 #include "zub/atom.h"
@@ -342,10 +343,6 @@ KeptPlaces::KeptPlaces(jpatchercontroller* x, long count, const atom* objects) :
                 {box->id, box->presentation != 0, {box->patching_rect, box->presentation_rect}});
         }
     }
-}
-
-static bool same(const _rect& a, const _rect& b) {
-    return a.x == b.x && a.y == b.y && a.width == b.width && a.height == b.height;
 }
 
 KeptPlaces::~KeptPlaces() {

@@ -1,6 +1,7 @@
 // Copying, cutting, pasting and duplicating, and what comes in from files and dictionaries.
 
 #include "files/types/filetype.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/containers/dictobj.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
@@ -143,16 +144,15 @@ long jpatchercontroller_pastefromdictionary(void* controller, _dictionary* d, lo
         offset.emplace(x, x->pasteoffset);
     if (bits & NEWOBJECTS_CONNECT)
         jpatchercontroller_saveselections(x);
-    void* group = nullptr;
-    const bool grouped = !dictionary_getdictionary(d, "group"_sym, &group);
+    _dictionary* const group = dictionary_in(d, "group"_sym);
     const NewBoxes made(x);
     const InFront infront(x->patcher, bits & NEWOBJECTS_TOFRONT && !is_replaying(x));
     jboxgroup_beginlognewgroups();
-    const long result = jpatcher_pastefromdictionary(x->patcher, grouped ? (_dictionary*)group : d);
+    const long result = jpatcher_pastefromdictionary(x->patcher, group ? group : d);
     made.process(bits);
     jpatchercontroller_processnewgroups(x);
     jboxgroup_endlognewgroups();
-    if (grouped)
+    if (group)
         patcherview_newgroup_fromnewobjects(x->view);
     jpatchercontroller_freesavedselections(x);
     return result;
@@ -285,12 +285,10 @@ static _dictionary* wrap_as_group(const char* name, _dictionary* patcher) {
 
 static void paste_json(void* controller, const char* name, t_pathid folder, long asgroup) {
     _dictionary* file = nullptr;
-    void* patcher = nullptr;
-    if (!dictionary_read(name, folder, &file) && file &&
-        !dictionary_getdictionary(file, "patcher"_sym, &patcher)) {
-        _dictionary* const group = asgroup ? wrap_as_group(name, (_dictionary*)patcher) : nullptr;
-        jpatchercontroller_pastefromdictionary(controller, group ? group : (_dictionary*)patcher,
-                                               at_a_point);
+    dictionary_read(name, folder, &file);
+    if (_dictionary* const patcher = dictionary_in(file, "patcher"_sym)) {
+        _dictionary* const group = asgroup ? wrap_as_group(name, patcher) : nullptr;
+        jpatchercontroller_pastefromdictionary(controller, group ? group : patcher, at_a_point);
         object_free(group);
     }
     object_free(file);

@@ -1,6 +1,7 @@
 // Edits of patch cords: making and removing them, their corners, and "Straighten Cords", which
 // moves boxes so that their cords run straight down.
 
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/valueatoms.h"
 #include "patcher/boxes/box.h"
@@ -56,14 +57,11 @@ Arguments describe_lines(const jpatchercontroller* x, long count, const atom* li
     atom* dictionaries = nullptr;
     if (count > 0 && !jpatcher_linestodictionaries(x->patcher, count, lines, &dictionaries)) {
         for (long i = 0; i < count; ++i) {
-            void* record = nullptr;
-            if (const _jpatchline* const line = line_from(x, lines + i);
-                line && atomisdictionary(dictionaries + i) &&
-                !dictionary_getdictionary((_dictionary*)dictionaries[i].value.as_obj,
-                                          "patchline"_sym, &record)) {
-                name_port((_dictionary*)record, "source"_sym, line->box1, true, line->outletnum);
-                name_port((_dictionary*)record, "destination"_sym, line->box2, false,
-                          line->inletnum);
+            const _jpatchline* const line = line_from(x, lines + i);
+            _dictionary* const record = dictionary_in(dictionaries + i, "patchline"_sym);
+            if (line && record) {
+                name_port(record, "source"_sym, line->box1, true, line->outletnum);
+                name_port(record, "destination"_sym, line->box2, false, line->inletnum);
             }
             records.add_owned(atom_getobj(dictionaries + i));
         }
@@ -361,8 +359,7 @@ long jpatchercontroller_alignconnections_imp(void* controller, long boxcount, co
         }
     }
     jpatcher_box_poptemp(patcher);
-    if (lines)
-        sysmem_freeptr(lines);
+    sysmem_freeptr(lines);
     return result;
 }
 

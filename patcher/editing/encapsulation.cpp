@@ -1,6 +1,7 @@
 // Packing boxes into a new subpatcher, and unpacking one again. All cords stay: one that led into
 // or out of the boxes goes through an inlet or an outlet.
 
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/goingon.h"
@@ -69,22 +70,12 @@ struct Port {
 
 // --- Records
 
-static _dictionary* inside(_dictionary* d, symbol* key) {
-    void* found = nullptr;
-    return dictionary_getdictionary(d, key, &found) ? nullptr : (_dictionary*)found;
-}
-
 // The dictionaries in a list of "boxes" or "lines", without what is around each.
 static std::vector<_dictionary*> records_in(_dictionary* d, symbol* list, symbol* each) {
-    long count = 0;
-    atom* atoms = nullptr;
     std::vector<_dictionary*> records;
-    if (d && !dictionary_getatoms(d, list, &count, &atoms))
-        for (long i = 0; i < count; ++i)
-            if (_dictionary* const record = atomisdictionary(atoms + i)
-                                                ? inside((_dictionary*)atoms[i].value.as_obj, each)
-                                                : nullptr)
-                records.push_back(record);
+    for (_dictionary* const holder : dictionaries_in(d, list))
+        if (_dictionary* const record = dictionary_in(holder, each))
+            records.push_back(record);
     return records;
 }
 
@@ -143,7 +134,7 @@ static Record record_of(const jpatchercontroller* x, _jpatchline* line) {
         return nullptr;
     Record record((_dictionary*)atom_getobj(made));
     sysmem_freeptr(made);
-    if (_dictionary* const d = record ? inside(record.get(), "patchline"_sym) : nullptr)
+    if (_dictionary* const d = dictionary_in(record.get(), "patchline"_sym))
         dictionary_deleteentry(d, "midpoints"_sym);
     return record;
 }
@@ -196,16 +187,9 @@ static double port_x(const End& end, bool outlet) {
 
 static std::set<symbol*> used_ids(_dictionary* d) {
     std::set<symbol*> used;
-    long count = 0;
-    atom* boxes = nullptr;
-    dictionary_getatoms(d, "boxes"_sym, &count, &boxes);
-    for (long i = 0; i < count; ++i) {
-        void* box = nullptr;
-        symbol* id = nullptr;
-        if (!dictionary_getdictionary((_dictionary*)atom_getobj(boxes + i), "box"_sym, &box) &&
-            !dictionary_getsym((_dictionary*)box, "id"_sym, &id))
+    for (_dictionary* const box : records_in(d, "boxes"_sym, "box"_sym))
+        if (symbol* id = nullptr; !dictionary_getsym(box, "id"_sym, &id))
             used.insert(id);
-    }
     return used;
 }
 
@@ -351,7 +335,7 @@ static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom
         if (!connected.emplace(each.in ? each.from : each.to, each.shared).second)
             continue;
         Record record = record_of(x, each.line);
-        _dictionary* const d = record ? inside(record.get(), "patchline"_sym) : nullptr;
+        _dictionary* const d = dictionary_in(record.get(), "patchline"_sym);
         if (!d)
             continue;
         if (each.in)
@@ -481,7 +465,7 @@ static long deencapsulate(jpatchercontroller* x, symbol* message, long count, at
             continue;
         for (const Way& way : in ? behind[line->inletnum] : before[line->outletnum]) {
             Record record = record_of(x, line);
-            if (_dictionary* const d = record ? inside(record.get(), "patchline"_sym) : nullptr) {
+            if (_dictionary* const d = dictionary_in(record.get(), "patchline"_sym)) {
                 set_end(d, in ? "destination"_sym : "source"_sym, way.id, way.port);
                 cords.push_back(std::move(record));
             }

@@ -19,10 +19,7 @@ namespace {
 struct KeptSteps {
     undomanager* undo = nullptr; // once the patcher is gone, until another one takes it
     long savedserial = 0;
-    ~KeptSteps() {
-        if (undo)
-            object_free(undo);
-    }
+    ~KeptSteps() { object_free(undo); }
 };
 
 struct stepsreference {

@@ -3,6 +3,7 @@
 #include "patcher/editing/newobjects.h"
 
 #include "kernel/attributes/attributevalue.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/messaging/debugger.h"
 #include "kernel/object/obex.h"
 #include "kernel/object/symbol_literal.h"
@@ -22,6 +23,7 @@
 #include "zub/boxlists.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/jgraphics.h"
 #include "zub/jpatchline.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
@@ -133,8 +135,7 @@ bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* lis
     add(undo ? made : cords);
     if (!undo)
         add_outside();
-    if (lines)
-        sysmem_freeptr(lines);
+    sysmem_freeptr(lines);
     return true;
 }
 
@@ -251,8 +252,7 @@ static void save_boxes_later(jpatchercontroller* x, long bits, const std::vector
     jpatcher_getsemiconnectedlines(x->patcher, count, boxes.data(), &linecount, &lines);
     for (long i = 0; i < linecount; ++i)
         all->cords.emplace_back((const _jpatchline*)atom_getobj(lines + i));
-    if (lines)
-        sysmem_freeptr(lines);
+    sysmem_freeptr(lines);
     all->boxrecords.add(bits | NEWOBJECTS_ASTHEYWERE);
     const auto add = [x](symbol* message) {
         invocation* const made = invocation_new(x, message, 0, nullptr);
@@ -277,11 +277,8 @@ void forget_waitingboxes(const void* owner) {
 }
 
 static symbol* id_at(const atom* a) {
-    void* box = nullptr;
     symbol* id = nullptr;
-    if (atomisdictionary(a) &&
-        !dictionary_getdictionary((_dictionary*)a->value.as_obj, "box"_sym, &box))
-        dictionary_getsym((_dictionary*)box, "id"_sym, &id);
+    dictionary_getsym(dictionary_in(a, "box"_sym), "id"_sym, &id);
     return id;
 }
 
@@ -370,8 +367,7 @@ std::vector<atom> NewBoxes::get() const {
     atom* atoms = nullptr;
     jpatcher_getnewobjects(controller->patcher, &count, &atoms);
     std::vector<atom> boxes(atoms + std::clamp(before, 0L, count), atoms + count);
-    if (atoms)
-        sysmem_freeptr(atoms);
+    sysmem_freeptr(atoms);
     return boxes;
 }
 
@@ -382,19 +378,15 @@ static void select_boxes(void* view, std::vector<atom>& boxes) {
     object_attr_setvalueof(view, "selectedboxes"_sym, (long)boxes.size(), boxes.data());
 }
 
-static bool overlap(const _rect& a, const _rect& b) {
-    return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height &&
-           b.y < a.y + a.height;
-}
-
 // Copies that go further and further away begin anew in the corner that is seen.
 static _pt place_in_sight(jpatchercontroller* x, void* view, const _rect& span) {
     _rect visible{};
     object_method(view, "getvisiblecanvasrect"_sym, &visible);
     if (x->pasteoffset.x > visible.width - 50 || x->pasteoffset.y > visible.height - 50)
         x->pasteoffset = {15, 15};
-    return overlap(span, visible) ? _pt{span.x, span.y}
-                                  : _pt{visible.x + x->pasteoffset.x, visible.y + x->pasteoffset.y};
+    return jgraphics_rectintersectsrect(span, visible)
+               ? _pt{span.x, span.y}
+               : _pt{visible.x + x->pasteoffset.x, visible.y + x->pasteoffset.y};
 }
 
 static void place_boxes(jpatchercontroller* x, void* view, long bits,
@@ -498,8 +490,7 @@ long jpatchercontroller_processnewobjects(void* controller, void* view, long bit
     void* const before = std::exchange(x->view, view);
     process_boxes(x, bits, {atoms, atoms + count});
     x->view = before;
-    if (atoms)
-        sysmem_freeptr(atoms);
+    sysmem_freeptr(atoms);
     return KERR_GENERIC;
 }
 
@@ -569,8 +560,7 @@ void jpatchercontroller_freesavedselections(void* controller) {
     for (long i = 0; i < x->selectedlinecount; ++i)
         object_free(x->selectedlines[i].value.as_obj);
     for (atom** selection : {&x->selectedboxes, &x->selectedlines})
-        if (*selection)
-            sysmem_freeptr(std::exchange(*selection, nullptr));
+        sysmem_freeptr(std::exchange(*selection, nullptr));
     x->selectedboxcount = x->selectedlinecount = 0;
 }
 

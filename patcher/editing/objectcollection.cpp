@@ -2,6 +2,7 @@
 #include "zub/objectcollection.h"
 
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "zub/atom.h"
@@ -103,11 +104,8 @@ void objectcollection_addobject(symbol* name_space, symbol* list, void* x) {
 }
 
 static void restore() {
-    void* saved = nullptr;
-    _dictionary* const preferences = simpleprefs_dictionary();
-    if (!preferences || dictionary_getdictionary(preferences, "objectcollection"_sym, &saved))
-        return;
-    for (const linklistelem* e = ((_dictionary*)saved)->order->head; e; e = e->next) {
+    _dictionary* const saved = dictionary_in(simpleprefs_dictionary(), "objectcollection"_sym);
+    for (const linklistelem* e = saved ? saved->order->head : nullptr; e; e = e->next) {
         auto* const entry = (_dictionary_entry*)e->thing;
         if (!strchr(entry->key->name, '|') || !atomisdictionary(&entry->value))
             continue;

@@ -2,6 +2,7 @@
 
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/containers/atomlist.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/classes.h"
@@ -154,13 +155,7 @@ static long setparameter(jpatchercontroller* x, symbol*, long count, atom* atoms
             jbox_set_varname(box, name);
     };
     name_box(); // first: a long name that is linked to it follows, and would find its own taken
-    long keycount = 0;
-    symbol** keys = nullptr;
-    dictionary_getkeys_ordered(attributes, &keycount, &keys);
-    const std::vector<symbol*> names(keys, keys + keycount);
-    if (keys)
-        dictionary_freekeys(attributes, keycount, keys);
-    for (symbol* name : names) {
+    for (symbol* name : keys_of(attributes)) {
         long size = 0;
         atom* values = nullptr;
         if (name != "varname"_sym && !dictionary_getatoms_ext(attributes, name, 0, &size, &values))

@@ -41,8 +41,7 @@ long jpatcher_transform_tobpatcher(_jpatcher* x, symbol*, _dictionary** result) 
     atom* atoms = nullptr;
     if (!atom_setparse(&count, &atoms, text_of(x)) && count > 1)
         dictionary_appendatoms(d, "args"_sym, count - 1, atoms + 1);
-    if (atoms)
-        sysmem_freeptr(atoms);
+    sysmem_freeptr(atoms);
     return KERR_NONE;
 }
 

@@ -207,12 +207,8 @@ static void take_place(_dictionary* d, _jbox* old, const _size& patching, const 
 static _dictionary* first_box(_dictionary* container) {
     long size = 0;
     atom* boxes = nullptr;
-    void* record = nullptr;
-    if (dictionary_getatoms(container, "boxes"_sym, &size, &boxes) || size < 1 ||
-        !atomisdictionary(boxes) ||
-        dictionary_getdictionary((_dictionary*)boxes->value.as_obj, "box"_sym, &record))
-        return nullptr;
-    return (_dictionary*)record;
+    dictionary_getatoms(container, "boxes"_sym, &size, &boxes);
+    return size < 1 ? nullptr : dictionary_in(boxes, "box"_sym);
 }
 
 // The first box takes over an id, and what comes along finds it by the one that it was copied with.
@@ -278,8 +274,7 @@ static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, const 
     atom *lines = nullptr, *cords = nullptr;
     jpatcher_getsemiconnectedlines(x, 1, &box, &count, &lines);
     const long result = count ? jpatcher_linestodictionaries(x, count, lines, &cords) : 0;
-    if (lines)
-        sysmem_freeptr(lines);
+    sysmem_freeptr(lines);
     if (result) // without its cords the box is better left alone
         return result;
     _rect copied{};
@@ -305,8 +300,7 @@ static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, const 
         object_free(atom_getobj(cords + i));
     }
     jpatchline_endsort();
-    if (cords)
-        sysmem_freeptr(cords);
+    sysmem_freeptr(cords);
     _jbox* const made = runs ? jpatcher_getboxfromid(x, id) : nullptr;
     if (made && object_classname(jbox_get_object(made)) == kind)
         go_on(made, progress.get());

@@ -105,8 +105,7 @@ public:
           savedtext(std::exchange(x->savedtext, nullptr)), typedbox(x->typedbox) {}
     ~OtherTyping() {
         for (undoable_command* const noted : {x->savedbox, x->savedtext})
-            if (noted)
-                object_free(noted);
+            object_free(noted);
         x->savedbox = savedbox;
         x->savedtext = savedtext;
         x->typedbox = typedbox;
@@ -182,8 +181,7 @@ long jpatchercontroller_entertext(void* controller, void* box, long fixwidth, co
     eventcontext_begin(EVENTCONTEXT_UI, EVENTVARIANT_ENTERTEXT, nullptr, box);
     const long result = entertext(x, "entertext"_sym, string ? 3 : 2, atoms);
     eventcontext_end();
-    if (string)
-        object_free(string);
+    object_free(string);
     return result;
 }
 
@@ -255,8 +253,7 @@ static _dictionary* boxes_from_messages(symbol* classname, symbol* name) {
             jpatcher_appendboxestodictionary(scratch, d, 1, &first);
     }
     for (void* x : {(void*)messages, (void*)scratch})
-        if (x)
-            object_free(x);
+        object_free(x);
     return d;
 }
 

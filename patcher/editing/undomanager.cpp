@@ -19,8 +19,7 @@
 static zubclass *s_invocation_class, *s_command_class, *s_manager_class;
 
 static void free_object(void* x) {
-    if (x)
-        object_free(x);
+    object_free(x);
 }
 
 // Invocations.
@@ -53,8 +52,7 @@ invocation* invocation_new(void* receiver, symbol* message, long count, const at
 void invocation_free(invocation* x) {
     main_thread_only();
     free_objects(x->count, x->atoms);
-    if (x->atoms)
-        sysmem_freeptr(x->atoms);
+    sysmem_freeptr(x->atoms);
 }
 
 invocation* invocation_clone(const invocation* x) {
@@ -64,8 +62,7 @@ invocation* invocation_clone(const invocation* x) {
     if (x->count && cloneatoms(x->count, x->atoms, &count, &atoms))
         return nullptr;
     invocation* const clone = invocation_new(x->receiver, x->message, count, atoms);
-    if (atoms)
-        sysmem_freeptr(atoms);
+    sysmem_freeptr(atoms);
     return clone;
 }
 
@@ -113,8 +110,7 @@ void undoable_command_free(undoable_command* x) {
     undoable_command_endmerging(x);
     free_object(x->do_list);
     free_object(x->undo_list);
-    if (x->name)
-        sysmem_freeptr(x->name);
+    sysmem_freeptr(x->name);
 }
 
 void undoable_command_setname(undoable_command* x, const char* name) {

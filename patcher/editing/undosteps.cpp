@@ -26,8 +26,7 @@ static jpatchercontroller* self(const void* controller) {
 }
 
 static void free_command(undoable_command*& command) {
-    if (command)
-        object_free(std::exchange(command, nullptr));
+    object_free(std::exchange(command, nullptr));
 }
 
 static void forget_kept(jpatchercontroller* x) {

@@ -1,5 +1,6 @@
 #include "patcher/editing/waitingcords.h"
 
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
@@ -38,13 +39,6 @@ end end_of(_dictionary* line, symbol* key) {
             atom_getlong(atoms + 1)};
 }
 
-_dictionary* line_in(const Arguments& cord) {
-    void* line = nullptr;
-    if (_dictionary* const d = dictionary_in(cord.count(), cord.data(), 0))
-        dictionary_getdictionary(d, "patchline"_sym, &line);
-    return (_dictionary*)line;
-}
-
 bool has_port(const _jbox* box, bool outlets, const end& x) {
     if (!x.port)
         return true;
@@ -60,7 +54,7 @@ struct cordends {
 };
 
 cordends ends_of(_jpatcher* patcher, const Arguments& cord) {
-    _dictionary* const line = line_in(cord);
+    _dictionary* const line = cord.count() ? dictionary_in(cord.data(), "patchline"_sym) : nullptr;
     if (!line)
         return {};
     const end from = end_of(line, "source"_sym), to = end_of(line, "destination"_sym);

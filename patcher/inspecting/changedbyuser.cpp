@@ -1,6 +1,7 @@
 // Whether the user has changed an attribute: boxes that become others take only such values along.
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/attributevalue.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/inspecting/attributequeries.h"
 #include "zub/atom.h"
@@ -45,12 +46,11 @@ long object_attr_getdirty(void* x, symbol* name) {
     if (value.count < 1)
         return 0;
     _dictionary* const all = transform_defaults();
-    void* own = nullptr;
     long count = 0;
     atom* atoms = nullptr;
-    if (object_attr_frozen(x, name) || !all ||
-        dictionary_getdictionary(all, object_classname(x), &own) ||
-        dictionary_getatoms((_dictionary*)own, name, &count, &atoms) || count != value.count)
+    if (object_attr_frozen(x, name) ||
+        dictionary_getatoms(dictionary_in(all, object_classname(x)), name, &count, &atoms) ||
+        count != value.count)
         return 1;
     return !std::equal(atoms, atoms + count, value.atoms,
                        [](const atom& a, const atom& b) { return !atom_isdirty(b, a); });

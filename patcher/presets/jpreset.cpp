@@ -51,8 +51,7 @@ static void read_usedslots(presetdata& d) {
                 d.storedthere.resize(std::max(d.storedthere.size(), (size_t)n + 1));
                 d.storedthere[(size_t)n] = true;
             }
-    if (atoms)
-        sysmem_freeptr(atoms);
+    sysmem_freeptr(atoms);
 }
 
 // The storage, when the box names one that exists. The main thread looks for it.

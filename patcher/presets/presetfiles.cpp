@@ -155,8 +155,7 @@ void jpreset_doread(jpreset* x, symbol* message, long argc, atom* argv) {
     else if (!dictionary_getatoms(d, "preset_data"_sym, &length, &records) &&
              !jpreset_setdata(x, nullptr, length, records))
         x->data->slots.convert();
-    if (d)
-        object_free(d);
+    object_free(d);
 }
 
 // --- Old files: a collector takes the lines that follow it, the box that follows takes it

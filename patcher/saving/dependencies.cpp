@@ -1,6 +1,7 @@
 #include "patcher/saving/dependencies.h"
 
 #include "files/types/filetype.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
@@ -116,18 +117,13 @@ static void add_to_project(object* project, symbol* name, symbol* type) {
 }
 
 void jpatcher_restoredependencies(_jpatcher* x, _dictionary* d) {
-    long count = 0;
-    atom* atoms = nullptr;
-    if (dictionary_getatoms(d, "dependencies"_sym, &count, &atoms)) {
+    if (!dictionary_hasentry(d, "dependencies"_sym)) {
         if (peek_record<patcherdependencies>(x).named)
             object_free(std::exchange(record_of<patcherdependencies>(x).named, nullptr));
         return;
     }
     object* const project = patcher_project(x);
-    for (long i = 0; i < count; ++i) {
-        if (!atomisdictionary(atoms + i))
-            continue;
-        auto* const entry = (_dictionary*)atoms[i].value.as_obj;
+    for (_dictionary* const entry : dictionaries_in(d, "dependencies"_sym)) {
         symbol *const name = text_at(entry, "name"_sym), *const type = text_at(entry, "type"_sym);
         if (name == ps_)
             continue;

@@ -1,6 +1,7 @@
 #include "patcher/saving/openeditors.h"
 
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/functions.h"
@@ -188,13 +189,7 @@ static void* object_at(_jpatcher* document, symbol* path, symbol* id) {
 
 void openeditors_restore(_jpatcher* document, _dictionary* d) {
     main_thread_only();
-    long count = 0;
-    atom* records = nullptr;
-    dictionary_getatoms(d, "texts"_sym, &count, &records);
-    for (long i = 0; i < count; ++i) {
-        if (!atomisdictionary(records + i))
-            continue;
-        auto* const record = (_dictionary*)records[i].value.as_obj;
+    for (_dictionary* const record : dictionaries_in(d, "texts"_sym)) {
         const char *text = "", *place = "", *title = "";
         symbol *path = ps_, *id = ps_;
         dictionary_getdefstring(record, "text"_sym, &text, "");

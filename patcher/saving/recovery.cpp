@@ -213,15 +213,7 @@ void write_waiting() {
 // --- What earlier programs left
 
 std::vector<_dictionary*> records_of(const Session& session, symbol* key) {
-    std::vector<_dictionary*> all;
-    long count = 0;
-    atom* records = nullptr;
-    if (session.list)
-        dictionary_getatoms(session.list, key, &count, &records);
-    for (long i = 0; i < count; ++i)
-        if (atomisdictionary(records + i))
-            all.push_back((_dictionary*)records[i].value.as_obj);
-    return all;
+    return dictionaries_in(session.list, key);
 }
 
 std::vector<_dictionary*> patchers_of(const Session& session) {

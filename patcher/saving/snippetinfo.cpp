@@ -1,5 +1,6 @@
 #include "patcher/saving/snippetinfo.h"
 
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -16,13 +17,13 @@ patchersnippet::~patchersnippet() {
 }
 
 void patcher_takesnippetinfo(_jpatcher* x, _dictionary* d) {
-    void* info = nullptr;
-    if (dictionary_getdictionary(d, "snippetinfo"_sym, &info))
+    _dictionary* const info = dictionary_in(d, "snippetinfo"_sym);
+    if (!info)
         return;
     _dictionary*& own = record_of<patchersnippet>(x).info;
     if (own)
         object_free(own);
-    own = dictionary_clone((_dictionary*)info);
+    own = dictionary_clone(info);
     if (!own)
         return;
     // The patcher's own texts replace those in there when they are set.

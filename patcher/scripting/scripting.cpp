@@ -62,8 +62,7 @@ std::string text_of(long count, const atom* atoms) {
     std::string result;
     if (count > 0 && !atom_gettext(count, atoms, &size, &text, 0) && text)
         result = text;
-    if (text)
-        sysmem_freeptr(text);
+    sysmem_freeptr(text);
     return result;
 }
 

@@ -113,19 +113,18 @@ void jpatcher_snapshots_parameterrenamed(void* patcher, symbol* from, symbol* to
     list->momentaryvalid = 0;
     symbol *const blobs = "blob"_sym, *const files = "fileref"_sym;
     for (long i = 0; i < snapshotlist_count(list); ++i) {
-        void* d = snapshotlist_at(list, i);
-        if (d && !dictionary_hasentry((_dictionary*)d, "snapshot"_sym))
-            snapshot_holdpayload((_dictionary*)d); // its file keeps the old name
+        _dictionary* d = snapshotlist_at(list, i);
+        if (d && !dictionary_hasentry(d, "snapshot"_sym))
+            snapshot_holdpayload(d); // its file keeps the old name
         for (symbol* const key : {"snapshot"_sym, "valuedictionary"_sym, "parameter_values"_sym})
-            if (d && dictionary_getdictionary((_dictionary*)d, key, &d))
-                d = nullptr;
+            d = dictionary_in(d, key);
         if (!d)
             continue;
         for (symbol* const key : {blobs, files})
-            if (_dictionary* const inner = dictionary_in((_dictionary*)d, key))
+            if (_dictionary* const inner = dictionary_in(d, key))
                 exchange_names(inner, from, to);
         if (from != blobs && from != files && to != blobs && to != files) // its own entries
-            exchange_names((_dictionary*)d, from, to);
+            exchange_names(d, from, to);
     }
 }
 

@@ -185,8 +185,7 @@ void snapshot_holdpayload(_dictionary* d) {
     if (reader && !reader->payload && !snapshotreader_getpayload(reader, &payload) &&
         dictionary_appenddictionary(d, "snapshot"_sym, payload))
         object_free(payload);
-    if (reader)
-        object_free(reader);
+    object_free(reader);
 }
 
 symbol* snapshot_createfileid(const char* filename, t_pathid path, symbol* origin, long filepos) {

@@ -4,6 +4,7 @@
 #include "browser/search/filedatabase.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionary_files.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/stateedits.h"
 #include "patcher/snapshots/snapshotlist.h"
@@ -96,8 +97,7 @@ void snapshotlist_import(void* client, symbol*, long argc, atom* argv) {
     } else if (lives) {
         object_error(client, "could not read snapshot");
     }
-    if (before)
-        object_free(before);
+    object_free(before);
 }
 
 void snapshotlist_importany(void* client) {
@@ -291,12 +291,9 @@ static void search(_snapshotlist* x, const searchdata& wanted) {
         return;
     _dictionary *const query = dictionary_new(), *const result = dictionary_new();
     dictionary_appendatoms(query, "_meta"_sym, count, patterns);
-    long found = 0;
-    atom* files = nullptr;
-    if (!zubdb_search(result, query) && !dictionary_getatoms(result, "results"_sym, &found, &files))
-        for (long i = 0; i < found; ++i)
-            if (atomisdictionary(files + i))
-                add_result(x, (_dictionary*)atom_getobj(files + i));
+    if (!zubdb_search(result, query))
+        for (_dictionary* const file : dictionaries_in(result, "results"_sym))
+            add_result(x, file);
     object_free(query);
     object_free(result);
 }

@@ -77,8 +77,7 @@ _dictionary* new_container(_dictionary* snapshot, symbol* id) {
         !dictionary_appenddictionary(container, "snapshot"_sym, snapshot))
         return container;
     for (_dictionary* d : {container, snapshot})
-        if (d)
-            object_free(d);
+        object_free(d);
     return nullptr;
 }
 
@@ -160,8 +159,7 @@ void snapshotlist_replace(_snapshotlist* x, _dictionary* container, long index) 
     main_thread_only();
     _dictionary* const old = container ? snapshotlist_container(x, index) : nullptr;
     if (!old) {
-        if (container)
-            object_free(container);
+        object_free(container);
         return;
     }
     x->data->containers[(size_t)index] = container;
@@ -275,13 +273,9 @@ _dictionary* snapshotlist_getall(_snapshotlist* x) {
 
 void snapshotlist_setall(_snapshotlist* x, _dictionary* all) {
     main_thread_only();
-    long count = 0;
-    atom* entries = nullptr;
     clear(x);
-    dictionary_getatoms(all, "entries"_sym, &count, &entries);
-    for (long i = 0; i < count; ++i)
-        if (atomisdictionary(entries + i))
-            snapshotlist_append(x, dictionary_clone((_dictionary*)atom_getobj(entries + i)), false);
+    for (_dictionary* const each : dictionaries_in(all, "entries"_sym))
+        snapshotlist_append(x, dictionary_clone(each), false);
     dictionary_getdeflong(all, "current_snapshot"_sym, &x->current, -1);
     snapshotlist_changed(x);
 }
@@ -397,14 +391,8 @@ bool snapshotlist_accepts(const _snapshotlist* x, _snapshotreader* reader) {
 }
 
 static void read_entries(_snapshotlist* x, _dictionary* list) {
-    long count = 0;
-    atom* entries = nullptr;
-    if (!dictionary_getatoms(list, "entries"_sym, &count, &entries))
-        for (long i = 0; i < count; ++i)
-            if (atomisdictionary(entries + i))
-                snapshotlist_append(
-                    x, new_container(dictionary_clone((_dictionary*)atom_getobj(entries + i))),
-                    false);
+    for (_dictionary* const each : dictionaries_in(list, "entries"_sym))
+        snapshotlist_append(x, new_container(dictionary_clone(each)), false);
 }
 
 bool snapshotlist_read(_snapshotlist* x, _snapshotreader* reader, long target, long* position,
@@ -416,9 +404,9 @@ bool snapshotlist_read(_snapshotlist* x, _snapshotreader* reader, long target, l
         long current = 0;
         dictionary_getdeflong(reader->list, "current_snapshot"_sym, &current, 0);
         *position = current < snapshotlist_count(x) ? std::max(current, -1L) : -1;
-        void* now = nullptr;
-        if (momentary && !dictionary_getdictionary(reader->list, "momentary_snapshot"_sym, &now))
-            *momentary = dictionary_clone((_dictionary*)now);
+        _dictionary* const now = dictionary_in(reader->list, "momentary_snapshot"_sym);
+        if (momentary && now)
+            *momentary = dictionary_clone(now);
         snapshotlist_changed(x);
         return true;
     }
@@ -503,13 +491,13 @@ static void read_box(_snapshotlist* x, _dictionary* box) {
     long autosave = 0;
     dictionary_getdeflong(box, "autosave"_sym, &autosave, x->autosave);
     x->autosave = autosave != 0;
-    void* saved = nullptr;
-    if (dictionary_getdictionary(box, "snapshot"_sym, &saved))
+    _dictionary* const saved = dictionary_in(box, "snapshot"_sym);
+    if (!saved)
         return;
-    const BorrowedSnapshot reader((_dictionary*)saved);
+    const BorrowedSnapshot reader(saved);
     if (!reader || !snapshotlist_accepts(x, reader) ||
         !snapshotlist_read(x, reader, -1, &x->current, &x->data->lastsaved))
-        x->data->unread = dictionary_clone((_dictionary*)saved);
+        x->data->unread = dictionary_clone(saved);
     x->data->saved = true;
 }
 
@@ -547,8 +535,7 @@ static void snapshotlist_free(_snapshotlist* x) {
         freeobject(x->data->revalidation);
     clear(x);
     for (_dictionary* d : {x->data->unread, x->data->momentary, x->data->lastsaved})
-        if (d)
-            object_free(d);
+        object_free(d);
     delete x->data;
 }
 

@@ -68,8 +68,7 @@ static _snapshotreader* new_reader(_dictionary* d) {
 }
 
 static void snapshotreader_free(_snapshotreader* x) {
-    if (x->snapshot)
-        object_free(x->snapshot);
+    object_free(x->snapshot);
 }
 
 static void return_snapshot(_snapshotreader* x) {

@@ -3,6 +3,7 @@
 #include "files/paths/replacetext.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionary_files.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/snapshots/borrowedsnapshot.h"
 #include "zub/class.h"
@@ -16,8 +17,7 @@
 static zubclass* s_class;
 
 static void replace(_dictionary*& old, _dictionary* added) {
-    if (old)
-        object_free(old);
+    object_free(old);
     old = added;
 }
 
@@ -83,11 +83,11 @@ void snapshotwriter_addfileref(_snapshotwriter* x, symbol* filename, symbol* fil
 
 void snapshotwriter_copyfileref(_snapshotwriter* x, _dictionary* d) {
     main_thread_only();
-    void* fileref = nullptr;
-    if (dictionary_getdictionary(d, "fileref"_sym, &fileref) || !fileref)
+    _dictionary* const fileref = dictionary_in(d, "fileref"_sym);
+    if (!fileref)
         return;
     snapshot_getfilepathandname(d, &x->filepath, &x->filename);
-    dictionary_getdeflong((_dictionary*)fileref, "filepos"_sym, &x->filepos, -1);
+    dictionary_getdeflong(fileref, "filepos"_sym, &x->filepos, -1);
 }
 
 void snapshotwriter_setembed(_snapshotwriter* x, long embed) {

@@ -25,10 +25,7 @@ public:
     explicit ClientState(void* client) {
         object_method(client, "createsnapshotpayload"_sym, &type, &subtype, &origin, &payload);
     }
-    ~ClientState() {
-        if (payload)
-            object_free(payload);
-    }
+    ~ClientState() { object_free(payload); }
     ClientState(const ClientState&) = delete;
 
     // A writer with the state, or null.
@@ -307,8 +304,7 @@ void snapshotlist_applysnapshot(void* client, _dictionary* d) {
         if (payload)
             apply(x, payload);
     }
-    if (reader)
-        object_free(reader);
+    object_free(reader);
     if (lives)
         snapshotlist_setvalid(x, 1);
     if (lives)
@@ -342,7 +338,7 @@ long snapshotlist_initial_restore(_snapshotlist* x) {
         return true;
     }
     x->data->restoring = true; // no value may bring another one over it
-    if (apply(x, payload)) { // marks it as the snapshot a little later
+    if (apply(x, payload)) {   // marks it as the snapshot a little later
         x->data->restoring = false;
         defer_low(x->client, (method)mark_changed, nullptr, 0, nullptr);
     }
@@ -365,8 +361,7 @@ long snapshotlist_momentary_snapshot(_snapshotlist* x, _dictionary** snapshot) {
         _snapshotwriter* const writer = lives ? state.write(name, 1) : nullptr;
         if (!writer)
             return KERR_GENERIC;
-        if (x->data->momentary)
-            object_free(x->data->momentary);
+        object_free(x->data->momentary);
         snapshotwriter_buildtodictionary(writer, &x->data->momentary);
         object_free(writer);
         x->momentaryvalid = x->data->momentary != nullptr;

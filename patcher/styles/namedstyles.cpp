@@ -266,10 +266,10 @@ static void style_setvalueof(style* x, symbol* entry, symbol* state, long count,
     if (x == s_global)
         return style_setdefaultvalue(entry, count, atoms);
     style_change([=] {
-        void* values = nullptr;
-        if (dictionary_getdictionary(x->record, "default"_sym, &values))
+        _dictionary* values = dictionary_in(x->record, "default"_sym);
+        if (!values)
             dictionary_appenddictionary(x->record, "default"_sym, values = dictionary_new());
-        dictionary_appendatoms_flags((_dictionary*)values, entry, count, atoms, KFLAG_CLONE);
+        dictionary_appendatoms_flags(values, entry, count, atoms, KFLAG_CLONE);
     });
 }
 
@@ -321,11 +321,11 @@ void style_setentryinherited(void* object, symbol* entry, bool inherited) {
     if (x == s_global || inherited == (style_entryisinherited(x, entry) != 0))
         return;
     std::vector<atom> value;
-    void* values = nullptr;
+    _dictionary* const values = dictionary_in(x->record, "default"_sym);
     if (!inherited && (style_findinobject(x, entry, value) || style_getdefaultvalue(entry, value)))
         style_setvalueof(x, entry, "default"_sym, (long)value.size(), value.data());
-    else if (inherited && !dictionary_getdictionary(x->record, "default"_sym, &values))
-        style_change([=] { dictionary_deleteentry((_dictionary*)values, entry); });
+    else if (inherited && values)
+        style_change([=] { dictionary_deleteentry(values, entry); });
 }
 
 // Made by name, it belongs to whoever made it, and all patchers find it.
@@ -342,8 +342,7 @@ static void style_free(style* x) {
         style_change([=] { s_shared.erase(x->name); });
     if (x == s_global)
         s_global = nullptr;
-    if (x->record)
-        object_free(x->record);
+    object_free(x->record);
 }
 
 void style_initclass() {

@@ -244,8 +244,7 @@ void jpatcher_obtrusiveerror_linkclicked(void*, const char*, const char* target)
         return;
     if (count > 0 && atoms->type == ATYPE_SYM)
         object_method_typed(application, atoms->value.as_sym, count - 1, atoms + 1, nullptr);
-    if (atoms)
-        sysmem_freeptr(atoms);
+    sysmem_freeptr(atoms);
 }
 
 // --- Messages of the patcher
@@ -257,8 +256,7 @@ static void show_atoms(_jpatcher* x, long count, atom* atoms, const char* link) 
                       ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_NO_ESCAPE) &&
         text)
         jpatcher_error_obtrusive(x, nullptr, text, nullptr, link, nullptr);
-    if (text)
-        sysmem_freeptr(text);
+    sysmem_freeptr(text);
 }
 
 extern "C" {

@@ -13,8 +13,7 @@
 
 patchertoolbars::~patchertoolbars() {
     for (_linklist* const list : {additions, exclusions})
-        if (list)
-            object_free(list);
+        object_free(list);
 }
 
 // An item that the kind of patcher shows, or doesn't, is listed once it differs from that.
@@ -70,8 +69,7 @@ void jpatcher_toolbarmods_fromdictionary(_jpatcher* x, _dictionary* d) {
 void jpatcher_replacetoolbarmods(_jpatcher* x, _dictionary* d) {
     auto& toolbars = record_of<patchertoolbars>(x);
     for (_linklist** const list : {&toolbars.additions, &toolbars.exclusions})
-        if (*list)
-            object_free(std::exchange(*list, nullptr));
+        object_free(std::exchange(*list, nullptr));
     jpatcher_toolbarmods_fromdictionary(x, d);
 }
 

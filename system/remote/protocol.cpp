@@ -52,8 +52,7 @@ std::string zubremote_writemessage(symbol* selector, long argc, const atom* argv
     if (g_zubremote_cpost_enable)
         remote_trace("zubremote_sendmessage: (%s thread) [%s]\n",
                      systhread_ismainthread() ? "main" : "secondary", line.c_str());
-    if (text)
-        sysmem_freeptr(text);
+    sysmem_freeptr(text);
     line += "\r\n";
     if (content && contentlength > 0)
         line.append((const char*)content, size_t(contentlength)) += "\r\n";
@@ -112,8 +111,7 @@ long zubremote_doreadmessage(void* connection, remotemessage& message) {
         atom* atoms = nullptr;
         if (!atom_setparse(&count, &atoms, text + end + 1) && atoms)
             message.atoms.assign(atoms, atoms + count);
-        if (atoms)
-            sysmem_freeptr(atoms);
+        sysmem_freeptr(atoms);
     }
     return message.contentlength > 0 &&
                    !read_content(connection, size_t(message.contentlength), message.content)

@@ -424,8 +424,7 @@ static void serve_pending(zubserver*) {
 }
 
 static void free_instance() {
-    if (s_server)
-        object_free(s_server);
+    object_free(s_server);
 }
 
 zubserver* zubserver_new() {
@@ -534,8 +533,7 @@ symbol* zubserver_getremoteurl() {
         atom* atoms = nullptr;
         atom_setparse(&count, &atoms, s_commandline.c_str() + place + strlen(option));
         atom port = count ? atoms[0] : long_value(0);
-        if (atoms)
-            sysmem_freeptr(atoms);
+        sysmem_freeptr(atoms);
         object_method_typed("zub"_sym->thing, "startzubserver"_sym, 1, &port, nullptr);
     }
     return s_server ? s_server->remoteurl : nullptr;

@@ -363,8 +363,7 @@ static void time_appendprogress(timevalue* t, _dictionary* d) {
         atom* value = nullptr;
         if (attribute && !object_attr_getvalueof(t->owner, attribute, &count, &value))
             dictionary_appendatoms(d, attribute, count, value);
-        if (value)
-            sysmem_freeptr(value);
+        sysmem_freeptr(value);
     };
     append(t->attribute);
     if (object_attr_get(t->owner, "transport"_sym))
@@ -464,8 +463,7 @@ static void time_free(timevalue* t) {
         if (found != i->values->end() && found->second == t)
             i->values->erase(found);
     }
-    if (t->positioned)
-        object_free(t->positioned);
+    object_free(t->positioned);
     if (t->clock)
         freeobject(t->clock);
     delete t->minimum;

@@ -101,7 +101,8 @@ static void* closebutton_new(symbol*, long count, atom* atoms) {
 }
 
 void closebutton_initclass() {
-    zubclass* const c = boxclass_new<closebutton>("closebutton", closebutton_new, jbox_free);
+    zubclass* const c =
+        boxclass_new<closebutton>("closebutton", closebutton_new, jbox_free, "0. 0. 13. 13.");
     const messagerow messages[] = {
         {"notify", (method)jbox_notify},
         {"newpatcherview", (method)closebutton_newpatcherview},
@@ -124,7 +125,6 @@ void closebutton_initclass() {
         class_attr_addattr_parse(c, each.name, "paint", "long"_sym, 0, "1");
         class_attr_addattr_parse(c, each.name, "save", "long"_sym, 0, "1");
     }
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 13. 13.");
     class_register("box"_sym, c);
     s_class = c;
 }

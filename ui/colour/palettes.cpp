@@ -161,11 +161,8 @@ static _dictionary* colorpopup_inituserpalettes() {
 }
 
 static void colorpopup_adduserpalettes() {
-    void* saved = nullptr;
-    if (_dictionary* const preferences = simpleprefs_dictionary())
-        if (dictionary_getdictionary(preferences, "userpalettes"_sym, &saved))
-            saved = nullptr;
-    s_user = saved ? dictionary_clone((_dictionary*)saved) : colorpopup_inituserpalettes();
+    _dictionary* const saved = dictionary_in(simpleprefs_dictionary(), "userpalettes"_sym);
+    s_user = saved ? dictionary_clone(saved) : colorpopup_inituserpalettes();
     long count = 0;
     atom* palettes = nullptr;
     if (!s_user || dictionary_getatoms(s_user, "palettes"_sym, &count, &palettes))
@@ -200,10 +197,6 @@ void colorpopup_saveuserpalettes() {
 
 // --- Files
 
-static _dictionary* dictionary_in(const atom* a, symbol* key) {
-    return dictionary_in((_dictionary*)atom_getobjclass(a, "dictionary"_sym), key);
-}
-
 static void add_colors(_dictionary* palette, std::vector<atom>& colors) {
     dictionary_appendatoms(palette, "colors"_sym, (long)colors.size(), colors.data());
     dictionary_appendlong(palette, "count"_sym, (long)colors.size() / 4);
@@ -216,11 +209,9 @@ void colorpopup_readpalette(const char* filename, short path) {
     _dictionary* file = nullptr;
     if (dictionary_read(filename, path, &file) || !file)
         return;
-    void* patcher = nullptr;
     long count = 0;
     atom* boxes = nullptr;
-    if (!dictionary_getdictionary(file, "patcher"_sym, &patcher) &&
-        !dictionary_getatoms((_dictionary*)patcher, "boxes"_sym, &count, &boxes)) {
+    if (!dictionary_getatoms(dictionary_in(file, "patcher"_sym), "boxes"_sym, &count, &boxes)) {
         _dictionary* const palette = dictionary_new();
         std::vector<atom> colors;
         for (long i = 0; i < count; ++i) {
@@ -345,8 +336,7 @@ void colorpopup_setstylecolors(void* style, _dictionary* palette) {
             !object_attr_getjrgba(style, names[i], &color))
             colorpopup_store(palette, next++, &color);
     }
-    if (names)
-        sysmem_freeptr(names);
+    sysmem_freeptr(names);
 }
 
 static void colorpopup_createdefaultpalettes() {

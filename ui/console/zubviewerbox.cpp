@@ -498,7 +498,6 @@ static void add_attributes(zubclass* c) {
                          .label = each.label,
                          .style = each.label ? "onoff" : nullptr,
                          .marks = each.label ? "save" : "invisible"});
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
     class_attr_addattr_parse(c, "fontname", "default", "symbol"_sym, 0, "Arial");
     class_attr_addattr_parse(c, "fontsize", "default", "float64"_sym, 0, "10.");
 }
@@ -506,8 +505,8 @@ static void add_attributes(zubclass* c) {
 void zubviewerbox_initclass() {
     if (s_class)
         return;
-    zubclass* const c = boxclass_new<_zubviewerbox>("zubviewerbox", zubviewerbox_new,
-                                                    zubviewerbox_free, nullptr, boxflag_fontattr);
+    zubclass* const c = boxclass_new<_zubviewerbox>(
+        "zubviewerbox", zubviewerbox_new, zubviewerbox_free, "0. 0. 200. 200.", boxflag_fontattr);
     add_attributes(c);
     const messagerow messages[] = {
         {"newpatcherview", (method)zubviewerbox_newpatcherview},

@@ -419,7 +419,6 @@ static void add_attributes(zubclass* c) {
          .marks = "invisible"},
     };
     class_addrows(c, rows);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
     class_addstyleattr(c, "textcolor", "Text Color", "textcolor", FIELD(textcolor));
     class_addstyleattr(c, "bgcolor", "Background Color", "bgcolor", FIELD(bgcolor));
 #undef FIELD
@@ -435,8 +434,7 @@ static void codebox_free(_codebox* x) {
     jbox_free(&x->box); // the views let the editors go
     if (x->compiletarget)
         object_detach_byptr(x, x->compiletarget);
-    if (x->code)
-        sysmem_freeptr(x->code);
+    sysmem_freeptr(x->code);
     object_free(x->errors);
     delete x->views;
 }
@@ -466,8 +464,8 @@ static void do_nothing(_codebox*) {
 }
 
 void codebox_initclass() {
-    zubclass* const c =
-        boxclass_new<_codebox>("codebox", codebox_new, codebox_free, nullptr, boxflag_fontattr);
+    zubclass* const c = boxclass_new<_codebox>("codebox", codebox_new, codebox_free,
+                                               "0. 0. 200. 200.", boxflag_fontattr);
     add_attributes(c);
     using Editor = JedCodeEditorComponent;
     const messagerow calls[] = {

@@ -171,8 +171,7 @@ static _jbox* make_message(void* controller, _jpatcher* patcher, const std::stri
     _jbox* const box = !jpatcher_getnewobjects(patcher, &count, &made) && count > 0
                            ? (_jbox*)atom_getobj(made)
                            : nullptr;
-    if (made)
-        sysmem_freeptr(made);
+    sysmem_freeptr(made);
     jpatchercontroller_setkeepnewobjects(controller, 0);
     object_free(wrapper);
     return box;

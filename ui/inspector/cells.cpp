@@ -5,6 +5,7 @@
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectcategories.h"
@@ -408,8 +409,7 @@ static void name_setvalue(jinspector* x, symbol*, attreditor* row, long count, a
         return;
     x->parts->rows.erase(before); // its row lives on under the new name
     if (attreditor*& place = x->parts->rows[name]; place != row) {
-        if (place)
-            object_free(place);
+        object_free(place);
         place = row;
     }
     row->name = name;
@@ -422,7 +422,6 @@ static void name_setvalue(jinspector* x, symbol*, attreditor* row, long count, a
 // From the reference page of its class, or of all boxes. Null when there is none.
 static const char* describe(const attreditor* row) {
     void* const first = attreditor_first(row);
-    void *attributes = nullptr, *attribute = nullptr;
     symbol* const classname = row->boxattribute ? "jbox"_sym
                               : first           ? object_classname(first)
                                                 : nullptr;
@@ -430,11 +429,10 @@ static const char* describe(const attreditor* row) {
         classname
             ? (_dictionary*)object_refpage_get_class_info_fromclassname_ex("box"_sym, classname)
             : nullptr;
+    _dictionary* const attribute = dictionary_in(dictionary_in(page, "attributes"_sym), row->name);
     const char* text = nullptr;
-    if (page && !dictionary_getdictionary(page, "attributes"_sym, &attributes) &&
-        !dictionary_getdictionary((_dictionary*)attributes, row->name, &attribute) &&
-        dictionary_getstring((_dictionary*)attribute, "description"_sym, &text))
-        dictionary_getstring((_dictionary*)attribute, "digest"_sym, &text);
+    if (dictionary_getstring(attribute, "description"_sym, &text))
+        dictionary_getstring(attribute, "digest"_sym, &text);
     return text && *text ? text : nullptr;
 }
 

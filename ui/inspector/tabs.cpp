@@ -2,6 +2,7 @@
 // is decided in shownattributes.cpp.
 #include "graphics/context.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
 #include "ui/inspector/inspectorqueries.h"
@@ -258,10 +259,10 @@ void jinspector_tabdrag(jinspector* x, void* view, symbol* name, _rect* rect, do
 // --- Which sections are open, for each view
 
 static _dictionary* states_of(jinspector* x, bool make) {
-    void* states = nullptr;
     symbol* const view = x->parts->view;
-    if (!view || !dictionary_getdictionary(x->parts->disclosure, view, &states) || !make)
-        return (_dictionary*)states;
+    _dictionary* const states = dictionary_in(x->parts->disclosure, view);
+    if (!view || states || !make)
+        return states;
     _dictionary* const made = dictionary_new();
     dictionary_appenddictionary(x->parts->disclosure, view, made);
     return made;
@@ -342,12 +343,11 @@ _dictionary* jinspector_getcachestate(jinspector* x) {
 
 static void restore_columns(jinspector* x, _dictionary* all) {
     for (symbol* const name : {"value"_sym, "name"_sym, "attrname"_sym}) {
-        void* one = nullptr;
         long visible = 0, width = 0;
         _jcolumn* const column = jdataview_getnamedcolumn(x->table, name);
-        if (dictionary_getdictionary(all, name, &one) ||
-            dictionary_getlong((_dictionary*)one, "visible"_sym, &visible) ||
-            dictionary_getlong((_dictionary*)one, "width"_sym, &width))
+        _dictionary* const one = dictionary_in(all, name);
+        if (dictionary_getlong(one, "visible"_sym, &visible) ||
+            dictionary_getlong(one, "width"_sym, &width))
             continue;
         jcolumn_setvisible(column, visible);
         if (width > 0)
@@ -358,9 +358,8 @@ static void restore_columns(jinspector* x, _dictionary* all) {
 void jinspector_restorecachestate(jinspector* x, _dictionary* d) {
     main_thread_only();
     const ObjectWatch there(x);
-    void *columns = nullptr, *disclosure = nullptr;
-    if (!dictionary_getdictionary(d, "columnwidths"_sym, &columns))
-        restore_columns(x, (_dictionary*)columns);
+    if (_dictionary* const columns = dictionary_in(d, "columnwidths"_sym))
+        restore_columns(x, columns);
     symbol* sorted = nullptr;
     long direction = 1, header = 0, position = 0;
     if (there && !dictionary_getsym(d, "sortcolumn"_sym, &sorted) &&
@@ -370,9 +369,9 @@ void jinspector_restorecachestate(jinspector* x, _dictionary* d) {
         g_inspector_showcolumnheader = header != 0;
         jdataview_setcolumnheaderheight(x->table, header ? inspector_headerheight : 0);
     }
-    if (there && !dictionary_getdictionary(d, "disclosurestate"_sym, &disclosure)) {
+    if (_dictionary* const disclosure = there ? dictionary_in(d, "disclosurestate"_sym) : nullptr) {
         object_free(x->parts->disclosure);
-        x->parts->disclosure = dictionary_clone((_dictionary*)disclosure);
+        x->parts->disclosure = dictionary_clone(disclosure);
         jinspector_restoredisclosurestates(x);
     }
     if (there && !dictionary_getlong(d, "scrollposition"_sym, &position))

@@ -234,11 +234,10 @@ void jinspector_paste(jinspector* x) {
         return;
     }
     _dictionary* d = nullptr;
-    void* attributes = nullptr;
     if (clipboard_todictionary(nullptr, &d) || !d)
         return;
-    if (!dictionary_getdictionary(d, "attributes"_sym, &attributes))
-        objectlist_apply(row->list, row->name, (_dictionary*)attributes);
+    if (_dictionary* const attributes = dictionary_in(d, "attributes"_sym))
+        objectlist_apply(row->list, row->name, attributes);
     object_free(d);
 }
 

@@ -117,13 +117,8 @@ t_jmenu* jmenu_fromdictionary(_dictionary* d) {
 
 template <class Function>
 static void each_dictionary(_dictionary* interface, symbol* section, Function read) {
-    long count = 0;
-    atom* atoms = nullptr;
-    if (dictionary_getatoms(interface, section, &count, &atoms))
-        return;
-    for (const atom* each = atoms; each != atoms + count; ++each)
-        if (void* const d = atom_getobj(each); d && object_classname(d) == "dictionary"_sym)
-            read((_dictionary*)d);
+    for (_dictionary* const each : dictionaries_in(interface, section))
+        read(each);
 }
 
 // Names must be known before they are used: menus follow the commands, and toolbars both.
@@ -150,16 +145,13 @@ long jmenu_interface_fromjsonfile(const char* name, short folder) {
     _dictionary* file = nullptr;
     if (const long result = dictionary_read(name, folder, &file))
         return result;
-    void* interface = nullptr;
-    const bool found =
-        file && !dictionary_getdictionary(file, "interface"_sym, &interface) && interface;
+    _dictionary* const found = dictionary_in(file, "interface"_sym);
     if (found) {
         dictionary_chuckentry(file, "interface"_sym);
-        s_interface = (_dictionary*)interface; // menus keep nothing of an earlier one
+        s_interface = found; // menus keep nothing of an earlier one
         jmenu_interface_fromdictionary(s_interface);
     }
-    if (file)
-        object_free(file);
+    object_free(file);
     return found ? 0 : -1;
 }
 

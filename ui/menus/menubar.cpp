@@ -3,6 +3,7 @@
 //
 // One menubar is shown at a time: the next one takes the place of the last, and the program's own
 // bar comes back when the shown one lets go.
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
@@ -256,12 +257,10 @@ void build(menubar* x) {
             if (!item.temporary || std::exchange(item.pending, false))
                 show_item(x, i, item);
     }
-    void* description = nullptr;
-    if (_dictionary* const interface = jmenu_interface_getdictionary())
-        dictionary_getdictionary(interface, "menubar"_sym, &description);
+    _dictionary* const description = dictionary_in(jmenu_interface_getdictionary(), "menubar"_sym);
     if (!description)
         return;
-    state.bar = jmenubar_fromdictionary((_dictionary*)description, nullptr, "menus_menubar");
+    state.bar = jmenubar_fromdictionary(description, nullptr, "menus_menubar");
     for (long i = first_own; i <= count_of(x); ++i)
         jmenubar_addmenu(state.bar, native_of(menu_of(x, i)), 0);
     hide_console(g_zub_nostatusitem);

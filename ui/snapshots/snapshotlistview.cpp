@@ -190,8 +190,8 @@ static void* snapshotlistview_new(symbol*, long argc, atom* argv) {
 }
 
 void snapshotlistview_initclass() {
-    zubclass* const c =
-        boxclass_new<snapshotlistview>("snapshotlistview", snapshotlistview_new, jbox_free);
+    zubclass* const c = boxclass_new<snapshotlistview>("snapshotlistview", snapshotlistview_new,
+                                                       jbox_free, "0 0 100 100");
     // The owner sets them, not the user.
     const auto add_hidden = [c](attributerow row) {
         row.flags = ATTR_FLAG_USER_NOSET;
@@ -224,7 +224,6 @@ void snapshotlistview_initclass() {
                 .type = "long",
                 .get = get_value<get_selected>,
                 .set = set_selected});
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0 0 100 100");
     const messagerow messages[] = {
         {"notify", (method)snapshotlistview_notify},
         {"newpatcherview", (method)newpatcherview},

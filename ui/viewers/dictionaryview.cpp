@@ -136,7 +136,6 @@ static void* dictionaryview_new(symbol*, long count, atom* atoms) {
 }
 
 static void add_attributes(zubclass* c) {
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 100. 100.");
     const struct {
         const char *name, *label, *entry, *preview;
         long offset;
@@ -156,8 +155,8 @@ static void add_attributes(zubclass* c) {
 }
 
 void dictionaryview_initclass() {
-    zubclass* const c =
-        boxclass_new<_dict_view>("dict.view", dictionaryview_new, dictionaryview_free);
+    zubclass* const c = boxclass_new<_dict_view>("dict.view", dictionaryview_new,
+                                                 dictionaryview_free, "0. 0. 100. 100.");
     add_attributes(c);
     class_addmethod(c, (method)show_dictionary, "dictionary", ATYPE_SYM, 0);
     class_addmethod(c, (method)show_again, "bang", 0);

@@ -108,8 +108,7 @@ static std::string text_of(long count, const atom* atoms, long flags) {
     if (count > 0)
         atom_gettext(count, atoms, &size, &text, flags);
     const std::string copy = text ? text : "";
-    if (text)
-        sysmem_freeptr(text);
+    sysmem_freeptr(text);
     return copy;
 }
 
@@ -341,8 +340,7 @@ static void markup_free(_markup* x) {
     jbox_free(&x->box);
     if (x->listener)
         object_detach_byptr(x, x->listener);
-    if (x->text)
-        sysmem_freeptr(x->text);
+    sysmem_freeptr(x->text);
     delete x->shown;
     delete x->elements;
 }
@@ -467,12 +465,11 @@ static void add_attributes(zubclass* c) {
     };
 #undef FIELD
     class_addrows(c, rows);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
 }
 
 void markup_initclass() {
-    zubclass* const c =
-        boxclass_new<_markup>("markup", markup_new, markup_free, nullptr, boxflag_fontattr);
+    zubclass* const c = boxclass_new<_markup>("markup", markup_new, markup_free, "0. 0. 200. 200.",
+                                              boxflag_fontattr);
     add_attributes(c);
     const messagerow messages[] = {
         {"set", on_mainthread<set>, {ATYPE_GIMME}},

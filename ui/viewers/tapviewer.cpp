@@ -345,8 +345,7 @@ static void tapviewer_free(_tapviewer* x) {
     jbox_free(&x->box);
     for (wiretap* const each : wiretaps())
         object_detach_byptr(x, each);
-    if (x->table)
-        object_free(std::exchange(x->table, nullptr));
+    object_free(std::exchange(x->table, nullptr));
 }
 
 static void* tapviewer_new(symbol*, long count, atom* atoms) {
@@ -364,8 +363,9 @@ static void* tapviewer_new(symbol*, long count, atom* atoms) {
 
 void tapviewer_initclass() {
     main_thread_only();
-    zubclass* const c = boxclass_new<_tapviewer>("tapviewer", tapviewer_new, tapviewer_free,
-                                                 nullptr, boxflag_fontattr | boxflag_colorattr);
+    zubclass* const c =
+        boxclass_new<_tapviewer>("tapviewer", tapviewer_new, tapviewer_free, "0. 0. 200. 200.",
+                                 boxflag_fontattr | boxflag_colorattr);
     const struct {
         const char *name, *standard;
         size_t offset;
@@ -396,7 +396,6 @@ void tapviewer_initclass() {
                      .flags = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET,
                      .offset = offsetof(_tapviewer, table),
                      .marks = "invisible"});
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
     const messagerow messages[] = {
         {"notify", (method)tapviewer_notify},
         {"newpatcherview", (method)show_table<_tapviewer>},

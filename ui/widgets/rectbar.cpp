@@ -271,8 +271,7 @@ void* rectbar_new(symbol*, long argc, atom* argv) {
 
 void rectbar_free(rectbar* x) {
     jbox_free(&x->box);
-    if (x->caption)
-        object_free(x->caption);
+    object_free(x->caption);
 }
 
 // In files, an entry "id" with a symbol is the name of the box, and not meant here.
@@ -313,13 +312,13 @@ void add_attributes(zubclass* c) {
     for (const auto& a : others)
         class_addrow(c,
                      {.name = a.name, .type = a.type, .offset = (long)a.offset, .marks = "paint"});
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 100. 6.");
 }
 
 } // namespace
 
 extern "C" void rectbar_initclass() {
-    zubclass* const c = s_class = boxclass_new<rectbar>("rectbar", rectbar_new, rectbar_free);
+    zubclass* const c = s_class =
+        boxclass_new<rectbar>("rectbar", rectbar_new, rectbar_free, "0. 0. 100. 6.");
     add_attributes(c);
     const messagerow direct[] = {
         {"getvalue", (method)rectbar_getvalue},     {"paint", (method)rectbar_paint},

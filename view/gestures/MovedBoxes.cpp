@@ -3,6 +3,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/rects.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/functions.h"
 #include "view/patcherview.h"
@@ -16,10 +17,6 @@
 #include <algorithm>
 #include <cmath>
 #include <utility>
-
-static bool same(const _rect& a, const _rect& b) {
-    return a.x == b.x && a.y == b.y && a.width == b.width && a.height == b.height;
-}
 
 MovedBoxes::MovedBoxes(PatcherComponent& patcherComponent, const std::vector<_jbox*>& all,
                        UndoStep& undoStep)
@@ -64,8 +61,7 @@ void MovedBoxes::collectCords() {
         cords.push_back(cord);
     }
     places.insert(found.begin(), found.end());
-    if (lines)
-        sysmem_freeptr(lines);
+    sysmem_freeptr(lines);
 }
 
 const _rect* MovedBoxes::getFirst(const _jbox* box) const {
@@ -108,12 +104,6 @@ static bool touches(const std::vector<_rect>& seen, const _rect& r) {
         return r.x <= s.x + s.width && s.x <= r.x + r.width && r.y <= s.y + s.height &&
                s.y <= r.y + r.height;
     });
-}
-
-static _rect around(const _rect& a, const _rect& b) {
-    const double x = std::min(a.x, b.x), y = std::min(a.y, b.y);
-    return {x, y, std::max(a.x + a.width, b.x + b.width) - x,
-            std::max(a.y + a.height, b.y + b.height) - y};
 }
 
 static _rect moved_by(_rect r, double dx, double dy) {

@@ -4,6 +4,7 @@
 #include "browser/windows/lists/photogrid.h"
 #include "graphics/context.h"
 #include "graphics/fonts.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/widgets/EmptyMessage.h"
@@ -38,13 +39,11 @@ ThumbnailLook Photo2Component::getLook() const {
 
 static t_jsurface* read_snippet(const std::string& filename, t_pathid folder) {
     _dictionary* file = nullptr;
-    void *patcher = nullptr, *info = nullptr;
     const char* text = nullptr;
     if (dictionary_read(filename.c_str(), folder, &file) || !file)
         return nullptr;
-    if (!dictionary_getdictionary(file, "patcher"_sym, &patcher) &&
-        !dictionary_getdictionary((_dictionary*)patcher, "snippetinfo"_sym, &info))
-        dictionary_getstring((_dictionary*)info, "image"_sym, &text);
+    dictionary_getstring(dictionary_in(dictionary_in(file, "patcher"_sym), "snippetinfo"_sym),
+                         "image"_sym, &text);
     t_jsurface* const made =
         text ? jgraphics_image_surface_create_from_base64(text, (long)strlen(text)) : nullptr;
     object_free(file);

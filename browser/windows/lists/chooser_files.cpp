@@ -5,6 +5,7 @@
 #include "files/paths/diskname.h"
 #include "files/types/filetype.h"
 #include "kernel/attributes/attributetable.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collections.h"
 #include "patcher/boxes/box_attributes.h"
@@ -125,16 +126,11 @@ static std::string search_text(const _chooser* x) {
 static std::vector<std::string> search_database(const _chooser* x) {
     std::vector<std::string> found;
     _dictionary* const result = dictionary_new();
-    long count = 0;
-    atom* rows = nullptr;
-    if (!unibrowser_search_dosearch(search_text(x).c_str(), result))
-        dictionary_getatoms(result, "sqlresult"_sym, &count, &rows);
+    const bool failed = unibrowser_search_dosearch(search_text(x).c_str(), result);
     const std::vector<uint32_t>& types = x->items->types;
-    for (long i = 0; i < count; ++i) {
-        auto* const row =
-            atomisdictionary(rows + i) ? (_dictionary*)atom_getobj(rows + i) : nullptr;
+    for (_dictionary* const row : dictionaries_in(failed ? nullptr : result, "sqlresult"_sym)) {
         const char *name = nullptr, *path = nullptr, *type = nullptr;
-        if (!row || dictionary_getstring(row, "_filename"_sym, &name) ||
+        if (dictionary_getstring(row, "_filename"_sym, &name) ||
             dictionary_getstring(row, "_path"_sym, &path) ||
             dictionary_getstring(row, "_type"_sym, &type) || !name || !type)
             continue;
@@ -230,8 +226,7 @@ static void offer_filekinds(const _chooser* x) {
     symbol** names = nullptr;
     filekind_getnames(&count, &names);
     offer(x, "filekind"_sym, std::vector<symbol*>(names, names + count), offered);
-    if (names)
-        sysmem_freeptr(names);
+    sysmem_freeptr(names);
 }
 
 static long get_collection(_chooser* x, void*, long* count, atom** atoms) {

@@ -4,6 +4,7 @@
 #include "browser/windows/lists/ask.h"
 #include "browser/windows/lists/rowgestures.h"
 #include "kernel/attributes/attributetable.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxclass.h"
@@ -30,10 +31,8 @@ static PhotoGrid2Component* shown(const _photogrid2* x) {
 
 static void add_result(_photogrid2* x, _dictionary* result) {
     symbol *filename = nullptr, *path = nullptr;
-    void* metadata = nullptr;
-    if (!result || dictionary_getsym(result, "filename"_sym, &filename) ||
-        dictionary_getdictionary(result, "metadata"_sym, &metadata) ||
-        dictionary_getsym((_dictionary*)metadata, "path"_sym, &path))
+    if (dictionary_getsym(result, "filename"_sym, &filename) ||
+        dictionary_getsym(dictionary_in(result, "metadata"_sym), "path"_sym, &path))
         return;
     const std::string joined = std::string(path->name) + "/" + filename->name;
     char name[PATH_NAME_SIZE];
@@ -248,8 +247,7 @@ static void photogrid2_free(_photogrid2* x) {
         x->imagesupplier = nullptr;
     for (object** each : {&x->view, &x->controller, &x->imagesupplier})
         forget(x, *each);
-    if (x->populate)
-        qelem_free(x->populate);
+    qelem_free(x->populate);
     jbox_free(&x->box);
     delete x->component;
 }

@@ -22,6 +22,7 @@
 #include "browser/windows/lists/rowgestures.h"
 #include "graphics/context.h"
 #include "graphics/fonts.h"
+#include "graphics/windowrect.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
@@ -308,9 +309,7 @@ void results_popup(results* x, symbol* selector, long row) {
     const auto place = shown->list.localAreaToGlobal(shown->list.getRowPosition((int)row, true));
     typedef void (*popupmethod)(void*, long, _rect);
     if (const auto popup = (popupmethod)zgetfn(x->controller, selector))
-        popup(x->controller, row,
-              {(double)place.getX(), (double)place.getY(), (double)place.getWidth(),
-               (double)place.getHeight()});
+        popup(x->controller, row, rect_of(place));
 }
 
 void* results_notify(results* x, symbol* name, symbol* message, void* sender, void* data) {

@@ -190,12 +190,10 @@ bool says_something(const char* text) {
 }
 
 void read_documentation(objectinfo* entry, _dictionary* all) {
-    void* found = nullptr;
-    if (dictionary_getdictionary(all, entry->name, &found) || !found)
-        return;
+    _dictionary* const found = dictionary_in(all, entry->name);
     const char *display = nullptr, *digest = nullptr;
-    dictionary_getstring((_dictionary*)found, "displayname"_sym, &display);
-    dictionary_getstring((_dictionary*)found, "digest"_sym, &digest);
+    dictionary_getstring(found, "displayname"_sym, &display);
+    dictionary_getstring(found, "digest"_sym, &digest);
     if (display && *display)
         entry->displayname = gensym(display);
     if (says_something(digest))

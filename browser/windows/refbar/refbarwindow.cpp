@@ -176,8 +176,7 @@ std::string escaped(refbarwindow* x, const char* text) {
     char* safe = nullptr;
     object_method(x->details, "escapedtext"_sym, text, &safe);
     std::string copy = safe ? safe : "";
-    if (safe)
-        sysmem_freeptr(safe);
+    sysmem_freeptr(safe);
     return copy;
 }
 
@@ -361,8 +360,7 @@ void refbarwindow_checkselection(refbarwindow* x) {
     if (x->activeview)
         object_attr_getvalueof(x->activeview, "selectedboxes"_sym, &count, &atoms);
     auto* const box = count == 1 ? (object*)atom_getobj(atoms) : nullptr;
-    if (atoms)
-        sysmem_freeptr(atoms);
+    sysmem_freeptr(atoms);
     if (box && jbox_get_object(box)) {
         char refpage[512] = "";
         object_getrefpagefilename_ext(jbox_get_object(box), x->classnamespace, refpage);
@@ -428,8 +426,7 @@ void entry_selected(refbarwindow* x) {
     object_attr_getvalueof(x->refbar, "selecteditem"_sym, &count, &atoms);
     symbol* const key = count > 0 ? atom_getsym(atoms) : ps_;
     symbol* const name = count > 1 ? atom_getsym(atoms + 1) : ps_;
-    if (atoms)
-        sysmem_freeptr(atoms);
+    sysmem_freeptr(atoms);
     if (name == ps_ || !x->details)
         return;
     if (!x->info) {

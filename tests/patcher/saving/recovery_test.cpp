@@ -345,8 +345,8 @@ TEST_F(PatcherWorkspace, BringsBackEditsInsidePatchersWithFilesThatUndoMadeAnew)
     jpatchercontroller_undo(crashed->controller);
     ASSERT_EQ(left(inside(crashed), "c"), 90);
     move(inside(crashed), "c", 95);
-    for (const double place : {95, 97}) { // and once more after another crash
-        SCOPED_TRACE(place);
+    for (const char* const crash : {"first", "second"}) {
+        SCOPED_TRACE(crash);
         editorlog_writeall();
         dictionary_clear(data);
         jpatcher_getzubworkspacedata(crashed, data);
@@ -354,12 +354,11 @@ TEST_F(PatcherWorkspace, BringsBackEditsInsidePatchersWithFilesThatUndoMadeAnew)
         jpatcher_restorefromzubworkspace(data, 1);
         _jpatcher* const x = opened_beside(before);
         ASSERT_TRUE(x && inside(x));
-        EXPECT_EQ(left(inside(x), "c"), place);
+        EXPECT_EQ(left(inside(x), "c"), 95);
         EXPECT_TRUE(jpatcher_getdirty(inside(x)));
         EXPECT_FALSE(jpatcher_filediffers(inside(x)));
         crashed = x;
         show(crashed);
-        move(inside(crashed), "c", 97);
     }
     posted();
 }

@@ -4,11 +4,11 @@
 #include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
 #include "patcher/snapshots/snapshotlist.h"
-#include "platform/desktop.h"
 #include "tests/parameters/support/dial.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "zub/eventcontext.h"
 #include "zub/format.h"
 #include "zub/linklist.h"
@@ -418,7 +418,7 @@ static fs::path s_chosen;
 TEST_F(Snapshots, GoIntoOneFileForOthers) {
     take("addsnapshot", "infile", 1);
     take("addsnapshot", "1 kept", 2);
-    const desktop_calls before = g_desktop;
+    const KeptDesktop desktop;
     s_chosen = folder;
     g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
                             const char*, const char*, const char*, long) -> long {
@@ -427,7 +427,6 @@ TEST_F(Snapshots, GoIntoOneFileForOthers) {
         return path_frompathname(s_chosen.c_str(), path, rest);
     };
     object_method(p, "exportallsnapshots"_sym);
-    g_desktop = before;
     EXPECT_EQ(read("all.zubsnap").find("fileref"), std::string::npos);
     fs::remove(userfolder / "infile.zubsnap"); // as on another machine
     send("importsnapshot", ("\"" + (folder / "all.zubsnap").string() + "\"").c_str());
@@ -458,7 +457,7 @@ TEST_F(Snapshots, KeepWhatIsTakenWhileTheUserChoosesAFile) {
     take("addsnapshot", "first", 1);
     send("exportsnapshot", ("0 \"" + (folder / "theirs.zubsnap").string() + "\"").c_str());
     static std::string meanwhile;
-    const desktop_calls before = g_desktop;
+    const KeptDesktop desktop;
     g_desktop.getfile = [](char* name, short* path, uint32_t*, const uint32_t*, long, short,
                            const char*, const char*) -> long {
         test->by_hand([] { test->take("addsnapshot", "1 meanwhile", 2); });
@@ -481,7 +480,6 @@ TEST_F(Snapshots, KeepWhatIsTakenWhileTheUserChoosesAFile) {
         return 1;
     };
     send("restore", "\"\"");
-    g_desktop = before;
     EXPECT_EQ(posted(), "");
 }
 
