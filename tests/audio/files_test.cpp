@@ -373,7 +373,7 @@ TEST_F(PlayedFiles, GoOnWhereTheOneBeforeWouldBe) {
     const struct {
         long length, heard;
         bool loops;
-    } cases[] = {{44100, 5000, false}, {44100, 44100 + 5000, true}, {600000, 540000, false}};
+    } cases[] = {{44100, 5000, false}, {44100, 44100 + 5000, true}, {600000, 500000, false}};
     for (const auto& each : cases) {
         SCOPED_TRACE(each.heard);
         const std::string file = save("a.wav", each.length);
@@ -390,9 +390,15 @@ TEST_F(PlayedFiles, GoOnWhereTheOneBeforeWouldBe) {
         object_method((*this)["play"], "appendprogress"_sym, progress);
         render(4096);
         object_method((*this)["anew"], "takeprogress"_sym, progress);
+        const auto place_after = [&](long frames) {
+            const long place = each.heard + frames;
+            return each.loops || place < each.length ? place % each.length : 0;
+        };
+        EXPECT_NEAR(render(10000).back() * (double)each.length, (double)place_after(14096), 44);
+        render(40000); // as undo, which comes when the file has ended, or begun again
+        object_method((*this)["anew"], "takeprogress"_sym, progress);
         object_free(progress);
-        const long place = (each.heard + 4096 + 10000) % each.length;
-        EXPECT_NEAR(render(10000).back() * (double)each.length, (double)place, 44);
+        EXPECT_NEAR(render(10000).back() * (double)each.length, (double)place_after(64096), 44);
     }
 }
 
