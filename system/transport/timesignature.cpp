@@ -6,6 +6,7 @@
 #include "zub/obex.h"
 #include "zub/sysmem.h"
 
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
@@ -13,6 +14,12 @@
 static double beat_length(long denominator) {
     const double length = denominator ? 4.0 / (double)denominator * g_itm_resolution : 0;
     return length >= 1 ? length : 0;
+}
+
+// Bars and beats as far as their ticks are still told apart. Messages may bring any number.
+static long within_reach(long count) {
+    constexpr long most = 1'000'000'000'000'000;
+    return std::clamp(count, -most, most);
 }
 
 // Intervals: from 0, under one signature.
@@ -24,7 +31,7 @@ void itm_tickstobarbeatunits_timesig(long numerator, long denominator, double ti
     *units = 0;
     if (beat == 0 || !std::isfinite(ticks) || std::abs(ticks) > 1e15)
         return;
-    const long n = std::max(numerator, 1l);
+    const long n = std::max(within_reach(numerator), 1l);
     const double bar = (double)n * beat;
     *bars = (long)(ticks / bar);
     *units = (double)((long)std::abs(ticks) % (long)beat);
@@ -50,7 +57,9 @@ void itm_barbeatunitstoticks_timesig(long numerator, long denominator, long bars
     *ticks = 0;
     if (beat == 0)
         return;
-    const long n = std::max(numerator, 1l);
+    const long n = std::max(within_reach(numerator), 1l);
+    bars = within_reach(bars);
+    beats = within_reach(beats);
     const bool before = bars < 0;
     if (position) {
         beats -= beats != 0;
@@ -87,6 +96,8 @@ static void from_position(itm* x, long bars, long beats, double units, double* t
     needs_transport(x);
     const transport& t = *x->state;
     const long n = t.numerator;
+    bars = within_reach(bars);
+    beats = within_reach(beats);
     if (bars >= t.origin.bar) {
         long b = bars - t.origin.bar, k = beats - t.origin.beat;
         double u = units - t.origin.units;
@@ -173,7 +184,7 @@ void itm_updatepermtimesignature(itm* x) {
 }
 
 void itm_settimesignature_base(itm* x, long numerator, long denominator, double origin, long bar) {
-    numerator = std::max(numerator, 1l);
+    numerator = std::max(within_reach(numerator), 1l);
     denominator = denominator ? denominator : 1;
     if (beat_length(denominator) == 0)
         return;

@@ -14,6 +14,7 @@
 #include <chrono>
 #include <cmath>
 #include <cstdlib>
+#include <limits>
 #include <random>
 #include <thread>
 #include <vector>
@@ -160,6 +161,15 @@ TEST_F(Transport, CountsBarsAndBeats) {
     itm_settimesignature(x, 0, 0);
     EXPECT_EQ(bars(1920), "2.1.0");
     itm_tickstobarbeatunits_timesig(0, 1 << 20, 1000, &bar, &beat, &units, 1);
+
+    // Counts near the largest integers lie far away on their own side.
+    constexpr long last = std::numeric_limits<long>::max(), first = std::numeric_limits<long>::min();
+    for (const bool position : {false, true}) {
+        itm_barbeatunitstoticks(x, last, last, 0, &ticks, position);
+        EXPECT_GT(ticks, 1e15);
+        itm_barbeatunitstoticks(x, -1, first, 0, &ticks, position);
+        EXPECT_LT(ticks, -1e15);
+    }
 }
 
 TEST_F(Transport, GoesOnCountingWhenTheSignatureChanges) {
