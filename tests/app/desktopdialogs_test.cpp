@@ -130,9 +130,8 @@ TEST_F(Dialogs, AnswerAlertsByTheButton) {
         int pressed; // -1: the alert is closed, -2: by Return, -3: the second by the space bar
         long result;
     } cases[] = {
-        {"Cancel", 0, 1},  {"Cancel", 1, 3}, {"Cancel", 2, 2},
-        {"Cancel", -1, 2}, {"", 2, 3},       {"Cancel", -2, 1},
-        {"Cancel", -3, 3},
+        {"Cancel", 0, 1}, {"Cancel", 1, 3},  {"Cancel", 2, 2},  {"Cancel", -1, 2},
+        {"", 2, 3},       {"Cancel", -2, 1}, {"Cancel", -3, 3},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.third + std::to_string(c.pressed));
