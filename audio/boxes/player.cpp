@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <utility>
 #include <vector>
 
@@ -418,21 +419,31 @@ void Player::appendProgress(_dictionary* d) const {
         return;
     dictionary_appendfloat(d, gensym("asked"), playback->asked); // it may have yet to begin
     dictionary_appendfloat(d, gensym("origin"), playback->origin);
+    dictionary_appendfloat(d, gensym("whole"), playback->getTime());
     dictionary_appendsym(d, gensym("file"), getFile());
 }
 
 void Player::takeProgress(_dictionary* d) {
     const std::lock_guard hold(lock);
     long plays = 0, looping = 0;
-    double place = 0, asked = 0, origin = 0;
+    double place = 0, asked = 0, origin = 0, whole = 0;
     symbol* file = nullptr;
     dictionary_getlong(d, gensym("loop"), &looping);
     dictionary_getlong(d, gensym("plays"), &plays);
     dictionary_getfloat(d, gensym("place"), &place);
     dictionary_getfloat(d, gensym("asked"), &asked);
     dictionary_getfloat(d, gensym("origin"), &origin);
+    dictionary_getfloat(d, gensym("whole"), &whole);
     dictionary_getsym(d, gensym("file"), &file);
     loop(looping);
+    if (plays && origin != 0 && whole > 0 && engine().isActive()) { // undo may come much later
+        double now = 0;
+        scheduler_getaudioschedulertime(scheduler_getglobal(), &now);
+        place = std::max(0., (now - origin) / whole);
+        if (looping)
+            place -= std::floor(place);
+        plays = place < 1;
+    }
     if (!plays && (place <= 0 || place >= 1)) {
         if (file != getFile())
             open(file);

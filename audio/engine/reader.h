@@ -58,6 +58,7 @@ public:
     bool isFresh() const { return taken == begin; }
     double getPosition() const; // 0 to 1
     double getRate() const { return rate; }
+    double getTime() const { return (double)length * 1000 / rate; } // of the whole file
     symbol* getFile() const { return file; } // as it was asked for
     symbol* getPlace() const;                // main thread; the complete name
 

@@ -386,8 +386,11 @@ TEST_F(PlayedFiles, GoOnWhereTheOneBeforeWouldBe) {
         object_method((*this)["play"], "appendprogress"_sym, progress);
         render(4096);
         object_method((*this)["anew"], "takeprogress"_sym, progress);
-        object_free(progress);
         EXPECT_NEAR(render(10000).back(), 19096. / 44100, 0.001);
+        render(40000); // as undo, which comes when the file has ended, or begun again
+        object_method((*this)["anew"], "takeprogress"_sym, progress);
+        object_free(progress);
+        EXPECT_NEAR(render(10000).back(), loops ? 24996. / 44100 : 0, 0.001);
     }
 }
 

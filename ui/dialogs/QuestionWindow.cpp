@@ -1,5 +1,6 @@
 #include "ui/dialogs/QuestionWindow.h"
 
+#include "system/qelem.h"
 #include "ui/frameclue.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/lookandfeel/floating.h"
@@ -26,6 +27,7 @@ QuestionWindow::QuestionWindow(const juce::String& question, const juce::String&
     setOpaque(!get_roomforshadow());
     if (something_floats())
         setAlwaysOnTop(true);
+    sched_triggerqueues();
 }
 
 void QuestionWindow::addContent(juce::Component& content) {
