@@ -27,6 +27,7 @@ struct Playing {
     void follow(std::shared_ptr<Playback> next); // behind the newest
     bool hasRoom();                              // for one that follows
     void release();                              // those that were left
+    void handOnFiles();                          // to the newest; main thread
 
     void perform(const signal_block& b);
 
@@ -76,6 +77,12 @@ bool Playing::hasRoom() {
 
 void Playing::release() {
     std::erase_if(held, [](const auto& each) { return each->left.load(); });
+}
+
+void Playing::handOnFiles() {
+    for (const auto& each : held)
+        if (each != held.back())
+            each->handOnFile();
 }
 
 // With those that wait behind it.
@@ -192,8 +199,10 @@ void Player::tidy() {
     std::shared_ptr<Playback> now;
     {
         const std::lock_guard hold(lock);
-        if (playing)
+        if (playing) {
             playing->release();
+            playing->handOnFiles();
+        }
         now = playback;
     }
     if (now)
@@ -219,7 +228,8 @@ void Player::readyNext() {
     if (unready >= std::min(files.size(), most_ready))
         return;
     const size_t index = unready++;
-    const std::shared_ptr<Playback> ready = files[index].place ? getReady(index) : nullptr;
+    const std::shared_ptr<Playback> ready =
+        files[index].place && Playback::hasRoom() ? getReady(index) : nullptr;
     const std::lock_guard hold(lock);
     if (ready && !playing)
         play(ready->again(loops)); // others can only replace what is there
@@ -302,8 +312,10 @@ void Player::choose(double when, long number) {
     const auto index = (size_t)number - 1;
     if (index >= files.size())
         return object_error((object*)x, "there is no file %ld", number);
-    const std::shared_ptr<Playback> ready =
-        systhread_ismainthread() ? getReady(index) : files[index].ready;
+    const bool onmain = systhread_ismainthread();
+    if (onmain && playback && playback->getFile() == files[index].name)
+        playback->handOnFile();
+    const std::shared_ptr<Playback> ready = onmain ? getReady(index) : files[index].ready;
     if (!ready)
         return;
     std::shared_ptr<Playback> next = ready->again(loops);
