@@ -91,8 +91,6 @@ void PatcherMagnifierComponent::resized() {
 void PatcherMagnifierComponent::paint(juce::Graphics& g) {
     const juce::PathStrokeType stroke(outline);
     g.setColour(interface_color("formatpalette_background"_sym));
-    if (!juce::Desktop::canUseSemiTransparentWindows()) // the window is cut out, to whole pixels
-        g.fillAll();
     g.strokePath(lensPath, stroke);
     g.fillPath(handlePath);
     g.strokePath(handlePath, stroke);
