@@ -410,6 +410,11 @@ void sysqelem_dequeue(void) {
         trigger_sysqueue();
 }
 
+void sched_triggerqueues() {
+    sched_triggerscheddequeue();
+    trigger_sysqueue();
+}
+
 long sysqelem_setthrottle(long n, long* old) {
     const long before = s_systhrottle;
     if (old != nullptr)

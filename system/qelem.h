@@ -24,6 +24,10 @@ void sched_setlongestturn(long milliseconds);
 // queue's next pass. That pass stops them.
 void sched_notestop();
 
+// Before an element's function runs an event loop, as of a dialog: that loop serves the elements that
+// wait behind it.
+void sched_triggerqueues();
+
 // For an element inside another record.
 void qelem_init(qelem* q, void* owner, method fn);
 

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <utility>
 #include <vector>
 
@@ -26,6 +27,7 @@ struct Playing {
     void follow(std::shared_ptr<Playback> next); // behind the newest
     bool hasRoom();                              // for one that follows
     void release();                              // those that were left
+    void handOnFiles();                          // to the newest; main thread
 
     void perform(const signal_block& b);
 
@@ -75,6 +77,12 @@ bool Playing::hasRoom() {
 
 void Playing::release() {
     std::erase_if(held, [](const auto& each) { return each->left.load(); });
+}
+
+void Playing::handOnFiles() {
+    for (const auto& each : held)
+        if (each != held.back())
+            each->handOnFile();
 }
 
 // With those that wait behind it.
@@ -191,8 +199,10 @@ void Player::tidy() {
     std::shared_ptr<Playback> now;
     {
         const std::lock_guard hold(lock);
-        if (playing)
+        if (playing) {
             playing->release();
+            playing->handOnFiles();
+        }
         now = playback;
     }
     if (now)
@@ -218,7 +228,8 @@ void Player::readyNext() {
     if (unready >= std::min(files.size(), most_ready))
         return;
     const size_t index = unready++;
-    const std::shared_ptr<Playback> ready = files[index].place ? getReady(index) : nullptr;
+    const std::shared_ptr<Playback> ready =
+        files[index].place && Playback::hasRoom() ? getReady(index) : nullptr;
     const std::lock_guard hold(lock);
     if (ready && !playing)
         play(ready->again(loops)); // others can only replace what is there
@@ -301,8 +312,10 @@ void Player::choose(double when, long number) {
     const auto index = (size_t)number - 1;
     if (index >= files.size())
         return object_error((object*)x, "there is no file %ld", number);
-    const std::shared_ptr<Playback> ready =
-        systhread_ismainthread() ? getReady(index) : files[index].ready;
+    const bool onmain = systhread_ismainthread();
+    if (onmain && playback && playback->getFile() == files[index].name)
+        playback->handOnFile();
+    const std::shared_ptr<Playback> ready = onmain ? getReady(index) : files[index].ready;
     if (!ready)
         return;
     std::shared_ptr<Playback> next = ready->again(loops);
@@ -418,21 +431,31 @@ void Player::appendProgress(_dictionary* d) const {
         return;
     dictionary_appendfloat(d, gensym("asked"), playback->asked); // it may have yet to begin
     dictionary_appendfloat(d, gensym("origin"), playback->origin);
+    dictionary_appendfloat(d, gensym("whole"), playback->getTime());
     dictionary_appendsym(d, gensym("file"), getFile());
 }
 
 void Player::takeProgress(_dictionary* d) {
     const std::lock_guard hold(lock);
     long plays = 0, looping = 0;
-    double place = 0, asked = 0, origin = 0;
+    double place = 0, asked = 0, origin = 0, whole = 0;
     symbol* file = nullptr;
     dictionary_getlong(d, gensym("loop"), &looping);
     dictionary_getlong(d, gensym("plays"), &plays);
     dictionary_getfloat(d, gensym("place"), &place);
     dictionary_getfloat(d, gensym("asked"), &asked);
     dictionary_getfloat(d, gensym("origin"), &origin);
+    dictionary_getfloat(d, gensym("whole"), &whole);
     dictionary_getsym(d, gensym("file"), &file);
     loop(looping);
+    if (plays && origin != 0 && whole > 0 && engine().isActive()) { // undo may come much later
+        double now = 0;
+        scheduler_getaudioschedulertime(scheduler_getglobal(), &now);
+        place = std::max(0., (now - origin) / whole);
+        if (looping)
+            place -= std::floor(place);
+        plays = place < 1;
+    }
     if (!plays && (place <= 0 || place >= 1)) {
         if (file != getFile())
             open(file);

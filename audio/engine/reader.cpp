@@ -204,12 +204,21 @@ bool Beginning::read() {
     return true;
 }
 
-// Null when it is no sound file. Main thread.
-static std::shared_ptr<Beginning> beginning_of(const Place& place, int channels, double rate) {
+// Main thread.
+static std::vector<std::weak_ptr<Beginning>>& all_beginnings() {
     static auto& s_all = *new std::vector<std::weak_ptr<Beginning>>;
     std::erase_if(s_all, [](const auto& each) { return each.expired(); });
+    return s_all;
+}
+
+bool Playback::hasRoom() {
+    return all_beginnings().size() < 256; // often a program can open 1024
+}
+
+// Null when it is no sound file. Main thread.
+static std::shared_ptr<Beginning> beginning_of(const Place& place, int channels, double rate) {
     const Stamp stamp(place);
-    for (const auto& each : s_all)
+    for (const auto& each : all_beginnings())
         if (std::shared_ptr<Beginning> known = each.lock();
             known && known->stamp == stamp && known->channels == channels && known->rate == rate)
             return known;
@@ -221,7 +230,7 @@ static std::shared_ptr<Beginning> beginning_of(const Place& place, int channels,
     made->source = source;
     made->length = std::max<int64_t>(1, (int64_t)(frames / ratio_of(source, rate)));
     made->frames = std::min(made->length, frames_ahead(rate));
-    s_all.push_back(made);
+    all_beginnings().push_back(made);
     return made;
 }
 
@@ -291,8 +300,7 @@ bool Playback::isCurrent() const {
 
 void Playback::handOnFile() {
     const std::lock_guard hold(lock);
-    if (source && !beginning->spare && (ended || !plays) && beginning->stamp &&
-        !Stamp(beginning->place))
+    if (source && !beginning->spare && beginning->stamp && !Stamp(beginning->place))
         beginning->spare = std::exchange(source, nullptr);
 }
 
@@ -301,7 +309,6 @@ bool Playback::isReady() const {
 }
 
 Playback::~Playback() {
-    plays = false;
     handOnFile();
     if (source)
         object_free(source);
@@ -456,6 +463,8 @@ long Playback::getBegin(long frames) const {
 void Playback::keepTime(long from) {
     const double now = engine().getBlockTime() + (double)from * 1000 / rate;
     int64_t at = taken.load(std::memory_order_relaxed);
+    if (written.load(std::memory_order_acquire) <= at)
+        return; // the disk takes its time
     if (const double joined = joins.exchange(0, std::memory_order_relaxed); joined != 0) {
         int64_t there = std::llround((now - joined) * rate / 1000);
         if (loops)

@@ -21,11 +21,13 @@ public:
     // Null when the file can't be read: the console says why. Begins at a part of it, from 0 to 1.
     static std::shared_ptr<Playback> open(void* x, symbol* file, int channels, double rate,
                                           bool loops, double from = 0);
+    static bool hasRoom(); // main thread: for files that nobody has asked for yet
     // The same once more, without asking the disk.
     std::shared_ptr<Playback> again(bool loops) const;
     // Main thread. The file is what it was, or has gone and is in memory or still open.
     bool isCurrent() const;
-    // Main thread. To the next that plays it, if it has gone from the disk. Not while this one plays.
+    // Main thread, when another takes its place: if the file has gone from the disk, that one gets
+    // it, and this one ends with what was read.
     void handOnFile();
     bool isReady() const; // to play without the main thread, for half a second at least
 
@@ -58,6 +60,7 @@ public:
     bool isFresh() const { return taken == begin; }
     double getPosition() const; // 0 to 1
     double getRate() const { return rate; }
+    double getTime() const { return (double)length * 1000 / rate; } // of the whole file
     symbol* getFile() const { return file; } // as it was asked for
     symbol* getPlace() const;                // main thread; the complete name
 
@@ -82,7 +85,7 @@ private:
     int64_t shared = 0;     // frames that are played from there
     std::mutex lock;        // guards the file, with the next four
     void* source = nullptr; // null: the beginning is enough
-    bool loops = false;
+    std::atomic<bool> loops{false};
     bool looping = false; // what the source was told last
     int64_t skips = 0;    // frames before those to be read next
     int channels = 0;

@@ -53,11 +53,18 @@ static void rslider_change(rslider* x, long low, long high) {
     object_notify(x, common_sym(modified), NULL);
 }
 
+// The difference of two integers may be none.
+static long rslider_placeof(rslider* x, const atom* a) {
+    long value = atom_getlong(a);
+    uint64_t place = (uint64_t)value - (uint64_t)x->min;
+    return value < x->min ? 0 : place < (uint64_t)x->size ? (long)place : x->size - 1;
+}
+
 static void rslider_set(rslider* x, symbol* selector, long argc, atom* argv) {
     uint64_t now = x->range;
     if (argc > 0)
-        rslider_change(x, atom_getlong(argv) - x->min,
-                       argc > 1 ? atom_getlong(argv + 1) - x->min : high_of(now));
+        rslider_change(x, rslider_placeof(x, argv),
+                       argc > 1 ? rslider_placeof(x, argv + 1) : high_of(now));
 }
 
 static void rslider_bang(rslider* x) {

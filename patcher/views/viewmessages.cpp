@@ -22,6 +22,7 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
+#include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/stringutil.h"
 #include "zub/translation.h"
@@ -178,6 +179,8 @@ long jpatcher_openoriginal(_jpatcher* x) {
     if (void* const opened = fileload(name->name, path)) {
         object_method(opened, "vis"_sym);
         recent_add(name->name, path, type, 0);
+    } else {
+        object_error((object*)x, "can't open \"%s\"", name->name);
     }
     return 0;
 }

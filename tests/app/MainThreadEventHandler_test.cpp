@@ -4,6 +4,8 @@
 #include "app/zubobject.h"
 #include "kernel/messaging/debugger.h"
 #include "tests/support/scheduler.h"
+#include "tests/ui/support/display.h"
+#include "ui/dialogs/QuestionWindow.h"
 #include "zub/attr.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
@@ -161,6 +163,35 @@ TEST_F(Pump, ServesTheLoopOfADialogOpenedFromAQueueElement) {
     qelem_set(element); // and afterwards
     loop_until([&] { return queued.times.size() == 2; });
     qelem_free(other);
+}
+
+TEST_F(Pump, ServesWhatWaitsBehindAnElementThatAsks) {
+    if (!runs_on_display())
+        return;
+    runs next, lastlow;
+    qelem* const other = qelem_new(&next, (method)runs::run);
+    void* const otherlow =
+        object_new(gensym("nobox"), gensym("sysqelem"), &lastlow, (method)runs::run);
+    const auto ask = [&] {
+        QuestionWindow window("Go on?", "", nullptr);
+        const auto close = [&] { window.exitModalState(2); };
+        next.then = lastlow.then = close;
+        juce::Timer::callAfterDelay(3000, [open = juce::Component::SafePointer(&window)] {
+            if (open)
+                open->exitModalState(1);
+        });
+        EXPECT_EQ(window.runModalLoop(), 2);
+        next.then = lastlow.then = nullptr;
+    };
+    queued.then = lagging.then = ask;
+    qelem_set(element);
+    qelem_set(other);
+    loop_until([&] { return !next.times.empty(); });
+    object_method(low, gensym("set"));
+    object_method(otherlow, gensym("set"));
+    loop_until([&] { return !lastlow.times.empty(); });
+    qelem_free(other);
+    freeobject(otherlow);
 }
 
 TEST_F(Pump, HoldsMessagesBackWhileTheDebuggerTraces) {

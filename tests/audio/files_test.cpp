@@ -368,52 +368,87 @@ TEST_F(PlayedFiles, StayInMemoryWhenTheyAreShort) {
     EXPECT_NEAR(render(22050).back(), 0.5, 0.01);
 }
 
-// The one before is heard until the edit is done.
+// The one before is heard until the edit is done, and the disk takes longer for a later place.
 TEST_F(PlayedFiles, GoOnWhereTheOneBeforeWouldBe) {
-    const std::string file = save("a.wav", 44100);
-    for (const bool loops : {false, true}) {
-        SCOPED_TRACE(loops);
+    const struct {
+        long length, heard;
+        bool loops;
+    } cases[] = {{44100, 5000, false}, {44100, 44100 + 5000, true}, {600000, 500000, false}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.heard);
+        const std::string file = save("a.wav", each.length);
         make("play: sfplay~ 1 @audiofile " + file + "\nanew: sfplay~ 1 @audiofile " + file +
              "\n"
              "out: dac~ 1\n"
              "anew 0 -> out 0");
         send("out", "1");
         render(2000);
-        send("play", loops ? "loop 1" : "loop 0");
+        send("play", each.loops ? "loop 1" : "loop 0");
         send("play", "1");
-        render(loops ? 44100 + 5000 : 5000);
+        render(each.heard);
         _dictionary* const progress = dictionary_new();
         object_method((*this)["play"], "appendprogress"_sym, progress);
         render(4096);
         object_method((*this)["anew"], "takeprogress"_sym, progress);
+        const auto place_after = [&](long frames) {
+            const long place = each.heard + frames;
+            return each.loops || place < each.length ? place % each.length : 0;
+        };
+        EXPECT_NEAR(render(10000).back() * (double)each.length, (double)place_after(14096), 44);
+        render(40000); // as undo, which comes when the file has ended, or begun again
+        object_method((*this)["anew"], "takeprogress"_sym, progress);
         object_free(progress);
-        EXPECT_NEAR(render(10000).back(), 19096. / 44100, 0.001);
+        EXPECT_NEAR(render(10000).back() * (double)each.length, (double)place_after(64096), 44);
     }
 }
 
 // A long one can be played again and again as long as it is open.
 TEST_F(PlayedFiles, PlayOnWhenTheyAreMovedAway) {
-    const std::string file = save("pad.wav", 88200);
-    make("play: sfplay~ 1 @audiofile " + file +
-         "\n"
-         "out: dac~ 1\n"
-         "play 0 -> out 0");
-    send("out", "1");
-    render(2000);
-    send("play", "1");
-    render(44100);
-    std::filesystem::remove(file);
-    posted();
-    render(50000);
-    for (int i = 0; i < 2; ++i) {
-        send("play", "1"); // after its end, then after a stop
-        EXPECT_NEAR(render(66150).back(), 0.75, 0.01) << i;
-        send("play", "0");
-        render(1000);
+    for (const std::string player : {"sfplay~ 1 @audiofile ", "playlist~ "})
+        for (const bool elsewhere : {false, true}) {
+            SCOPED_TRACE(player + (elsewhere ? "elsewhere" : ""));
+            const std::string file = save("pad.wav", 88200);
+            make("play: " + player + file +
+                 "\n"
+                 "out: dac~ 1\n"
+                 "play 0 -> out 0");
+            send("out", "1");
+            render(2000);
+            send("play", "1");
+            render(44100);
+            std::filesystem::remove(file);
+            posted();
+            render(50000);
+            for (int i = 0; i < 2; ++i) { // after its end, then after a stop
+                elsewhere ? send_from_elsewhere("play", "1") : send("play", "1");
+                EXPECT_NEAR(render(66150).back(), 0.75, 0.01) << i;
+                send("play", "0");
+                render(1000);
+            }
+            if (player == "playlist~ ")
+                continue;
+            send("play", "loop 1");
+            send("play", "1");
+            EXPECT_NEAR(render(22050 + 88200).back(), 0.25, 0.01);
+        }
+}
+
+// Patchers couldn't be saved any more when the lists had all files open that a program may have.
+TEST_F(PlayedFiles, LeaveRoomForOthers) {
+    std::string lines;
+    for (int list = 0; list < 5; ++list) {
+        lines += "list" + std::to_string(list) + ": playlist~";
+        for (int i = 0; i < 64; ++i)
+            lines += " " + save((std::to_string(list * 64 + i) + ".wav").c_str(), 100);
+        lines += "\n";
     }
-    send("play", "loop 1");
-    send("play", "1");
-    EXPECT_NEAR(render(22050 + 88200).back(), 0.25, 0.01);
+    make(lines + "out: dac~ 1\nlist4 0 -> out 0");
+    send("out", "1");
+    render(64 * 400);
+    const std::filesystem::directory_iterator open("/proc/self/fd");
+    EXPECT_LT(std::distance(begin(open), end(open)), 300);
+    send("list4", "64");
+    EXPECT_GT(peak(render(1000)), 0.9);
 }
 
 TEST_F(PlayedFiles, EndWhereTheFileHasGone) {

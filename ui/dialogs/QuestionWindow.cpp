@@ -1,5 +1,6 @@
 #include "ui/dialogs/QuestionWindow.h"
 
+#include "system/qelem.h"
 #include "ui/frameclue.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/lookandfeel/floating.h"
@@ -26,6 +27,7 @@ QuestionWindow::QuestionWindow(const juce::String& question, const juce::String&
     setOpaque(!get_roomforshadow());
     if (something_floats())
         setAlwaysOnTop(true);
+    sched_triggerqueues();
 }
 
 void QuestionWindow::addContent(juce::Component& content) {
@@ -154,6 +156,15 @@ void QuestionWindow::resized() {
 void QuestionWindow::lookAndFeelChanged() {
     AlertWindow::lookAndFeelChanged();
     layOut();
+}
+
+// Return presses the button with the focus by itself.
+bool QuestionWindow::keyPressed(const juce::KeyPress& key) {
+    auto* const button = dynamic_cast<juce::Button*>(getCurrentlyFocusedComponent());
+    if (key != juce::KeyPress::spaceKey || !button || !isParentOf(button))
+        return AlertWindow::keyPressed(key);
+    button->triggerClick();
+    return true;
 }
 
 void QuestionWindow::paint(juce::Graphics& g) {

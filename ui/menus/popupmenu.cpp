@@ -4,6 +4,7 @@
 #include "graphics/fonts.h"
 #include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
+#include "system/qelem.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "zub/desktop.h"
 #include "zub/jbox.h"
@@ -317,6 +318,7 @@ static int show(t_jpopupmenu* m, const juce::PopupMenu::Options& where, int pres
     if (preselected > 0)
         options = options.withItemThatMustBeVisible(preselected)
                       .withInitiallyHighlightedItem(preselected);
+    sched_triggerqueues();
     return std::max(juce::PopupMenu(m->menu).showMenu(options), 0); // `m` may go meanwhile
 }
 

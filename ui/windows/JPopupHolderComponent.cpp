@@ -1,6 +1,7 @@
 #include "ui/windows/JPopupHolderComponent.h"
 
 #include "graphics/context.h"
+#include "graphics/windowrect.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/lookandfeel/floating.h"
@@ -110,7 +111,7 @@ void JPopupHolderComponent::getrect(_rect* rect) {
         return;
     const juce::Rectangle<int> r = isCollapsed() ? getBorderSize().subtractedFrom(wholeBounds)
                                                  : canvas->getBounds() + getPosition();
-    *rect = {(double)r.getX(), (double)r.getY(), (double)r.getWidth(), (double)r.getHeight()};
+    *rect = rect_of(r);
 }
 
 void JPopupHolderComponent::resized() {

@@ -1,6 +1,7 @@
 #include "zub/desktopui.h"
 
 #include "graphics/context.h"
+#include "graphics/windowrect.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/desktop.h"
@@ -90,16 +91,12 @@ private:
     JUCE_DECLARE_NON_COPYABLE(DesktopDrawing)
 };
 
-juce::Rectangle<int> bounds(const _rect& r) {
-    return juce::Rectangle<double>(r.x, r.y, r.width, r.height).toNearestInt();
-}
-
 } // namespace
 
 void* jdesktopui_new(void* owner, _rect screen) {
     main_thread_only();
     auto* const window = new DesktopDrawing(owner);
-    window->setBounds(bounds(screen));
+    window->setBounds(bounds_of(screen));
     return window;
 }
 
@@ -121,15 +118,13 @@ void jdesktopui_setalwaysontop(void* window, long on) {
 
 void jdesktopui_setrect(void* window, _rect screen) {
     if (window)
-        ((DesktopDrawing*)window)->setBounds(bounds(screen));
+        ((DesktopDrawing*)window)->setBounds(bounds_of(screen));
 }
 
 void jdesktopui_getrect(void* window, _rect* screen) {
     if (!screen)
         return;
-    const juce::Rectangle<int> r =
-        window ? ((DesktopDrawing*)window)->getBounds() : juce::Rectangle<int>();
-    *screen = {(double)r.getX(), (double)r.getY(), (double)r.getWidth(), (double)r.getHeight()};
+    *screen = window ? rect_of(((DesktopDrawing*)window)->getBounds()) : _rect{};
 }
 
 void jdesktopui_setposition(void* window, _pt screen) {

@@ -47,7 +47,7 @@ long jwind_getrect(void* window, _rect* rect) {
         content ? content->getBounds() +
                       (w->isParentOf(content) ? w->getPosition() : juce::Point<int>())
                 : w->getContentComponentBoundsForBounds(w->getBounds());
-    *rect = {(double)r.getX(), (double)r.getY(), (double)r.getWidth(), (double)r.getHeight()};
+    *rect = rect_of(r);
     return -1;
 }
 
@@ -60,7 +60,7 @@ static long jwind_getsaverect(_jwind* x, _rect* rect) {
     const bool menu = !w->isFloating() && jwind_userwantsmenu(x);
     const juce::Rectangle<int> r = peer->getNonFullScreenBounds().withTrimmedTop(
         menu ? w->getLookAndFeel().getDefaultMenuBarHeight() : 0);
-    *rect = {(double)r.getX(), (double)r.getY(), (double)r.getWidth(), (double)r.getHeight()};
+    *rect = rect_of(r);
     return -1;
 }
 
@@ -68,9 +68,7 @@ long jwind_setrect(void* window, const _rect* rect) {
     ZubTopLevelWindow* const w = ((_jwind*)window)->component;
     if (!w)
         return 0;
-    const _rect r = possible_window(*rect);
-    w->place({juce::roundToInt(r.x), juce::roundToInt(r.y), juce::roundToInt(r.width),
-              juce::roundToInt(r.height)});
+    w->place(bounds_of(possible_window(*rect)));
     return -1;
 }
 

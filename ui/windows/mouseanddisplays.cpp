@@ -1,5 +1,6 @@
 // The mouse and the displays.
 #include "graphics/context.h"
+#include "graphics/windowrect.h"
 #include "zub/desktop.h"
 #include "zub/jbox.h"
 #include "zub/patcherview.h"
@@ -12,10 +13,6 @@
 
 static const juce::Displays& displays() {
     return juce::Desktop::getInstance().getDisplays();
-}
-
-static _rect rect_from(const juce::Rectangle<int>& r) {
-    return {(double)r.getX(), (double)r.getY(), (double)r.getWidth(), (double)r.getHeight()};
 }
 
 static const juce::Displays::Display* display_at(long index) {
@@ -37,7 +34,7 @@ static void put_area(const juce::Displays::Display* display, long workarea, _rec
         return;
     *rect = {};
     if (display)
-        *rect = rect_from(workarea ? display->userArea : display->totalArea);
+        *rect = rect_of(workarea ? display->userArea : display->totalArea);
 }
 
 long jmonitor_getnumdisplays() {
@@ -54,7 +51,7 @@ void jmonitor_getdisplayrect_forpoint(long workarea, _rect* rect, double x, doub
 
 void jmonitor_getdisplayrect_foralldisplays(_rect* rect) {
     if (rect)
-        *rect = rect_from(displays().getTotalBounds(false));
+        *rect = rect_of(displays().getTotalBounds(false));
 }
 
 double jmonitor_getdisplayscalefactor(long index) {

@@ -2,6 +2,7 @@
 // in, else 0. The host sets "nativehandle", "devicerects" and "scalefactor", then sends "vis".
 #include "ui/windows/rondowind.h"
 
+#include "graphics/windowrect.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
@@ -88,8 +89,7 @@ static void rondowind_invis(rondowind* x) {
 static long rondowind_getrect(rondowind* x, _rect* rect) {
     if (!x->component)
         return 0;
-    const juce::Rectangle<int> r = x->component->getBounds();
-    *rect = {(double)r.getX(), (double)r.getY(), (double)r.getWidth(), (double)r.getHeight()};
+    *rect = rect_of(x->component->getBounds());
     return -1;
 }
 

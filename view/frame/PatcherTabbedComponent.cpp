@@ -1,5 +1,6 @@
 #include "view/frame/PatcherTabbedComponent.h"
 
+#include "graphics/windowrect.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/functions.h"
 #include "patcher/records.h"
@@ -367,14 +368,8 @@ void PatcherTabbedComponent::paint(juce::Graphics& g) {
 
 // --- Menus
 
-static _rect screen_rect(const juce::Component& c) {
-    const juce::Rectangle<int> r = c.getScreenBounds();
-    return {(double)r.getX(), (double)r.getY(), (double)r.getWidth(), (double)r.getHeight()};
-}
-
 static void free_list(void* list) {
-    if (list)
-        object_free(list);
+    object_free(list);
 }
 
 void PatcherTabbedComponent::showSeeAlsoMenu(juce::Component& button, const juce::String& name) {
@@ -386,7 +381,7 @@ void PatcherTabbedComponent::showSeeAlsoMenu(juce::Component& button, const juce
     t_jpopupmenu* const menu = jpopupmenu_create();
     jpopupmenu_setstandardstyle(menu, 1, 24, 0);
     object_method(view, "tabmenu"_sym, tab, menu, &list);
-    const int chosen = jpopupmenu_popup_belowrect(menu, screen_rect(button), 0);
+    const int chosen = jpopupmenu_popup_belowrect(menu, rect_of(button.getScreenBounds()), 0);
     if (chosen && alive)
         object_method(view, "tabmenu_result"_sym, tab, menu, (long)chosen);
     jpopupmenu_destroy(menu);
@@ -417,7 +412,7 @@ void PatcherTabbedComponent::showRestOfTabs(juce::Component& button) {
         jpopupmenu_addsubmenu(menu, str_tr("Documentation"), inner, 0);
         jpopupmenu_destroy(inner);
     }
-    const int chosen = jpopupmenu_popup_belowrect(menu, screen_rect(button), 0);
+    const int chosen = jpopupmenu_popup_belowrect(menu, rect_of(button.getScreenBounds()), 0);
     if (alive && chosen >= first_tab_id)
         setCurrentTabIndex(chosen - first_tab_id);
     else if (alive && chosen > 0)

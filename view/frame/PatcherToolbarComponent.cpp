@@ -1,6 +1,7 @@
 #include "view/frame/PatcherToolbarComponent.h"
 
 #include "app/menustate.h"
+#include "graphics/windowrect.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/records.h"
 #include "patcher/views/patchertoolbars.h"
@@ -372,12 +373,7 @@ void PatcherToolbarComponent::showFoldedItems() {
         jpopupmenu_additem(menu, (int)offered.size(), label_of(item->getItem()).toRawUTF8(),
                            nullptr, item->isOn(), !item->canAct(), nullptr);
     }
-    const juce::Rectangle<int> area = foldButton->getScreenBounds();
-    const int chosen =
-        jpopupmenu_popup_belowrect(menu,
-                                   {(double)area.getX(), (double)area.getY(),
-                                    (double)area.getWidth(), (double)area.getHeight()},
-                                   0);
+    const int chosen = jpopupmenu_popup_belowrect(menu, rect_of(foldButton->getScreenBounds()), 0);
     jpopupmenu_destroy(menu);
     PatcherToolbarItemComponent* const item =
         alive && chosen > 0 ? offered[(size_t)chosen - 1].getComponent() : nullptr;
