@@ -76,6 +76,12 @@ Arguments&& Arguments::add_copies(long count, const atom* values) {
     return std::move(*this);
 }
 
+Arguments&& Arguments::add_all(Arguments&& more) {
+    atoms.insert(atoms.end(), more.atoms.begin(), more.atoms.end());
+    more.atoms.clear();
+    return std::move(*this);
+}
+
 Arguments&& Arguments::add_moniker(const jpatchercontroller* x, void* object) {
     return add_owned(jpatcher_monikerforobject(x->patcher, object));
 }

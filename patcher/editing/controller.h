@@ -35,11 +35,11 @@ struct jpatchercontroller {
     KeptCorners* corners;      // when it began, as the next one
     KeptPorts* ports;
     struct waitinglist* waiting; // cords whose ports are gone; or null
-    long continued;             // changes of the step that the transaction continues; or 0
-    long recorded;              // what that step has for undo
-    long depth;                 // of transactions
-    double endtime;             // of the last transaction that left a step, by systimer_gettime
-    undoable_command* savedbox; // while text is typed, as the next one
+    long continued;              // changes of the step that the transaction continues; or 0
+    long recorded;               // what that step has for undo
+    long depth;                  // of transactions
+    double endtime;              // of the last transaction that left a step, by systimer_gettime
+    undoable_command* savedbox;  // while text is typed, as the next one
     undoable_command* savedtext;
     symbol* typedbox;      // its id, until the text is entered
     long selectedboxcount; // before an edit that asked for it, as the next three
@@ -99,6 +99,7 @@ public:
     Arguments&& add(symbol* value);
     Arguments&& add_owned(void* object); // null is left out
     Arguments&& add_copies(long count, const atom* values);
+    Arguments&& add_all(Arguments&& more);
     Arguments&& add_moniker(const jpatchercontroller* x, void* object);
     // Of the boxes and cords that the atoms name; what isn't there any more is left out.
     Arguments&& add_monikers(const jpatchercontroller* x, long count, const atom* objects);

@@ -162,16 +162,6 @@ struct WaitingBoxes {
 
 static std::shared_ptr<WaitingBoxes> s_waiting;
 
-static void append(Arguments& records, Arguments&& more) {
-    invocation* const taken = more.send_to(nullptr, nullptr);
-    if (!taken)
-        return;
-    for (long i = 0; i < taken->count; ++i)
-        records.add_owned(taken->atoms[i].value.as_obj);
-    taken->count = 0;
-    object_free(taken);
-}
-
 // Those that have gone are left out. False when all are recorded.
 static bool record_part(WaitingBoxes& all) {
     constexpr size_t part = 16;
@@ -192,7 +182,7 @@ static bool record_part(WaitingBoxes& all) {
     for (size_t& i = all.recordedcords; i < end; ++i)
         if (_jpatchline* const line = all.cords[i].get(x->patcher))
             atom_setobj(&cords.emplace_back(), line);
-    append(all.cordrecords, describe_lines(x, (long)cords.size(), cords.data()));
+    all.cordrecords.add_all(describe_lines(x, (long)cords.size(), cords.data()));
     return all.recordedcords < all.cords.size();
 }
 

@@ -57,8 +57,8 @@ std::vector<Arguments> describe_outer_cords(const jpatchercontroller* x, long co
             continue;
         const auto* const outer =
             (const jpatchercontroller*)((_jpatcher*)port.holder->patcher)->controller;
-        Arguments cords = describe_lines(outer, (long)search.lines.size(), search.lines.data());
-        all.push_back(Arguments().add(box->id).add_copies(cords.count(), cords.data()));
+        all.push_back(Arguments().add(box->id).add_all(
+            describe_lines(outer, (long)search.lines.size(), search.lines.data())));
     }
     return all;
 }
