@@ -11,6 +11,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 namespace {
@@ -75,14 +76,15 @@ static void move_to_end(_jpatcher* x, const BoxSet& moved, bool front) {
     std::vector<_jbox*> order, layers[2]; // the background first
     for (_jbox* const box : stack_of(x))
         (moved.has(box) ? layers[in_front(box)] : order).push_back(box);
-    const auto border = order.begin() + std::count_if(order.begin(), order.end(),
-                                                      [](_jbox* box) { return !in_front(box); });
     const auto& [behind, before] = layers;
     if (front) {
-        order.insert(border, behind.begin(), behind.end());
+        const auto inbackground = std::count_if(order.begin(), order.end(), std::not_fn(in_front));
+        order.insert(order.begin() + inbackground, behind.begin(), behind.end());
         order.insert(order.end(), before.begin(), before.end());
     } else {
-        order.insert(border, before.begin(), before.end());
+        // A new box may lie even below the background.
+        const auto lowest = std::find_if(order.begin(), order.end(), in_front);
+        order.insert(lowest, before.begin(), before.end());
         order.insert(order.begin(), behind.begin(), behind.end());
     }
     restack(x, order);

@@ -24,8 +24,8 @@ void sched_setlongestturn(long milliseconds);
 // queue's next pass. That pass stops them.
 void sched_notestop();
 
-// Before an element's function runs an event loop, as of a dialog: that loop serves the elements that
-// wait behind it.
+// Before an element's function runs an event loop, as of a dialog: that loop serves the elements
+// that wait behind it.
 void sched_triggerqueues();
 
 // For an element inside another record.

@@ -20,6 +20,15 @@ static long background_count(const _jbox* x) {
     return jpatcher_countbgboxes(x->patcher);
 }
 
+// The lowest place before the background. A new box may lie even below that.
+static long lowest_in_front(const _linklist* boxes) {
+    long place = 0;
+    const linklistelem* e = boxes->head;
+    for (; e && (!e->thing || ((const _jbox*)e->thing)->background); e = e->next)
+        ++place;
+    return place;
+}
+
 static long announce(_jbox* x) {
     jpatcher_boxnotify(x->patcher, x, "zorder"_sym);
     return 0;
@@ -54,7 +63,7 @@ long jbox_sendtoback(_jbox* x) {
     if (postpone(x, boxes, (method)jbox_sendtoback))
         return 0;
     linklist_chuckobject(boxes, x);
-    linklist_insertindex(boxes, x, x->background ? 0 : background_count(x));
+    linklist_insertindex(boxes, x, x->background ? 0 : lowest_in_front(boxes));
     return announce(x);
 }
 

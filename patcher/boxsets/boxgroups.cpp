@@ -357,10 +357,8 @@ void patcherview_iterategroupsforboxes(void* view, method fn, void* data, long c
                 break;
 }
 
-long patcherview_removalwoulddeletegroup(void* view, long count, const atom* atoms,
-                                         _linklist** list) {
-    main_thread_only();
-    void* const patcher = patcherview_get_patcher(view);
+// Those of which one box at most would stay.
+static std::vector<_jboxgroup*> groups_ended_without(void* patcher, long count, const atom* atoms) {
     std::vector<_jbox*> boxes = boxes_from(patcher, count, atoms);
     std::sort(boxes.begin(), boxes.end());
     std::vector<_jboxgroup*> groups = groups_for(patcher, count, atoms);
@@ -370,6 +368,13 @@ long patcherview_removalwoulddeletegroup(void* view, long count, const atom* ato
                    return !std::binary_search(boxes.begin(), boxes.end(), box);
                }) > 1;
     });
+    return groups;
+}
+
+long patcherview_removalwoulddeletegroup(void* view, long count, const atom* atoms,
+                                         _linklist** list) {
+    main_thread_only();
+    const auto groups = groups_ended_without(patcherview_get_patcher(view), count, atoms);
     if (list && !*list)
         *list = list_of(groups);
     else if (list)
@@ -443,11 +448,14 @@ long jpatcher_removefromgroup(_jpatcher* patcher, void* view, long count, atom* 
 }
 
 long patcherview_freegroup_withboxes(void* view, long count, atom* atoms) {
+    return jpatcher_freegroup_withboxes((_jpatcher*)patcherview_get_patcher(view), count, atoms);
+}
+
+long jpatcher_freegroup_withboxes(_jpatcher* patcher, long count, atom* atoms) {
     main_thread_only();
-    auto* const patcher = (_jpatcher*)patcherview_get_patcher(view);
     if (!patcher || groups_for(patcher, count, atoms).empty())
         return KERR_NONE;
-    const bool ends = patcherview_removalwoulddeletegroup(view, count, atoms, nullptr) > 0;
+    const bool ends = !groups_ended_without(patcher, count, atoms).empty();
     const long result =
         (ends ? jpatchercontroller_jboxgroup_delete : jpatchercontroller_jboxgroup_remove)(
             jpatcher_get_controller(patcher), count, atoms);

@@ -68,6 +68,7 @@ long jpatcher_removefromgroup(_jpatcher* patcher, void* view, long count, atom* 
 
 // Edits that can be undone: before boxes go, of the selection, and of what was just pasted.
 long patcherview_freegroup_withboxes(void* view, long count, atom* atoms);
+long jpatcher_freegroup_withboxes(_jpatcher* patcher, long count, atom* atoms); // no view needed
 long patcherview_appendtogroup(void* view);
 long patcherview_newgroup_fromnewobjects(void* view);
 

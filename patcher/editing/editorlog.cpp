@@ -872,6 +872,8 @@ static void write(EditorLog& log) {
         log.events.clear();
         if (!late) {
             const double before = systimer_gettime();
+            if (!log.changes.empty())
+                log.latest = nullptr; // going on with that step would undo them
             for (const Change& each : std::exchange(log.changes, {}))
                 texts.push_back(made(text_of_change(log, each)));
             const double now = systimer_gettime();
@@ -923,6 +925,15 @@ void editorlog_willsave(_jpatcher* document) {
     writing_finish();
 }
 
+void editorlog_notsaved(_jpatcher* document) {
+    main_thread_only();
+    EditorLog* const log = log_of((jpatchercontroller*)document->controller);
+    if (!log || !log->begun)
+        return;
+    hand_over(*log, {made(text_of({"", "notsaved", nullptr, nullptr}, nullptr))});
+    rescue_soon(); // the log's disk may be full, too
+}
+
 void editorlog_saved(_jpatcher* document) {
     main_thread_only();
     auto* const x = (jpatchercontroller*)document->controller;
@@ -936,7 +947,7 @@ void editorlog_saved(_jpatcher* document) {
 void editorlog_disregarded(_jpatcher* document) {
     main_thread_only();
     EditorLog* const log = log_of((jpatchercontroller*)document->controller);
-    if (log && (log->begun || !log->events.empty() || log->whole))
+    if (log && (log->begun || !log->events.empty() || !log->changes.empty() || log->whole))
         log->disregarded = true;
 }
 
@@ -1144,8 +1155,11 @@ static void replay(_jpatcher* document, const std::string& place) {
     std::error_code ignored;
     std::filesystem::resize_file(place, reader.getPosition(), ignored); // more follows there
     FileStamp& now = record_of<ReadFile>(document).stamp;
-    if (!first || was_saved(records.empty() ? nullptr : records.back().get(), now))
+    _dictionary* const last = records.empty() ? nullptr : records.back().get();
+    if (!first || was_saved(last, now))
         return;
+    if (last && dictionary_hasentry(last, "saving"_sym)) // the program ended before it was
+        editorlog_notsaved(document);
     const FileStamp before = stamp_in(first.get(), "of"_sym);
     if (before && now && now != before) {
         now = before; // saving asks

@@ -14,6 +14,7 @@
 //     {"undo" : 1}   {"redo" : 1}          the last one was; a step of before the log is told whole
 //     {"box" : {...}}                      an object's contents changed without a step
 //     {"saving" : {"size" : 2048, ...}}    the file, still this one, is about to be replaced
+//     {"notsaved" : 1}                     ... which failed
 //
 // In this order they lead to the same patcher again, whatever was cut, packed or undone in between.
 //
@@ -46,6 +47,7 @@ extern "C" void jbox_contentschanged(_jbox* box); // whoever closes the patcher 
 
 void editorlog_filechanged(_jpatcher* document); // once it is gone, the log has to do without it
 void editorlog_willsave(_jpatcher* document);
+void editorlog_notsaved(_jpatcher* document);
 void editorlog_saved(_jpatcher* document);
 // Its edits don't count any more, but no file holds them.
 void editorlog_disregarded(_jpatcher* document);

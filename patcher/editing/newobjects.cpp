@@ -606,7 +606,7 @@ static long removeobjects(jpatchercontroller* x, symbol* message, long count, at
             return KERR_NONE;
     }
     Transaction step(x, jpatchercontroller_begintransaction_localized, key);
-    patcherview_freegroup_withboxes(first_view(x->patcher), count, atoms);
+    jpatcher_freegroup_withboxes(x->patcher, count, atoms);
     if (step) {
         if (!save_boxes(x, x->command, x->command->undo_list, NEWOBJECTS_SELECT, count, atoms)) {
             step.drop();

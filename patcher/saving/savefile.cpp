@@ -276,10 +276,13 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
     s_savefolder = around;
     if (same && x->filewatcher)
         filewatcherclient_stop(x->filewatcher);
-    if (!result && same)
-        editorlog_willsave(x);
-    if (!result)
+    if (!result) {
+        if (same)
+            editorlog_willsave(x);
         result = write_file(x, filename, path, type, content);
+        if (result && same)
+            editorlog_notsaved(x);
+    }
     if (same && x->filewatcher)
         filewatcherclient_start(x->filewatcher);
     if (result) {

@@ -127,11 +127,11 @@ TEST_F(Dialogs, AnswerAlertsByTheButton) {
         return;
     const struct {
         const char* third;
-        int pressed; // -1: the alert is closed, -2: by Return
+        int pressed; // -1: the alert is closed, -2: by Return, -3: the second by the space bar
         long result;
     } cases[] = {
-        {"Cancel", 0, 1},  {"Cancel", 1, 3}, {"Cancel", 2, 2},
-        {"Cancel", -1, 2}, {"", 2, 3},       {"Cancel", -2, 1},
+        {"Cancel", 0, 1}, {"Cancel", 1, 3},  {"Cancel", 2, 2},  {"Cancel", -1, 2},
+        {"", 2, 3},       {"Cancel", -2, 1}, {"Cancel", -3, 3},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.third + std::to_string(c.pressed));
@@ -141,6 +141,11 @@ TEST_F(Dialogs, AnswerAlertsByTheButton) {
             ASSERT_NE(alert, nullptr);
             if (c.pressed == -2)
                 return press_return("Save?");
+            if (c.pressed == -3) {
+                alert->getPeer()->handleKeyPress(juce::KeyPress::tabKey, '\t');
+                alert->getPeer()->handleKeyPress(juce::KeyPress::spaceKey, ' ');
+                return;
+            }
             int button = 0;
             for (juce::Component* child : alert->getChildren())
                 if (auto* const one = dynamic_cast<juce::Button*>(child);

@@ -435,6 +435,10 @@ TEST_F(PlayedFiles, PlayOnWhenTheyAreMovedAway) {
 
 // Patchers couldn't be saved any more when the lists had all files open that a program may have.
 TEST_F(PlayedFiles, LeaveRoomForOthers) {
+    const auto count_open = [] {
+        const std::filesystem::directory_iterator open("/proc/self/fd");
+        return std::distance(begin(open), end(open));
+    };
     std::string lines;
     for (int list = 0; list < 5; ++list) {
         lines += "list" + std::to_string(list) + ": playlist~";
@@ -442,11 +446,11 @@ TEST_F(PlayedFiles, LeaveRoomForOthers) {
             lines += " " + save((std::to_string(list * 64 + i) + ".wav").c_str(), 100);
         lines += "\n";
     }
+    const auto before = count_open();
     make(lines + "out: dac~ 1\nlist4 0 -> out 0");
     send("out", "1");
     render(64 * 400);
-    const std::filesystem::directory_iterator open("/proc/self/fd");
-    EXPECT_LT(std::distance(begin(open), end(open)), 300);
+    EXPECT_LT(count_open(), before + 280);
     send("list4", "64");
     EXPECT_GT(peak(render(1000)), 0.9);
 }

@@ -158,6 +158,15 @@ void QuestionWindow::lookAndFeelChanged() {
     layOut();
 }
 
+// Return presses the button with the focus by itself.
+bool QuestionWindow::keyPressed(const juce::KeyPress& key) {
+    auto* const button = dynamic_cast<juce::Button*>(getCurrentlyFocusedComponent());
+    if (key != juce::KeyPress::spaceKey || !button || !isParentOf(button))
+        return AlertWindow::keyPressed(key);
+    button->triggerClick();
+    return true;
+}
+
 void QuestionWindow::paint(juce::Graphics& g) {
     paint_floating(g, getPanel(), findColour(backgroundColourId));
     const auto area = getPanel().toFloat().reduced(margin);

@@ -21,6 +21,7 @@ public:
     void paint(juce::Graphics& g) override;
     bool hitTest(int x, int y) override;
     void lookAndFeelChanged() override;
+    bool keyPressed(const juce::KeyPress& key) override;
 
 private:
     juce::TextLayout textInWidth(float width) const;

@@ -62,9 +62,10 @@ void PatcherMagnifierComponent::toggle() {
                  juce::ComponentPeer::windowIgnoresKeyPresses |
                  juce::ComponentPeer::windowHidesWhenDeactivated);
     getPeer()->setInhibitBecomeFirstResponder(true); // keys are for the patcher
-    const float edge = outline / 2, w = (float)getWidth(), h = (float)getHeight();
+    // A pixel inside of what is painted: its soft edge would show as dots.
+    const float edge = outline / 2 + 1, w = (float)getWidth(), h = (float)getHeight();
     juce::Path outside;
-    outside.addEllipse(edge, edge, w - outline, h - outline);
+    outside.addEllipse(edge, edge, w - 2 * edge, h - 2 * edge);
     outside.addRectangle(w / 2, h / 2, w / 2 - edge, h / 2 - edge); // with the handle
     cut_window(*this, outside);
     juce::Desktop::getInstance().addGlobalMouseListener(this);
@@ -90,8 +91,6 @@ void PatcherMagnifierComponent::resized() {
 void PatcherMagnifierComponent::paint(juce::Graphics& g) {
     const juce::PathStrokeType stroke(outline);
     g.setColour(interface_color("formatpalette_background"_sym));
-    if (!juce::Desktop::canUseSemiTransparentWindows()) // the window is cut out, to whole pixels
-        g.fillAll();
     g.strokePath(lensPath, stroke);
     g.fillPath(handlePath);
     g.strokePath(handlePath, stroke);

@@ -242,6 +242,22 @@ TEST_F(Lessons, GoOnBesideAPatcherThatCameBack) {
     settle();
 }
 
+// Its package may have been removed since.
+TEST_F(Lessons, StayAwayWithoutAWordWhenTheirFileIsGone) {
+    _jpatcher* const back = new_patcher(R"({"rect": [50, 50, 600, 400]})");
+    atom arguments[3];
+    atom_setsym(arguments + 1, jpatcher_patcherid(back));
+    atom_setlong(arguments + 2, 0);
+    posted();
+    for (const char* const name : {"gone.zublesson", "gone/film.zublesson"}) {
+        atom_setsym(arguments, gensym((folder / name).c_str()));
+        zub_resumelesson(nullptr, nullptr, 3, arguments);
+        EXPECT_EQ(posted(), "") << name;
+    }
+    EXPECT_EQ(peek_record<patcherlesson>(back).file, nullptr);
+    object_free(back);
+}
+
 TEST_F(Lessons, CloseWithoutAQuestionWhenTheLearnerSaysSo) {
     if (!runs_on_display())
         return;

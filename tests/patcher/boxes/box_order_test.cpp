@@ -2,8 +2,10 @@
 #include "patcher/boxes/box.h"
 #include "patcher/fields.h"
 #include "tests/patcher/support/patcher.h"
+#include "tests/support/atoms.h"
 #include "zub/linklist.h"
 #include "zub/qelem.h"
+#include "zub/typedmess.h"
 
 #include <algorithm>
 
@@ -73,6 +75,17 @@ TEST_F(BoxOrder, KeepsTheBackgroundBelow) {
     EXPECT_EQ(jbox_canmoveforward(box('A')), 1);
     EXPECT_EQ(jbox_canmovebackward(box('c')), 0);
     EXPECT_EQ(jbox_canmovebackward(box('d')), 1);
+}
+
+// Which come to lie below everything.
+TEST_F(BoxOrder, SendsBoxesBelowNewOnes) {
+    new_box(p, R"({"id": "f"})");
+    ASSERT_EQ(order(), "fABcde");
+    atom names[] = {symbol_atom("d"), symbol_atom("c"), symbol_atom("e")};
+    object_method_typed(p, "sendtoback"_sym, 1, names, nullptr);
+    EXPECT_EQ(order(), "dfABce");
+    object_method_typed(p, "sendtoback"_sym, 2, names + 1, nullptr);
+    EXPECT_EQ(order(), "cedfAB");
 }
 
 TEST_F(BoxOrder, WaitsForTheEndOfAWalk) {

@@ -201,6 +201,26 @@ TEST_F(EditorLog, BeginsANewStepOnceAPatcherInsideWasEdited) {
     EXPECT_EQ(x->undo->undostack->count, before + 1);
 }
 
+// A step that goes on takes the place of the last one, which made the box as it was at first.
+TEST_F(EditorLog, KeepsWhatABoxTookInBeforeItsStepWentOn) {
+    const auto add = [this](const char* text) {
+        x->endtime = 1e18;
+        _dictionary* const d = parse(text);
+        jpatchercontroller_createobject(x, d, 0);
+        object_free(d);
+    };
+    move(40);
+    add(R"({"zubclass": "textbox", "id": "b"})");
+    log();
+    jbox_set_annotation(box("b"), "later");
+    jbox_contentschanged(box("b"));
+    log();
+    add(R"({"zubclass": "textbox", "id": "c"})");
+    restore(log());
+    ASSERT_TRUE(box("b") && box("c"));
+    EXPECT_STREQ(jbox_get_annotation(box("b")), "later");
+}
+
 TEST_F(EditorLog, BringsBackTheCordsOutsideOfAnInletThatWasReplaced) {
     _dictionary* const part = parse(R"({"id": "v", "zubclass": "newobj", "text": "p verse",
         "patcher": {"boxes": [{"box": {"zubclass": "inlet", "id": "i"}}]}})");

@@ -16,6 +16,7 @@
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
+#include "tests/support/failing.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "tests/support/searched.h"
@@ -798,6 +799,11 @@ TEST_F(CrashedEdits, ComeBackFromTheirLog) {
         if (chance(2)) {
             ASSERT_EQ(jpatcher_saveto(document, nullptr, "song.zubpat", id(), 0), 0);
             last = "saved";
+        }
+        if (chance(3) && jpatcher_folder(document)) {
+            const FullDisk full(1);
+            ASSERT_NE(jpatcher_saveto(document, nullptr, "song.zubpat", id(), 0), 0);
+            last += ", not saved";
         }
         static const bool each = getenv("EDITS_EACH"); // to find the edit
         if (chance(70) && !each)

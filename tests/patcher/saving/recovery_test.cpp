@@ -11,6 +11,7 @@
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"
 #include "tests/support/atoms.h"
+#include "tests/support/failing.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "zub/atom.h"
@@ -398,6 +399,36 @@ TEST_F(PatcherWorkspace, KnowsWhetherTheFileWasSavedWhenTheProgramEnded) {
             object_free(x);
             object_free(crashed);
         }
+    posted();
+}
+
+TEST_F(PatcherWorkspace, KeepsEditsThatCouldNotBeSaved) {
+    const std::string song = read("song.zubpat");
+    for (const bool ended : {false, true}) {
+        SCOPED_TRACE(ended ? "the program ended before" : "the disk was full");
+        write("song.zubpat", song);
+        auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
+        show(crashed);
+        move(crashed, "a", 100);
+        editorlog_writeall();
+        dictionary_clear(data);
+        jpatcher_getzubworkspacedata(crashed, data);
+        if (ended) {
+            editorlog_willsave(crashed);
+            jpatcher_restorefromzubworkspace(data, 1);
+        } else {
+            const FullDisk full(1);
+            EXPECT_NE(jpatcher_saveto(crashed, nullptr, "song.zubpat", id(), 0), 0);
+        }
+        writing_finish();
+        write("song.zubpat", song + "\n"); // by another program, before the next crash
+        const auto before = documents();
+        jpatcher_restorefromzubworkspace(data, 1);
+        _jpatcher* const x = opened_beside(before);
+        ASSERT_TRUE(x);
+        EXPECT_EQ(left(x, "a"), 100);
+        EXPECT_TRUE(jpatcher_getdirty(x));
+    }
     posted();
 }
 
