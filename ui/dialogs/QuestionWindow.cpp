@@ -130,6 +130,14 @@ void QuestionWindow::timerCallback() {
         contents.front()->grabKeyboardFocus();
 }
 
+int QuestionWindow::runModalLoop() {
+    constexpr int most = 10;
+    if (juce::MessageManager::getInstance()->hasStopMessageBeenSent() ||
+        juce::ModalComponentManager::getInstance()->getNumModalComponents() >= most)
+        return 0;
+    return juce::AlertWindow::runModalLoop();
+}
+
 void QuestionWindow::resized() {
     juce::Rectangle<int> panel = getPanel();
     const juce::Rectangle<int> inside = panel.reduced(margin);

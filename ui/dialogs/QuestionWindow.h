@@ -16,6 +16,9 @@ public:
     void setContentWidth(int newWidth) { contentWidth = newWidth; }
     void setGrowing(); // the user may make it larger, and the last content with it
     void layOut();
+    // Cancelled at once (0) while the program ends, and when so many dialogs are open that a patcher
+    // must be asking without end.
+    int runModalLoop();
 
     void resized() override;
     void paint(juce::Graphics& g) override;

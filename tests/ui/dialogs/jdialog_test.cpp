@@ -10,6 +10,8 @@
 #include "zub/fileformat.h"
 #include "zub/sysmem.h"
 
+#include <algorithm>
+#include <functional>
 #include <string>
 
 using TextDialogs = ViewTest;
@@ -110,6 +112,29 @@ TEST_F(TextDialogs, AskForNameAndPassword) {
     EXPECT_STREQ(name, "zoë1");
     EXPECT_STREQ(password, "secret1");
     EXPECT_EQ(remember, 1);
+}
+
+TEST_F(TextDialogs, StopWhenEachAsksForAnother) {
+    if (!runs_on_display())
+        return;
+    int open = 0, most = 0;
+    bool ended = false;
+    const std::function<void()> ask = [&] {
+        if (ended)
+            return;
+        most = std::max(most, ++open);
+        if (open < 50) {
+            juce::MessageManager::callAsync(ask);
+            jdialog_showtext("More?", "", 0, nullptr);
+        }
+        --open;
+        ended = true;
+        juce::ModalComponentManager::getInstance()->cancelAllModalComponents();
+    };
+    ask();
+    EXPECT_GT(most, 2);
+    EXPECT_LT(most, 50);
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(20); // the last question
 }
 
 struct FileDialogs : ViewTest, TestFolder {};
