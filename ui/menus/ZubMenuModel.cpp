@@ -108,6 +108,21 @@ ZubMenuModel::~ZubMenuModel() {
     setApplicationCommandManagerToWatch(nullptr);
 }
 
+bool ZubMenuModel::runShortcut(const juce::KeyPress& key, juce::Component* origin) {
+    ++runningShortcuts;
+    const bool taken = manager.getKeyMappings()->keyPressed(key, origin);
+    --runningShortcuts;
+    if (destroyed)
+        destroy();
+    return taken;
+}
+
+void ZubMenuModel::destroy() {
+    destroyed = true;
+    if (runningShortcuts == 0)
+        delete this;
+}
+
 void ZubMenuModel::collectCommands(const _jm* menu) {
     for (const _jm* const entry : *menu->items)
         if (entry->id)
@@ -355,7 +370,7 @@ void jm_insertmenu(_jm* menu, long position) {
         jm_getzubmenubarmodel()->insertMenu(menu);
 }
 
-// Later, as a choice of one of its items or a key may have led here.
+// Later, as a choice of one of its items may have led here.
 void jm_destroybar(ZubMenuModel* model) {
     if (!model)
         return;
@@ -364,7 +379,8 @@ void jm_destroybar(ZubMenuModel* model) {
     main_menu().closeOpenMenu();
     juce::MessageManager::callAsync(
         [kept = juce::WeakReference<juce::ApplicationCommandTarget>(model)] {
-            delete kept.get(); // unless the program has ended meanwhile
+            if (kept) // unless the program has ended meanwhile
+                static_cast<ZubMenuModel*>(kept.get())->destroy();
         });
 }
 

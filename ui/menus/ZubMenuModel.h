@@ -26,6 +26,8 @@ public:
     void forgetCommand(int id);
     void registerCommands();
     juce::ApplicationCommandManager& getCommandManager() { return manager; }
+    bool runShortcut(const juce::KeyPress& key, juce::Component* origin);
+    void destroy(); // or once no shortcut's command is running any more
     void addCommandItem(juce::PopupMenu& menu, _jm* entry);
 
     void handleAsyncUpdate() override;
@@ -52,6 +54,8 @@ private:
     _jm* itemBeingAdded = nullptr;
     std::unordered_map<int, juce::KeyPress> keyPresses;
     juce::ApplicationCommandManager manager;
+    int runningShortcuts = 0; // a dialog may be open in each
+    bool destroyed = false;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(ZubMenuModel)
 };

@@ -49,7 +49,7 @@ public:
 
     bool keyPressed(const juce::KeyPress& key, juce::Component* origin) override {
         ZubMenuModel* const bar = jm_currentbar();
-        return bar && bar->getCommandManager().getKeyMappings()->keyPressed(usual(key), origin);
+        return bar && bar->runShortcut(usual(key), origin);
     }
 
 private:

@@ -431,6 +431,35 @@ TEST_F(Menus, RunACommandOnceForItsKey) {
     jm_setbar(others);
 }
 
+// As when a dialog is open that the key's command asked for.
+TEST_F(Menus, StayWhileACommandRunsForItsKey) {
+    static int models, after;
+    struct Model : ZubMenuModel {
+        Model() { ++models; }
+        ~Model() override { --models; }
+        bool perform(const InvocationInfo&) override {
+            jm_destroybar(this);
+            juce::MessageManager::getInstance()->runDispatchLoopUntil(50);
+            after = models;
+            return true;
+        }
+    };
+    models = after = 0;
+    ZubMenuModel* const others = jm_getbar();
+    jm_setbar(new Model);
+    read(R"({"commands": [
+            {"message": "asks", "label": "Asks", "target": "menutest", "shortcut": "shift+J"}],
+        "menus": [{"id": "asking", "label": "Asking", "commands": ["asks"]}],
+        "menubar": {"id": "bar", "menus_runtime": ["asking"]}})");
+    jmenu_startup();
+    juce::Component* const nowhere = nullptr;
+    const int held = juce::ModifierKeys::ctrlModifier | juce::ModifierKeys::shiftModifier;
+    EXPECT_TRUE(jm_shortcuts().keyPressed(juce::KeyPress('J', held, 0), nowhere));
+    EXPECT_EQ(after, 1);
+    EXPECT_EQ(models, 0);
+    jm_setbar(others);
+}
+
 // --- Toolbars
 
 TEST_F(Menus, StandInToolbars) {
