@@ -23,6 +23,8 @@ void PortPictures::draw(juce::Graphics& g, const juce::AffineTransform& transfor
     const float scale = transform.mat00;
     const juce::Point<float> place((float)middle.x * scale, (float)middle.y * scale);
     const float size = (float)radius * scale, line = look.line * scale;
+    if (!g.getClipBounds().toFloat().expanded(size + 2).contains(place))
+        return; // boxes may lie beyond all numbers of pixels
     constexpr float largest = 40;
     if (size > largest || g.getInternalContext().getPhysicalPixelScaleFactor() != 1) {
         fill_port(g, place, size, line, look);
