@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/markedboxes.h"
+#include "patcher/names/freenames.h"
 #include "patcher/patcher.h"
 #include "patcher/stack.h"
 #include "zub/atom.h"
@@ -195,7 +196,7 @@ void jbox_setname(_jbox* x, symbol* name) {
         for (long i = 1; (holder = jpatcher_getnamedbox(patcher, name)); ++i) {
             if (holder == x)
                 return; // it has such a name already
-            name = gensym((stem + "[" + std::to_string(i) + "]").c_str());
+            name = name_withnumber(stem, i);
         }
         jpatcher_appendnamechange(patcher, asked, name);
     }

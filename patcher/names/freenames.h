@@ -2,8 +2,11 @@
 // last time, and scripts needn't look up again which box has a name.
 #pragma once
 
+#include "zub/base.h"
+
 #include <atomic>
 #include <cstdint>
+#include <string_view>
 
 inline std::atomic<uint64_t> g_namesfreed;
 
@@ -16,5 +19,8 @@ inline void jpatcher_namesfreed() {
 inline uint64_t jpatcher_countnamesfreed() {
     return g_namesfreed.load(std::memory_order_relaxed);
 }
+
+// "osc[3]". Of a stem as long as symbols can be, the end goes rather than the number.
+symbol* name_withnumber(std::string_view stem, long number);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

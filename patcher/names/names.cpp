@@ -1,6 +1,7 @@
 // How boxes are found by name: the patcher's table of scripting names, paths through subpatchers,
 // and what pasting remembers of names that were taken.
 #include "kernel/object/symbol_literal.h"
+#include "kernel/text/wholechars.h"
 #include "objects/builtin.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
@@ -50,13 +51,18 @@ long jpatcher_getboxnames(void* patcher, long* count, symbol*** names) {
     return hashtab_getkeys(x->scriptingnames, count, names);
 }
 
+symbol* name_withnumber(std::string_view stem, long number) {
+    constexpr size_t most = 32000;
+    if (stem.size() > most)
+        stem = stem.substr(0, (size_t)whole_characters(stem.data(), most));
+    return gensym((std::string(stem) + "[" + std::to_string(number) + "]").c_str());
+}
+
 // The first of name, name[1], name[2]... that isn't taken. `number` is that of the first to try, 0
 // for the name itself, and becomes that of the one found.
 template <class Taken> static symbol* unique_name(symbol* name, long& number, Taken taken) {
     for (;; ++number) {
-        symbol* const candidate =
-            number ? gensym((std::string(name->name) + "[" + std::to_string(number) + "]").c_str())
-                   : name;
+        symbol* const candidate = number ? name_withnumber(name->name, number) : name;
         if (!taken(candidate))
             return candidate;
     }

@@ -46,6 +46,16 @@ TEST_F(Names, AreMadeUnique) {
     EXPECT_EQ(all, (std::set<std::string>{"osc[1]", "osc[3]"}));
 }
 
+TEST_F(Names, KeepTheirNumbersHoweverLong) {
+    _jpatcher* p = new_patcher();
+    _jbox *a = new_box(p), *b = new_box(p);
+    symbol* const longest = gensym(std::string(40000, 'y').c_str());
+    jbox_setname(a, longest);
+    EXPECT_TRUE(std::string(jpatcher_uniqueboxname(p, longest)->name).ends_with("y[1]"));
+    jbox_setname(b, longest);
+    EXPECT_TRUE(name_of(b).ends_with("y[1]"));
+}
+
 // A name that stayed behind would lead to a box that is gone.
 TEST_F(Names, ChangeWithMessagesFromOtherThreads) {
     _jpatcher* p = new_patcher();
