@@ -187,6 +187,50 @@ TEST(Windowing, LeavesTheKeysToAFieldThatAMenuOpened) {
     EXPECT_TRUE(opened.hasKeyboardFocus(false));
 }
 
+// Of several dialogs the last one blocks the others, and has to stay where one can answer it.
+TEST(Windowing, KeepsTheDialogThatBlocksTheOthersInFront) {
+    if (!runs_on_display())
+        return;
+    juce::ScopedJuceInitialiser_GUI gui;
+    const WindowManager manager;
+    Canvas first, second, last;
+    int places = 100;
+    for (Canvas* const each : {&first, &second, &last}) {
+        each->setTopLeftPosition(places += 50, places);
+        each->setWantsKeyboardFocus(true);
+        each->enterModalState(true);
+        ASSERT_TRUE(wait_until([&] { return each->shown && each->getPeer()->isFocused(); }));
+    }
+    for (const Canvas* const blocked : {&first, &second, &first}) {
+        click_window(blocked->getWindowHandle(), 5, 5);
+        handle_messages(300);
+        EXPECT_TRUE(lies_in_front(last.getWindowHandle(), second.getWindowHandle()));
+        EXPECT_TRUE(lies_in_front(second.getWindowHandle(), first.getWindowHandle()));
+        EXPECT_TRUE(last.getPeer()->isFocused());
+    }
+}
+
+// Each press causes the next one, as windows do that take the keys from each other.
+TEST(Windowing, LeavesMessagesTheirTurnWhenEventsCauseOthers) {
+    if (!runs_on_display())
+        return;
+    struct Restless : Canvas {
+        void mouseDown(const juce::MouseEvent&) override {
+            if (++presses == 1)
+                juce::MessageManager::callAsync([this] { pressesBefore = presses; });
+            if (presses < 50)
+                click_window(getWindowHandle(), 20, 20);
+        }
+        int presses = 0, pressesBefore = 0;
+    };
+    juce::ScopedJuceInitialiser_GUI gui;
+    Restless canvas;
+    ASSERT_TRUE(wait_until([&] { return canvas.shown; }));
+    click_window(canvas.getWindowHandle(), 20, 20);
+    EXPECT_TRUE(wait_until([&] { return canvas.presses == 50 && canvas.pressesBefore; }));
+    EXPECT_LT(canvas.pressesBefore, 50);
+}
+
 TEST(Windowing, MenusHighlightWhatIsTyped) {
     if (!runs_on_display())
         return;

@@ -43,9 +43,11 @@ static juce::String fit_words(const juce::String& text, const juce::Font& font, 
         if (end < 0)
             end = text.length();
         juce::String word = text.substring(start, end);
-        for (int kept = (end - start) / 2; font.getStringWidthFloat(word) > width && kept > 0;)
-            word = text.substring(start, start + --kept) + juce::String::charToString(0x2026) +
+        for (int kept = (end - start) / 2; font.getStringWidthFloat(word) > width && kept > 0;) {
+            --kept;
+            word = text.substring(start, start + kept) + juce::String::charToString(0x2026) +
                    text.substring(end - kept, end);
+        }
         fitting += word;
     }
     return fitting;
@@ -126,7 +128,7 @@ void QuestionWindow::timerCallback() {
     juce::Component* const focused = getCurrentlyFocusedComponent();
     if (focused && isParentOf(focused))
         stopTimer();
-    else if (isShowing())
+    else if (isShowing() && !isCurrentlyBlockedByAnotherModalComponent())
         contents.front()->grabKeyboardFocus();
 }
 
