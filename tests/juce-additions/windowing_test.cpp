@@ -187,6 +187,36 @@ TEST(Windowing, LeavesTheKeysToAFieldThatAMenuOpened) {
     EXPECT_TRUE(opened.hasKeyboardFocus(false));
 }
 
+TEST(Windowing, ShortcutsTypeNothing) {
+    if (!runs_on_display())
+        return;
+    struct Keys : juce::KeyListener {
+        bool keyPressed(const juce::KeyPress& key, juce::Component*) override {
+            left += key.getTextDescription() + "\n";
+            return true;
+        }
+        juce::String left;
+    } keys;
+    juce::ScopedJuceInitialiser_GUI gui;
+    Canvas canvas;
+    canvas.addKeyListener(&keys);
+    juce::TextEditor text;
+    text.setSize(100, 20);
+    canvas.addAndMakeVisible(text);
+    ASSERT_TRUE(wait_until([&] { return canvas.shown; }));
+    text.grabKeyboardFocus();
+    ASSERT_TRUE(wait_until([&] { return text.hasKeyboardFocus(false); }));
+    void* const window = canvas.getPeer()->getNativeHandle();
+    constexpr unsigned int ctrl = 4, alt = 8;
+    press_key(window, "comma", ctrl);
+    press_key(window, "1", ctrl);
+    press_key(window, "x", alt);
+    press_key(window, "minus");
+    EXPECT_TRUE(wait_until([&] { return text.getText().isNotEmpty(); }));
+    EXPECT_EQ(text.getText(), "-");
+    EXPECT_EQ(keys.left, "ctrl + ,\nctrl + 1\nalt + X\n");
+}
+
 TEST(Windowing, MenusHighlightWhatIsTyped) {
     if (!runs_on_display())
         return;

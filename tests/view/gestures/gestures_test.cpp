@@ -672,6 +672,21 @@ TEST_F(Gestures, UseKeysThatBoxesHear) {
     EXPECT_EQ(place_of("a"), "101 100 50 20");
 }
 
+TEST_F(Gestures, LeaveKeysToTheWindowInFront) {
+    start();
+    patcherview_set_locked(view, 1);
+    start_objects();
+    const juce::KeyPress enter(juce::KeyPress::returnKey);
+    _jpatcher* const piano = new_patcher();
+    new_box(piano, "newobj", R"({"text": "key"})");
+    ASSERT_NE(g_key_keyout, nullptr);
+    EXPECT_FALSE(type(enter));
+    _jbox* const box = new_box(p, "newobj", R"({"text": "key"})");
+    EXPECT_TRUE(type(enter));
+    object_free(box);
+    EXPECT_FALSE(type(enter));
+}
+
 TEST_F(Gestures, PutABoxIntoACord) {
     start();
     jpatchline_addwiretap(connect(a, 0, b, 0), 3, 1);
