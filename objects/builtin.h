@@ -47,10 +47,6 @@ extern outlet* g_keyup_keyout;
 extern outlet* g_keyup_codeout;
 extern outlet* g_keyup_modout;
 extern outlet* g_keyup_picodeout;
-
-// 1 when an object in the patcher's document hears the keys that are pressed. Those of others hear
-// them too, but leave them to the window in front.
-long key_islistening(void* patcher);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

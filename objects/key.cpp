@@ -1,4 +1,6 @@
 // "key" and "keyup": all of them hear every key, through outlets that they share.
+#include "objects/key.h"
+
 #include "kernel/checks.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/patcheraround.h"
@@ -75,13 +77,13 @@ template <int direction> static void add_class(const char* name) {
     class_register("box"_sym, c);
 }
 
-extern "C" long key_islistening(void* patcher) {
+bool key_islistening(void* patcher) {
     const void* const top = jpatcher_get_toppatcher(patcher);
     for (const dll* c = g_key_keyout ? g_key_keyout->connections : nullptr; c; c = c->next)
         if (void* const around = c->target ? patcher_around(((outlet*)c->target)->owner) : nullptr)
             if (jpatcher_get_toppatcher(around) == top)
-                return 1;
-    return 0;
+                return true;
+    return false;
 }
 
 extern "C" void key_initclass() {

@@ -6,6 +6,10 @@
 #include <string>
 #include <sys/resource.h>
 
+#include <X11/Xlib.h> // last: its macros have common names
+constexpr int key_events[] = {KeyPress, KeyRelease};
+#undef KeyPress
+
 namespace {
 
 class Canvas : public juce::Component {
@@ -29,6 +33,22 @@ public:
     std::string parts; // the areas of other paints, one a line
     bool fullScreen = false, pressed = false;
 };
+
+// As another program, with the server's modifier bits.
+void press_key(void* nativehandle, const char* name, unsigned int modifiers = 0) {
+    Display* const server = XOpenDisplay(nullptr);
+    for (const int type : key_events) {
+        XEvent event{};
+        event.xkey.type = type;
+        event.xkey.window = (Window)nativehandle;
+        event.xkey.keycode = XKeysymToKeycode(server, XStringToKeysym(name));
+        event.xkey.state = modifiers;
+        event.xkey.same_screen = True;
+        XSendEvent(server, event.xkey.window, False, NoEventMask, &event);
+    }
+    XSync(server, False);
+    XCloseDisplay(server);
+}
 
 } // namespace
 

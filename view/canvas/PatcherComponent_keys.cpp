@@ -1,7 +1,7 @@
 // The keys of a canvas: those of the box that has the focus, and those that edit.
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
-#include "objects/builtin.h"
+#include "objects/key.h"
 #include "parameters/mapping.h"
 #include "patcher/patcher.h"
 #include "view/boxes/BoxComponent.h"

@@ -111,21 +111,6 @@ void click_window(void* nativehandle, int x, int y, unsigned int modifiers) {
     XCloseDisplay(server);
 }
 
-void press_key(void* nativehandle, const char* name, unsigned int modifiers) {
-    Display* const server = XOpenDisplay(nullptr);
-    for (const int type : {KeyPress, KeyRelease}) {
-        XEvent event{};
-        event.xkey.type = type;
-        event.xkey.window = (Window)nativehandle;
-        event.xkey.keycode = XKeysymToKeycode(server, XStringToKeysym(name));
-        event.xkey.state = modifiers;
-        event.xkey.same_screen = True;
-        XSendEvent(server, event.xkey.window, False, NoEventMask, &event);
-    }
-    XSync(server, False);
-    XCloseDisplay(server);
-}
-
 void stop_server(const char* seconds) {
     Display* const display = XOpenDisplay(nullptr);
     ucred server{};

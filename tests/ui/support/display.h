@@ -31,9 +31,6 @@ private:
 // The events are on their way when it returns.
 void click_window(void* nativehandle, int x, int y, unsigned int modifiers = 0);
 
-// Likewise the key with this name.
-void press_key(void* nativehandle, const char* name, unsigned int modifiers = 0);
-
 // The server answers nobody until then.
 void stop_server(const char* seconds);
 
