@@ -674,17 +674,15 @@ TEST_F(Gestures, UseKeysThatBoxesHear) {
 
 TEST_F(Gestures, LeaveKeysToTheWindowInFront) {
     start();
-    patcherview_set_locked(view, 1);
     start_objects();
-    const juce::KeyPress enter(juce::KeyPress::returnKey);
-    _jpatcher* const piano = new_patcher();
-    new_box(piano, "newobj", R"({"text": "key"})");
-    ASSERT_NE(g_key_keyout, nullptr);
-    EXPECT_FALSE(type(enter));
-    _jbox* const box = new_box(p, "newobj", R"({"text": "key"})");
-    EXPECT_TRUE(type(enter));
-    object_free(box);
-    EXPECT_FALSE(type(enter));
+    _patcherview* const piano = show(
+        new_patcher(R"({"boxes": [{"box": {"zubclass": "newobj", "text": "key"}}]})"), 800, 600);
+    for (_patcherview* const each : {view, piano}) {
+        patcherview_set_locked(each, 1);
+        EXPECT_EQ(each->canvas->keyPressedFromContentComponent(
+                      juce::KeyPress(juce::KeyPress::returnKey)),
+                  each == piano);
+    }
 }
 
 TEST_F(Gestures, PutABoxIntoACord) {
