@@ -1,5 +1,6 @@
 // sfplay~ and playlist~.
 #include "files/types/filetype.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
 #include "system/clock.h"
@@ -11,11 +12,13 @@
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "tests/support/searched.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/loader.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -431,6 +434,113 @@ TEST_F(PlayedFiles, PlayOnWhenTheyAreMovedAway) {
             send("play", "1");
             EXPECT_NEAR(render(22050 + 88200).back(), 0.25, 0.01);
         }
+}
+
+// Packing and undo make the players anew, which look for their files.
+TEST_F(PlayedFiles, OutliveEditsWhenTheyAreMovedAway) {
+    const std::pair<std::string, const char*> players[] = {
+        {"sfplay~ 1 @audiofile pad.wav", nullptr},
+        {"playlist~ pad.wav", nullptr},
+        {"sfplay~ 1", "audiofile"}, // chosen otherwise: edits keep the complete name
+        {"playlist~", "sources"}};
+    for (int i = 0; i < 16; ++i) {
+        const auto& [player, attribute] = players[i / 4];
+        const long length = i % 2 ? 441000 : 20000; // that is in memory as a whole
+        const bool later = i / 2 % 2;
+        SCOPED_TRACE(player + (later ? ", later " : " ") + std::to_string(length));
+        const std::string file = save("pad.wav", length);
+        const Searched here(id());
+        make("play: " + player +
+             "\n"
+             "out: dac~ 1\n"
+             "play 0 -> out 0");
+        void* found = nullptr;
+        object_obex_lookup((*this)["play"], "#B"_sym, &found);
+        symbol* const id = jbox_get_id((_jbox*)found);
+        atom box;
+        atom_setobj(&box, found);
+        if (attribute)
+            object_attr_setsym((*this)["play"], gensym(attribute), "pad.wav"_sym);
+        send("out", "1");
+        render(2000);
+        send("play", "1");
+        EXPECT_NEAR(render(length / 5).back(), 0.2, 0.02);
+        posted();
+        if (!later)
+            std::filesystem::remove(file);
+        void* const controller = jpatcher_get_controller(p);
+        object_method_typed(controller, "encapsulate"_sym, 1, &box, nullptr);
+        EXPECT_NEAR(render(length / 5).back(), 0.4, 0.02);
+        std::filesystem::remove(file);
+        EXPECT_EQ(jpatchercontroller_undo(controller), 0);
+        EXPECT_NEAR(render(length / 5).back(), 0.6, 0.02);
+        send_text(jbox_get_object(jpatcher_getboxfromid(p, id)), 0, "1");
+        EXPECT_NEAR(render(length / 5).back(), 0.2, 0.02);
+        EXPECT_EQ(posted(), "");
+    }
+    const std::filesystem::directory_iterator open("/proc/self/fd");
+    EXPECT_LE(std::count_if(begin(open), end(open),
+                            [](const auto& each) {
+                                std::error_code none;
+                                return read_symlink(each.path(), none).string().find("pad.wav") !=
+                                       std::string::npos;
+                            }),
+              2); // those of the last one
+}
+
+// It is their end that begins them again, which undo's record of the packing knows nothing of.
+TEST_F(PlayedFiles, GoOnWithWhatThePackedOnesDidLast) {
+    const std::string file = save("a.wav", 44100);
+    make("play: sfplay~ 1 @audiofile " + file +
+         "\n"
+         "again: int 1\n"
+         "out: dac~ 1\n"
+         "play 0 -> out 0\n"
+         "play 1 -> again 0\n"
+         "again 0 -> play 0");
+    void* found = nullptr;
+    object_obex_lookup((*this)["play"], "#B"_sym, &found);
+    atom box;
+    atom_setobj(&box, found);
+    void* const controller = jpatcher_get_controller(p);
+    const auto pass = [&](long frames) {
+        double last = 0;
+        for (long n = 0; n < frames; n += 441) {
+            last = render(441).back();
+            told();
+        }
+        return last;
+    };
+    send("out", "1");
+    send("play", "1");
+    EXPECT_NEAR(pass(35280), 0.8, 0.05);
+    object_method_typed(controller, "encapsulate"_sym, 1, &box, nullptr);
+    EXPECT_NEAR(pass(22050), 0.3, 0.1);
+    EXPECT_EQ(jpatchercontroller_undo(controller), 0);
+    EXPECT_NEAR(pass(22050), 0.8, 0.1);
+    EXPECT_NEAR(pass(22050), 0.3, 0.15);
+}
+
+TEST_F(PlayedFiles, TellAnEndThatComesDuringAnEdit) {
+    const std::string file = save("a.wav", 8820);
+    make("play: sfplay~ 1 @audiofile " + file + "\nanew: sfplay~ 1 @audiofile " + file +
+         "\n"
+         "out: dac~ 1\n"
+         "anew 0 -> out 0");
+    listen("anew");
+    send("out", "1");
+    send("play", "1");
+    render(4410);
+    Owned<_dictionary> progress(dictionary_new());
+    object_method((*this)["play"], "appendprogress"_sym, progress.get());
+    render(8820);
+    told();
+    object_method((*this)["anew"], "takeprogress"_sym, progress.get());
+    EXPECT_EQ(told(), "anew 1: bang");
+    EXPECT_EQ(told(), "");
+    render(88200);
+    object_method((*this)["anew"], "takeprogress"_sym, progress.get());
+    EXPECT_EQ(told(), ""); // undo, long afterwards
 }
 
 // Patchers couldn't be saved any more when the lists had all files open that a program may have.
