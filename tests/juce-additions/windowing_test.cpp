@@ -214,9 +214,10 @@ TEST(Windowing, KeepsTheDialogThatBlocksTheOthersInFront) {
     juce::ScopedJuceInitialiser_GUI gui;
     const WindowManager manager;
     Canvas first, second, last;
-    int places = 100;
+    int place = 100;
     for (Canvas* const each : {&first, &second, &last}) {
-        each->setTopLeftPosition(places += 50, places);
+        place += 50;
+        each->setTopLeftPosition(place, place);
         each->setWantsKeyboardFocus(true);
         each->enterModalState(true);
         ASSERT_TRUE(wait_until([&] { return each->shown && each->getPeer()->isFocused(); }));
