@@ -1,9 +1,14 @@
 // "key" and "keyup": all of them hear every key, through outlets that they share.
+#include "objects/key.h"
+
 #include "kernel/checks.h"
 #include "kernel/object/classic.h"
+#include "kernel/object/patcheraround.h"
 #include "objects/builtin.h"
 #include "objects/object_class.h"
 #include "zub/attr.h"
+#include "zub/connection.h"
+#include "zub/jpatcher.h"
 
 #include <iterator>
 
@@ -70,6 +75,15 @@ template <int direction> static void add_class(const char* name) {
     class_setnoinlet(c);
     s_class<direction> = c;
     class_register("box"_sym, c);
+}
+
+bool key_islistening(void* patcher) {
+    const void* const top = jpatcher_get_toppatcher(patcher);
+    for (const dll* c = g_key_keyout ? g_key_keyout->connections : nullptr; c; c = c->next)
+        if (void* const around = c->target ? patcher_around(((outlet*)c->target)->owner) : nullptr)
+            if (jpatcher_get_toppatcher(around) == top)
+                return true;
+    return false;
 }
 
 extern "C" void key_initclass() {

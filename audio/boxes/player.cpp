@@ -162,6 +162,11 @@ Player::~Player() {
     qelem_free(update);
     qelem_free(rest);
     graph_drop(signal);
+    if (playback)
+        Playback::leaveOpen(std::move(playback));
+    for (listedfile& each : files)
+        if (each.ready)
+            Playback::leaveOpen(std::move(each.ready));
 }
 
 void Player::onMain(method act, long count, atom* atoms) {
@@ -238,6 +243,9 @@ void Player::readyNext() {
 
 void Player::setFiles(std::vector<listedfile> all) {
     files = std::move(all);
+    for (listedfile& each : files)
+        if (!each.place)
+            each.ready = Playback::takeLeft(each.name, channels, engine().getRate(), false);
     unready = 0;
     qelem_set(rest);
 }
@@ -313,7 +321,7 @@ void Player::choose(double when, long number) {
     if (index >= files.size())
         return object_error((object*)x, "there is no file %ld", number);
     const bool onmain = systhread_ismainthread();
-    if (onmain && playback && playback->getFile() == files[index].name)
+    if (onmain && playback && files[index].ready && playback->sharesFile(*files[index].ready))
         playback->handOnFile();
     const std::shared_ptr<Playback> ready = onmain ? getReady(index) : files[index].ready;
     if (!ready)

@@ -15,12 +15,14 @@
 #include <array>
 #include <cmath>
 #include <ctime>
+#include <string_view>
 #include <sys/stat.h>
 #include <utility>
 
 static std::mutex s_lock; // guards the playbacks
 static auto& s_playbacks = *new std::vector<std::weak_ptr<Playback>>;
 static auto& s_finished = *new std::vector<Playback*>; // the reader was the last to hold them
+static auto& s_left = *new std::vector<std::shared_ptr<Playback>>; // main thread: see leaveOpen
 static qelem* s_free;
 static systhread* s_thread;
 static std::atomic<bool> s_stops;
@@ -87,6 +89,7 @@ void Playback::finish(Playback* x) {
 }
 
 void Playback::freeFinished() {
+    s_left.clear();
     std::vector<Playback*> all;
     {
         const std::lock_guard hold(s_lock);
@@ -242,14 +245,16 @@ std::shared_ptr<Playback> Playback::open(void* x, symbol* file, int channels, do
     snprintf(name, sizeof name, "%s", file->name);
     t_pathid path = 0;
     uint32_t type = 0;
-    if (locatefile_forobject(x, name, &path, &type, nullptr, 0)) {
-        object_error(x, "can't find \"%s\"", file->name);
-        return nullptr;
-    }
-    std::shared_ptr<Beginning> found = beginning_of({path, name}, channels, rate);
+    const bool missing = locatefile_forobject(x, name, &path, &type, nullptr, 0);
+    std::shared_ptr<Beginning> found =
+        missing ? nullptr : beginning_of({path, name}, channels, rate);
     if (!found) {
-        object_error(x, "can't read \"%s\": it is no sound file", file->name);
-        return nullptr;
+        std::shared_ptr<Playback> left = takeLeft(file, channels, rate, loops, from);
+        if (!left)
+            object_error(x,
+                         missing ? "can't find \"%s\"" : "can't read \"%s\": it is no sound file",
+                         file->name);
+        return left;
     }
     if (!s_free)
         s_free = qelem_new(
@@ -259,6 +264,31 @@ std::shared_ptr<Playback> Playback::open(void* x, symbol* file, int channels, do
         systhread_create((method)run, nullptr, 0, 0, 0, &s_thread);
     }
     return make(std::move(found), file, loops, from);
+}
+
+void Playback::leaveOpen(std::shared_ptr<Playback> x) {
+    s_left.push_back(std::move(x));
+    qelem_set(s_free);
+}
+
+// Edits may ask for it by its complete name.
+static bool leads_to(const symbol* file, const Place& place) {
+    char path[PATH_NAME_SIZE];
+    return !path_toabsolutesystempath(place.path, place.name.c_str(), path) &&
+           std::string_view(path) == file->name;
+}
+
+std::shared_ptr<Playback> Playback::takeLeft(symbol* file, int channels, double rate, bool loops,
+                                             double from) {
+    for (const std::shared_ptr<Playback>& each : s_left)
+        if ((each->file == file || leads_to(file, each->beginning->place)) &&
+            each->channels == channels && each->rate == rate) {
+            each->handOnFile();
+            each->handOnBeginning();
+            if (each->isCurrent())
+                return make(each->beginning, file, loops, from);
+        }
+    return nullptr;
 }
 
 symbol* Playback::getPlace() const {
@@ -302,6 +332,13 @@ void Playback::handOnFile() {
     const std::lock_guard hold(lock);
     if (source && !beginning->spare && beginning->stamp && !Stamp(beginning->place))
         beginning->spare = std::exchange(source, nullptr);
+}
+
+// What was in memory as a whole goes on from a later place only with its file.
+void Playback::handOnBeginning() {
+    const std::lock_guard hold(beginning->lock);
+    if (beginning->isthere && !beginning->spare && beginning->stamp && !Stamp(beginning->place))
+        beginning->spare = std::exchange(beginning->source, nullptr);
 }
 
 bool Playback::isReady() const {

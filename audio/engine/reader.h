@@ -22,6 +22,12 @@ public:
     static std::shared_ptr<Playback> open(void* x, symbol* file, int channels, double rate,
                                           bool loops, double from = 0);
     static bool hasRoom(); // main thread: for files that nobody has asked for yet
+    // Main thread, when their player is freed: an edit may make it anew though the file has gone
+    // from the disk, which stays open until that is done.
+    static void leaveOpen(std::shared_ptr<Playback> x);
+    // One of these once more, or null.
+    static std::shared_ptr<Playback> takeLeft(symbol* file, int channels, double rate, bool loops,
+                                              double from = 0);
     // The same once more, without asking the disk.
     std::shared_ptr<Playback> again(bool loops) const;
     // Main thread. The file is what it was, or has gone and is in memory or still open.
@@ -29,6 +35,7 @@ public:
     // Main thread, when another takes its place: if the file has gone from the disk, that one gets
     // it, and this one ends with what was read.
     void handOnFile();
+    bool sharesFile(const Playback& other) const { return beginning == other.beginning; }
     bool isReady() const; // to play without the main thread, for half a second at least
 
     // Audio thread. The frame of the coming block at which it begins: `frames` when not yet.
@@ -76,6 +83,7 @@ private:
     long writable() const;
     void takeBeginning();
     void openSource();
+    void handOnBeginning();
     bool readOn();
     void read(); // the next frames into `block`
     void endThisPass();

@@ -11,11 +11,13 @@
 #include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "tests/support/searched.h"
+#include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/loader.h"
 #include "zub/obex.h"
 #include "zub/object.h"
@@ -431,6 +433,58 @@ TEST_F(PlayedFiles, PlayOnWhenTheyAreMovedAway) {
             send("play", "1");
             EXPECT_NEAR(render(22050 + 88200).back(), 0.25, 0.01);
         }
+}
+
+// Packing and undo make the players anew, which look for their files.
+TEST_F(PlayedFiles, OutliveEditsWhenTheyAreMovedAway) {
+    const std::pair<std::string, const char*> players[] = {
+        {"sfplay~ 1 @audiofile pad.wav", nullptr},
+        {"playlist~ pad.wav", nullptr},
+        {"sfplay~ 1", "audiofile"}, // chosen otherwise: edits keep the complete name
+        {"playlist~", "sources"}};
+    for (int i = 0; i < 16; ++i) {
+        const auto& [player, attribute] = players[i / 4];
+        const long length = i % 2 ? 441000 : 20000; // that is in memory as a whole
+        const bool later = i / 2 % 2;
+        SCOPED_TRACE(player + (later ? ", later " : " ") + std::to_string(length));
+        const std::string file = save("pad.wav", length);
+        const Searched here(id());
+        make("play: " + player +
+             "\n"
+             "out: dac~ 1\n"
+             "play 0 -> out 0");
+        void* found = nullptr;
+        object_obex_lookup((*this)["play"], "#B"_sym, &found);
+        symbol* const id = jbox_get_id((_jbox*)found);
+        atom box;
+        atom_setobj(&box, found);
+        if (attribute)
+            object_attr_setsym((*this)["play"], gensym(attribute), "pad.wav"_sym);
+        send("out", "1");
+        render(2000);
+        send("play", "1");
+        EXPECT_NEAR(render(length / 5).back(), 0.2, 0.02);
+        posted();
+        if (!later)
+            std::filesystem::remove(file);
+        void* const controller = jpatcher_get_controller(p);
+        object_method_typed(controller, "encapsulate"_sym, 1, &box, nullptr);
+        EXPECT_NEAR(render(length / 5).back(), 0.4, 0.02);
+        std::filesystem::remove(file);
+        EXPECT_EQ(jpatchercontroller_undo(controller), 0);
+        EXPECT_NEAR(render(length / 5).back(), 0.6, 0.02);
+        send_text(jbox_get_object(jpatcher_getboxfromid(p, id)), 0, "1");
+        EXPECT_NEAR(render(length / 5).back(), 0.2, 0.02);
+        EXPECT_EQ(posted(), "");
+    }
+    const std::filesystem::directory_iterator open("/proc/self/fd");
+    EXPECT_LE(std::count_if(begin(open), end(open),
+                            [](const auto& each) {
+                                std::error_code none;
+                                return read_symlink(each.path(), none).string().find("pad.wav") !=
+                                       std::string::npos;
+                            }),
+              2); // those of the last one
 }
 
 // Patchers couldn't be saved any more when the lists had all files open that a program may have.

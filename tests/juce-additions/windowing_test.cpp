@@ -6,6 +6,10 @@
 #include <string>
 #include <sys/resource.h>
 
+#include <X11/Xlib.h> // last: its macros have common names
+constexpr int key_events[] = {KeyPress, KeyRelease};
+#undef KeyPress
+
 namespace {
 
 class Canvas : public juce::Component {
@@ -29,6 +33,22 @@ public:
     std::string parts; // the areas of other paints, one a line
     bool fullScreen = false, pressed = false;
 };
+
+// As another program, with the server's modifier bits.
+void press_key(void* nativehandle, const char* name, unsigned int modifiers = 0) {
+    Display* const server = XOpenDisplay(nullptr);
+    for (const int type : key_events) {
+        XEvent event{};
+        event.xkey.type = type;
+        event.xkey.window = (Window)nativehandle;
+        event.xkey.keycode = XKeysymToKeycode(server, XStringToKeysym(name));
+        event.xkey.state = modifiers;
+        event.xkey.same_screen = True;
+        XSendEvent(server, event.xkey.window, False, NoEventMask, &event);
+    }
+    XSync(server, False);
+    XCloseDisplay(server);
+}
 
 } // namespace
 
@@ -185,6 +205,36 @@ TEST(Windowing, LeavesTheKeysToAFieldThatAMenuOpened) {
     opened.grabKeyboardFocus();
     canvas.getPeer()->handleFocusGain();
     EXPECT_TRUE(opened.hasKeyboardFocus(false));
+}
+
+TEST(Windowing, ShortcutsTypeNothing) {
+    if (!runs_on_display())
+        return;
+    struct Keys : juce::KeyListener {
+        bool keyPressed(const juce::KeyPress& key, juce::Component*) override {
+            left += key.getTextDescription() + "\n";
+            return true;
+        }
+        juce::String left;
+    } keys;
+    juce::ScopedJuceInitialiser_GUI gui;
+    Canvas canvas;
+    canvas.addKeyListener(&keys);
+    juce::TextEditor text;
+    text.setSize(100, 20);
+    canvas.addAndMakeVisible(text);
+    ASSERT_TRUE(wait_until([&] { return canvas.shown; }));
+    text.grabKeyboardFocus();
+    ASSERT_TRUE(wait_until([&] { return text.hasKeyboardFocus(false); }));
+    void* const window = canvas.getPeer()->getNativeHandle();
+    constexpr unsigned int ctrl = 4, alt = 8;
+    press_key(window, "comma", ctrl);
+    press_key(window, "1", ctrl);
+    press_key(window, "x", alt);
+    press_key(window, "minus");
+    EXPECT_TRUE(wait_until([&] { return text.getText().isNotEmpty(); }));
+    EXPECT_EQ(text.getText(), "-");
+    EXPECT_EQ(keys.left, "ctrl + ,\nctrl + 1\nalt + X\n");
 }
 
 TEST(Windowing, MenusHighlightWhatIsTyped) {

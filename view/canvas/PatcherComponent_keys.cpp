@@ -1,6 +1,7 @@
 // The keys of a canvas: those of the box that has the focus, and those that edit.
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
+#include "objects/key.h"
 #include "parameters/mapping.h"
 #include "patcher/patcher.h"
 #include "view/boxes/BoxComponent.h"
@@ -137,10 +138,11 @@ bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& pres
     heldKeys.emplace_back(press.getKeyCode(), key);
     const keyrecord record{key.character, key.code, key.modifiers, key.keycode};
     const bool mapped = parameter_map_iskeymapped(view->patcher, &record);
-    const bool taken =
+    const long heard =
         zub_unicodekeydown_flags(key.character, key.code, key.modifiers, key.keycode, 0);
     if (!alive)
         return true;
+    const bool taken = heard && key_islistening(view->patcher);
     // Shortcuts work all the same.
     const bool shortcut = key.modifiers & MODIFIER_COMMAND || is_functionkey(press);
     const bool used = taken && !shortcut;

@@ -672,6 +672,19 @@ TEST_F(Gestures, UseKeysThatBoxesHear) {
     EXPECT_EQ(place_of("a"), "101 100 50 20");
 }
 
+TEST_F(Gestures, LeaveKeysToTheWindowInFront) {
+    start();
+    start_objects();
+    _patcherview* const piano = show(
+        new_patcher(R"({"boxes": [{"box": {"zubclass": "newobj", "text": "key"}}]})"), 800, 600);
+    for (_patcherview* const each : {view, piano}) {
+        patcherview_set_locked(each, 1);
+        EXPECT_EQ(each->canvas->keyPressedFromContentComponent(
+                      juce::KeyPress(juce::KeyPress::returnKey)),
+                  each == piano);
+    }
+}
+
 TEST_F(Gestures, PutABoxIntoACord) {
     start();
     jpatchline_addwiretap(connect(a, 0, b, 0), 3, 1);
