@@ -14,7 +14,9 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cmath>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -156,7 +158,15 @@ Player::Player(playerobject* object, outlet* endoutlet, long count, bool withpos
         this, (method) + [](Player* self) { self->tidy(); });
 }
 
+// What players did last that edits made anew or removed, by their number.
+static auto& s_last = *new std::unordered_map<long, _dictionary*>;
+
 Player::~Player() {
+    if (number) {
+        _dictionary* const last = dictionary_new();
+        appendProgress(last);
+        object_free(std::exchange(s_last[number], last));
+    }
     pulse_remove(this);
     freeobject(clock);
     qelem_free(update);
@@ -430,8 +440,16 @@ void Player::rateChanged(long rate) {
 void Player::appendProgress(_dictionary* d) const {
     const std::lock_guard hold(lock);
     long plays = 0, looping = 0;
-    double place = 0;
+    double place = 0, now = 0;
     getState(&plays, &place, &looping);
+    // Crashes bring records of an earlier run back, which had others.
+    static long latest = std::chrono::system_clock::now().time_since_epoch().count();
+    if (!number)
+        number = ++latest;
+    scheduler_getaudioschedulertime(scheduler_getglobal(), &now);
+    dictionary_appendlong(d, gensym("player"), number);
+    dictionary_appendfloat(d, gensym("written"), now);
+    dictionary_appendlong(d, gensym("untold"), begun && playback && playback->ended);
     dictionary_appendlong(d, gensym("loop"), looping);
     dictionary_appendlong(d, gensym("plays"), plays);
     dictionary_appendfloat(d, gensym("place"), place);
@@ -445,9 +463,14 @@ void Player::appendProgress(_dictionary* d) const {
 
 void Player::takeProgress(_dictionary* d) {
     const std::lock_guard hold(lock);
-    long plays = 0, looping = 0;
-    double place = 0, asked = 0, origin = 0, whole = 0;
+    long plays = 0, looping = 0, untold = 0;
+    double place = 0, asked = 0, origin = 0, whole = 0, written = 0, now = 0;
     symbol* file = nullptr;
+    dictionary_getlong(d, gensym("player"), &number);
+    if (const auto last = s_last.find(number); last != s_last.end())
+        d = last->second; // what undo has recorded may be long ago
+    dictionary_getlong(d, gensym("untold"), &untold);
+    dictionary_getfloat(d, gensym("written"), &written);
     dictionary_getlong(d, gensym("loop"), &looping);
     dictionary_getlong(d, gensym("plays"), &plays);
     dictionary_getfloat(d, gensym("place"), &place);
@@ -456,17 +479,21 @@ void Player::takeProgress(_dictionary* d) {
     dictionary_getfloat(d, gensym("whole"), &whole);
     dictionary_getsym(d, gensym("file"), &file);
     loop(looping);
+    scheduler_getaudioschedulertime(scheduler_getglobal(), &now);
     if (plays && origin != 0 && whole > 0 && engine().isActive()) { // undo may come much later
-        double now = 0;
-        scheduler_getaudioschedulertime(scheduler_getglobal(), &now);
         place = std::max(0., (now - origin) / whole);
         if (looping)
             place -= std::floor(place);
         plays = place < 1;
+        untold = !plays;
     }
     if (!plays && (place <= 0 || place >= 1)) {
         if (file != getFile())
             open(file);
+        if (untold && playback && now - written < 1000) { // it ended during the edit
+            begun = playback.get();
+            tellEndOf(playback.get());
+        }
         return;
     }
     std::shared_ptr<Playback> next =

@@ -128,7 +128,8 @@ private:
     std::shared_ptr<Playback> playback;
     Playing* playing = nullptr; // the signal's state
     bool loops = false;
-    bool follows = false; // `playback` was put behind another one that waits
+    bool follows = false;    // `playback` was put behind another one that waits
+    mutable long number = 0; // of this and of those that take its place in edits; 0: in none yet
     std::vector<listedfile> files;
     size_t unready = 0; // the next of these to get ready
     // Only compared, as they may be gone: the clock can come when something else plays already.

@@ -1,5 +1,6 @@
 // sfplay~ and playlist~.
 #include "files/types/filetype.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/dependencies.h"
 #include "system/clock.h"
@@ -485,6 +486,61 @@ TEST_F(PlayedFiles, OutliveEditsWhenTheyAreMovedAway) {
                                        std::string::npos;
                             }),
               2); // those of the last one
+}
+
+// It is their end that begins them again, which undo's record of the packing knows nothing of.
+TEST_F(PlayedFiles, GoOnWithWhatThePackedOnesDidLast) {
+    const std::string file = save("a.wav", 44100);
+    make("play: sfplay~ 1 @audiofile " + file +
+         "\n"
+         "again: int 1\n"
+         "out: dac~ 1\n"
+         "play 0 -> out 0\n"
+         "play 1 -> again 0\n"
+         "again 0 -> play 0");
+    void* found = nullptr;
+    object_obex_lookup((*this)["play"], "#B"_sym, &found);
+    atom box;
+    atom_setobj(&box, found);
+    void* const controller = jpatcher_get_controller(p);
+    const auto pass = [&](long frames) {
+        double last = 0;
+        for (long n = 0; n < frames; n += 441) {
+            last = render(441).back();
+            told();
+        }
+        return last;
+    };
+    send("out", "1");
+    send("play", "1");
+    EXPECT_NEAR(pass(35280), 0.8, 0.05);
+    object_method_typed(controller, "encapsulate"_sym, 1, &box, nullptr);
+    EXPECT_NEAR(pass(22050), 0.3, 0.1);
+    EXPECT_EQ(jpatchercontroller_undo(controller), 0);
+    EXPECT_NEAR(pass(22050), 0.8, 0.1);
+    EXPECT_NEAR(pass(22050), 0.3, 0.15);
+}
+
+TEST_F(PlayedFiles, TellAnEndThatComesDuringAnEdit) {
+    const std::string file = save("a.wav", 8820);
+    make("play: sfplay~ 1 @audiofile " + file + "\nanew: sfplay~ 1 @audiofile " + file +
+         "\n"
+         "out: dac~ 1\n"
+         "anew 0 -> out 0");
+    listen("anew");
+    send("out", "1");
+    send("play", "1");
+    render(4410);
+    Owned<_dictionary> progress(dictionary_new());
+    object_method((*this)["play"], "appendprogress"_sym, progress.get());
+    render(8820);
+    told();
+    object_method((*this)["anew"], "takeprogress"_sym, progress.get());
+    EXPECT_EQ(told(), "anew 1: bang");
+    EXPECT_EQ(told(), "");
+    render(88200);
+    object_method((*this)["anew"], "takeprogress"_sym, progress.get());
+    EXPECT_EQ(told(), ""); // undo, long afterwards
 }
 
 // Patchers couldn't be saved any more when the lists had all files open that a program may have.
