@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <utility>
 
 static void* wrapper_new(symbol* driver) {
     if (!class_getifloaded(gensym("nobox"), gensym("jaudiowrapper")))
@@ -43,13 +44,20 @@ std::vector<symbol*> Device::types() {
     return all;
 }
 
+// Without a name: all of them, in the order in which they are tried.
+static std::vector<symbol*> drivers_of(symbol* name) {
+    return name ? std::vector{name} : Device::types();
+}
+
 std::vector<symbol*> Device::names(symbol* driver) {
-    void* const wrapper = wrapper_new(driver);
-    if (!wrapper)
-        return {};
-    std::vector<symbol*> all = names_of(wrapper);
-    object_free(wrapper);
-    return all;
+    for (symbol* const each : drivers_of(driver))
+        if (void* const wrapper = wrapper_new(each)) {
+            std::vector<symbol*> all = names_of(wrapper);
+            object_free(wrapper);
+            if (all.size() > 1)
+                return {all.begin() + 1, all.end()}; // without "None"
+        }
+    return {};
 }
 
 static void play_block(void*, const float* const*, int, float* const* out, int outs, int frames) {
@@ -96,23 +104,21 @@ static symbol* default_of(void* wrapper, const std::vector<symbol*>& names) {
 
 // Chooses the device of this attempt. False when there is none.
 bool Device::prepare() {
-    if (attempt == nobody) {
+    if (isSilent()) {
         // Whoever closes it waits for a block to end: none lasts longer than 100 ms.
         rate = settings.rate > 0 ? (double)std::max(settings.rate, 8000L) : 44100;
         frames = settings.frames > 0 ? std::min(settings.frames, (long)rate / 10) : 512;
         name = "none";
         return true;
     }
-    if (attempt == chosen && !settings.output)
-        return false; // the next one is it
-    if (!wrapper)
-        wrapper = wrapper_new(settings.driver);
+    Driver& driver = getDriver();
+    if (!driver.wrapper)
+        driver.wrapper = wrapper_new(driver.name);
+    void* const wrapper = driver.wrapper;
     if (!wrapper)
         return false;
     const std::vector<symbol*> all = names_of(wrapper);
-    symbol* device = settings.output;
-    if (attempt == standard)
-        device = default_of(wrapper, all);
+    symbol* const device = isChosen() ? settings.output : default_of(wrapper, all);
     if (!device || std::find(all.begin(), all.end(), device) == all.end())
         return false;
     object_method(wrapper, gensym("createdevice"), nullptr, device);
@@ -137,16 +143,17 @@ bool Device::prepare() {
 void Device::open(const DeviceSettings& wanted, bool next) {
     close();
     settings = wanted;
-    attempt = next ? std::min(attempt + 1, (int)nobody) : chosen;
-    missed = false;
+    const std::vector<symbol*> names = drivers_of(settings.driver);
+    drivers.assign(names.begin(), names.end());
+    attempt = next ? std::min(attempt + 1, nobody()) : first();
     for (; !prepare(); ++attempt)
-        missed |= attempt == (settings.output ? chosen : standard);
+        getDriver().missed |= !isSubstitute();
 }
 
 void Device::start() {
-    if (attempt != nobody) {
-        object_method(wrapper, gensym("setiocallback"), (void*)play_block);
-        object_method(wrapper, gensym("start"));
+    if (!isSilent()) {
+        object_method(getDriver().wrapper, gensym("setiocallback"), (void*)play_block);
+        object_method(getDriver().wrapper, gensym("start"));
         return;
     }
     stops = false;
@@ -157,11 +164,11 @@ void Device::start() {
 
 void Device::close() {
     fixed = {};
-    if (wrapper) {
-        object_method(wrapper, gensym("stop"));
-        object_free(wrapper);
-        wrapper = nullptr;
-    }
+    for (Driver& each : drivers)
+        if (void* const wrapper = std::exchange(each.wrapper, nullptr)) {
+            object_method(wrapper, gensym("stop"));
+            object_free(wrapper);
+        }
     if (thread) {
         stops = true;
         systhread_join(thread, nullptr);
@@ -170,14 +177,19 @@ void Device::close() {
 }
 
 bool Device::isBetterThere() {
-    if (!isSubstitute() || !wrapper)
+    return isSubstitute() && std::any_of(drivers.begin(), drivers.end(),
+                                         [this](Driver& each) { return isBetterIn(each); });
+}
+
+bool Device::isBetterIn(Driver& driver) {
+    if (!driver.wrapper)
         return false;
-    const std::vector<symbol*> all = names_of(wrapper);
-    symbol* const better = settings.output ? settings.output : default_of(wrapper, all);
+    const std::vector<symbol*> all = names_of(driver.wrapper);
+    symbol* const better = settings.output ? settings.output : default_of(driver.wrapper, all);
     if (!better || std::find(all.begin(), all.end(), better) == all.end())
-        missed = true;
-    else if (missed) // one that was there all the time, and doesn't play, is left alone
-        return can_open(settings.driver, better);
+        driver.missed = true;
+    else if (driver.missed) // one that was there all the time, and doesn't play, is left alone
+        return can_open(driver.name, better);
     return false;
 }
 

@@ -9,7 +9,7 @@
 #include <vector>
 
 struct DeviceSettings {
-    symbol* driver = nullptr; // null: the first type. "None": time passes by "render" only
+    symbol* driver = nullptr; // null: the first that plays. "None": time passes by "render" only
     symbol* output = nullptr; // null: the default one
     long rate = 0;            // 0: the device's own choice
     long frames = 0;          // of a block
@@ -30,22 +30,32 @@ public:
     double getRate() const { return rate; }
     // The rate and the size of blocks where there is no other, as with a server that serves many.
     const DeviceSettings& getFixed() const { return fixed; }
-    bool isSubstitute() const { return attempt > (settings.output ? chosen : standard); }
-    bool isSilent() const { return attempt == nobody; }
+    bool isSubstitute() const { return settings.output ? !isChosen() : isSilent(); }
+    bool isSilent() const { return attempt == nobody(); }
     const std::string& getName() const { return name; }
 
     static std::vector<symbol*> types();
-    static std::vector<symbol*> names(symbol* driver);
+    static std::vector<symbol*> names(symbol* driver); // null: of the first one that has any
 
 private:
-    enum { chosen, standard, nobody };
+    struct Driver {
+        Driver(symbol* called) : name(called) {}
+        symbol* name;
+        void* wrapper = nullptr; // kept without a device, too: it sees new ones
+        bool missed = false;     // the better one has been away
+    };
+    // Attempts: the chosen device of each driver, then the default one of each, then nobody.
+    int first() const { return settings.output ? 0 : (int)drivers.size(); }
+    int nobody() const { return 2 * (int)drivers.size(); }
+    bool isChosen() const { return attempt < (int)drivers.size(); }
+    Driver& getDriver() { return drivers[(size_t)attempt % drivers.size()]; }
     bool prepare();
+    bool isBetterIn(Driver& driver);
     void runSilently();
 
     DeviceSettings settings, fixed;
-    int attempt = chosen;
-    bool missed = false;     // the better one has been away
-    void* wrapper = nullptr; // kept without a device, too: it sees new ones
+    int attempt = 0;
+    std::vector<Driver> drivers; // that are tried
     double rate = 44100;
     long frames = 512;
     std::string name;

@@ -517,8 +517,6 @@ void enable_second(const char* preference, bool enabled) {
 
 long get_outputs(void*, void*, long* count, atom** atoms) {
     std::vector<symbol*> all = Device::names(engine().getSettings().driver);
-    if (!all.empty())
-        all.erase(all.begin()); // "None"
     enable_second("audiooutput", !all.empty());
     if (all.empty())
         all.push_back(gensym(str_tr("No Device Found"))); // a menu of one item wouldn't open

@@ -177,6 +177,26 @@ TEST_F(EngineDevices, PlayAgainWhenTheOnlyCardComesBack) {
     EXPECT_TRUE(wait([&] { return devices.peak > 0.9f; }));
 }
 
+// The last driver is the only one that has a device, and that comes late: a sound server, say.
+TEST_F(EngineDevices, AreLookedForInEachDriver) {
+    make("out: dac~ 1");
+    FakeDevices& devices = fake_devices();
+    devices.names.clear();
+    object_attr_setsym(dsp(), "driver"_sym, "Automatic"_sym);
+    posted();
+    send("out", "1");
+    const std::string told = posted();
+    if (told.empty())
+        GTEST_SKIP() << "this machine has a sound card, which plays";
+    EXPECT_EQ(told, "no audio device: nothing is heard");
+    devices.names = {"Headphones", "Speakers"};
+    EXPECT_TRUE(wait([&] { return std::string(devices.playing) == "Headphones"; }));
+    EXPECT_EQ(posted(), "audio device \"Headphones\" is back");
+    object_attr_setsym(dsp(), "output"_sym, "Speakers"_sym);
+    EXPECT_TRUE(wait([&] { return std::string(devices.playing) == "Speakers"; }));
+    EXPECT_EQ(posted(), "");
+}
+
 // Opening a server's device anew would drop connections that were made by hand.
 TEST_F(EngineDevices, StayOpenWhereNothingCanChange) {
     make("osc: cycle~ 441\n"

@@ -218,7 +218,10 @@ ZubTopLevelWindow::ZubTopLevelWindow(_jwind* windowObject, object* windowOwner)
                              juce::Desktop::getInstance().getDisplays().getPrimaryDisplay());
     setBounds(getBoundsForContentComponentBounds(content));
     firstPlace = getPosition();
-    if (cascades)
+    for (int slot = 0; !cascades && slot < (int)s_cascade.size(); ++slot)
+        if (content.getPosition() == cascadePlace(slot)) // it was left there, and comes back
+            cascadeSlot = slot;
+    if (cascadeSlot != noSlot)
         ++s_cascade[cascadeSlot];
     addToDesktop();
     show_programicon(*this);
@@ -234,17 +237,21 @@ ZubTopLevelWindow::~ZubTopLevelWindow() {
     removeFromDesktop();
 }
 
-// Picks the place where the fewest new windows stand.
-juce::Point<int> ZubTopLevelWindow::getCanonicalPosition() {
-    cascadeSlot =
-        static_cast<int>(std::min_element(s_cascade.begin(), s_cascade.end()) - s_cascade.begin());
+juce::Point<int> ZubTopLevelWindow::cascadePlace(int slot) {
     const juce::Displays::Display* const display =
         juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
     const juce::Point<int> corner =
         display ? display->userArea.getPosition() : juce::Point<int>(0, 0);
     // Of the content: above it there has to be room for the title and the menus.
-    return corner + juce::Point<int>(25 + 25 * cascadeSlot,
-                                     title_height + getMenuBarHeight() + 25 * cascadeSlot);
+    return corner +
+           juce::Point<int>(25 + 25 * slot, title_height + getMenuBarHeight() + 25 * slot);
+}
+
+// Picks the place where the fewest new windows stand.
+juce::Point<int> ZubTopLevelWindow::getCanonicalPosition() {
+    cascadeSlot =
+        static_cast<int>(std::min_element(s_cascade.begin(), s_cascade.end()) - s_cascade.begin());
+    return cascadePlace(cascadeSlot);
 }
 
 void ZubTopLevelWindow::leaveCascade() {

@@ -99,6 +99,7 @@ public:
 private:
     void change(bool& flag, bool on);
     bool isPressed() const;
+    juce::Point<int> cascadePlace(int slot);
     juce::Point<int> getCanonicalPosition();
     void leaveCascade();
     void comeBack();

@@ -194,6 +194,15 @@ TEST_F(Windows, CascadeUntilTheyAreHidden) {
     EXPECT_EQ(rect_of(open(0, 0)), "125 173 300 200");
 }
 
+TEST_F(Windows, CascadeBesideThoseThatCameBack) {
+    if (!runs_on_display())
+        return;
+    EXPECT_EQ(rect_of(open(25, 73)), "25 73 300 200");
+    EXPECT_EQ(rect_of(open(0, 0)), "50 98 300 200");
+    object_method(owners[0]->window, "invis"_sym);
+    EXPECT_EQ(rect_of(open(0, 0)), "25 73 300 200");
+}
+
 TEST_F(Windows, StandBesideThoseOfTheSameFile) {
     if (!runs_on_display())
         return;
