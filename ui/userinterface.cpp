@@ -214,6 +214,7 @@ void patcherview_uninitjuce() {
     if (!s_interface)
         return;
     delete std::exchange(s_interface, nullptr);
+    juce::Desktop::getInstance().getAnimator().cancelAllAnimations(false); // they need the display
     juce::shutdownJuce_GUI();
 }
 
