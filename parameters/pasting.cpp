@@ -7,6 +7,7 @@
 #include "parameters/mapping/parameter_map.h"
 #include "parameters/mapping/undoableedits.h"
 #include "parameters/parameters.h"
+#include "patcher/names/freenames.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/dictionary.h"
 #include "zub/jpatchercontroller.h"
@@ -52,7 +53,7 @@ public:
         const std::string whole = name->name, base = whole.substr(0, whole.find('['));
         symbol* chosen = name;
         for (long i = 1; is_taken(chosen); ++i)
-            chosen = gensym((base + "[" + std::to_string(i) + "]").c_str());
+            chosen = name_withnumber(base, i);
         taken.insert(chosen);
         return names[name] = chosen;
     }

@@ -490,10 +490,13 @@ void Player::takeProgress(_dictionary* d) {
     if (!plays && (place <= 0 || place >= 1)) {
         if (file != getFile())
             open(file);
-        if (untold && playback && now - written < 1000) { // it ended during the edit
-            begun = playback.get();
-            tellEndOf(playback.get());
-        }
+        // It ended during the edit, which makes the cords last: clocks may not wait for them.
+        if (untold && playback && now - written < 1000)
+            defer_low(
+                x,
+                (method) + [](playerobject* self, symbol*, long,
+                              atom*) { outlet_bang(self->player->end); },
+                nullptr, 0, nullptr);
         return;
     }
     std::shared_ptr<Playback> next =

@@ -855,6 +855,8 @@ static void write(EditorLog& log) {
         if (!s_ending && is_amid_step(x->patcher))
             return rescue_soon();
         *log.failed = false;
+        if (log.whole || !log.changes.empty())
+            log.latest = nullptr; // going on with that step would undo what this holds
         restart(log);
         texts.push_back(made(whole_text(log)));
         log.complete = true;

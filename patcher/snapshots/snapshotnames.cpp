@@ -1,4 +1,5 @@
 // The names that new snapshots are proposed: "mix", then "mix[1]".
+#include "patcher/names/freenames.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "zub/symbol.h"
 
@@ -34,7 +35,7 @@ symbol* snapshotlist_proposename(const _snapshotlist* x, long index) {
         return name;
     std::string base = name->name;
     for (long n = take_number(base);; ++n) {
-        symbol* const candidate = gensym((base + "[" + std::to_string(n) + "]").c_str());
+        symbol* const candidate = name_withnumber(base, n);
         if (!is_taken(x, candidate))
             return candidate;
     }

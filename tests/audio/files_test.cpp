@@ -24,6 +24,7 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
+#include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/systhread.h"
 #include "zub/timerthread.h"
@@ -536,10 +537,13 @@ TEST_F(PlayedFiles, TellAnEndThatComesDuringAnEdit) {
     render(8820);
     told();
     object_method((*this)["anew"], "takeprogress"_sym, progress.get());
+    EXPECT_EQ(told(), ""); // in Overdrive the clocks go on, and there are no cords yet
+    sched_dequeue();
     EXPECT_EQ(told(), "anew 1: bang");
     EXPECT_EQ(told(), "");
     render(88200);
     object_method((*this)["anew"], "takeprogress"_sym, progress.get());
+    sched_dequeue();
     EXPECT_EQ(told(), ""); // undo, long afterwards
 }
 

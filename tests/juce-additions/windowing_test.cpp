@@ -252,6 +252,27 @@ TEST(Windowing, LeavesMessagesTheirTurnWhenEventsCauseOthers) {
     EXPECT_LT(canvas.pressesBefore, 50);
 }
 
+// Without windows nothing else sends the answer.
+TEST(Windowing, AnswersProgramsThatPasteAtOnce) {
+    if (!runs_on_display())
+        return;
+    juce::ScopedJuceInitialiser_GUI gui;
+    juce::SystemClipboard::copyTextToClipboard("verse");
+    EXPECT_EQ(juce::SystemClipboard::getTextFromClipboard(), "verse"); // the server knows
+    Display* const other = XOpenDisplay(nullptr);
+    const Window window = XCreateSimpleWindow(other, DefaultRootWindow(other), 0, 0, 1, 1, 0, 0, 0);
+    XConvertSelection(other, XInternAtom(other, "CLIPBOARD", False),
+                      XInternAtom(other, "UTF8_STRING", False), XInternAtom(other, "PASTED", False),
+                      window, CurrentTime);
+    XSync(other, False);
+    XEvent answer{};
+    EXPECT_TRUE(wait_until([&] {
+        return answer.type || XCheckTypedWindowEvent(other, window, SelectionNotify, &answer);
+    }));
+    EXPECT_NE(answer.xselection.property, (Atom)None);
+    XCloseDisplay(other);
+}
+
 TEST(Windowing, ShortcutsTypeNothing) {
     if (!runs_on_display())
         return;

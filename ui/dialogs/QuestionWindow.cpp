@@ -43,7 +43,9 @@ static juce::String fit_words(const juce::String& text, const juce::Font& font, 
         if (end < 0)
             end = text.length();
         juce::String word = text.substring(start, end);
-        for (int kept = (end - start) / 2; font.getStringWidthFloat(word) > width && kept > 0;) {
+        // (no letter is narrower than a pixel: long words needn't be tried whole)
+        for (int kept = std::min(end - start, (int)width) / 2;
+             font.getStringWidthFloat(word) > width && kept > 0;) {
             --kept;
             word = text.substring(start, start + kept) + juce::String::charToString(0x2026) +
                    text.substring(end - kept, end);
