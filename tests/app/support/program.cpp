@@ -167,7 +167,7 @@ bool Program::play(const std::string& title, const std::string& actions) {
             word += " --window " + std::to_string(place) + " " + std::to_string(x + toolbar) + " " +
                     std::to_string(y + menubar + toolbar);
         }
-    return place && !output_of(words + "getmouselocation").empty();
+    return place && !output_of(words + "getdisplaygeometry").empty(); // it asks no window
 }
 
 bool Program::close(const std::string& title) {
