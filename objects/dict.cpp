@@ -266,8 +266,7 @@ static void dictobj_eddidsave(dictobj* x, const char* name, short folder) {
     char* const text = editor_text(x);
     if (!take_text(x, text))
         object_error(x, "unable to parse dictionary from the editor window");
-    if (text)
-        sysmem_freeptr(text);
+    sysmem_freeptr(text);
 }
 
 // What was typed is saved with the patcher, unless the box has a file for it.
@@ -287,8 +286,7 @@ static void dictobj_taketext(dictobj* x) {
             object_method(x->editor, "textwastaken"_sym);
         keep_typed(x);
     }
-    if (text)
-        sysmem_freeptr(text);
+    sysmem_freeptr(text);
 }
 
 static void dictobj_okclose(dictobj* x, char*, short* answer) {
@@ -313,8 +311,7 @@ static void dictobj_okclose(dictobj* x, char*, short* answer) {
             object_error(lives.x, "unable to parse dictionary from the editor window");
         }
     }
-    if (text)
-        sysmem_freeptr(text);
+    sysmem_freeptr(text);
 }
 
 static void dictobj_getsyntax(dictobj*, symbol** syntax) {

@@ -108,8 +108,7 @@ static void put_back(param_object* p, _dictionary* d) {
     free_atoms(p->initial);
     if (!initial.empty())
         p->initial = keep_atoms((long)initial.size(), initial.data());
-    if (_dictionary* const old = std::exchange(p->overrides, nullptr))
-        object_free(old);
+    object_free(std::exchange(p->overrides, nullptr));
     if (_dictionary* const overrides = dictionary_in(d, param_sym(parameter_overrides)))
         p->overrides = dictionary_clone(overrides);
 }

@@ -29,7 +29,7 @@ struct Playing {
     void follow(std::shared_ptr<Playback> next); // behind the newest
     bool hasRoom();                              // for one that follows
     void release();                              // those that were left
-    void handOnFiles();                          // to the newest; main thread
+    std::vector<std::shared_ptr<Playback>> getHeld() const { return held; }
 
     void perform(const signal_block& b);
 
@@ -79,12 +79,6 @@ bool Playing::hasRoom() {
 
 void Playing::release() {
     std::erase_if(held, [](const auto& each) { return each->left.load(); });
-}
-
-void Playing::handOnFiles() {
-    for (const auto& each : held)
-        if (each != held.back())
-            each->handOnFile();
 }
 
 // With those that wait behind it.
@@ -212,16 +206,21 @@ void Player::leave() {
 
 void Player::tidy() {
     std::shared_ptr<Playback> now;
+    std::vector<std::shared_ptr<Playback>> all;
     {
         const std::lock_guard hold(lock);
         if (playing) {
             playing->release();
-            playing->handOnFiles();
+            all = playing->getHeld();
         }
         now = playback;
     }
+    // The disk may take its time, and others start meanwhile.
+    for (const auto& each : all)
+        if (each != now)
+            each->handOnFile();
     if (now)
-        now->goOn(); // the disk may take its time, and others start meanwhile
+        now->goOn();
     readyNext();
 }
 

@@ -639,6 +639,8 @@ void jbpatcher_contextmenu(_jbpatcher* x, long* count, symbol** items) {
         if (void* const opened = fileload(name->name, path)) {
             object_method(opened, "vis"_sym);
             recent_add(name->name, path, type, 0);
+        } else {
+            object_error((object*)x, "can't open \"%s\"", name->name);
         }
     } else if (*count == 1) {
         object_method(x->patcher, "contextmenu"_sym, count, items);

@@ -500,8 +500,7 @@ static std::string text_of_steps(const EditorLog& log, _jpatcher* patcher) {
             for (const _linklist* const list : {command->do_list, command->undo_list})
                 for (const linklistelem* e = list->head; e; e = e->next)
                     left -= 1 + ((const invocation*)e->thing)->count;
-            if (left >= 0)
-                command->log = log.number;
+            command->log = left >= 0 ? log.number : 0;
             return left >= 0;
         }
     } told{log};
@@ -1117,12 +1116,14 @@ _dictionary* editorlog_whole(const char* name) {
     Record first = reader.next(), last;
     if (!first || !dictionary_hasentry(first.get(), "patcher"_sym))
         return nullptr;
+    const symbol* const pathname = origin_in(first.get(), "file"_sym);
+    if (!*pathname->name)
+        return first.release();
     while (Record next = reader.next())
         last = std::move(next);
-    const symbol* const pathname = origin_in(first.get(), "file"_sym);
     t_pathid folder = 0;
     char file[PATH_NAME_SIZE] = "";
-    const bool saved = *pathname->name && !path_frompathname(pathname->name, &folder, file) &&
+    const bool saved = !path_frompathname(pathname->name, &folder, file) &&
                        was_saved(last.get(), filestamp(file, folder));
     return saved ? nullptr : first.release();
 }
@@ -1167,8 +1168,8 @@ static void replay(_jpatcher* document, const std::string& place) {
         now = before; // saving asks
         jpatcher_error_obtrusive(
             document, document,
-            str_tr("This file has changed since. Look through it before saving."),
-            nullptr, nullptr, nullptr);
+            str_tr("This file has changed since. Look through it before saving."), nullptr, nullptr,
+            nullptr);
     }
     if (dictionary_hasentry(first.get(), "patcher"_sym))
         ((jpatchercontroller*)document->controller)->contentschanged = true;

@@ -1,6 +1,7 @@
 // The cords at a patcher's own inlets and outlets, which lie in the patcher around it. They go with
 // the inlet's or outlet's box; when undo makes that box again, they come back too.
 
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
@@ -74,13 +75,11 @@ static long newoutercords(jpatchercontroller* x, symbol*, long count, atom* atom
     atom_setsym(end, port.holder->id);
     atom_setlong(end + 1, port.index);
     for (long i = 1; i < count; ++i) {
-        void* cord = nullptr;
         long size = 0;
         atom* other = nullptr;
-        if (!atomisdictionary(atoms + i) ||
-            dictionary_getdictionary((_dictionary*)atoms[i].value.as_obj, "patchline"_sym, &cord))
+        _dictionary* const d = dictionary_in(atoms + i, "patchline"_sym);
+        if (!d)
             continue;
-        auto* const d = (_dictionary*)cord;
         symbol *const here = port.isinlet ? "destination"_sym : "source"_sym,
                       *const there = port.isinlet ? "source"_sym : "destination"_sym;
         if (dictionary_getatoms(d, there, &size, &other) || size < 1 ||

@@ -212,16 +212,12 @@ void write_waiting() {
 
 // --- What earlier programs left
 
-std::vector<_dictionary*> records_of(const Session& session, symbol* key) {
-    return dictionaries_in(session.list, key);
-}
-
 std::vector<_dictionary*> patchers_of(const Session& session) {
-    return records_of(session, "patchers"_sym);
+    return dictionaries_in(session.list, "patchers"_sym);
 }
 
 std::vector<_dictionary*> texts_of(const Session& session) {
-    return records_of(session, "texts"_sym);
+    return dictionaries_in(session.list, "texts"_sym);
 }
 
 bool has_text(_dictionary* d, symbol* key) {

@@ -368,10 +368,6 @@ void PatcherTabbedComponent::paint(juce::Graphics& g) {
 
 // --- Menus
 
-static void free_list(void* list) {
-    object_free(list);
-}
-
 void PatcherTabbedComponent::showSeeAlsoMenu(juce::Component& button, const juce::String& name) {
     if (std::exchange(menuIsOpen, true))
         return;
@@ -387,7 +383,7 @@ void PatcherTabbedComponent::showSeeAlsoMenu(juce::Component& button, const juce
     jpopupmenu_destroy(menu);
     if (alive)
         menuIsOpen = false;
-    free_list(list);
+    object_free(list);
 }
 
 void PatcherTabbedComponent::showRestOfTabs(juce::Component& button) {
@@ -419,7 +415,7 @@ void PatcherTabbedComponent::showRestOfTabs(juce::Component& button) {
         object_method(view, "tabmenu_result"_sym, seealso, menu, (long)chosen);
     jpopupmenu_destroy(menu);
     for (void* const list : lists)
-        free_list(list);
+        object_free(list);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -162,8 +162,9 @@ void toolbarsnapshotmenu_free(toolbarsnapshotmenu* x) {
 } // namespace
 
 void toolbarsnapshotmenu_initclass() {
-    zubclass* const c = boxclass_new<toolbarsnapshotmenu>(
-        "toolbarsnapshotmenu", toolbarsnapshotmenu_new, toolbarsnapshotmenu_free);
+    zubclass* const c =
+        boxclass_new<toolbarsnapshotmenu>("toolbarsnapshotmenu", toolbarsnapshotmenu_new,
+                                          toolbarsnapshotmenu_free, "0. 0. 200. 200.");
     const attributerow rows[] = {
         {.name = "visible",
          .type = "char",
@@ -178,7 +179,6 @@ void toolbarsnapshotmenu_initclass() {
          .marks = "invisible"},
     };
     class_addrows(c, rows);
-    class_attr_addattr_parse(c, "patching_rect", "default", "float64"_sym, 0, "0. 0. 200. 200.");
     const messagerow messages[] = {
         {"newpatcherview", (method)newpatcherview},
         {"freepatcherview", (method)freepatcherview},
