@@ -4,7 +4,10 @@ include(GNUInstallDirs)
 set(home "${CMAKE_INSTALL_LIBDIR}/zub")
 set(installed_bundle "${home}/Zub 8.app/Contents")
 
-install(CODE "set(CMAKE_INSTALL_DO_STRIP TRUE)") # for the rules below
+# For the rules below. The desktop's entry and the list of files hold whole paths.
+install(CODE [[
+    set(CMAKE_INSTALL_DO_STRIP TRUE)
+    get_filename_component(CMAKE_INSTALL_PREFIX "${CMAKE_INSTALL_PREFIX}" ABSOLUTE)]])
 set_target_properties(zub pluginscanner PROPERTIES INSTALL_RPATH "$ORIGIN/../Frameworks")
 install(TARGETS zub RUNTIME DESTINATION "${installed_bundle}/Linux")
 install(TARGETS libzub-chromium LIBRARY DESTINATION "${installed_bundle}/Frameworks")
