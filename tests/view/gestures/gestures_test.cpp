@@ -11,6 +11,7 @@
 #include "view/boxes/BoxScalingComponent.h"
 #include "view/cords/PatchlineComponent.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/boxlists.h"
 #include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
@@ -95,6 +96,10 @@ protected:
     bool type(const juce::KeyPress& key) {
         return view->canvas->keyPressedFromContentComponent(key);
     }
+    void run(const char* command) {
+        atom answer;
+        object_method_typed(view, gensym(command), 0, nullptr, &answer);
+    }
 
     std::string selected() const {
         std::string ids;
@@ -164,13 +169,28 @@ TEST_F(Gestures, SelectWithClicksAndAFrame) {
     EXPECT_EQ(undo_name(), "");
 }
 
+TEST_F(Gestures, HideTheSelectedCord) {
+    start();
+    _jpatchline* const line = connect(a, 0, b, 0);
+    atom cord;
+    atom_setobj(&cord, line);
+    view->canvas->setSelectedLines(1, &cord);
+    EXPECT_FALSE(object_commandenabled(view, "show"_sym));
+    run("hide");
+    EXPECT_FALSE(object_commandenabled(view, "hide"_sym));
+    patcherview_set_locked(view, 1);
+    EXPECT_FALSE(view->canvas->lineComponentFromLine(line)->isVisible());
+    patcherview_set_locked(view, 0);
+    view->canvas->setSelectedLines(1, &cord);
+    run("show");
+    EXPECT_FALSE(line->hidden);
+    run("undo");
+    EXPECT_TRUE(line->hidden);
+}
+
 TEST_F(Gestures, LeaveALockedBackgroundAlone) {
     start();
     jbox_set_background(b, 1);
-    const auto run = [&](const char* command) {
-        atom answer;
-        object_method_typed(view, gensym(command), 0, nullptr, &answer);
-    };
     for (const bool locked : {true, false}) {
         run("lockbackground");
         run("selectall");
