@@ -167,8 +167,11 @@ static long can_step(_patcherview* x, const ViewCommand& c, long can, const char
     if (answered_by_box(x, c.name, &result))
         return result;
     symbol* const label = jcommand_getlabel(name);
-    if (can && label && *step)
-        jmenu_command_settext(name, gensym((std::string(label->name) + " " + step).c_str()));
+    if (can && label && *step) {
+        const char* text = step; // some steps have the key of their text as name
+        localize_lookupstring("transactions"_sym, gensym(step), &text);
+        jmenu_command_settext(name, gensym((std::string(label->name) + " " + text).c_str()));
+    }
     return can;
 }
 

@@ -7,6 +7,7 @@
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "ui/menus/jmenu.h"
 #include "view/boxes/BoxComponent.h"
 #include "view/boxes/BoxScalingComponent.h"
 #include "view/cords/PatchlineComponent.h"
@@ -186,6 +187,27 @@ TEST_F(Gestures, HideTheSelectedCord) {
     EXPECT_FALSE(line->hidden);
     run("undo");
     EXPECT_TRUE(line->hidden);
+}
+
+TEST_F(Gestures, ReadInTheMenuWhatUndoTakesBack) {
+    m_obj_init();
+    jmenu_init();
+    start();
+    _jcommand* const undo = jcommand_new("undo"_sym, "Undo"_sym, "view"_sym, nullptr, nullptr,
+                                         nullptr, nullptr, nullptr, 0, 0, nullptr, nullptr, nullptr,
+                                         nullptr, nullptr, nullptr, 0, nullptr);
+    atom name;
+    atom_setsym(&name, undo->name);
+    t_jmenu* const menu = jmenu_new("undotest"_sym, "Edit"_sym, nullptr, nullptr, nullptr, nullptr,
+                                    nullptr, nullptr, 0, 0, 1, &name);
+    atom box, hint;
+    atom_setobj(&box, a);
+    atom_setsym(&hint, "new"_sym);
+    jpatchercontroller_setattr(controller(), 1, &box, "hint"_sym, -1, 1, &hint);
+    EXPECT_TRUE(object_commandenabled(view, undo->name));
+    EXPECT_STREQ(jmenuitem_text(menu->items->front()), "Undo Change Setting");
+    jmenu_free(menu);
+    object_free(undo);
 }
 
 TEST_F(Gestures, LeaveALockedBackgroundAlone) {
