@@ -214,4 +214,28 @@ TEST_F(ConsoleWindows, LiveSideBySideWithThoseOfSidebars) {
     settle();
 }
 
+TEST_F(ConsoleWindows, InspectFromTheSidebarWhatOtherPatchersHold) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 900, 400]})");
+    _jbox* const box = new_box(new_patcher(), "viewbox", R"({"patching_rect": [10, 10, 50, 20]})");
+    object_method(p, "vis"_sym);
+    auto* const view = (_patcherview*)jpatcher_get_firstview(p);
+    drawercontroller_clicked(view->drawer, sidebar_tabname(CONSOLE_TAB));
+    settle();
+    _patcherview* const page = view->frame->getSidebarPage();
+    ASSERT_NE(page, nullptr);
+    auto* const x = (_zubwindowcontroller*)page->owner;
+    post(box, "elsewhere");
+    settle();
+    listbox(x).selectRow(0);
+    object_attr_setobj("zub"_sym->thing, "activewindow"_sym, view->holder);
+    object_attr_setobj(view->holder, "commandtarget"_sym, page);
+    EXPECT_TRUE(can(x, "dialog"));
+    run(x, "dialog");
+    void* const shown = jpatcher_get_firstview(box->patcher);
+    ASSERT_NE(shown, nullptr);
+    EXPECT_EQ(object_attr_getobj(shown, "selectedboxes"_sym), &box->header);
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
