@@ -5,6 +5,7 @@
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "ui/console/EventViewerComponent.h"
+#include "ui/console/reveal.h"
 #include "ui/console/zubviewerbox.h"
 #include "ui/console/zubwindow.h"
 #include "ui/console/zubwindowcontroller.h"
@@ -236,6 +237,25 @@ TEST_F(ConsoleWindows, InspectFromTheSidebarWhatOtherPatchersHold) {
     void* const shown = jpatcher_get_firstview(box->patcher);
     ASSERT_NE(shown, nullptr);
     EXPECT_EQ(object_attr_getobj(shown, "selectedboxes"_sym), &box->header);
+}
+
+TEST_F(ConsoleWindows, LeadIntoPatchersOfWhichBoxesShowAPart) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 900, 400]})");
+    _jbox* const part = new_box(p, "bpatcher", R"({"embed": 1, "patching_rect": [10, 10, 50, 20],
+        "patcher": {"boxes": [{"box": {"zubclass": "viewbox", "id": "far",
+                                       "patching_rect": [300, 300, 50, 20]}}], "lines": []}})");
+    object_method(p, "vis"_sym);
+    settle();
+    void* const far = jpatcher_getboxfromid((_jpatcher*)jbox_get_object(part), "far"_sym);
+    ASSERT_NE(far, nullptr);
+    auto* const view = (_patcherview*)object_reveal(far, 1);
+    settle();
+    ASSERT_NE(view, nullptr);
+    EXPECT_EQ(view->box, nullptr);
+    EXPECT_TRUE(patcherview_get_visible(view));
+    EXPECT_EQ(object_reveal(far, 1), view);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
