@@ -17,6 +17,7 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/dictobj.h"
+#include "zub/filekind.h"
 #include "zub/jdrag.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/object.h"
@@ -394,6 +395,22 @@ TEST_F(Chooser, ListsWhatTheFileIndexKnows) {
     object_attr_setsym(box, "collection"_sym, "my drums"_sym);
     EXPECT_EQ(told(), "dump: populate 1");
     EXPECT_EQ(listed(), "drum.wav"); // the other one has another type
+
+    // What the inspector offers.
+    const auto offers = [this](symbol* attribute, symbol* name) {
+        object_attr_getsym(box, attribute); // shown first
+        long count = 0;
+        atom* atoms = nullptr;
+        object_attr_attr_getvalueof(box, attribute, "enumvals"_sym, &count, &atoms);
+        const bool found = std::any_of(atoms, atoms + count,
+                                       [=](const atom& a) { return atom_getsym(&a) == name; });
+        sysmem_freeptr(atoms);
+        return found;
+    };
+    EXPECT_TRUE(offers("collection"_sym, "my drums"_sym));
+    filekind_add("tune"_sym, ".tune"_sym, "TUNE"_sym);
+    EXPECT_TRUE(offers("filekind"_sym, "tune"_sym));
+    EXPECT_TRUE(offers("filekind"_sym, ps_));
     path_deletefolder(product_folder(), "collections");
 }
 
