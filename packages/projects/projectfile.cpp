@@ -203,7 +203,7 @@ char* project_dictionary_getconformedstring(_dictionary* d, symbol* key) {
     return copy;
 }
 
-static std::string text_at(_dictionary* d, symbol* key) {
+std::string text_at(_dictionary* d, symbol* key) {
     char* const found = project_dictionary_getconformedstring(d, key);
     const std::string text = found ? found : "";
     sysmem_freeptr(found);
