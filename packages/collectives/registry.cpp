@@ -697,7 +697,8 @@ long xpcoll_openfile(const char* name, t_pathid volume, sysfile** file, long per
     if (!x) {
         char found[PATH_NAME_SIZE];
         strncpy_zero(found, name ? name : "", sizeof found);
-        return !name || locatefile_extended(found, &path, &type, nullptr, 0) || path > 0
+        return !name || locatefile_extended(found, &path, &type, nullptr, 0) ||
+                       (path > 0 && !xpcoll_fromvolid(path))
                    ? (long)KERR_GENERIC
                    : path_opensysfile(found, path, file, permission);
     }

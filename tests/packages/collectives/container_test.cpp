@@ -171,10 +171,16 @@ TEST_F(Container, FindsEntriesByName) {
     EXPECT_EQ(path, xpcoll_getvol(x));
     path_restoredefault(path_getapppath());
 
+    // Somebody remembers a collective that is closed: another one holds the name, too.
+    sysfile* file = nullptr;
+    EXPECT_EQ(xpcoll_openfile("verse.txt", NO_FILE - 1, &file, SYSFILE_READ), 0);
+    if (file)
+        sysfile_close(file);
+    file = nullptr;
+
     // An open entry doesn't end a collective that nobody has held yet.
     EXPECT_EQ(text_of(x, "Verse.txt"), "la");
     xpcoll_reference(x);
-    sysfile* file = nullptr;
     ASSERT_EQ(path_opensysfile("verse.txt", xpcoll_getvol(x), &file, SYSFILE_READ), 0);
     const t_pathid volume = xpcoll_getvol(x);
     xpcoll_dereference(x);

@@ -480,6 +480,17 @@ TEST_F(Projects, AreRefusedWhereTheyWouldDoHarm) {
     EXPECT_EQ(project_load("x.zubproj", path_userfolder()), nullptr);
     write("Desktop/song/song.zubproj", "{}");
     EXPECT_TRUE(project_load("song.zubproj", id("Desktop/song")));
+
+    // Among other projects it would sort their files, too.
+    char projects[PATH_NAME_SIZE];
+    snprintf(projects, sizeof projects, "%s", full_pathname(id("work")).c_str());
+    project_setdefaultpotentialpath(projects, 0);
+    write("work/Projects/song/kick.wav", "kick");
+    for (const char* name : {"work/Projects/Project", "work/work"})
+        write(std::string(name) + ".zubproj", "{}");
+    EXPECT_EQ(project_load("Project.zubproj", id("work/Projects")), nullptr);
+    EXPECT_EQ(project_load("work.zubproj", id("work")), nullptr);
+    EXPECT_EQ(read("work/Projects/song/kick.wav"), "kick");
     posted();
 }
 
