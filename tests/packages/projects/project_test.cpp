@@ -44,9 +44,12 @@ TEST_F(Projects, BringFilesIntoTheFoldersOfTheirCategories) {
     write("song/takes/notes.txt", "notes");
     write("song/takes/kept/.zubignore", "");
     write("song/takes/kept/left.wav", "left");
+    write("song/intro/intro.zubproj", "{}"); // another project
+    write("song/intro/intro.wav", "intro");
     _project* const x = open();
     ASSERT_TRUE(x);
-    EXPECT_EQ(listing("song"), "data data/notes.txt media media/kick.wav media/verse.wav "
+    EXPECT_EQ(listing("song"), "data data/notes.txt intro intro/intro.wav intro/intro.zubproj "
+                               "media media/kick.wav media/verse.wav "
                                "song.zubproj takes takes/kept takes/kept/.zubignore "
                                "takes/kept/left.wav");
     // A second one of that name goes aside, an identical one goes.
