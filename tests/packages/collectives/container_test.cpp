@@ -117,6 +117,30 @@ TEST_F(Container, KeepsTheOldFileUntilTheNewOneIsWhole) {
     posted();
 }
 
+TEST_F(Container, StaysWhatItIsWhileItIsOpen) {
+    const auto make = [this](const char* file, const char* name, const std::string& text) {
+        xpcoll* const x = begin(file);
+        add(x, name, text)->type = filetype("zb@c");
+        EXPECT_EQ(xpcoll_endwrite(x), 0);
+        object_free(x);
+    };
+    make("a.zbf", "Verse", "la");
+    xpcoll* const old = open("a.zbf");
+    make("a.zbf", "Chorus", "la la la"); // built anew
+    EXPECT_EQ(text_of(old, "Verse"), "la");
+    object_free(old);
+
+    // One may lie in another one.
+    make("album.zbf", "a.zbf", read("a.zbf"));
+    xpcoll* const album = open("album.zbf");
+    xpcoll* const inner =
+        xpcoll_open("a.zbf", xpcoll_getvol(album), filetype("zb@c"), 0, 0, nullptr);
+    ASSERT_TRUE(inner) << posted();
+    EXPECT_EQ(text_of(inner, "Chorus"), "la la la");
+    object_free(inner);
+    object_free(album);
+}
+
 TEST_F(Container, FindsEntriesByName) {
     xpcoll* x = begin("a.zbf");
     add(x, "Top", "{}", XPCENTRY_FLAG_TOPLEVEL);
