@@ -24,6 +24,7 @@
 #include <algorithm>
 #include <cstring>
 #include <string>
+#include <string_view>
 #include <strings.h>
 #include <vector>
 
@@ -204,8 +205,8 @@ template <class Found> void each_collectionfile(t_pathid folder, Found found) {
     folderstate* const state = path_openfolder(folder);
     char file[FILE_NAME_SIZE];
     while (state && path_foldernextfile(state, nullptr, file, 0))
-        if (const char* const suffix = strstr(file, SUFFIX))
-            found((const char*)file, std::string(file, suffix - file));
+        if (const std::string_view name = file; name.ends_with(SUFFIX)) // "x.zubcoll~" is none
+            found((const char*)file, std::string(name.substr(0, name.size() - strlen(SUFFIX))));
     if (state)
         path_closefolder(state);
 }

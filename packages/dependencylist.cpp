@@ -336,6 +336,8 @@ void dependencylist_investigatefolder(dependencylist* x, const dependency* entry
                                      source, true);
 }
 
+void dependencylist_addpackage(dependencylist* x, symbol* name, symbol* subfolders);
+
 // What an unchanged patcher needed the last time. Files that have changed since are read again.
 void reuse(dependencylist* x, symbol* file) {
     const Now now(x->file, file);
@@ -348,6 +350,10 @@ void reuse(dependencylist* x, symbol* file) {
         for (const FoundIn& found : *each->foundin) {
             if (found.file != file)
                 continue;
+            if (type == PACKAGE) {
+                dependencylist_addpackage(x, each->name, (symbol*)found.source);
+                continue;
+            }
             const bool same = each->date && each->date == date_of(each->name, each->path);
             const bool there = find_in(x->entries, each->name, types.types, types.count);
             dependencylist_adddependency(x, each->name, each->path, types, flags,
@@ -454,13 +460,14 @@ void dependencylist_addfolder(dependencylist* x, long path, long option) {
 }
 
 void dependencylist_addpackage(dependencylist* x, symbol* name, symbol* subfolders) {
-    if (find_in(x->entries, name, &PACKAGE, 1))
-        return;
-    if (dependency* const entry = dependency_new(name, PACKAGE)) {
+    dependency* entry = find_in(x->entries, name, &PACKAGE, 1);
+    if (!entry && (entry = dependency_new(name, PACKAGE))) {
         entry->flags = DEPENDENCY_FLAG_PACKAGE;
         dependency_addsource(entry, subfolders);
         linklist_append(x->entries, entry);
     }
+    if (entry && x->file)
+        entry->foundin->push_back({x->file, subfolders});
 }
 
 void do_nothing() {

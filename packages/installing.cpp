@@ -206,7 +206,8 @@ t_pathid waiting_folder() {
                : (t_pathid)0;
 }
 
-// Adds a text to one of the lists, "install" or "remove".
+// Adds a text to one of the lists: "install", "remove", and "enable" for packages that are switched
+// off only while a new copy waits.
 bool schedule(symbol* list, const std::string& text) {
     const t_pathid folder = waiting_folder();
     if (!folder)
@@ -510,7 +511,7 @@ long packages_unpack(const char* file, t_pathid path, long replace, long mark) {
         if (!schedule_install(file, path))
             return refuse(file, "it has to wait for the next start, and can't be kept until then");
         cpost("package installer: scheduling '%s' for installation on restart\n", name->name);
-        if (listed)
+        if (listed && packages_getenable(name) && schedule("enable"_sym, name->name))
             packages_enablepackage_internal(name, 0, 0);
         return 1;
     }
@@ -565,6 +566,9 @@ void packages_startup() {
             if (is_plainname(file.c_str()) && path_exists(folder, file.c_str()) &&
                 !packages_unpack(file.c_str(), folder, 1, 1))
                 path_deletefile(file.c_str(), folder);
+        for (const std::string& name : texts_of(found, "enable"_sym))
+            if (symbol* const old = gensym(name.c_str()); !packages_getenable(old))
+                packages_enablepackage_internal(old, 1, 0); // the new copy hasn't come
     }
     path_deletefile(WAITING_FILE, folder);
     bool empty = true;

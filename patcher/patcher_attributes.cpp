@@ -18,6 +18,7 @@
 #include "patcher/saving/savedsettings.h"
 #include "patcher/saving/snippetinfo.h"
 #include "patcher/saving/workspace.h"
+#include "patcher/styles/namedstyles.h"
 #include "patcher/views/eachview.h"
 #include "patcher/views/helpandlessons.h"
 #include "patcher/views/patchertabs.h"
@@ -673,6 +674,7 @@ static const patcherattribute s_after_noedit[] = {
     {{.name = "fontname",
       .type = "symbol",
       .offset = FIELD(fontname),
+      .set = jpatcher_attrsetfont,
       .category = "Font",
       .label = "Default Font Name",
       .style = "font",
@@ -681,6 +683,7 @@ static const patcherattribute s_after_noedit[] = {
     {{.name = "fontface",
       .type = "int32",
       .offset = FIELD(fontface),
+      .set = jpatcher_attrsetfont,
       .category = "Font",
       .label = "Default Font Style",
       .style = "enumindex",
@@ -690,6 +693,7 @@ static const patcherattribute s_after_noedit[] = {
     {{.name = "fontsize",
       .type = "float64",
       .offset = FIELD(fontsize),
+      .set = jpatcher_attrsetfont,
       .category = "Font",
       .label = "Default Font Size",
       .style = "enum",

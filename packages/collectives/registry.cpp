@@ -25,6 +25,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <fcntl.h>
 #include <string>
 #include <utility>
 
@@ -622,11 +623,13 @@ long xpcoll_openentry(xpcoll* x, xpcentry* entry, sysfile** file) {
     *file = nullptr;
     if (x->resources)
         return keep_open(x, open_resource(x, entry, file), file);
-    if (x->path == NO_FILE)
+    if (x->path == NO_FILE || !x->file || x->file->memory)
         return keep_open(x, open_inmemory(x, entry, file), file);
-    if (path_opensysfile(x->filename->name, x->path, file, SYSFILE_READ) || !*file)
+    // Not by its name: a newer collective may have taken that.
+    const int descriptor = fcntl(x->file->descriptor, F_DUPFD_CLOEXEC, 0);
+    if (descriptor < 0 || !(*file = sysfile_new(descriptor)))
         return KERR_GENERIC;
-    sysfile_subfile(*file, entry->offset, entry->size);
+    sysfile_subfile(*file, x->file->start + entry->offset, entry->size);
     return keep_open(x, KERR_NONE, file);
 }
 
@@ -697,7 +700,8 @@ long xpcoll_openfile(const char* name, t_pathid volume, sysfile** file, long per
     if (!x) {
         char found[PATH_NAME_SIZE];
         strncpy_zero(found, name ? name : "", sizeof found);
-        return !name || locatefile_extended(found, &path, &type, nullptr, 0) || path > 0
+        return !name || locatefile_extended(found, &path, &type, nullptr, 0) ||
+                       (path > 0 && !xpcoll_fromvolid(path))
                    ? (long)KERR_GENERIC
                    : path_opensysfile(found, path, file, permission);
     }

@@ -43,12 +43,18 @@ static bool is_nodepackage(t_pathid folder) {
     return is;
 }
 
+// Its files belong there, and not to the project around it.
+static bool is_project(t_pathid folder, const char* name) {
+    return exists_exactly(folder, (std::string(name) + PROJECT_SUFFIX).c_str());
+}
+
 long project_folder_filtered_impl(_project* x, short folder, const char* name, long packages) {
     t_pathid inner = 0;
     if (*name == '.' || !strcmp(name, "CVS") || !strcmp(name, "_DeletedItems") ||
         !strcmp(name, "node_modules") || begins_with(name, "discarded") ||
         begins_with(name, "duplicates") || path_getpath(folder, name, &inner) || !inner ||
-        exists_exactly(inner, ".zubignore") || (packages && is_nodepackage(inner)))
+        exists_exactly(inner, ".zubignore") ||
+        (packages && (is_nodepackage(inner) || is_project(inner, name))))
         return 1;
     if (x)
         for (const searchpathentry* each : project_searchpath_entries(x))

@@ -45,6 +45,19 @@ static std::string without_slash(std::string pathname) {
     return pathname;
 }
 
+// Whether other projects are kept in a folder or below it.
+static bool holds_projects(t_pathid folder) {
+    for (const long devices : {0, 1}) {
+        char pathname[PATH_NAME_SIZE] = "", name[PATH_NAME_SIZE];
+        t_pathid projects = 0;
+        project_getdefaultpotentialpath(pathname, devices);
+        if (*pathname && !path_frompathname(pathname, &projects, name) && projects && !*name &&
+            path_inpath(projects, folder))
+            return true;
+    }
+    return false;
+}
+
 // The user's own folders are no projects: organising one would be a disaster.
 static bool good_place(const char* name, t_pathid folder) {
     const std::string pathname = without_slash(full_pathname(folder));
@@ -54,7 +67,7 @@ static bool good_place(const char* name, t_pathid folder) {
     t_pathid parent = 0;
     const bool top = path_getname(folder, own, &parent) || !parent || parent == folder || !*own;
     if (!top && strcmp(own, "Desktop") && folder != path_userfolder() &&
-        folder != path_desktopfolder() && folder != path_userdocfolder())
+        folder != path_desktopfolder() && folder != path_userdocfolder() && !holds_projects(folder))
         return true;
     error("The project '%s' appears to have been moved to an inappropriate location (%s).", name,
           pathname.c_str());

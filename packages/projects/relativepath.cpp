@@ -1,5 +1,6 @@
 // Path names relative to a folder, as project files hold them: they still lead there after both
 // were moved together.
+#include "files/paths/pathobject.h"
 #include "packages/project.h"
 #include "zub/path.h"
 #include "zub/stringutil.h"
@@ -91,6 +92,11 @@ static void make_folders(t_pathid folder, const std::string& names) {
     }
 }
 
+static bool is_top(t_pathid folder) {
+    pathobject record;
+    return !pathobject_frompath(&record, folder) && pathobject_diskpath(&record) == "/";
+}
+
 long path_fromrelativepath(short basefolder, const char* relative, char* name, short* folder,
                            long create) {
     *name = 0;
@@ -100,7 +106,7 @@ long path_fromrelativepath(short basefolder, const char* relative, char* name, s
     if (!basefolder || !relative || !*relative || !take_steps(relative, steps, rest))
         return KERR_GENERIC;
     t_pathid reached = basefolder;
-    for (; steps; --steps) {
+    for (; steps && !(steps == 1 && is_top(reached)); --steps) { // the top stands above itself
         char own[PATH_NAME_SIZE];
         t_pathid parent = 0;
         if (path_getname(reached, own, &parent) || !parent || parent == reached)

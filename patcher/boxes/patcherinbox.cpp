@@ -54,6 +54,7 @@
 
 #include <cstddef>
 #include <memory>
+#include <sstream>
 #include <string>
 #include <utility>
 #include <vector>
@@ -760,7 +761,8 @@ void* jbpatcher_pop(_jbpatcher* x, long) {
 
 // --- Life
 
-// The second word of the text from which the box was made, when it is no attribute.
+// The second word of the text from which the box was made, when it is no attribute. A file may be
+// named by a number.
 std::string typed_name(_dictionary* d) {
     const char* text = nullptr;
     if (dictionary_getstring(d, "boxtext"_sym, &text) || !text)
@@ -768,8 +770,12 @@ std::string typed_name(_dictionary* d) {
     long count = 0;
     atom* atoms = nullptr;
     std::string word;
-    if (!atom_setparse(&count, &atoms, text) && count > 1 && atoms[1].type == ATYPE_SYM)
-        word = atoms[1].value.as_sym->name;
+    if (!atom_setparse(&count, &atoms, text) && count > 1) {
+        if (atoms[1].type == ATYPE_SYM)
+            word = atoms[1].value.as_sym->name;
+        else
+            std::istringstream(text) >> word >> word; // "007" is no 7
+    }
     if (atoms)
         sysmem_freeptr(atoms);
     return word.starts_with('@') ? std::string() : word;

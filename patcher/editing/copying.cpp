@@ -239,6 +239,8 @@ static long duplicate(jpatchercontroller* x, symbol*, long count, atom* boxes) {
     if (count == 1 && preferences_getlong("patchingmechanics") &&
         jkeyboard_getcurrentmodifiers() & MODIFIER_SHIFT)
         bits |= NEWOBJECTS_CONNECT;
+    if (preferences_getlong("constrainduplicates"))
+        bits |= NEWOBJECTS_INSIGHT;
     const long result = jpatchercontroller_pastefromdictionary(x, d, bits);
     object_free(d);
     return result;

@@ -77,6 +77,7 @@ static const names& own_entries() {
                            "toolbaradditions"_sym,
                            "toolbarexclusions"_sym,
                            "default_bgcolor"_sym,
+                           "bgfillcolor"_sym,
                            "color"_sym,
                            "elementcolor"_sym,
                            "accentcolor"_sym,

@@ -34,6 +34,9 @@ void style_change(const std::function<void()>& change);
 // After another style was chosen for a patcher: its colours, but for its own.
 void jpatcher_followstyle(_jpatcher* x);
 
+// The setter of a patcher's "fontname", "fontsize", "fontface" and "textjustification".
+long jpatcher_attrsetfont(_jpatcher* x, void* attribute, long count, atom* atoms);
+
 // Of the style "global".
 bool style_getdefaultvalue(symbol* entry, std::vector<atom>& value);
 

@@ -232,18 +232,49 @@ static void follow(_jbox* box, _jpatcher* x, const follower& f) {
 }
 
 // Boxes that follow the patcher change with it.
-static void change_color(_jpatcher* x, long entry, const _jrgba& color) {
-    symbol* const name = gensym(s_colors[entry].name);
+template <class Change>
+static void change_followed(_jpatcher* x, const symbol* entry, const Change& change) {
     std::vector<std::pair<_jbox*, const follower*>> following;
     for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next)
         if (e->thing)
             for (const follower& f : followers_of(e->thing))
-                if (f.entry == name && object_attr_getinherited(e->thing, f.name))
+                if (f.entry == entry && object_attr_getinherited(e->thing, f.name))
                     following.emplace_back((_jbox*)e->thing, &f);
-    *color_at(x, entry) = color;
+    change();
     for (const auto& [box, f] : following)
         follow(box, x, *f);
+}
+
+static void change_color(_jpatcher* x, long entry, const _jrgba& color) {
+    symbol* const name = gensym(s_colors[entry].name);
+    change_followed(x, name, [&] { *color_at(x, entry) = color; });
     jpatcher_style_attrchanged(x, name);
+}
+
+// Boxes take the same values: those that no box can have would part it from the patcher.
+long jpatcher_attrsetfont(_jpatcher* x, void* attribute, long count, atom* atoms) {
+    if (count < 1)
+        return KERR_GENERIC;
+    symbol* const name = ((_attr*)attribute)->name;
+    const bool alone = x->boxes && x->boxes->count && !x->bulkupdate; // cords follow once
+    if (alone)
+        jpatcher_beginbulkupdate(x);
+    change_followed(x, name, [=] {
+        if (name == "fontname"_sym)
+            x->fontname = atom_getsym(atoms);
+        else if (name == "fontsize"_sym)
+            x->fontsize = std::max(4.0, atom_getfloat(atoms)); // NaN becomes 4
+        else if (name == "fontface"_sym)
+            x->fontface = (int8_t)atom_getlong(atoms);
+        else if (const long side = atom_getlong(atoms); side == 1 || side == 2)
+            x->textjustification = (int8_t)side;
+        else
+            x->textjustification = 0;
+    });
+    if (alone)
+        jpatcher_finishbulkupdate(x);
+    jpatcher_style_attrchanged(x, name);
+    return KERR_NONE;
 }
 
 // One setter for all: the colour is the patcher's own from now on.
@@ -321,6 +352,7 @@ void jpatcher_class_style_init(zubclass* c) {
     class_addrow(c, {.name = "textjustification",
                      .type = "char",
                      .offset = offsetof(_jpatcher, textjustification),
+                     .set = jpatcher_attrsetfont,
                      .category = "Font",
                      .label = "Text Justification",
                      .style = "enumindex",

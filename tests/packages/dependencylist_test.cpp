@@ -6,6 +6,7 @@
 #include "tests/support/atoms.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/binbuf.h"
 #include "zub/class.h"
 #include "zub/fileformat.h"
 #include "zub/fileusage.h"
@@ -114,6 +115,8 @@ TEST_F(Dependencies, AreReadAgainOnlyWhenTheyChanged) {
 TEST_F(Dependencies, KeepWhatObjectsReportedInUnchangedFiles) {
     s_report = [this](void* collector) {
         fileusage_addfile(collector, 0, "notes.txt", id("parts"));
+        binbuf_vinsert((binbuf*)collector, "ssss", "#CX"_sym, "addpackage"_sym, "Beats"_sym,
+                       "Beats_media"_sym);
     };
     jpatcher_adddependency(song, "other.zubpat"_sym, "JSON"_sym);
     for (const char* file : {"parts/other.zubpat", "deep.zubpat"})
@@ -121,6 +124,7 @@ TEST_F(Dependencies, KeepWhatObjectsReportedInUnchangedFiles) {
     void* const list = dependencylist_new(song);
     const std::string before = text_of(list);
     EXPECT_NE(before.find("notes.txt"), std::string::npos) << before;
+    EXPECT_NE(before.find("Beats pkg@ 10: Beats_media"), std::string::npos) << before;
     s_report = nullptr; // unless it is read again, nobody tells
     dependencylist_refresh(list);
     EXPECT_EQ(text_of(list), before);

@@ -189,6 +189,8 @@ TEST_F(Installing, WaitsForTheNextStartWhenCodeIsLoaded) {
 }
 
 TEST_F(Installing, LosesNothingThatWaits) {
+    make("old.zubpack", "0.9.0");
+    EXPECT_EQ(install("old.zubpack"), 0);
     extra = R"(, "package_extra": {"forcerestart": 1})";
     make("a.zubpack", "1.0.0");
     EXPECT_EQ(install("a.zubpack"), 1);
@@ -202,6 +204,7 @@ TEST_F(Installing, LosesNothingThatWaits) {
     restart();
     EXPECT_NE(posted().find("its archive is now"), std::string::npos);
     EXPECT_EQ(removed(), "a.zubpack");
+    EXPECT_TRUE(finds("thing0.9.0.txt")); // the old one is used again
     EXPECT_EQ(waiting(), "");
 
     // The list of what waits is damaged.

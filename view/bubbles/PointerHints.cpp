@@ -93,6 +93,11 @@ void PointerHints::showBox(BoxComponent* forBox) {
     box = forBox;
 }
 
+void PointerHints::showCaption(BoxComponent& forBox) {
+    hide();
+    wait(forBox, readable_text(jbox_get_hintstring(forBox.getObject())), 1);
+}
+
 void PointerHints::timerCallback() {
     stopTimer();
     if (!box || !box->isShowing() || box->isCurrentlyBlockedByAnotherModalComponent())

@@ -13,6 +13,7 @@ public:
 
     void showPort(BoxComponent& box, int index, bool outlet);
     void showBox(BoxComponent* box);                           // or null: the mouse is elsewhere
+    void showCaption(BoxComponent& box);                       // its hint, as its class asks for it
     void explain(BoxComponent& box, const juce::String& text); // for which the user asked
     void explain(juce::Point<int> place, const juce::String& text); // on the screen
     void hide();

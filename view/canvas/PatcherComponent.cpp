@@ -15,6 +15,7 @@
 #include "view/boxes/BoxScalingComponent.h"
 #include "view/boxes/BoxSizingComponent.h"
 #include "view/boxes/InspectorButtonComponent.h"
+#include "view/bubbles/PointerHints.h"
 #include "view/canvas/PatcherComponentDisableScreen.h"
 #include "view/canvas/modifiers.h"
 #include "view/cords/PatchlineComponent.h"
@@ -754,6 +755,11 @@ void PatcherComponent::boxnotify(symbol* what, _jbox* box) {
         grabKeyboardFocus();
         if (alive)
             setFocusBox(box);
+    } else if (what == "showcaption"_sym) {
+        if (component->isShowing())
+            PointerHints::getInstance().showCaption(*component);
+    } else if (what == "hidecaption"_sym) {
+        PointerHints::forget(component);
     } else if (what != "varname_set"_sym && what != "varname_unset"_sym &&
                what != "background"_sym) {
         component->textfieldChanged(); // its looks, its text or its ports

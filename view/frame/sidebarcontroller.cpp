@@ -269,11 +269,12 @@ void drawercontroller_openatstart(void* controller) {
     const bool isnew = !jpatcher_get_noedit(patcher) && !jpatcher_get_box(patcher) &&
                        !x->owner->owner && // no tool's
                        (!file || !*file->name);
-    symbol* const tab = peek_record<patcherhelp>(patcher).isfile
-                            ? s_helppatcher ? sidebar_tabname(REFERENCE_TAB) : nullptr
-                        : isnew && g_newpatchershowsdrawer ? drawercontroller_defaulttab(x)
-                                                           : nullptr;
-    if (tab && drawercontroller_canshow(x, tab))
+    const patcherhelp& help = peek_record<patcherhelp>(patcher);
+    if (help.isfile ? !s_helppatcher || help.sidebarclosed : !isnew || !g_newpatchershowsdrawer)
+        return;
+    symbol* const tab =
+        help.isfile ? sidebar_tabname(REFERENCE_TAB) : drawercontroller_defaulttab(x);
+    if (drawercontroller_canshow(x, tab))
         drawercontroller_clicked(x, tab);
 }
 

@@ -117,6 +117,30 @@ TEST_F(Container, KeepsTheOldFileUntilTheNewOneIsWhole) {
     posted();
 }
 
+TEST_F(Container, StaysWhatItIsWhileItIsOpen) {
+    const auto make = [this](const char* file, const char* name, const std::string& text) {
+        xpcoll* const x = begin(file);
+        add(x, name, text)->type = filetype("zb@c");
+        EXPECT_EQ(xpcoll_endwrite(x), 0);
+        object_free(x);
+    };
+    make("a.zbf", "Verse", "la");
+    xpcoll* const old = open("a.zbf");
+    make("a.zbf", "Chorus", "la la la"); // built anew
+    EXPECT_EQ(text_of(old, "Verse"), "la");
+    object_free(old);
+
+    // One may lie in another one.
+    make("album.zbf", "a.zbf", read("a.zbf"));
+    xpcoll* const album = open("album.zbf");
+    xpcoll* const inner =
+        xpcoll_open("a.zbf", xpcoll_getvol(album), filetype("zb@c"), 0, 0, nullptr);
+    ASSERT_TRUE(inner) << posted();
+    EXPECT_EQ(text_of(inner, "Chorus"), "la la la");
+    object_free(inner);
+    object_free(album);
+}
+
 TEST_F(Container, FindsEntriesByName) {
     xpcoll* x = begin("a.zbf");
     add(x, "Top", "{}", XPCENTRY_FLAG_TOPLEVEL);
@@ -171,10 +195,16 @@ TEST_F(Container, FindsEntriesByName) {
     EXPECT_EQ(path, xpcoll_getvol(x));
     path_restoredefault(path_getapppath());
 
+    // Somebody remembers a collective that is closed: another one holds the name, too.
+    sysfile* file = nullptr;
+    EXPECT_EQ(xpcoll_openfile("verse.txt", NO_FILE - 1, &file, SYSFILE_READ), 0);
+    if (file)
+        sysfile_close(file);
+    file = nullptr;
+
     // An open entry doesn't end a collective that nobody has held yet.
     EXPECT_EQ(text_of(x, "Verse.txt"), "la");
     xpcoll_reference(x);
-    sysfile* file = nullptr;
     ASSERT_EQ(path_opensysfile("verse.txt", xpcoll_getvol(x), &file, SYSFILE_READ), 0);
     const t_pathid volume = xpcoll_getvol(x);
     xpcoll_dereference(x);

@@ -44,9 +44,12 @@ TEST_F(Projects, BringFilesIntoTheFoldersOfTheirCategories) {
     write("song/takes/notes.txt", "notes");
     write("song/takes/kept/.zubignore", "");
     write("song/takes/kept/left.wav", "left");
+    write("song/intro/intro.zubproj", "{}"); // another project
+    write("song/intro/intro.wav", "intro");
     _project* const x = open();
     ASSERT_TRUE(x);
-    EXPECT_EQ(listing("song"), "data data/notes.txt media media/kick.wav media/verse.wav "
+    EXPECT_EQ(listing("song"), "data data/notes.txt intro intro/intro.wav intro/intro.zubproj "
+                               "media media/kick.wav media/verse.wav "
                                "song.zubproj takes takes/kept takes/kept/.zubignore "
                                "takes/kept/left.wav");
     // A second one of that name goes aside, an identical one goes.
@@ -480,6 +483,17 @@ TEST_F(Projects, AreRefusedWhereTheyWouldDoHarm) {
     EXPECT_EQ(project_load("x.zubproj", path_userfolder()), nullptr);
     write("Desktop/song/song.zubproj", "{}");
     EXPECT_TRUE(project_load("song.zubproj", id("Desktop/song")));
+
+    // Among other projects it would sort their files, too.
+    char projects[PATH_NAME_SIZE];
+    snprintf(projects, sizeof projects, "%s", full_pathname(id("work")).c_str());
+    project_setdefaultpotentialpath(projects, 0);
+    write("work/Projects/song/kick.wav", "kick");
+    for (const char* name : {"work/Projects/Project", "work/work"})
+        write(std::string(name) + ".zubproj", "{}");
+    EXPECT_EQ(project_load("Project.zubproj", id("work/Projects")), nullptr);
+    EXPECT_EQ(project_load("work.zubproj", id("work")), nullptr);
+    EXPECT_EQ(read("work/Projects/song/kick.wav"), "kick");
     posted();
 }
 

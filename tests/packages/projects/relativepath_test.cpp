@@ -1,3 +1,4 @@
+#include "files/paths/pathobject.h"
 #include "packages/project.h"
 #include "tests/support/folder.h"
 
@@ -37,6 +38,12 @@ TEST_F(RelativePaths, CountEveryStepUp) {
     EXPECT_NE(path_fromrelativepath(id("a"), "..\\..\\..\\..\\..\\..\\..\\..\\..\\..\\x", name,
                                     &found, 0),
               0);
+    const t_pathid top = pathid_fromdiskpath("/");
+    EXPECT_EQ(path_fromrelativepath(top, "..", name, &found, 0), 0);
+    EXPECT_EQ(found, top);
+    EXPECT_EQ(path_fromrelativepath(top, "../usr", name, &found, 0), 0);
+    EXPECT_EQ(found, pathid_fromdiskpath("/usr"));
+    EXPECT_NE(path_fromrelativepath(top, "../../usr", name, &found, 0), 0);
     EXPECT_NE(path_fromrelativepath(id("a"), "./new/deep", name, &found, 0), 0);
     EXPECT_EQ(path_fromrelativepath(id("a"), "./new/deep", name, &found, 1), 0);
     EXPECT_EQ(found, id("a/new/deep"));

@@ -454,6 +454,26 @@ TEST_F(Edits, SetAttributesOnce) {
     EXPECT_EQ(box("a")->fontsize, 40);
 }
 
+TEST_F(Edits, SetTheFontOfBoxesThatFollowThePatcher) {
+    for (const char* const record :
+         {R"({"zubclass": "newobj", "id": "a", "text": "int 5"})",
+          R"({"zubclass": "newobj", "id": "b", "text": "int 5", "fontsize": 18.0})"}) {
+        _dictionary* const d = parse(record);
+        jpatchercontroller_createobject(x, d, 0);
+        object_free(d);
+    }
+    for (const double size : {18., 30., 4.}) {
+        SCOPED_TRACE(size);
+        atom value = float_atom(size == 4 ? 1 : size); // no box has a smaller one
+        expect_one_step([&] { jpatchercontroller_setpatcherattr(x, "fontsize"_sym, 1, &value); });
+        EXPECT_EQ(box("a")->fontsize, size);
+        EXPECT_EQ(box("b")->fontsize, 18);
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(box("a")->fontsize, 12);
+        EXPECT_EQ(box("b")->fontsize, 18);
+    }
+}
+
 TEST_F(Edits, SwitchBoxes) {
     make({"a", "b", "c"});
     for (const char* message : {"hide", "ignoreclick", "addtopresentation", "includebg", "show",

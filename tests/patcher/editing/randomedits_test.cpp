@@ -287,6 +287,7 @@ protected:
             break;
         case 3:
             jpatchercontroller_setpatcherattr(x, "title"_sym, 1, &name);
+            jpatchercontroller_setpatcherattr(x, "fontsize"_sym, 1, &size);
             break;
         case 4:
             jpatchercontroller_setdefaults(x, count, boxes.data(), number.value.as_long);

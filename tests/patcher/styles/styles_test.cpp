@@ -187,6 +187,19 @@ TEST_F(Styles, GivePatchersTheirColours) {
     EXPECT_EQ(get(p, "color"), before);
 }
 
+// A colour that was read from a file goes when the patcher is to follow its style again.
+TEST_F(Styles, TakeColoursOfPatchersBack) {
+    for (const char* const key : {"default_bgcolor", "bgfillcolor", "color", "bgcolor"}) {
+        SCOPED_TRACE(key);
+        const std::string entry = "\"" + std::string(key) + "\":";
+        _jpatcher* const p = new_patcher(("{" + entry + "[1, 0, 0, 1]}").c_str());
+        EXPECT_NE(saved(p).find(entry), std::string::npos);
+        for (const char* const name : {"bgcolor", "bgfillcolor", "color", "locked_bgcolor"})
+            object_attr_setinherited(p, gensym(name), 1, 0);
+        EXPECT_EQ(saved(p).find(entry), std::string::npos);
+    }
+}
+
 // Styles in a ring, records without a name, values that are no colour.
 TEST_F(Styles, BearWhatIsWrong) {
     _jpatcher* const p = new_patcher(R"({"styles": [5, {"default": 7}, {"name": "a",

@@ -468,6 +468,16 @@ TEST_F(PatchersInBoxes, FollowTheirFileButNotTheirOwnSave) {
     EXPECT_TRUE(is_red(50 + 40, 40 + 25));
 }
 
+TEST_F(PatchersInBoxes, AreFoundByTheNameThatWasTyped) {
+    for (const char* const name : {"two words", "808", "007"}) {
+        write(std::string(name) + ".zubpat", small_patcher);
+        const std::string typed = strchr(name, ' ') ? R"(\")" + std::string(name) + R"(\")" : name;
+        _jbox* const box = make(R"({"zubclass": "newobj", "text": "bpatcher )" + typed + "\"}");
+        ASSERT_NE(box, nullptr);
+        EXPECT_NE(inside(box), nullptr) << name;
+    }
+}
+
 TEST_F(PatchersInBoxes, AreNotFoundInThemselves) {
     write("loop.zubpat", R"({"patcher": {"boxes": [{"box": {"zubclass": "bpatcher", "id": "again",
         "name": "loop.zubpat", "patching_rect": [10, 10, 100, 60]}}], "lines": []}})");

@@ -1,8 +1,10 @@
 // The clue window: its tables, and what it shows.
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxpath.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "ui/windows/jclue.h"
+#include "view/bubbles/PointerHints.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
@@ -47,6 +49,21 @@ TEST_F(Clue, FindsTextsByClassAndItem) {
     add_table(R"({"class": "testclues"})"); // takes its place
     char *headline = nullptr, *text = nullptr;
     EXPECT_NE(jclue_getmessage("testclues"_sym, "plain"_sym, &headline, &text), 0);
+}
+
+// Classes may ask for it, whatever the mouse does.
+TEST_F(Clue, ShowsTheHintOfABoxThatWantsIt) {
+    if (!runs_on_display())
+        return;
+    _jbox* const box = new_box(new_patcher(), "viewbox",
+                               R"({"hint": "Louder", "patching_rect": [10, 10, 50, 20]})");
+    _patcherview* const view = show((_jpatcher*)box->patcher);
+    view->canvas->setVisible(true);
+    view->canvas->addToDesktop(0);
+    jbox_show_caption(box);
+    EXPECT_TRUE(wait_until([] { return PointerHints::getInstance().isShown(); }));
+    jbox_hide_caption(box);
+    EXPECT_FALSE(PointerHints::getInstance().isShown());
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

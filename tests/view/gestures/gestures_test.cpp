@@ -336,6 +336,27 @@ TEST_F(Gestures, TakeEverythingBackOnEscape) {
     }
 }
 
+TEST_F(Gestures, KeepDuplicatesInViewWhenAsked) {
+    m_obj_init(); // which makes the preferences
+    start();
+    add("far", 3000, 3000);
+    for (const bool kept : {false, true}) {
+        SCOPED_TRACE(kept);
+        preferences_setlong("constrainduplicates", kept);
+        view->canvas->scrollTo(0, 0, false);
+        click(120, 110);
+        view->canvas->scrollTo(1500, 1500, false);
+        atom done;
+        object_method_typed(view, "dup"_sym, 0, nullptr, &done);
+        ASSERT_EQ(view->canvas->getSelection().size(), 1u);
+        const _rect copy = view->canvas->getSelection()[0]->patching_rect;
+        EXPECT_EQ(copy.x > 1000, kept) << copy.x;
+        EXPECT_EQ(copy.y > 1000, kept) << copy.y;
+        jpatchercontroller_undo(controller());
+    }
+    preferences_setlong("constrainduplicates", 0);
+}
+
 TEST_F(Gestures, CopyWithCtrlAndLeaveTheOriginals) {
     start();
     connect(a, 0, b, 0);
