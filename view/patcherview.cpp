@@ -597,8 +597,13 @@ static void patcherview_refreshscrollbarmode(_patcherview* x) {
         x->canvas->scrollBarsChanged();
 }
 
+// Without boxes, the sidebar shows what is selected.
 static void patcherview_inspector(_patcherview* x, symbol*, long count, atom* boxes) {
-    inspectorcontroller_inspect(x, count, boxes);
+    const _patcherview* const root = patcherview_getrootview(x);
+    if (count > 0)
+        inspectorcontroller_inspect(x, count, boxes);
+    else if (root->drawer)
+        drawercontroller_inspector(root->drawer, 0);
 }
 
 static void patcherview_nativewindow(_patcherview* x, void** handle) {

@@ -2,6 +2,7 @@
 #include "kernel/messaging/olderplugins.h"
 
 #include "kernel/object/classic.h"
+#include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "kernel/object/watch.h"
@@ -119,7 +120,7 @@ long patcher_eachdo(method function, void* argument) {
 
 void* vpatcher_new(long x1, long y1, long x2, long y2) {
     symbol* const ready = gensym("#PO");
-    if (void* patcher = ready->thing) {
+    if (void* patcher = bound_object(ready, gensym("jpatcher"))) {
         ready->thing = nullptr;
         return patcher;
     }

@@ -1,5 +1,5 @@
-// A class that uses every kind of method and attribute, as an example of the interface and for
-// trying it out from a patcher: [obex_tester] answers on the console.
+// A class that uses every kind of method and attribute, as an example of the interface. Its objects
+// tell the console of every message that they get.
 
 #include "kernel/object/class.h"
 #include "zub/atom.h"

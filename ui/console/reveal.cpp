@@ -51,6 +51,12 @@ static void* window_view(_jpatcher* patcher) {
     return nullptr;
 }
 
+static void* new_view(_jpatcher* patcher) {
+    atom argument;
+    atom_setobj(&argument, patcher);
+    return object_new_typed("nobox"_sym, "patcherview"_sym, 1, &argument);
+}
+
 void* object_reveal(void* x, long open) {
     auto* const patcher = (_jpatcher*)object_patcher(x);
     if (!patcher)
@@ -64,7 +70,7 @@ void* object_reveal(void* x, long open) {
         if (!view)
             view = opened_by_maker(patcher);
         if (!view)
-            view = object_new("nobox"_sym, "patcherview"_sym, patcher);
+            view = new_view(patcher);
         if (!view)
             view = first;
     }

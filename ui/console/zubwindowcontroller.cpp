@@ -320,18 +320,10 @@ static void inspect(_zubwindowcontroller* x) {
     const auto [view, root] = active_views();
     const Postrow* const row = zubviewerbox_firstselected(x->viewerbox);
     void* poster = row ? postrow_getreferent(row) : nullptr;
-    if (!view || (row && !poster) || (!row && view == root))
-        return;
-    if (row && view == root) {
+    if (poster) // perhaps of another patcher than the one beside the sidebar
         object_inspect(1, &poster);
-        return;
-    }
-    void* box = nullptr;
-    if (poster)
-        object_obex_lookup(poster, "#B"_sym, &box);
-    atom argument;
-    atom_setobj(&argument, box ? box : poster);
-    object_method_typed(root, "inspector"_sym, poster != nullptr, &argument, nullptr);
+    else if (!row && view != root)
+        object_method_typed(root, "inspector"_sym, 0, nullptr, nullptr);
 }
 
 static long can_inspect(_zubwindowcontroller* x, symbol*) {

@@ -17,6 +17,7 @@
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
 #include "zub/fileformat.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/post.h"
 #include "zub/preferences.h"
@@ -32,6 +33,7 @@
 #include <memory>
 #include <optional>
 #include <string_view>
+#include <utility>
 
 constexpr uint32_t text_type = filetype("TEXT");
 constexpr uint32_t binary_type = filetype("zubb");
@@ -160,9 +162,16 @@ long jed_openfile(const char* name, short path) {
     uint32_t type = 0;
     path_getzubfiletype(name, path, &type);
     const bool binary = type == binary_type;
+    const char loading = g_zub_no_unlock; // from a collective
     const sysmem_handle text = binary ? binary_astext(name, path) : file_astext(name, path);
+    const bool is_protected = std::exchange(g_zub_no_unlock, loading) || loading;
     if (!text)
         return KERR_GENERIC;
+    if (is_protected) {
+        sysmem_freehandle(text);
+        error("%s: file is protected", name);
+        return KERR_GENERIC;
+    }
     const uint64_t length = sysmem_handlesize(text);
     sysmem_nullterminatehandle(text);
     auto* const x = (jed*)jed_new(nullptr, 1);

@@ -4,7 +4,6 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
-#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
@@ -22,6 +21,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 #include <string>
 
 static zubclass* s_class;
@@ -63,34 +63,26 @@ static void forget_value(attreditor* row) {
     row->revert->clear();
 }
 
-// Copies of its own: the object replaces the dictionary of a gradient when it changes.
+// The object replaces the dictionary of a gradient when it changes. Texts can be set as symbols.
+static atom copy_of(const atom& a) {
+    atom copy = a;
+    if (atomisdictionary(&a))
+        atom_setobj(&copy, dictionary_clone((_dictionary*)a.value.as_obj));
+    else if (atomisstring(&a))
+        atom_setsym(&copy, atom_getsym(&a));
+    return copy;
+}
+
 void attreditor_keepvalue(attreditor* row) {
     main_thread_only();
     const AttributeValue value(attreditor_first(row), row->name);
-    if (std::any_of(value.atoms, value.atoms + value.count,
-                    [](const atom& a) { return a.type == ATYPE_OBJ && !atomisdictionary(&a); }))
+    if (std::any_of(value.atoms, value.atoms + value.count, [](const atom& a) {
+            return a.type == ATYPE_OBJ && !atomisdictionary(&a) && !atomisstring(&a);
+        }))
         return;
     forget_value(row);
-    row->revert->assign(value.atoms, value.atoms + value.count);
-    for (atom& a : *row->revert)
-        if (a.type == ATYPE_OBJ)
-            atom_setobj(&a, dictionary_clone((_dictionary*)a.value.as_obj));
-}
-
-static bool same_value(const atom& a, const atom& b) {
-    if (!atomisdictionary(&a) || !atomisdictionary(&b))
-        return atom_equal(&a, &b) != 0;
-    auto* const one = (_dictionary*)a.value.as_obj;
-    auto* const other = (_dictionary*)b.value.as_obj;
-    const std::vector<symbol*> keys = keys_of(one);
-    return (long)keys.size() == dictionary_getentrycount(other) &&
-           std::all_of(keys.begin(), keys.end(), [=](symbol* key) {
-               long ac = 0, bc = 0;
-               atom *av = nullptr, *bv = nullptr;
-               return !dictionary_getatoms(one, key, &ac, &av) &&
-                      !dictionary_getatoms(other, key, &bc, &bv) &&
-                      std::equal(av, av + ac, bv, bv + bc, same_value);
-           });
+    std::transform(value.atoms, value.atoms + value.count, std::back_inserter(*row->revert),
+                   copy_of);
 }
 
 bool attreditor_changed(const attreditor* row) {

@@ -2,12 +2,14 @@
 
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/defaults/defaults.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -20,6 +22,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // --- One object
 
@@ -47,12 +50,31 @@ long object_attr_params_purgeable(void* x, symbol* name) {
            object_attr_isparam(x, name) && !object_attr_getlong(x, "parameter_enable"_sym);
 }
 
+bool same_value(const atom& a, const atom& b) {
+    if (atomisstring(&a) || atomisstring(&b))
+        return atom_getsym(&a) == atom_getsym(&b);
+    if (!atomisdictionary(&a) || !atomisdictionary(&b))
+        return atom_equal(&a, &b) != 0;
+    auto* const one = (_dictionary*)a.value.as_obj;
+    auto* const other = (_dictionary*)b.value.as_obj;
+    const std::vector<symbol*> keys = keys_of(one);
+    return (long)keys.size() == dictionary_getentrycount(other) &&
+           std::all_of(keys.begin(), keys.end(), [=](symbol* key) {
+               long ac = 0, bc = 0;
+               atom *av = nullptr, *bv = nullptr;
+               return !dictionary_getatoms(one, key, &ac, &av) &&
+                      !dictionary_getatoms(other, key, &bc, &bv) &&
+                      std::equal(av, av + ac, bv, bv + bc, same_value);
+           });
+}
+
 long frozen_comparevalue(void* x, symbol* name) {
     main_thread_only();
     if (!x || !object_attr_frozen(x, name))
         return 0;
     const AttributeValue frozen(x, name, true), now(x, name);
-    return frozen.count > 0 && frozen.equals(now.count, now.atoms);
+    return frozen.count > 0 && std::equal(frozen.atoms, frozen.atoms + frozen.count, now.atoms,
+                                          now.atoms + now.count, same_value);
 }
 
 symbol* symbol_unquoted(symbol* text) {

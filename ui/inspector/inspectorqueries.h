@@ -36,4 +36,6 @@ long objectlist_attr_hasnameddefault_deviating(objectlist* x, symbol* name);
 void objectlist_attr_setunits(objectlist* x, symbol* name, symbol* units);
 }
 
+bool same_value(const atom& a, const atom& b); // texts and gradients: what they hold
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -13,10 +13,12 @@
 #include "zub/atomtext.h"
 #include "zub/attr.h"
 #include "zub/binbuf.h"
+#include "zub/bus.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary.h"
 #include "zub/json.h"
+#include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
 #include "zub/object.h"
@@ -121,6 +123,18 @@ TEST_F(Loading, PastesOldTextIntoAPatcher) {
     ASSERT_EQ(boxes_of(p), "obj-1");
     EXPECT_EQ(saved_box(jpatcher_getnthobject(p, 0), "text"), R"("missing #1")");
     posted();
+}
+
+TEST_F(Loading, TakesNoBusForThePatcherOfAnOldText) {
+    through* const bus = through_new("#PO"_sym);
+    atom edges[4];
+    for (atom& edge : edges)
+        atom_setlong(&edge, 100);
+    void* const p = newinstance("vpatcher"_sym, 4, edges);
+    ASSERT_TRUE(ispatcher(p));
+    typedmess(p, "pop"_sym, 0, nullptr);
+    object_free(p);
+    through_detach(bus);
 }
 
 // The texts of inlets and outlets.

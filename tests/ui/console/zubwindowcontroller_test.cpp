@@ -5,6 +5,7 @@
 #include "tests/ui/support/display.h"
 #include "tests/ui/support/interface.h"
 #include "ui/console/EventViewerComponent.h"
+#include "ui/console/reveal.h"
 #include "ui/console/zubviewerbox.h"
 #include "ui/console/zubwindow.h"
 #include "ui/console/zubwindowcontroller.h"
@@ -212,6 +213,49 @@ TEST_F(ConsoleWindows, LiveSideBySideWithThoseOfSidebars) {
     EXPECT_EQ(shown(standalone()), "viewbox: mine\nother\nmore\n");
     object_method(standalone()->patcherview, "wclose"_sym);
     settle();
+}
+
+TEST_F(ConsoleWindows, InspectFromTheSidebarWhatOtherPatchersHold) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 900, 400]})");
+    _jbox* const box = new_box(new_patcher(), "viewbox", R"({"patching_rect": [10, 10, 50, 20]})");
+    object_method(p, "vis"_sym);
+    auto* const view = (_patcherview*)jpatcher_get_firstview(p);
+    drawercontroller_clicked(view->drawer, sidebar_tabname(CONSOLE_TAB));
+    settle();
+    _patcherview* const page = view->frame->getSidebarPage();
+    ASSERT_NE(page, nullptr);
+    auto* const x = (_zubwindowcontroller*)page->owner;
+    post(box, "elsewhere");
+    settle();
+    listbox(x).selectRow(0);
+    object_attr_setobj("zub"_sym->thing, "activewindow"_sym, view->holder);
+    object_attr_setobj(view->holder, "commandtarget"_sym, page);
+    EXPECT_TRUE(can(x, "dialog"));
+    run(x, "dialog");
+    void* const shown = jpatcher_get_firstview(box->patcher);
+    ASSERT_NE(shown, nullptr);
+    EXPECT_EQ(object_attr_getobj(shown, "selectedboxes"_sym), &box->header);
+}
+
+TEST_F(ConsoleWindows, LeadIntoPatchersOfWhichBoxesShowAPart) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const p = new_patcher(R"({"rect": [100, 100, 900, 400]})");
+    _jbox* const part = new_box(p, "bpatcher", R"({"embed": 1, "patching_rect": [10, 10, 50, 20],
+        "patcher": {"boxes": [{"box": {"zubclass": "viewbox", "id": "far",
+                                       "patching_rect": [300, 300, 50, 20]}}], "lines": []}})");
+    object_method(p, "vis"_sym);
+    settle();
+    void* const far = jpatcher_getboxfromid((_jpatcher*)jbox_get_object(part), "far"_sym);
+    ASSERT_NE(far, nullptr);
+    auto* const view = (_patcherview*)object_reveal(far, 1);
+    settle();
+    ASSERT_NE(view, nullptr);
+    EXPECT_EQ(view->box, nullptr);
+    EXPECT_TRUE(patcherview_get_visible(view));
+    EXPECT_EQ(object_reveal(far, 1), view);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -129,6 +129,20 @@ TEST_F(TextWindows, OpenFilesInTheirEncodingsAndSaveThemAsUnicode) {
     EXPECT_EQ(jwind_getcount(), 0);
 }
 
+TEST_F(TextWindows, ShowOldPatchersUnlessTheyAreProtected) {
+    if (!runs_on_display())
+        return;
+    using namespace std::string_literals;
+    write("plain.pat", "\2\0\0\0\x55\xa0"s);
+    write("closed.pat", "\3\0\0\0\x55\xa0"s);
+    EXPECT_EQ(open("closed.pat"), nullptr);
+    EXPECT_EQ(posted(), "closed.pat: file is protected");
+    jed* const x = open("plain.pat");
+    ASSERT_NE(x, nullptr);
+    EXPECT_EQ(text(x), "5;\r");
+    EXPECT_EQ(jwind_close(x->window), 0);
+}
+
 // Cut off, it would replace the whole file when it is saved.
 TEST_F(TextWindows, OpenWholeTextsOrNone) {
     if (!runs_on_display())

@@ -247,6 +247,33 @@ TEST_F(Inspection, MovesFromPatcherToPatcherInItsWindow) {
     EXPECT_EQ(now.height, rect.height);
 }
 
+TEST_F(Inspection, OpensForBoxesThatAMessageNames) {
+    if (!runs_on_display())
+        return;
+    open();
+    select(shown, {slider});
+    const auto tell = [&](const std::vector<void*>& boxes) {
+        std::vector<atom> atoms;
+        for (void* const box : boxes)
+            atom_setobj(&atoms.emplace_back(), box);
+        object_method_typed(shown, "inspector"_sym, (long)atoms.size(), atoms.data(), nullptr);
+        wait();
+    };
+    tell({});
+    ASSERT_NE(page(), nullptr);
+    EXPECT_EQ(first_in(page()), slider) << "it stays selected";
+    for (const int locked : {0, 1}) {
+        SCOPED_TRACE(locked);
+        patcherview_set_locked(shown, (char)locked);
+        tell({button});
+        auto* const window = (_patcherview*)inspectorcontroller_open(shown, 0, 0);
+        ASSERT_NE(window, nullptr);
+        EXPECT_EQ(first_in(window), button);
+        object_method(window, "wclose"_sym);
+        wait();
+    }
+}
+
 TEST_F(Inspection, ScrollsBackToWhereItWas) {
     if (!runs_on_display())
         return;

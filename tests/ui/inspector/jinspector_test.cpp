@@ -331,6 +331,20 @@ TEST_F(Inspector, RevertsFreezesAndNamesFrozenValues) {
     EXPECT_TRUE(both.row("bgcolor")->revert->empty());
 }
 
+// Whose value is an object that holds the text.
+TEST_F(Inspector, RevertsAndComparesTexts) {
+    Inspected shown(view, {box("markup", R"({"text": "before"})")});
+    attreditor* const row = shown.row("text");
+    EXPECT_FALSE(attreditor_changed(row));
+    jinspector_tool_freeze(shown.x, row, 1);
+    EXPECT_FALSE(objectlist_attr_anyfrozen_deviating(row->list, row->name));
+    shown.set("text", "after");
+    EXPECT_TRUE(attreditor_changed(row));
+    EXPECT_TRUE(objectlist_attr_anyfrozen_deviating(row->list, row->name));
+    jinspector_tool_revert(shown.x, row);
+    EXPECT_EQ(shown.text("text", "value"), "before");
+}
+
 TEST_F(Inspector, KeepsRowsThatAreFrozen) {
     for (const auto& [target, name] :
          {std::pair(box("slider"), "bgcolor"), {box("newobj", R"({"text": "clerk"})"), "wage"}}) {
