@@ -184,8 +184,18 @@ long proxy_get(void*, void*, long* count, atom** atoms) {
     return answer(count, atoms, url);
 }
 
+// Pages have the address from a file, which somebody may have written by hand since the last run.
 long proxy_set(void* x, void*, long count, atom* atoms) {
-    return object_attr_setsym(x, "zuburlproxy"_sym, first_symbol(count, atoms));
+    symbol* url = first_symbol(count, atoms);
+    if (preferences_arerestored()) {
+        cweb_setproxyurltofile(url->name);
+    } else {
+        char kept[2048] = "";
+        cweb_getproxyurlfromfile(kept, sizeof kept);
+        kept[strcspn(kept, "\r\n")] = 0;
+        url = gensym(kept);
+    }
+    return object_attr_setsym(x, "zuburlproxy"_sym, url); // downloads have it from there
 }
 
 symbol* s_crashrecovery; // null: "Ask"

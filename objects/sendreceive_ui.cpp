@@ -83,6 +83,7 @@ extern "C" void send_ui_initclass() {
     if (!c)
         return;
     class_replacemethod(c, (method)send_ui_dblclick, "dblclick", ATYPE_CANT, 0);
+    name_method(c, "dblclick", "Show Others");
     class_replacemethod(c, (method)send_ui_objectspecific_enumerate, "objectspecific_enumerate",
                         ATYPE_CANT, 0);
     class_replacemethod(c, (method)send_ui_objectspecific_itemchosen, "objectspecific_itemchosen",

@@ -5,6 +5,7 @@ extern "C" {
 long cweb_getremotedebuggingport();
 void cweb_setremotedebuggingport(long port);
 long cweb_getproxyurlfromfile(char* url, long size); // 0 when there is one
+void cweb_setproxyurltofile(const char* url);        // for the engine's next start; "": none
 long zub_cef_shutdown(long force);
 }
 

@@ -567,6 +567,10 @@ void preferences_startup() {
     watch();
 }
 
+bool preferences_arerestored() {
+    return s_watcher;
+}
+
 void preferences_shutdown() {
     if (!s_watcher)
         return; // nothing was restored, so there is nothing to keep

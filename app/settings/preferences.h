@@ -10,6 +10,7 @@ void preferences_preload(); // early: what has to be known before other parts st
 // A number as the last run left it, before the preferences themselves are read.
 bool preferences_getstored(symbol* name, atom* value);
 void preferences_startup();
+bool preferences_arerestored(); // until they are, values that are set come from the last run
 void preferences_shutdown();
 void preferences_checkvideoengineqt(); // does nothing
 

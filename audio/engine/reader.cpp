@@ -15,6 +15,7 @@
 #include <array>
 #include <cmath>
 #include <ctime>
+#include <numeric>
 #include <string_view>
 #include <sys/stat.h>
 #include <utility>
@@ -157,6 +158,17 @@ static void* open_source(const Place& place, int channels, double rate) {
     object_method(source, gensym("speed"), &ratio);
     object_method(source, gensym("start"));
     return source;
+}
+
+// As if all before a frame had been read. Gives how many frames are still to be read before it:
+// filters need a moment, and frames of the file and of the device meet only now and then.
+static int64_t skip_to(void* source, double rate, int64_t frame) {
+    const auto own = (long)object_method(source, gensym("getsr"));
+    const auto device = (long)rate;
+    const int64_t every = device / std::gcd(chunk * own, device) * chunk;
+    const int64_t place = std::max(0L, frame - 4 * chunk) / every * every;
+    object_method(source, gensym("skipto"), place * own / device);
+    return frame - place;
 }
 
 static void read_chunk(void* source, int channels, std::vector<double>& block) {
@@ -417,9 +429,11 @@ void Playback::openSource() {
         object_method(source, gensym("loop"), 0L);
         object_method(source, gensym("start"));
     }
-    skips = end ? 0 : written.load(); // from its end it goes on at the beginning
-    if (source)
+    if (source) {
+        if (!end) // from there it goes on at the beginning
+            skips = skip_to(source, rate, written);
         return;
+    }
     error("can't read \"%s\" any more", file->name);
     end.store(written, std::memory_order_release);
     if (!written) // no end that anybody could hear

@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <condition_variable>
 #include <csignal>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
@@ -424,13 +425,40 @@ void send_line(node_script* x, std::string& line) {
         atombuf_free(message);
 }
 
+// As the preferences have it: otherwise beside the script, named after it.
+void write_log(node_script* x, const std::vector<Event>& events) {
+    void* const zub = gensym("zub")->thing;
+    if (!zub || !object_attr_getlong(zub, gensym("n4z_debug_log_enabled")))
+        return;
+    char script[PATH_NAME_SIZE], path[PATH_NAME_SIZE];
+    t_pathid folder = 0, chosen = 0;
+    if (!places_findfile(x, x->file, script, &folder))
+        return;
+    if (places_findfolder(object_attr_getsym(zub, gensym("n4z_debug_log_folder"))->name, &chosen))
+        folder = chosen;
+    std::string name = object_attr_getsym(zub, gensym("n4z_debug_log_name"))->name;
+    if (name.empty())
+        name = std::string(script) + ".log";
+    errno = 0;
+    FILE* const log =
+        path_toabsolutesystempath(folder, name.c_str(), path) ? nullptr : fopen(path, "ae");
+    if (!log)
+        return object_error(x, "can't write the log %s: %s", name.c_str(), strerror(errno));
+    for (const Event& each : events)
+        if (each.kind != Event::ENDED)
+            fprintf(log, "%s\n", each.line.c_str());
+    fclose(log);
+}
+
 void node_script_news(node_script* x) {
     const std::shared_ptr<Process> from = process_of(x);
     if (!from)
         return;
+    std::vector<Event> events = from->take();
+    write_log(x, events);
     outlet_send sends;
     outlet_sends_begin(&sends, x->printed);
-    for (Event& each : from->take()) {
+    for (Event& each : events) {
         if (!sends.from) // what it sent has freed it
             break;
         if (each.kind == Event::PRINTED) {

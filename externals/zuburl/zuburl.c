@@ -17,7 +17,7 @@ typedef struct download {
     void* owner; // null once it is gone
     method function;
     symbol* name;
-    char *url, *file, *partial;
+    char *url, *file, *partial, *proxy;
     bool overwrite;
     volatile bool cancelled;
     systhread* thread;
@@ -37,6 +37,7 @@ static void download_free(download* d) {
     free(d->url);
     free(d->file);
     free(d->partial);
+    free(d->proxy);
     free(d);
 }
 
@@ -53,6 +54,8 @@ static void download_load(download* d) {
     if (curl) {
         curl_off_t length = 0;
         curl_easy_setopt(curl, CURLOPT_URL, d->url);
+        if (d->proxy && *d->proxy)
+            curl_easy_setopt(curl, CURLOPT_PROXY, d->proxy);
         curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
         curl_easy_setopt(curl, CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
         curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, 1L);
@@ -120,6 +123,13 @@ static char* text_of(_dictionary* d, const char* key) {
     return dictionary_getstring(d, gensym(key), &text) || !text ? NULL : strdup(text);
 }
 
+// As the user's preferences have it.
+static char* get_proxy(void) {
+    void* zub = gensym("zub")->thing;
+    symbol* proxy = zub ? object_attr_getsym(zub, gensym("zuburlproxy")) : NULL;
+    return proxy ? strdup(proxy->name) : NULL;
+}
+
 static long zuburl_set_dictionary(zuburl* x, _dictionary* request, method function, symbol* name) {
     download* d = calloc(1, sizeof(download));
     if (!d)
@@ -131,7 +141,8 @@ static long zuburl_set_dictionary(zuburl* x, _dictionary* request, method functi
                     .name = name,
                     .overwrite = overwrite != 0,
                     .url = text_of(request, "url"),
-                    .file = text_of(request, "filename_out")};
+                    .file = text_of(request, "filename_out"),
+                    .proxy = get_proxy()};
     if (!d->url || !d->file || asprintf(&d->partial, "%s.%p.part", d->file, (void*)d) < 0) {
         download_free(d);
         return -1;

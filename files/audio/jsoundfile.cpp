@@ -420,11 +420,17 @@ long jsoundfile_writefloats(_jsoundfile* x, const float* values, unsigned long f
 
 // --- Playing
 
+void jsoundfile_skipto(_jsoundfile* x, long frame) {
+    if (!x->file || !x->file->transport)
+        return;
+    x->file->transport->setNextReadPosition(frame);
+    x->file->resampler->flushBuffers();
+}
+
 void jsoundfile_start(_jsoundfile* x) {
     if (!x->file || !x->file->transport)
         return;
-    x->file->transport->setPosition(0);
-    x->file->resampler->flushBuffers();
+    jsoundfile_skipto(x, 0);
     x->file->transport->start();
     x->started = 1;
 }
@@ -572,6 +578,7 @@ void jsoundfile_initclass() {
         METHOD(stop),
         {"pause", (method)jsoundfile_stop},
         METHOD(resume),
+        METHOD(skipto),
         METHOD(loop),
         METHOD(speed),
         METHOD(getposition),

@@ -64,6 +64,8 @@ long sndfile_writeheader(sysfile* file, uint32_t type, int64_t datasize, long ch
 //     "preparetoplay" (long frames, double* rate)
 //     "playsamples" (long channels, long frames, double** samples)
 //     "start", "stop", "pause", "resume" ()
+//     "skipto" (long frame)
+//         of the file; it goes on from there
 //     "loop" (long on)
 //     "speed" (double* speed)
 //     "getposition" (double* position)

@@ -203,7 +203,7 @@ char* project_dictionary_getconformedstring(_dictionary* d, symbol* key) {
     return copy;
 }
 
-static std::string text_at(_dictionary* d, symbol* key) {
+std::string conformed_at(_dictionary* d, symbol* key) {
     char* const found = project_dictionary_getconformedstring(d, key);
     const std::string text = found ? found : "";
     sysmem_freeptr(found);
@@ -221,8 +221,8 @@ t_pathid project_saved_place(_project* x, _dictionary* place) {
     char name[PATH_NAME_SIZE];
     if (!place)
         return 0;
-    const std::string absolute = text_at(place, "bootpath"_sym),
-                      relative = text_at(place, "projectrelativepath"_sym);
+    const std::string absolute = conformed_at(place, "bootpath"_sym),
+                      relative = conformed_at(place, "projectrelativepath"_sym);
     if (!absolute.empty() && !path_frompathname(absolute.c_str(), &folder, name) && !*name)
         return folder;
     if (!relative.empty() && x->path < 0 &&
@@ -238,7 +238,7 @@ static void read_item(_project* x, symbol* key, _dictionary* entry) {
     long local = 0, toplevel = 0;
     dictionary_getdeflong(entry, "local"_sym, &local, 0);
     dictionary_getdeflong(entry, "toplevel"_sym, &toplevel, 0);
-    const std::string kind = text_at(entry, "kind"_sym);
+    const std::string kind = conformed_at(entry, "kind"_sym);
     dataspec* item = nullptr;
     if (!project_itemname_is_unique(x, name.c_str(), &item)) {
         if (!item->missing) {
@@ -289,7 +289,7 @@ static void read_name(_project* x, _dictionary* d) {
         x->name = project_devicename(x->devicepatcher);
         if (x->name == ps_)
             object_warn(x, "missing device name");
-    } else if (const std::string name = text_at(d, "name"_sym);
+    } else if (const std::string name = conformed_at(d, "name"_sym);
                !name.empty() && x->name && name != x->name->name) {
         object_warn(x, "project '%s' has been renamed to '%s'", name.c_str(), x->name->name);
     }
@@ -298,7 +298,7 @@ static void read_name(_project* x, _dictionary* d) {
     long version = 1;
     dictionary_getdeflong(d, "version"_sym, &version, 1);
     if (version > 1) {
-        const std::string name = text_at(d, "name"_sym);
+        const std::string name = conformed_at(d, "name"_sym);
         object_warn(x, "project %s created with a newer version of Zub",
                     name.empty() ? x->name->name : name.c_str());
     }
@@ -329,12 +329,12 @@ long project_deserialize(_project* x, _dictionary* d) {
     flag("showdependencies", x->showdependencies);
     flag("autolocalize", x->autolocalize);
     flag("detailsvisible", x->detailsvisible);
-    x->browsertext = gensym(text_at(d, "browsertext"_sym).c_str());
+    x->browsertext = gensym(conformed_at(d, "browsertext"_sym).c_str());
     if (!x->kdevtype)
         x->kdevtype = number("kdevtype"_sym, 0);
     x->readonly = number("readonly"_sym, 1) != 0;
     project_set_devpathtype(x, number("devpathtype"_sym, 0));
-    const std::string devpath = text_at(d, "devpath"_sym);
+    const std::string devpath = conformed_at(d, "devpath"_sym);
     project_set_devpath(x, devpath.empty() ? "." : devpath.c_str(), 0);
     if (!project_is_device(x))
         for (symbol* name : {"devpathtype"_sym, "devpath"_sym})
@@ -395,7 +395,7 @@ static void forget_old_folder(_dictionary* d, t_pathid old) {
     for (symbol* key : {"path"_sym, "bootpath"_sym}) {
         t_pathid folder = 0;
         char name[PATH_NAME_SIZE];
-        if (!path_frompathname(text_at(entry, key).c_str(), &folder, name) && folder == old &&
+        if (!path_frompathname(conformed_at(entry, key).c_str(), &folder, name) && folder == old &&
             !*name) {
             dictionary_deleteentry(searchpath, "0"_sym);
             return;

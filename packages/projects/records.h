@@ -148,9 +148,10 @@ inline dataspec* item_at(_dictionary* items, symbol* name) {
                : nullptr;
 }
 
-dataspec* only_toplevel(_project* x);    // null when there are several, or none
-symbol* lower_name(const char* name);    // ASCII letters only
-std::string conformed(const char* text); // with composed letters
+dataspec* only_toplevel(_project* x);                  // null when there are several, or none
+symbol* lower_name(const char* name);                  // ASCII letters only
+std::string conformed(const char* text);               // with composed letters
+std::string conformed_at(_dictionary* d, symbol* key); // as conformed
 symbol* kind_of_file(const char* name, t_pathid folder);
 std::string full_pathname(t_pathid folder);  // empty when it is gone
 std::string date_suffix(const char* format); // of year, month, day, hour, minute, second: now

@@ -144,20 +144,14 @@ void project_searchpaths_free(_project* x) {
 static std::string saved_folder(_project* x, _dictionary* d) {
     if (project_is_frozendevice(x, nullptr))
         return "";
-    const auto text = [&](symbol* key) {
-        char* const found = project_dictionary_getconformedstring(d, key);
-        const std::string copy = found ? found : "";
-        sysmem_freeptr(found);
-        return copy;
-    };
     char name[PATH_NAME_SIZE];
     t_pathid folder = 0;
-    const std::string relative = text("projectrelativepath"_sym);
+    const std::string relative = conformed_at(d, "projectrelativepath"_sym);
     if (!relative.empty() && x->path && x->path != PROJECT_INPATCHER &&
         !path_fromrelativepath(x->path, relative.c_str(), name, &folder, 0) && !*name)
         return full_pathname(folder);
     const std::string absolute =
-        text(dictionary_hasentry(d, "path"_sym) ? "path"_sym : "bootpath"_sym);
+        conformed_at(d, dictionary_hasentry(d, "path"_sym) ? "path"_sym : "bootpath"_sym);
     if (!absolute.empty() && !path_frompathname(absolute.c_str(), &folder, name) && !*name)
         return full_pathname(folder);
     return "";

@@ -144,6 +144,8 @@ void parameter_map_event_handle_outgoing_event(_parameter_map* x,
     o->lock.lock();
     o->mapping = *m;
     o->event = *event->midi;
+    if (event->flags & MAP_PRESS) // a note off may have a velocity, too
+        o->event.data2 = (uint8_t)event->raw;
     o->asked = asked;
     o->held = true;
     o->lock.unlock();

@@ -82,7 +82,7 @@ static void getcellmenu(tablebox* x, symbol* column, const parameterbank* bank, 
         return;
     const symbol* const chosen = shown_in(bank, column);
     for (const param_object* p : param_hub_parameters(window->hub)) {
-        if (!is_numeric(p) || p->bogus || *count == most)
+        if (!is_numeric(p) || p->bogus || p->invisible != VISIBLE_AUTOMATED || *count == most)
             continue;
         if (p->longname == chosen)
             *ticked = *count;

@@ -601,14 +601,16 @@ static void* table_new(symbol*, long count, atom* atoms) {
     if (!x)
         return nullptr;
     for (const column& each : s_columns) {
+        const std::string_view name = each.name;
+        const bool hideable = each.kind != TOOL && name != "parameter_longname";
         _jcolumn* const c = tablebox_addcolumn(
-            x, {each.name, each.label, each.width, each.shown, each.kind != TOOL, each.numeric},
+            x, {each.name, each.label, each.width, each.shown, hideable, each.numeric},
             "param_rowcomponent", "param_setvalue");
         if (each.narrowest)
             jcolumn_setminwidth(c, each.narrowest);
         jcolumn_setmaxwidth(c, each.widest);
         jcolumn_setsortable(c, each.sortable);
-        jcolumn_setdraggable(c, each.kind != TOOL);
+        jcolumn_setdraggable(c, each.kind != TOOL && name != "parameter_maxval"); // stays last
         jcolumn_setautosize(c, each.widest > each.width);
         jcolumn_setcellcluemsg(c, "cellclue"_sym);
         if (each.kind == TOOL)

@@ -315,25 +315,23 @@ static bool jpatcher_file_contains_bpatcher(const char* file) {
     t_pathid folder = 0;
     uint32_t type = 0;
     _dictionary* d = nullptr;
-    long count = 0, embed = 0;
-    atom* boxes = nullptr;
+    long embed = 0;
     strncpy_zero(name, file, sizeof(name));
     if (locatefile_extended(name, &folder, &type, nullptr, 0) ||
         dictionary_read(name, folder, &d) || !d)
         return false;
     if (_dictionary* const patcher = dictionary_in(d, "patcher"_sym))
-        dictionary_getatoms(patcher, "boxes"_sym, &count, &boxes);
-    for (long i = 0; i < count; ++i) {
-        symbol* classname = ps_;
-        _dictionary* const box = dictionary_in(boxes + i, "box"_sym);
-        if (!box)
-            continue;
-        dictionary_getdefsym(box, "zubclass"_sym, &classname, ps_);
-        if (classname == "bpatcher"_sym) {
-            dictionary_getdeflong(box, "embed"_sym, &embed, 0);
-            break;
+        for (_dictionary* const holder : dictionaries_in(patcher, "boxes"_sym)) {
+            symbol* classname = ps_;
+            _dictionary* const box = dictionary_in(holder, "box"_sym);
+            if (!box)
+                continue;
+            dictionary_getdefsym(box, "zubclass"_sym, &classname, ps_);
+            if (classname == "bpatcher"_sym) {
+                dictionary_getdeflong(box, "embed"_sym, &embed, 0);
+                break;
+            }
         }
-    }
     object_free(d);
     return embed != 0;
 }

@@ -130,6 +130,21 @@ TEST_F(Preferences, KeepWhatNobodyDeclaresUntilSomebodyDoes) {
     EXPECT_EQ(value("plain"), "sx");
 }
 
+TEST_F(Preferences, KeepTheProxyInAFileThatPeopleMayWrite) {
+    write_settings("proxyurl.pref", "http://byhand:1\n");
+    write_settings(file, R"({"preferences": {"zuburlproxyname": "http://older:1"}})");
+    preferences_startup();
+    EXPECT_EQ(value("zuburlproxyname"), "shttp://byhand:1\n");
+    EXPECT_EQ(value("zuburlproxy"), "shttp://byhand:1");
+
+    preferences_setsym("zuburlproxyname", gensym("http://chosen:2"));
+    EXPECT_EQ(value("zuburlproxyname"), "shttp://chosen:2");
+    EXPECT_EQ(value("zuburlproxy"), "shttp://chosen:2");
+    preferences_setsym("zuburlproxyname", ""_sym);
+    EXPECT_EQ(value("zuburlproxyname"), "s");
+    EXPECT_EQ(read_settings("proxyurl.pref"), "(none)");
+}
+
 TEST_F(Preferences, LetTheUserChooseATheme) {
     for (const auto& [name, blue] : {std::pair{"default", "255"}, std::pair{"dusk", "51"}})
         write(std::string("themes/") + name + ".zubtheme",

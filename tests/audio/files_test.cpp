@@ -253,26 +253,31 @@ TEST_F(PlayedFiles, BeginTwiceWithinABlock) {
 
 // What they share is only the beginning: the first one to go on has read it, the others have not.
 TEST_F(PlayedFiles, GoOnWithoutASeamInSeveralBoxes) {
-    constexpr long length = 44100;
-    const std::string file = save("long.wav", length);
+    constexpr long length = 44100; // as heard
     const char* const names[] = {"a", "b", "c"};
-    std::string lines = "out: dac~ 1\n";
-    for (const std::string name : names)
-        lines += name + ": sfplay~ 1 @audiofile " + file + "\n";
-    make(lines);
-    send("out", "1");
-    for (const char* const name : names) {
-        SCOPED_TRACE(name);
-        connect(name, 0, "out", 0);
-        render(2000);
-        send(name, "1");
-        const std::vector<double> all = render(length);
-        const auto first = std::find_if(all.begin(), all.end(), [](double x) { return x > 0; });
-        const long begin = first - all.begin() - 1;
-        ASSERT_LT(begin, 200);
-        for (long i = 1000; i < length - 200; ++i) // the cord fades in
-            ASSERT_NEAR(all[(size_t)(begin + i)], (double)i / length, 1e-5) << i;
-        disconnect(name, 0, "out", 0);
+    const struct {
+        double rate, error; // filters come a little late
+    } cases[] = {{44100, 1e-5}, {48000, 1e-4}};
+    for (const auto& each : cases) {
+        const std::string file = save("long.wav", (long)each.rate, each.rate);
+        std::string lines = "out: dac~ 1\n";
+        for (const std::string name : names)
+            lines += name + ": sfplay~ 1 @audiofile " + file + "\n";
+        make(lines);
+        send("out", "1");
+        for (const char* const name : names) {
+            SCOPED_TRACE(name);
+            connect(name, 0, "out", 0);
+            render(2000);
+            send(name, "1");
+            const std::vector<double> all = render(length);
+            const auto first = std::find_if(all.begin(), all.end(), [](double x) { return x > 0; });
+            const long begin = first - all.begin() - 1;
+            ASSERT_LT(begin, 200);
+            for (long i = 1000; i < length - 200; ++i) // the cord fades in
+                ASSERT_NEAR(all[(size_t)(begin + i)], (double)i / length, each.error) << i;
+            disconnect(name, 0, "out", 0);
+        }
     }
 }
 
@@ -398,7 +403,9 @@ TEST_F(PlayedFiles, GoOnWhereTheOneBeforeWouldBe) {
             const long place = each.heard + frames;
             return each.loops || place < each.length ? place % each.length : 0;
         };
-        EXPECT_NEAR(render(10000).back() * (double)each.length, (double)place_after(14096), 44);
+        const std::vector<double> all = render(10000);
+        EXPECT_GT(peak({all.begin(), all.begin() + 64}), 0); // at once, however far it is
+        EXPECT_NEAR(all.back() * (double)each.length, (double)place_after(14096), 44);
         render(40000); // as undo, which comes when the file has ended, or begun again
         object_method((*this)["anew"], "takeprogress"_sym, progress);
         object_free(progress);

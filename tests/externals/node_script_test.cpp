@@ -1,4 +1,5 @@
 // A script beside the program: what it prints, what it is told, and how it ends.
+#include "app/zubobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/folder.h"
@@ -111,6 +112,34 @@ TEST_F(NodeScript, RunsOnInAnotherBox) {
     object_free(d);
     net.send("z", "next");
     EXPECT_EQ(heard_soon("so"), "z 1: started\nz 0: so 1");
+}
+
+TEST_F(NodeScript, WritesTheLogOfThePreferences) {
+    m_obj_init(); // which makes "zub"
+    void* const zub = "zub"_sym->thing;
+    write("say.js", "console.log('one 1'); console.error('two');");
+    Network net("x: node.script say.js");
+    net.listen("x");
+    const auto run = [&] {
+        net.send("x", "script start");
+        heard_soon("ended");
+    };
+    run();
+    EXPECT_EQ(listing(), "say.js");
+    object_attr_setlong(zub, "n4z_debug_log_enabled"_sym, 1);
+    run();
+    object_attr_setsym(zub, "n4z_debug_log_name"_sym, "mine"_sym);
+    std::filesystem::create_directory(folder / "logs");
+    object_attr_setsym(zub, "n4z_debug_log_folder"_sym, gensym((folder / "logs").c_str()));
+    run();
+    object_attr_setlong(zub, "n4z_debug_log_enabled"_sym, 0);
+    for (const char* const name : {"n4z_debug_log_name", "n4z_debug_log_folder"})
+        object_attr_setsym(zub, gensym(name), ""_sym);
+    for (const char* const file : {"say.js.log", "logs/mine"}) {
+        const std::string log = read(file);
+        EXPECT_NE(log.find("one 1\n"), std::string::npos) << file << log;
+        EXPECT_NE(log.find("two\n"), std::string::npos) << file << log;
+    }
 }
 
 TEST_F(NodeScript, SaysWhatIsWrong) {

@@ -4,6 +4,7 @@
 #include "tests/externals/support/externals.h"
 #include "tests/packages/projects/projecttest.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/dictionary.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
@@ -57,6 +58,20 @@ void done(void*, _dictionary* result, symbol*) {
     dictionary_getlong(result, "content_length_download"_sym, &s_length);
 }
 
+void load(void* x, const std::string& url, const std::string& file) {
+    _dictionary* const request = dictionary_new();
+    dictionary_appendstring(request, "url"_sym, url.c_str());
+    dictionary_appendstring(request, "filename_out"_sym, file.c_str());
+    dictionary_appendlong(request, "overwrite_output_file"_sym, 1);
+    s_status = -1;
+    object_method(x, "set_dictionary"_sym, request, done, "a"_sym);
+    object_free(request);
+    for (int i = 0; i < 1000 && s_status == -1; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        sched_dequeue();
+    }
+}
+
 } // namespace
 
 using Downloads = FolderTest;
@@ -78,22 +93,25 @@ TEST_F(Downloads, ReplaceFilesOnlyOnceTheyAreWhole) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.reply);
         const Server server(c.reply);
-        _dictionary* const request = dictionary_new();
-        dictionary_appendstring(request, "url"_sym, server.url.c_str());
-        dictionary_appendstring(request, "filename_out"_sym, (folder / "out").c_str());
-        dictionary_appendlong(request, "overwrite_output_file"_sym, 1);
-        s_status = -1;
-        object_method(x, "set_dictionary"_sym, request, done, "a"_sym);
-        object_free(request);
-        for (int i = 0; i < 1000 && s_status == -1; ++i) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-            sched_dequeue();
-        }
+        load(x, server.url, folder / "out");
         EXPECT_EQ(s_status, c.status);
         EXPECT_EQ(s_length, c.length);
         EXPECT_EQ(read("out"), c.file);
         EXPECT_EQ(listing(), "out");
     }
+    object_free(x);
+}
+
+TEST_F(Downloads, GoThroughTheProxyOfThePreferences) {
+    load_external("zuburl");
+    m_obj_init(); // which makes "zub"
+    void* const x = object_new("box"_sym, "zuburl"_sym);
+    const Server proxy("HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello");
+    const std::string address = proxy.url.substr(0, proxy.url.rfind('/'));
+    object_attr_setsym("zub"_sym->thing, "zuburlproxy"_sym, gensym(address.c_str()));
+    load(x, "http://nowhere.invalid/song", folder / "out");
+    object_attr_setsym("zub"_sym->thing, "zuburlproxy"_sym, ""_sym);
+    EXPECT_EQ(read("out"), "hello");
     object_free(x);
 }
 

@@ -19,8 +19,10 @@ static const fs::path& home() {
         const char* given = getenv("ZUB_TEST_HOME");
         fs::path path = given ? fs::path(given) : temporary();
         ~removed() {
-            if (!given)
-                fs::remove_all(path);
+            std::error_code failed;
+            for (int i = 0; i < 10 && !given; ++i) // threads may still write their last there
+                if (fs::remove_all(path, failed); !failed)
+                    break;
         }
     } made;
     return made.path;

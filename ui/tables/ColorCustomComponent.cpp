@@ -18,6 +18,7 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -156,6 +157,8 @@ void ColorCustomComponent::setState() {
 void ColorCustomComponent::paintCell(juce::Graphics& g) {
     const juce::Rectangle<float> area(4, 3, getWidth() >= 108 ? 100.0f : (float)getWidth() - 8,
                                       (float)getHeight() - 6);
+    if (area.isEmpty())
+        return;
     const float corner = 0.5f * area.getHeight();
     if (isFill) {
         juce::FillType type;
@@ -165,7 +168,8 @@ void ColorCustomComponent::paintCell(juce::Graphics& g) {
     } else if (colour.isOpaque()) {
         g.setColour(colour);
     } else { // half of it over black, half over white
-        const juce::Point<float> slope(0.01f * area.getHeight(), 0.01f * area.getWidth());
+        juce::Point<float> slope(0.01f * area.getHeight(), 0.01f * area.getWidth());
+        slope *= std::max(1.0f, 1 / slope.getDistanceFromOrigin()); // a shorter one is one colour
         g.setGradientFill({juce::Colours::black.overlaidWith(colour), area.getCentre() - slope,
                            juce::Colours::white.overlaidWith(colour), area.getCentre() + slope,
                            false});

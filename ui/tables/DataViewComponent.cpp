@@ -231,7 +231,7 @@ const std::vector<DataViewComponent::Notification>& DataViewComponent::notificat
         const int sorted = header.getSortColumnId(), width = header.getColumnWidth(column->id);
         const bool forwards = header.isSortedForwards();
         header.removeColumn(column->id);
-        header.addColumn(column->label->name, column->id, std::max(1, width),
+        header.addColumn(readable_text(column->label->name), column->id, std::max(1, width),
                          jcolumn_getminwidth(column),
                          std::max(jcolumn_getminwidth(column), jcolumn_getmaxwidth(column)),
                          determineColumnFlags(column), index);
@@ -245,8 +245,8 @@ const std::vector<DataViewComponent::Notification>& DataViewComponent::notificat
         {"columnadded_hidden"_sym, COLUMN(x.addColumn(column)), false, false},
         {"columndeleted"_sym, COLUMN(header.removeColumn(column->id)), true, false},
         {"columnmoved"_sym, COLUMN(x.moveColumn(column)), true, false},
-        {"columnnamechanged"_sym, COLUMN(header.setColumnName(column->id, column->label->name)),
-         true, false},
+        {"columnnamechanged"_sym,
+         COLUMN(header.setColumnName(column->id, readable_text(column->label->name))), true, false},
         {"rowheightchanged"_sym,
          [](View& x, void*) {
              x.rowHeight = jdataview_getheight(x.model);
@@ -433,8 +433,8 @@ void DataViewComponent::addColumn(_jcolumn* column) {
         return;
     const long before =
         column->insertbefore ? jdataview_colname2id(model, column->insertbefore) : -1;
-    header.addColumn(column->label->name, column->id, std::max(1, jcolumn_getwidth(column)),
-                     jcolumn_getminwidth(column),
+    header.addColumn(readable_text(column->label->name), column->id,
+                     std::max(1, jcolumn_getwidth(column)), jcolumn_getminwidth(column),
                      std::max(jcolumn_getminwidth(column), jcolumn_getmaxwidth(column)),
                      determineColumnFlags(column),
                      before < 0 ? -1 : header.getIndexOfColumnId((int)before, false));
@@ -512,7 +512,7 @@ int DataViewComponent::getColumnAutoSizeWidthForSection(void* section, int colum
         return column->width ? (int)column->width : 100;
     symbol* const name = column->name;
     const bool hasComponents = column->rowcomponent != nullptr;
-    float widest = std::max(32.0f, font.getStringWidthFloat(column->label->name));
+    float widest = std::max(32.0f, font.getStringWidthFloat(readable_text(column->label->name)));
     const SafePointer<DataViewComponent> there(this);
     const int rows = getNumRowsForSection(section);
     for (int i = 0; i < rows && there && model; ++i) {
@@ -679,6 +679,8 @@ void DataViewComponent::refreshRow(void* section, int row) {
         return;
     for (int i = 0; there && listBox && i < listBox->getHeader().getNumColumns(true); ++i)
         refreshCell({section, row, getColumnIdOfIndex(i, 1)});
+    if (there && listBox) // behind the last column, too
+        listBox->repaintRow(listBox->sectionAndRowToRow(section, row));
 }
 
 void DataViewComponent::refreshColumn(int columnId) {

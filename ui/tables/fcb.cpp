@@ -73,8 +73,10 @@ void getcelltext(fcb* x, symbol* column, void* row, char* text, long size) {
 
 void setcellvalue(fcb* x, symbol* column, void* row, long count, atom* atoms) {
     cell* const c = cell_named(x, column, row);
-    if (c && count > 0 && (atoms->type == ATYPE_FLOAT || atoms->type == ATYPE_LONG))
+    if (c && count > 0 && (atoms->type == ATYPE_FLOAT || atoms->type == ATYPE_LONG)) {
         c->value = atom_getfloat(atoms);
+        jdataview_redrawrow(x->table, row); // with its decimals
+    }
 }
 
 void rowcomponent(fcb*, symbol*, void*, long* kind, long*) {

@@ -176,7 +176,7 @@ void addcolumn(jdatatest* x, symbol*, long count, atom* atoms) {
     jcolumn_setmaxwidth(c, most);
     jcolumn_setminwidth(c, least);
     jcolumn_setwidth(c, width);
-    jdataview_show_hidden_columns(x->table);
+    jcolumn_setvisible(c, 1);
 }
 
 template <void (*set)(_jcolumn*, long)> void setcolumn(jdatatest* x, symbol* name, long value) {

@@ -167,8 +167,11 @@ static long can_step(_patcherview* x, const ViewCommand& c, long can, const char
     if (answered_by_box(x, c.name, &result))
         return result;
     symbol* const label = jcommand_getlabel(name);
-    if (can && label && *step)
-        jmenu_command_settext(name, gensym((std::string(label->name) + " " + step).c_str()));
+    if (can && label && *step) {
+        const char* text = step; // some steps have the key of their text as name
+        localize_lookupstring("transactions"_sym, gensym(step), &text);
+        jmenu_command_settext(name, gensym((std::string(label->name) + " " + text).c_str()));
+    }
     return can;
 }
 
@@ -354,6 +357,26 @@ static bool has_box_with(_patcherview* x, symbol* attribute, bool value) {
 template <symbol_text attribute, bool value>
 static long would_change(_patcherview* x, const ViewCommand& c) {
     return enough_boxes(x, c) && has_box_with(x, operator""_sym<attribute>(), !value);
+}
+
+// Cords can be hidden, too.
+static std::vector<atom> boxes_and_cords(_patcherview* x) {
+    std::vector<atom> all = objects_of(x->canvas->getBoxSelection());
+    const std::vector<atom> cords = objects_of(x->canvas->getLineSelection());
+    all.insert(all.end(), cords.begin(), cords.end());
+    return all;
+}
+
+template <bool hidden> static long would_hide(_patcherview* x, const ViewCommand&) {
+    const std::vector<atom> all = can_edit(x) ? boxes_and_cords(x) : std::vector<atom>();
+    return std::any_of(all.begin(), all.end(), [](const atom& each) {
+        return (object_attr_getchar(atom_getobj(&each), "hidden"_sym) != 0) != hidden;
+    });
+}
+
+static void tell_boxes_and_cords(_patcherview* x, const ViewCommand& c, long) {
+    const std::vector<atom> all = boxes_and_cords(x);
+    edit_in(x, [&](void* controller) { tell(controller, c.message, all); });
 }
 
 static long has_grouped_box(_patcherview* x, const ViewCommand& c) {
@@ -667,8 +690,8 @@ std::span<const ViewCommand> edit_commands() {
         {"add_bpatcher", add_box, can_add},
 
         {"nameinspector", name_box, can_name, "setattr", 1},
-        {"hide", tell_boxes, would_change<"hidden", true>, "hide", 1},
-        {"show", tell_boxes, would_change<"hidden", false>, "show", 1},
+        {"hide", tell_boxes_and_cords, would_hide<true>, "hide"},
+        {"show", tell_boxes_and_cords, would_hide<false>, "show"},
         {"ignoreclick", tell_boxes, would_change<"ignoreclick", true>, "ignoreclick", 1},
         {"respondtoclick", tell_boxes, would_change<"ignoreclick", false>, "respondtoclick", 1},
         {"addtopresentation", tell_boxes, would_change<"presentation", true>, "addtopresentation",

@@ -64,6 +64,7 @@ void ChromiumPage::abandonTarget() {
     move = {};
     history.clear();
     place = 0;
+    arriving.clear();
     for (const auto& [context, frame] : std::exchange(contexts, {}))
         tell([context = context](PageEvents& e) { e.OnContextReleased(context); });
 }
@@ -642,7 +643,6 @@ void ChromiumPage::loadingStarted(const std::string&, const Value& event) {
     statuses.erase(event["frameId"].string());
     if (event["frameId"].string() == targetId)
         loading = true;
-    tell([](PageEvents& e) { e.OnLoadStart(); });
 }
 
 void ChromiumPage::loadingStopped(const std::string&, const Value& event) {
@@ -654,7 +654,8 @@ void ChromiumPage::loadingStopped(const std::string&, const Value& event) {
         loading = false;
         readHistory();
     }
-    tell([=](PageEvents& e) { e.OnLoadEnd(status); });
+    if (arriving.erase(event["frameId"].string()))
+        tell([=](PageEvents& e) { e.OnLoadEnd(status); });
 }
 
 void ChromiumPage::frameNavigated(const std::string& session, const Value& event) {
@@ -668,6 +669,8 @@ void ChromiumPage::frameNavigated(const std::string& session, const Value& event
             call("Page.resetNavigationHistory");
     }
     local = local && is_local_address(url);
+    if (ready && arriving.insert(frame["id"].string()).second)
+        tell([](PageEvents& e) { e.OnLoadStart(); });
     tell([&](PageEvents& e) { e.OnAddressChange(url); });
 }
 

@@ -124,6 +124,8 @@ private:
     std::map<Context, Frame> contexts;
     Context lastContext = main_context;
     std::map<std::string, int> statuses; // of answers to documents, by frame
+    // Frames whose new document loads. A page that only changes its address "loads", too.
+    std::set<std::string> arriving;
     bool local = true;        // all frames since the last main document came from this machine
     std::string address;      // of the main frame
     std::vector<int> history; // the engine's numbers of its entries

@@ -1,5 +1,6 @@
 #include "web/chromium/startup.h"
 
+#include "files/paths/replacetext.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/checks.h"
 #include "patcher/startupclasses.h"
@@ -48,6 +49,15 @@ long cweb_getproxyurlfromfile(char* url, long size) {
     const juce::String text = file.loadFileAsString();
     snprintf(url, size, "%s", text.toRawUTF8());
     return text.isEmpty();
+}
+
+void cweb_setproxyurltofile(const char* url) {
+    const std::string folder = zub_cef_getprefspath(true);
+    const juce::File file(cweb_getproxypreffile());
+    const juce::String text = juce::String::fromUTF8(url);
+    if (folder.empty() ||
+        !(text.isEmpty() ? file.deleteFile() : file.replaceWithText(text, false, false, "\n")))
+        post_writeerror("proxyurl.pref", KERR_GENERIC);
 }
 
 // The engine marks the profile that it uses. When it was killed the mark stays, and once the

@@ -13,6 +13,9 @@ long cweb_getproxyurlfromfile(char*, long) {
     return -1;
 }
 
+void cweb_setproxyurltofile(const char*) {
+}
+
 void cweb_setremotedebuggingport(long) {
 }
 

@@ -134,7 +134,7 @@ static void search(collections_categoryowner* x, const std::string& typed, long 
                    atom* words) {
     long size = 0;
     char* text = nullptr;
-    atom_gettext(count, words, &size, &text, 0);
+    atom_gettext(count, words, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE);
     _dictionary* const found = dictionary_new();
     long files = 0;
     atom* rows = nullptr;

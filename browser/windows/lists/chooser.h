@@ -19,7 +19,7 @@
 enum { CHOOSER_CONCATENATE = 0, CHOOSER_PREPEND = 1, CHOOSER_IGNORE = 2 }; // prefix_mode
 
 // What stands beside a player's file.
-enum { PLAYER_POLLED = 1, PLAYER_MOVIE = 2, PLAYER_OTHER = 3 };
+enum { PLAYER_BANGED = 1, PLAYER_MOVIE = 2, PLAYER_OTHER = 3 };
 
 struct chooser_items {
     std::mutex lock; // guards the next one, and is never held while anybody is told something

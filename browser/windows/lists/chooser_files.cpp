@@ -229,10 +229,12 @@ static void offer_filekinds(const _chooser* x) {
     sysmem_freeptr(names);
 }
 
-static long get_collection(_chooser* x, void*, long* count, atom** atoms) {
+// Whoever asks may show the choices next.
+template <auto field, auto offer_all>
+static long get_offered(_chooser* x, void*, long* count, atom** atoms) {
     if (systhread_ismainthread())
-        offer_collections(x);
-    return give_atoms(1, count, atoms, [x](atom* a) { atom_setsym(a, x->collection); });
+        offer_all(x);
+    return give_atoms(1, count, atoms, [x](atom* a) { atom_setsym(a, x->*field); });
 }
 
 static long set_collection(_chooser* x, void*, long count, atom* atoms) {
@@ -257,7 +259,6 @@ static long set_collection(_chooser* x, void*, long count, atom* atoms) {
 }
 
 static long set_filekind(_chooser* x, void*, long count, atom* atoms) {
-    offer_filekinds(x);
     x->filekind = symbol_of(count, atoms);
     if (x->filekind == ps_)
         return KERR_NONE;
@@ -344,11 +345,12 @@ void chooser_addfileattributes(zubclass* c) {
         {.name = "collection",
          .type = "symbol",
          .offset = FIELD(collection),
-         .get = get_collection,
+         .get = get_offered<&_chooser::collection, offer_collections>,
          .set = on_main<set_collection, _chooser>,
          .label = "Collection Name",
          .style = "enum",
-         .standard = "\"\""},
+         .standard = "\"\"",
+         .enumvals = "\"\""},
         {.name = "types",
          .type = "atom",
          .get = get_types,
@@ -358,10 +360,12 @@ void chooser_addfileattributes(zubclass* c) {
         {.name = "filekind",
          .type = "symbol",
          .offset = FIELD(filekind),
+         .get = get_offered<&_chooser::filekind, offer_filekinds>,
          .set = on_main<set_filekind, _chooser>,
          .label = "File Kind",
          .style = "enum",
-         .standard = "\"\""},
+         .standard = "\"\"",
+         .enumvals = "\"\""},
         {.name = "depth",
          .type = "long",
          .offset = FIELD(depth),

@@ -27,8 +27,8 @@ static bool is_one_of(const symbol* name, std::initializer_list<symbol*> names) 
     return std::find(names.begin(), names.end(), name) != names.end();
 }
 
-// They tell nothing while they play.
-static bool is_polled(const symbol* classname) {
+// They show a frame at each bang.
+static bool wants_bangs(const symbol* classname) {
     return is_one_of(classname, {"vbl.movie"_sym, "vbl.movie~"_sym});
 }
 
@@ -37,7 +37,7 @@ static bool is_movie(const symbol* classname) {
 }
 
 static bool can_play(const symbol* classname) {
-    return classname == "sfplay~"_sym || is_polled(classname) || is_movie(classname);
+    return classname == "sfplay~"_sym || wants_bangs(classname) || is_movie(classname);
 }
 
 // --- The player
@@ -68,9 +68,9 @@ static void chooser_link(_chooser* x, object* player) {
     release_player(x);
     symbol* const classname = object_classname(player);
     x->player = player;
-    x->playerkind = is_polled(classname)  ? PLAYER_POLLED
-                    : is_movie(classname) ? PLAYER_MOVIE
-                                          : PLAYER_OTHER;
+    x->playerkind = wants_bangs(classname) ? PLAYER_BANGED
+                    : is_movie(classname)  ? PLAYER_MOVIE
+                                           : PLAYER_OTHER;
     x->openmessage = x->playerkind == PLAYER_OTHER ? "open"_sym : "read"_sym;
     object_attach_byptr_register(x, player, "box"_sym);
     chooser_redraw(x);
@@ -85,7 +85,7 @@ static void chooser_patchlineupdate(_chooser* x, void*, long type, object* sourc
         void* const before = std::exchange(controller->thing, x);
         object_method(destination, controller); // it answers with "link"
         controller->thing = before;
-        if (is_polled(object_classname(destination)))
+        if (wants_bangs(object_classname(destination)))
             qelem_set(x->pollelement);
     } else if (type == LINEUPDATE_DISCONNECTED && destination == x->player) {
         release_player(x);
@@ -101,7 +101,7 @@ static void tell_player(_chooser* x, symbol* message, atom* value) {
 
 static void toggle(_chooser* x) {
     tell_player(x, "toggleplay"_sym, nullptr);
-    if (x->player && x->playerkind == PLAYER_POLLED) {
+    if (x->player) {
         x->idlepolls = 0;
         clock_fdelay(x->poll, frame_time);
     }
@@ -182,7 +182,7 @@ static void apply_state(_chooser* x, long playing, double progress) {
     x->playing = playing != 0;
     if (changed && !playing)
         stop_polling(x);
-    else if (changed && x->playerkind == PLAYER_POLLED)
+    else if (changed)
         clock_fdelay(x->poll, frame_time);
     if (std::exchange(x->progress, progress) != progress || changed)
         chooser_redraw(x);
@@ -208,15 +208,17 @@ void chooser_pollplayer(_chooser* x) {
     if (!x->player)
         return;
     ask_player(x);
-    if (x->playing && x->player && !object_attr_getlong(x->player, "automatic"_sym))
-        tell_player(x, ps_bang, nullptr); // shows the next frame
+    if (x->playing && x->playerkind == PLAYER_BANGED && x->player &&
+        !object_attr_getlong(x->player, "automatic"_sym))
+        tell_player(x, ps_bang, nullptr);
 }
 
 void chooser_tick(_chooser* x) {
     qelem_set(x->pollelement);
     x->idlepolls = x->playing ? 0 : x->idlepolls + 1;
     if (x->idlepolls < most_idlepolls)
-        clock_fdelay(x->poll, x->playing ? frame_time : idle_time);
+        clock_fdelay(x->poll,
+                     x->playing && x->playerkind == PLAYER_BANGED ? frame_time : idle_time);
 }
 
 // --- Looks

@@ -176,17 +176,19 @@ static bool press_button(_jpatcher* patcher, const symbol* identifier) {
     return false;
 }
 
-// What neither the stop nor a command has a use for: Return goes on, also when somebody has
-// deleted the buttons. Escape leaves.
+// What neither the stop nor a command has a use for: Return goes on, Escape leaves, also when
+// somebody has deleted the buttons.
 bool TourHolderComponent::keyPressed(const juce::KeyPress& key, juce::Component*) {
     if (!canvas || !guide)
         return false;
-    if (key == juce::KeyPress::returnKey) {
-        if (!press_button(view->patcher, "next"_sym) && !press_button(view->patcher, "end"_sym))
-            object_method(guide, "notify"_sym, nullptr, "tour_mouseup"_sym, nullptr, "next"_sym);
-        return true;
-    }
-    return key == juce::KeyPress::escapeKey && press_button(view->patcher, "end"_sym);
+    const bool leaves = key == juce::KeyPress::escapeKey;
+    if (!leaves && key != juce::KeyPress::returnKey)
+        return false;
+    if ((leaves || !press_button(view->patcher, "next"_sym)) &&
+        !press_button(view->patcher, "end"_sym))
+        object_method(guide, "notify"_sym, nullptr, "tour_mouseup"_sym, nullptr,
+                      leaves ? "end"_sym : "next"_sym);
+    return true;
 }
 
 // --- The object that holds the view

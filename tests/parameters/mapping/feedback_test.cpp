@@ -78,6 +78,17 @@ TEST_F(Feedback, WaitsForSlowParametersToo) {
     EXPECT_EQ(midi->sent(), "Desk: 176 7 19");
 }
 
+TEST_F(Feedback, SwitchesTheLightOffWhenThePadIsReleased) {
+    new_dial(p, {.name = "a", .max = 127});
+    map("60.note.0.chan.1.port.midi", "a", {.max = 127, .trigger = TRIGGER_MOMENTARY});
+    play({0x90, 60, 100});
+    pass_time(250);
+    EXPECT_EQ(midi->sent(), "Desk: 144 60 100");
+    play({0x80, 60, 64});
+    pass_time(250);
+    EXPECT_EQ(midi->sent(), "Desk: 144 60 0");
+}
+
 TEST_F(Feedback, SpeaksAsTheControllerDoes) {
     const struct {
         const char* source;

@@ -77,8 +77,20 @@ TEST_F(DataView, ChangesAllOfItsViewsAtOnce) {
          [=](View& v) { return header(v).getIndexOfColumnId(id(v, "c"), true); }, 0},
         {"column to the end", [](Table& t) { jdataview_movecolumn(t.data, t.column("a"), 9); },
          [=](View& v) { return header(v).getIndexOfColumnId(id(v, "a"), true); }, 2},
-        {"label", [](Table& t) { jcolumn_setlabel(t.column("a"), "12"_sym); },
-         [=](View& v) { return header(v).getColumnName(id(v, "a")).getIntValue(); }, 12},
+        {"label", [](Table& t) { jcolumn_setlabel(t.column("a"), "Größe"_sym); },
+         [=](View& v) {
+             return header(v).getColumnName(id(v, "a")) == juce::String::fromUTF8("Größe");
+         },
+         1},
+        {"label of a column that is made anew",
+         [](Table& t) {
+             jcolumn_setlabel(t.column("a"), "Größe"_sym);
+             jcolumn_setmaxwidth(t.column("a"), 60);
+         },
+         [=](View& v) {
+             return header(v).getColumnName(id(v, "a")) == juce::String::fromUTF8("Größe");
+         },
+         1},
         {"width", [](Table& t) { jcolumn_setwidth(t.column("a"), 77); },
          [=](View& v) { return header(v).getColumnWidth(id(v, "a")); }, 77},
         {"limit", [](Table& t) { jcolumn_setmaxwidth(t.column("a"), 60); },

@@ -105,10 +105,17 @@ TEST_F(TableLook, ShowsColoursOverBlackAndWhite) {
         table.components["color"] = JCOLUMN_COMPONENT_COLOR;
         table.values["color"][1] = {float_atom(0), float_atom(1), float_atom(0)};
         table.values["color"][2] = {float_atom(0), float_atom(1), float_atom(0), float_atom(0.5)};
-        const juce::Image image = picture(table.show(view));
+        DataViewComponent& shown = table.show(view);
+        const juce::Image image = picture(shown);
         EXPECT_TRUE(same(image.getPixelAt(50, 31), juce::Colour(0xff00ff00)));
         EXPECT_TRUE(same(image.getPixelAt(20, 45), juce::Colour(0xff008000)));
         EXPECT_TRUE(same(image.getPixelAt(80, 53), juce::Colour(0xff80ff80)));
+
+        jcolumn_setminwidth(table.column("color"), 40);
+        jcolumn_setwidth(table.column("color"), 45);
+        const juce::Image narrow = picture(shown);
+        EXPECT_TRUE(same(narrow.getPixelAt(12, 45), juce::Colour(0xff008000)));
+        EXPECT_TRUE(same(narrow.getPixelAt(33, 53), juce::Colour(0xff80ff80)));
     }
 }
 

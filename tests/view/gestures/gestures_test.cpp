@@ -7,10 +7,12 @@
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "ui/menus/jmenu.h"
 #include "view/boxes/BoxComponent.h"
 #include "view/boxes/BoxScalingComponent.h"
 #include "view/cords/PatchlineComponent.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/boxlists.h"
 #include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
@@ -95,6 +97,10 @@ protected:
     bool type(const juce::KeyPress& key) {
         return view->canvas->keyPressedFromContentComponent(key);
     }
+    void run(const char* command) {
+        atom answer;
+        object_method_typed(view, gensym(command), 0, nullptr, &answer);
+    }
 
     std::string selected() const {
         std::string ids;
@@ -164,13 +170,49 @@ TEST_F(Gestures, SelectWithClicksAndAFrame) {
     EXPECT_EQ(undo_name(), "");
 }
 
+TEST_F(Gestures, HideTheSelectedCord) {
+    start();
+    _jpatchline* const line = connect(a, 0, b, 0);
+    atom cord;
+    atom_setobj(&cord, line);
+    view->canvas->setSelectedLines(1, &cord);
+    EXPECT_FALSE(object_commandenabled(view, "show"_sym));
+    run("hide");
+    EXPECT_FALSE(object_commandenabled(view, "hide"_sym));
+    patcherview_set_locked(view, 1);
+    EXPECT_FALSE(view->canvas->lineComponentFromLine(line)->isVisible());
+    patcherview_set_locked(view, 0);
+    view->canvas->setSelectedLines(1, &cord);
+    run("show");
+    EXPECT_FALSE(line->hidden);
+    run("undo");
+    EXPECT_TRUE(line->hidden);
+}
+
+TEST_F(Gestures, ReadInTheMenuWhatUndoTakesBack) {
+    m_obj_init();
+    jmenu_init();
+    start();
+    _jcommand* const undo = jcommand_new("undo"_sym, "Undo"_sym, "view"_sym, nullptr, nullptr,
+                                         nullptr, nullptr, nullptr, 0, 0, nullptr, nullptr, nullptr,
+                                         nullptr, nullptr, nullptr, 0, nullptr);
+    atom name;
+    atom_setsym(&name, undo->name);
+    t_jmenu* const menu = jmenu_new("undotest"_sym, "Edit"_sym, nullptr, nullptr, nullptr, nullptr,
+                                    nullptr, nullptr, 0, 0, 1, &name);
+    atom box, hint;
+    atom_setobj(&box, a);
+    atom_setsym(&hint, "new"_sym);
+    jpatchercontroller_setattr(controller(), 1, &box, "hint"_sym, -1, 1, &hint);
+    EXPECT_TRUE(object_commandenabled(view, undo->name));
+    EXPECT_STREQ(jmenuitem_text(menu->items->front()), "Undo Change Setting");
+    jmenu_free(menu);
+    object_free(undo);
+}
+
 TEST_F(Gestures, LeaveALockedBackgroundAlone) {
     start();
     jbox_set_background(b, 1);
-    const auto run = [&](const char* command) {
-        atom answer;
-        object_method_typed(view, gensym(command), 0, nullptr, &answer);
-    };
     for (const bool locked : {true, false}) {
         run("lockbackground");
         run("selectall");

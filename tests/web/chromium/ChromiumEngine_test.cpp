@@ -20,8 +20,11 @@ namespace {
 class Listener : public PageEvents {
 public:
     void OnAddressChange(const std::string& url) override { address = url; }
-    void OnLoadStart() override {}
-    void OnLoadEnd(int httpStatus) override { status = httpStatus; }
+    void OnLoadStart() override { loads += "start "; }
+    void OnLoadEnd(int httpStatus) override {
+        status = httpStatus;
+        loads += "end ";
+    }
     void OnTitleChange(const std::string& newTitle) override { title = newTitle; }
     void OnLoadingStateChange(bool, bool, bool) override {}
     void OnRenderProcessTerminated(Termination how) override { ended = (int)how; }
@@ -71,7 +74,7 @@ public:
     std::shared_ptr<PagePicture> picture;
     int width = 200;
     float scale = 1;
-    std::string address, title, popup, asked, links, messages, copied, chosenFile;
+    std::string address, title, popup, asked, links, messages, copied, chosenFile, loads;
     int status = -1, ended = -1;
     Context sender = 0;
 };
@@ -220,6 +223,18 @@ setTimeout(() => {
     EXPECT_EQ(page->asked, "Who?");
     EXPECT_TRUE(eventually([&] { return page->popup == "http://localhost:1/elsewhere"; }));
     EXPECT_EQ(page->address, address("page.html"));
+}
+
+TEST_F(Chromium, TellsOfLoadsOnlyWhenADocumentCame) {
+    const auto engine = start(false);
+    const auto page = open(*engine, R"(<title>One</title><script>
+onload = () => setTimeout(() => {
+    history.pushState({}, '', '#there');
+    setTimeout(() => document.title = 'Two', 50);
+}, 50);</script>)");
+    EXPECT_TRUE(eventually([&] { return page->title == "Two"; }));
+    EXPECT_EQ(page->address, address("page.html#there"));
+    EXPECT_EQ(page->loads, "start end ");
 }
 
 TEST_F(Chromium, GoesOnAfterAPageCrashed) {

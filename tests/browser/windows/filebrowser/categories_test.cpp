@@ -329,6 +329,14 @@ TEST_F(Categories, FollowCollections) {
     EXPECT_EQ(tabs(owner("browser_images", variant)), "All, Days, Nights");
     collection_deletenamed("Days"_sym);
     collection_deletenamed("Nights"_sym);
+
+    // A search that was stored finds what it finds now.
+    atom words;
+    atom_setsym(&words, "kind:image moon"_sym);
+    collection* const search = collection_new("Search"_sym, COLLECTION_QUERY, 1, &words);
+    collection_write(search, product_subfolder("collections"));
+    object_free(search);
+    EXPECT_EQ(find("browsecollections", new_variant()), "moon.png imagefile");
     path_deletefolder(product_folder(), "collections");
 }
 

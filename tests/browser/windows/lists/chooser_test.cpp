@@ -17,6 +17,7 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/dictobj.h"
+#include "zub/filekind.h"
 #include "zub/jdrag.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/object.h"
@@ -394,6 +395,22 @@ TEST_F(Chooser, ListsWhatTheFileIndexKnows) {
     object_attr_setsym(box, "collection"_sym, "my drums"_sym);
     EXPECT_EQ(told(), "dump: populate 1");
     EXPECT_EQ(listed(), "drum.wav"); // the other one has another type
+
+    // What the inspector offers.
+    const auto offers = [this](symbol* attribute, symbol* name) {
+        object_attr_getsym(box, attribute); // shown first
+        long count = 0;
+        atom* atoms = nullptr;
+        object_attr_attr_getvalueof(box, attribute, "enumvals"_sym, &count, &atoms);
+        const bool found = std::any_of(atoms, atoms + count,
+                                       [=](const atom& a) { return atom_getsym(&a) == name; });
+        sysmem_freeptr(atoms);
+        return found;
+    };
+    EXPECT_TRUE(offers("collection"_sym, "my drums"_sym));
+    filekind_add("tune"_sym, ".tune"_sym, "TUNE"_sym);
+    EXPECT_TRUE(offers("filekind"_sym, "tune"_sym));
+    EXPECT_TRUE(offers("filekind"_sym, ps_));
     path_deletefolder(product_folder(), "collections");
 }
 
@@ -421,24 +438,28 @@ void film_state(film*, long* playing, double* position, long*) {
     *playing = s_playing;
     *position = s_position;
 }
-void* film_new() {
-    static zubclass* const c = class_findbyname("box"_sym, "vbl.movie"_sym);
-    return object_alloc(c);
+zubclass* s_filmclasses[2];
+template <int i> void* film_new() {
+    return object_alloc(s_filmclasses[i]);
+}
+
+void make_filmclass(int i, const char* name, method make) {
+    zubclass* const c = s_filmclasses[i] = class_new(name, make, nullptr, sizeof(film), nullptr, 0);
+    class_obexoffset_set(c, offsetof(film, obex));
+    class_addmessages(c, {
+                             {"__controller__", (method)film_controller},
+                             {"getplaystate", (method)film_state},
+                             {"anything", (method)film_anything, {ATYPE_GIMME}},
+                         });
+    class_register("box"_sym, c);
 }
 
 } // namespace
 
 TEST_F(Chooser, PlaysThroughWhatIsConnected) {
-    if (!class_findbyname("box"_sym, "vbl.movie"_sym)) {
-        zubclass* const c =
-            class_new("vbl.movie", (method)film_new, nullptr, sizeof(film), nullptr, 0);
-        class_obexoffset_set(c, offsetof(film, obex));
-        class_addmessages(c, {
-                                 {"__controller__", (method)film_controller},
-                                 {"getplaystate", (method)film_state},
-                                 {"anything", (method)film_anything, {ATYPE_GIMME}},
-                             });
-        class_register("box"_sym, c);
+    if (!s_filmclasses[0]) {
+        make_filmclass(0, "vbl.movie", (method)film_new<0>);
+        make_filmclass(1, "movie", (method)film_new<1>);
     }
     s_film.clear();
     s_playing = 0;
@@ -480,6 +501,19 @@ TEST_F(Chooser, PlaysThroughWhatIsConnected) {
     object_free(cord);
     EXPECT_EQ(box->player, nullptr);
     EXPECT_FALSE(box->playing);
+
+    // Others show their frames themselves.
+    _jbox* const other =
+        new_box(patcher, "newobj", R"({"text": "movie", "patching_rect": [99, 110, 60, 20]})");
+    s_playing = 0;
+    connect(&box->box, 4, other, 0);
+    send_text(box, 0, "play 0");
+    s_position = 0.6;
+    pass_time(34);
+    settle();
+    EXPECT_NEAR(box->progress, 0.6, 1e-9);
+    EXPECT_EQ(tell().find("bang"), std::string::npos);
+
     connect(&box->box, 4, player, 0);
     window.reset(); // boxes fade from a window
     object_free(view);
