@@ -1,6 +1,7 @@
 // The object that scripts get for a dictionary: the dict box without inlets and outlets, whose
 // methods answer.
 #include "kernel/containers/heldpath.h"
+#include "kernel/containers/zubstring.h"
 #include "kernel/object/messagerow.h"
 #include "objects/dict.h"
 #include "objects/object_class.h"
@@ -150,7 +151,7 @@ static long dictwrap_stringify(dictobj* x, symbol*, long, atom*, atom* result) {
     }
     if (!jsonwriter_getoutput(writer, &json) && json) {
         if (x->text)
-            object_method(x->text, "set"_sym, *json);
+            string_setvaluetext(x->text, *json);
         else
             x->text = string_new(*json);
         answer_object(result, x->text);

@@ -101,6 +101,8 @@ static void put_back(param_object* p, _dictionary* d) {
                 each.set(p, value);
     };
     set_numbers();
+    if (!p->modmode)
+        param_object_readowner(p); // whose value stands elsewhere on another curve
     long type = p->type;
     dictionary_getlong(d, param_sym(parameter_type), &type);
     param_object_settype(p, type, true); // which shows what means something now

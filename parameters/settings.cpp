@@ -54,7 +54,29 @@ static void reapply(param_object* p) {
         param_object_parameter_do_liveval_set(p, value);
 }
 
+// On a curve, the owner's value stands elsewhere once the range or the exponent is another one.
+static void place_on_curve(param_object* p) {
+    double real = 0;
+    if (!p->registered || !p->owner || !is_numeric(p) || p->pending || p->modmode ||
+        param_ramp_runs(&p->automation) || !param_object_ownervalue(p, &real))
+        return;
+    const double linear = param_object_real2linear(p, real);
+    param_ramp_put(&p->automation, linear);
+    if (real == clip_value(real, param_object_parameter_do_mmin_get(p),
+                           param_object_parameter_do_mmax_get(p))) {
+        param_object_parameter_do_liveval_set(p, linear);
+        return;
+    }
+    const SettingState state(p, SETTING_ORDINARY, true);
+    param_object_parameter_setliveval(p, linear);
+}
+
 void param_object_keepwithin(param_object* p) {
+    const ObjectWatch alive(p);
+    if (p->exponent != 1)
+        place_on_curve(p);
+    if (!alive.x)
+        return;
     const double value = p->automation.value;
     if (const double within =
             std::clamp(value, std::min(p->lmin, p->lmax), std::max(p->lmin, p->lmax));
@@ -574,6 +596,14 @@ static long param_object_parameter_unitstyle_set(param_object* p, void*, long co
     return KERR_NONE;
 }
 
+static long param_object_parameter_exponent_set(param_object* p, void*, long count, atom* atoms) {
+    if (count < 1 || !atoms)
+        return KERR_NONE;
+    p->exponent = atom_getfloat(atoms);
+    place_on_curve(p);
+    return KERR_NONE;
+}
+
 static long param_object_parameter_steps_set(param_object* p, void*, long count, atom* atoms) {
     if (count < 1 || !atoms)
         return KERR_NONE;
@@ -715,7 +745,10 @@ void param_object_addattributes(zubclass* c) {
          .type = "int32",
          .offset = offsetof(param_object, unitstyle),
          .set = param_object_parameter_unitstyle_set},
-        FIELD("exponent", "float64", exponent),
+        {.name = "parameter_exponent",
+         .type = "float64",
+         .offset = offsetof(param_object, exponent),
+         .set = param_object_parameter_exponent_set},
         {.name = "parameter_steps",
          .type = "long",
          .offset = offsetof(param_object, steps),

@@ -136,9 +136,17 @@ static bool is_whole(const param_object* p) {
     return p->type == PARAMETER_TYPE_INT || p->type == PARAMETER_TYPE_ENUM;
 }
 
+// As the owner gets it. On a curve, whole numbers don't stand at whole places.
+static inline double real_value(const param_object* p, double linear) {
+    const double real = param_object_linear2real(p, linear);
+    return p->exponent != 1 && is_whole(p) ? round_away(real) : real;
+}
+
 static inline double allowed(const param_object* p, double linear) {
     const double x = param_object_clip_and_step(p, linear);
-    return is_whole(p) ? round_away(x) : x;
+    if (!is_whole(p))
+        return x;
+    return p->exponent == 1 ? round_away(x) : param_object_real2linear(p, real_value(p, x));
 }
 
 static inline double store(param_object* p, double linear) {
@@ -198,7 +206,7 @@ double param_object_parameter_do_liveval_set(param_object* p, double linear) {
 static bool needs_update(const param_object* p, double linear, long state) {
     return p->type != PARAMETER_TYPE_INT ||
            (state != SETTING_AUTOMATION && state != SETTING_NONE) ||
-           round_away(param_object_clip_and_step(p, linear)) != round_away(p->liveval);
+           allowed(p, linear) != (p->exponent == 1 ? round_away(p->liveval) : (double)p->liveval);
 }
 
 long param_object_parameter_needs_update(param_object* p, double linear) {
@@ -328,7 +336,7 @@ static void hand_over(param_object* p, double linear, SettingState& state,
     void* const attribute = param_object_get_valueof(p);
     if (!attribute)
         return;
-    atom value = {ATYPE_FLOAT, {.as_float = param_object_linear2real(p, linear)}};
+    atom value = {ATYPE_FLOAT, {.as_float = real_value(p, linear)}};
     p->held = value.value.as_float;
     if (const method set = state.notifies() ? setter_of(p) : nullptr) {
         state.become(SETTING_CONVERTING);

@@ -273,6 +273,12 @@ TEST_F(Dict, AnswersScripts) {
     ask("replace", {key, {ATYPE_LONG, {.as_long = 4}}});
     EXPECT_EQ(atom_getlong(&(const atom&)ask("get", {key})), 4);
     EXPECT_EQ(atom_getlong(&(const atom&)ask("contains", {key})), 1);
+    for (const long value : {5, 6}) { // each answer is new
+        ask("set", {key, {ATYPE_LONG, {.as_long = value}}});
+        const atom json = ask("stringify", {});
+        EXPECT_NE(strstr(atom_getsym(&json)->name, ("\"b\" : " + std::to_string(value)).c_str()),
+                  nullptr);
+    }
     const atom inner = ask("get", {{ATYPE_SYM, {.as_sym = gensym("a")}}});
     ASSERT_EQ(inner.type, ATYPE_OBJ);
     EXPECT_EQ(object_classname(inner.value.as_obj), gensym("dictwrap"));

@@ -2,6 +2,7 @@
 #include "kernel/object/messagerow.h"
 #include "tests/parameters/support/dial.h"
 #include "tests/patcher/support/records.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/registry.h"
 
 #include <random>
@@ -180,6 +181,42 @@ TEST_F(Hub, RestoresValuesOfAnyName) {
         EXPECT_EQ(stored->value, 3);
         object_free(d);
     }
+}
+
+// A snapshot that is taken after the change brings back what was there.
+TEST_F(Hub, KeepsValuesWhenTheirCurveChanges) {
+    _jpatcher* const patcher = new_patcher();
+    void* const controller = jpatcher_get_controller(patcher);
+    dial* const x = new_dial(patcher, {.name = "a", .max = 100});
+    set(x, 25);
+    const auto recalled = [&] {
+        _dictionary* const d = dictionary_new();
+        pass_time(5);
+        object_method(hub(patcher), "getvaluedictionary"_sym, d);
+        set(x, 1);
+        pass_time(5);
+        object_method(hub(patcher), "setvaluedictionary"_sym, d);
+        pass_time(5);
+        object_free(d);
+        return x->value.load();
+    };
+    const auto change = [&](const char* setting, std::vector<atom> values) {
+        jpatchercontroller_setparameterattr(controller, "a"_sym, gensym(setting),
+                                            (long)values.size(), values.data());
+    };
+    change("parameter_exponent", {{ATYPE_FLOAT, {.as_float = 2}}});
+    EXPECT_NEAR(recalled(), 25, 1e-9);
+    change("parameter_range", {{ATYPE_FLOAT, {.as_float = 0}}, {ATYPE_FLOAT, {.as_float = 400}}});
+    EXPECT_NEAR(recalled(), 25, 1e-9);
+    for (int i = 0; i < 2; ++i) {
+        jpatchercontroller_undo(controller);
+        EXPECT_NEAR(recalled(), 25, 1e-9);
+    }
+    EXPECT_EQ(setting(x, "parameter_exponent"), "1.");
+    change("parameter_exponent", {{ATYPE_FLOAT, {.as_float = 0.5}}});
+    change("parameter_range", {{ATYPE_FLOAT, {.as_float = 0}}, {ATYPE_FLOAT, {.as_float = 20}}});
+    pass_time(5);
+    EXPECT_EQ(x->value, 20); // cut
 }
 
 TEST_F(Hub, RestoresSnapshotsOfAllValues) {

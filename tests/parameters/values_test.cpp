@@ -54,6 +54,19 @@ TEST_F(Values, GoFromRealToLinearToNormalisedAndBack) {
     }
 }
 
+TEST_F(Values, StayWholeOnACurve) {
+    for (const double exponent : {1., 2., 0.5}) {
+        SCOPED_TRACE(exponent);
+        const std::string more = json_range(exponent, 0);
+        dial* const x = new_dial(new_patcher(), {.type = PARAMETER_TYPE_INT, .more = more.c_str()});
+        for (int value = 127; value >= 0; --value) {
+            set(x, value);
+            pass_time(2);
+            ASSERT_EQ(x->value, value);
+        }
+    }
+}
+
 TEST_F(Values, AreSteppedToTheNearestAllowedOne) {
     _jpatcher* const patcher = new_patcher();
     const param_object* const p =

@@ -71,10 +71,11 @@ void SvgButtonComponent::applyRemap(const svgremap& remap) {
     }
 }
 
-// The first state that holds and has colours of its own.
+// The first state that holds and has colours of its own. Dragged away from, a button that is off
+// still looks pressed.
 void SvgButtonComponent::getAndApplyRemaps() {
     const std::pair<bool, svgstate> states[] = {
-        {hovered && pressed, SVG_MOUSEDOWN}, {hovered, SVG_MOUSEOVER}, {state, SVG_ON}};
+        {pressed && (hovered || !state), SVG_MOUSEDOWN}, {hovered, SVG_MOUSEOVER}, {state, SVG_ON}};
     svgstate shown = SVG_OFF;
     for (const auto& [holds, which] : states)
         if (holds && box->remaps[which].count) {

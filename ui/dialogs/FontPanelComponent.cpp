@@ -286,6 +286,8 @@ static juce::String text_of_size(float size) {
 
 void FontPanelComponent::handleFontChange(const juce::String& family, const juce::String& style,
                                           float size, bool notify) {
+    const bool isOtherFont = family != currentFamily || style != currentStyle,
+               isOtherSize = size != currentSize;
     if (family != currentFamily) {
         const auto styles = [&] {
             std::lock_guard hold(text_mutex());
@@ -311,12 +313,13 @@ void FontPanelComponent::handleFontChange(const juce::String& family, const juce
     void* const zub = "zub"_sym->thing;
     if (!notify || !zub)
         return;
-    if (currentFamily.isNotEmpty()) {
+    // Only what was chosen: the objects may differ in the rest.
+    if (isOtherFont && currentFamily.isNotEmpty()) {
         const bool regular = currentStyle.isEmpty() || currentStyle.equalsIgnoreCase("Regular");
         const juce::String name = regular ? currentFamily : currentFamily + " " + currentStyle;
         object_attr_setsym(zub, "fontpanelfontname"_sym, gensym(name.toRawUTF8()));
     }
-    if (currentSize > 0)
+    if (isOtherSize && currentSize > 0)
         object_attr_setfloat(zub, "fontpanelfontsize"_sym, currentSize);
 }
 

@@ -108,6 +108,7 @@ juce::String FindComponent::getFindText() const {
 
 void FindComponent::setFindText(const juce::String& text) {
     field.getEditor().setText(text, false);
+    field.setHasClearButton(true); // it didn't hear of the text
 }
 
 void FindComponent::setFindResult1Text(const juce::String& text) {

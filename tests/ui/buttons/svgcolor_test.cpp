@@ -128,6 +128,15 @@ TEST_F(SvgButton, TellsOfClicksAndMayToggle) {
     EXPECT_EQ(told(), "mouseenter, mousedown");
     window->move({150, 80});
     EXPECT_EQ(colors(), "000000 FFFFFF");
+
+    remap(x, "remap_mousedown", black, cyan);
+    for (const char* const away : {"00FFFF FFFFFF", "FF0000 FFFFFF"}) { // off, then on
+        window->press({20, 20});
+        EXPECT_EQ(colors(), "00FFFF FFFFFF");
+        window->press({150, 80});
+        EXPECT_EQ(colors(), away);
+        window->release({150, 80});
+    }
 }
 
 TEST_F(SvgButton, KeepsItsPictureWhenTheNextOneIsMissing) {

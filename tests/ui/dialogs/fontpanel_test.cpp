@@ -141,6 +141,18 @@ TEST_F(FontPanel, ShowsWhichSizeItTook) {
     }
 }
 
+TEST_F(FontPanel, LeavesFacesAloneWhenOnlyTheSizeIsChosen) {
+    void* const zub = "zub"_sym->thing;
+    FontPanelComponent panel;
+    panel.setSelection("Lato", "", 12, false); // of objects with several faces
+    object_attr_setsym(zub, "fontpanelfontname"_sym, "Lato Light"_sym);
+    for (juce::Component* const c : panel.getChildren())
+        if (auto* const label = dynamic_cast<juce::Label*>(c); label && label->isEditable())
+            label->setText("20", juce::sendNotificationSync);
+    EXPECT_EQ(object_attr_getfloat(zub, "fontpanelfontsize"_sym), 20);
+    EXPECT_EQ(object_attr_getsym(zub, "fontpanelfontname"_sym), "Lato Light"_sym);
+}
+
 TEST_F(FontPanel, KeepsFavoritesOnce) {
     _dictionary* const favorites = (fontpanel_getinstance(), fontpanel_getfavorites());
     const long before = dictionary_getentrycount(favorites);

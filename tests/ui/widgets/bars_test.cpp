@@ -189,6 +189,19 @@ TEST_F(Bars, FindKeepsItsPartsApartAtEveryWidth) {
     }
 }
 
+TEST_F(Bars, FindTextsOfOthersCanBeClearedToo) {
+    FindComponent bar(true);
+    bar.setSize(800, 26);
+    bar.setFindText("metro");
+    for (juce::Component* const c : bar.getChildren())
+        if (auto* const field = dynamic_cast<ClearableTextEditor*>(c)) {
+            const auto button =
+                field->getLocalBounds().removeFromRight(18).withTrimmedRight(6).getCentre();
+            click(*field, button.toFloat(), button.toFloat());
+        }
+    EXPECT_EQ(bar.getFindText(), "");
+}
+
 TEST_F(Bars, RectanglesAreTrackedAndToggled) {
     _jpatcher* const p = new_patcher();
     _jbox* const box = new_box(p, "rectbar", R"({"id": "r", "patching_rect": [10, 10, 100, 20],
