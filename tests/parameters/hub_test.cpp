@@ -217,6 +217,13 @@ TEST_F(Hub, KeepsValuesWhenTheirCurveChanges) {
     change("parameter_range", {{ATYPE_FLOAT, {.as_float = 0}}, {ATYPE_FLOAT, {.as_float = 20}}});
     pass_time(5);
     EXPECT_EQ(x->value, 20); // cut
+
+    change("parameter_range", {{ATYPE_FLOAT, {.as_float = 0}}, {ATYPE_FLOAT, {.as_float = 400}}});
+    set(x, 300);
+    pass_time(5);
+    jpatchercontroller_undo(controller);
+    pass_time(5);
+    EXPECT_EQ(x->value, 20); // again
 }
 
 TEST_F(Hub, RestoresSnapshotsOfAllValues) {
