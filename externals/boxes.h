@@ -33,6 +33,16 @@ static inline int box_isrightclick(long modifiers) {
     return modifiers & MODIFIER_CONTEXTCLICK;
 }
 
+// For "anything": the message as one list, its selector first, for atombuf_free; or null.
+static inline atombuf* box_wholemessage(symbol* selector, long argc, const atom* argv) {
+    atombuf* all = atombuf_new(argc + 1, NULL);
+    if (!all)
+        return NULL;
+    atom_setsym(all->atoms, selector);
+    atom_copy(argc, argv, all->atoms + 1);
+    return all;
+}
+
 // For "loadbang": a control that no other box sets plays what it shows as soon as its document is
 // open. Else what leads to it says when.
 static inline int box_isfree(void* x) {

@@ -96,7 +96,7 @@ static bool choose_file(const _jpatcher* patcher, char* name, t_pathid* folder) 
     strncpy_zero(name, ((title.empty() ? "patcher" : title) + ".png").c_str(), FILE_NAME_SIZE);
     constexpr uint32_t png = filetype("PNG ");
     uint32_t type = 0;
-    dialog_setkey(png); // starts where the last picture went
+    dialog_setkey(filetype("expi")); // starts where the last picture went
     return !saveasdialog_extended(name, folder, &type, &png, 1);
 }
 

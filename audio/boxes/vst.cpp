@@ -533,15 +533,28 @@ void set_program(vst*, Plugin& p, long, atom* atoms) {
     object_method(p.wrapper, gensym("setprogram"), (long)atom_getlong(atoms));
 }
 
+// Of files: a program's, and a bank's where there are any.
+struct PresetTypes {
+    explicit PresetTypes(const Plugin& p) {
+        symbol* suffixes[2];
+        object_method(p.wrapper, gensym("presetfiletypes"), all, suffixes, &count);
+    }
+    uint32_t all[2] = {};
+    int16_t count = 0;
+};
+
 void read_preset(vst* x, Plugin& p, long count, atom* atoms) {
     char name[PATH_NAME_SIZE] = "";
     t_pathid path = 0;
     uint32_t type = 0;
+    const PresetTypes types(p);
     if (count)
         snprintf(name, sizeof name, "%s", atom_getsym(atoms)->name);
     if (!count && open_dialog(name, &path, &type, nullptr, 0))
         return;
-    if (count && locatefile_forobject(x, name, &path, &type, nullptr, 0)) {
+    // As it was written: the suffix can be left out.
+    if (count && locatefile_forobject(x, name, &path, &type, types.all, types.count) &&
+        locatefile_forobject(x, name, &path, &type, nullptr, 0)) {
         object_error(x, "can't find \"%s\"", name);
         return;
     }
@@ -554,15 +567,13 @@ void read_preset(vst* x, Plugin& p, long count, atom* atoms) {
 void write_preset(vst* x, Plugin& p, long count, atom* atoms) {
     char name[PATH_NAME_SIZE] = "";
     t_pathid path = 0;
-    short binary = 0;
-    if (!count) {
-        if (saveas_dialog(name, &path, &binary))
-            return;
-    } else if (path_frompathname(atom_getsym(atoms)->name, &path, name)) {
-        path = path_getdefault();
+    uint32_t type = 0;
+    if (count)
         snprintf(name, sizeof name, "%s", atom_getsym(atoms)->name);
-    }
-    object_method(p.wrapper, gensym("savepresetfile"), name, (long)path, 0L);
+    else if (saveasdialog_extended(name, &path, &type, PresetTypes(p).all, 1))
+        return;
+    if (object_method(p.wrapper, gensym("savepresetfile"), name, (long)path, 0L))
+        object_error(x, "can't write \"%s\"", name);
 }
 
 void vst_int(vst* x, long program) {

@@ -217,6 +217,19 @@ void* jpatcher_load_frombuffer(const char* name, short path, const char* text, l
     return jpatcher_load_frombuffer_namespace(name, path, text, length, argc, argv, nullptr);
 }
 
+// Somebody may have written the document with a newer program. Files inside it needn't say so again.
+static void check_version(_dictionary* patcher) {
+    _dictionary* const version = dictionary_in(patcher, "appversion"_sym);
+    void* const zub = "zub"_sym->thing;
+    if (!version || !zub || g_loader_depth != 1)
+        return;
+    long major = 0, minor = 0, revision = 0;
+    dictionary_getlong(version, "major"_sym, &major);
+    dictionary_getlong(version, "minor"_sym, &minor);
+    dictionary_getlong(version, "revision"_sym, &revision);
+    object_method(zub, "checkpatcherversion"_sym, major, minor, revision);
+}
+
 void* jpatcher_load_frombuffer_namespace(const char* name, short path, const char* text,
                                          long length, long argc, atom* argv,
                                          const char* name_space) {
@@ -232,6 +245,7 @@ void* jpatcher_load_frombuffer_namespace(const char* name, short path, const cha
     // Nobody else has these records: the patcher may free them as it goes.
     _dictionary* const own = dictionary_in(d.get(), "patcher"_sym);
     waiting.belongTo(own);
+    check_version(own);
     void*& disposable = "##disposable##"_sym->thing;
     void* const before = std::exchange(disposable, own);
     void* const patcher =

@@ -13,7 +13,7 @@
 // | "getparameterindex" | `symbol*`: answers the number, or -1 |
 // | "setprogram" | `long` |
 // | "openeditor", "closeeditor" | `long` 0, `long` x, `long` y; none |
-// | "savepresetfile" | `const char*` name, `long` path, `long` bank? |
+// | "savepresetfile" | `const char*` name, `long` path, `long` bank?: answers 0, or an error |
 // | "loadpresetfile" | `const char*` name, `long` path, `long` bank? |
 // | "getpresetblobbase64" | `long` bank?, `uint64_t*` length, `char**`: to be freed |
 // | "setpresetblobbase64" | `long` bank?, `const char*` |

@@ -1,16 +1,17 @@
 // States of audio plug-ins: in files of their format's own kinds, in texts for patchers, and as
 // presets that the plug-in keeps itself.
-#include "files/paths/disktree.h"
+#include "files/paths/pathfiles.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/audio/jpluginwrapper.h"
+#include "system/diskfile.h"
+#include "zub/fileformat.h"
 #include "zub/path.h"
 #include "zub/sysfile.h"
 #include "zub/sysmem.h"
 
 #include <cstring>
 #include <string>
-#include <unistd.h>
 
 static _hashtab* s_formats;
 
@@ -27,8 +28,13 @@ void pluginpresets_initformats() {
     };
     for (const juce::AudioPluginFormat* const format : jpluginwrapper_formats()->getFormats())
         for (const auto& each : known)
-            if (format->getName().equalsIgnoreCase(each.name))
+            if (format->getName().equalsIgnoreCase(each.name)) {
                 hashtab_storeflags(s_formats, gensym(each.name), (void*)&each.info, KFLAG_DATA);
+                const std::string suffix = "." + std::string(each.info.programextension->name);
+                symbol* type = nullptr;
+                fileformat_filetypetosym(each.info.programtype, &type);
+                fileformat_add(gensym(suffix.c_str()), type, 0, "Plug-in Preset"_sym, ""_sym);
+            }
 }
 
 const _presetformatinfo* pluginpresets_format(symbol* name) {
@@ -91,14 +97,14 @@ static std::string with_extension(const char* given, const symbol* extension) {
     return name;
 }
 
-static void jpluginwrapper_savepresetfile(_jpluginwrapper* x, const char* name, long path,
-                                          long bank) {
+static void* jpluginwrapper_savepresetfile(_jpluginwrapper* x, const char* name, long path,
+                                           long bank) {
     if (!name || !*name || !x->instance)
-        return;
+        return (void*)KERR_GENERIC;
     UserPresets& presets = userpresets_of(*x->instance);
     if (presets.canSaveUserPresets()) {
         presets.saveUserPreset(juce::String::fromUTF8(name), true);
-        return;
+        return nullptr;
     }
     const juce::MemoryBlock state = get_state(x, bank);
     const _presetformatinfo* const format = x->presetformat;
@@ -106,31 +112,12 @@ static void jpluginwrapper_savepresetfile(_jpluginwrapper* x, const char* name, 
                                                   : bank  ? format->bankextension
                                                           : format->programextension);
     if (state.isEmpty())
-        return;
-    const bool made = !path_exists((t_pathid)path, file.c_str());
-    sysfile* created = nullptr;
-    if (made) { // which gives it its type
-        const uint32_t type = !format ? 0 : bank ? format->banktype : format->programtype;
-        if (path_createsysfile(file.c_str(), (t_pathid)path, type, &created))
-            return;
-        sysfile_close(created);
-    }
-    char systempath[PATH_NAME_SIZE];
-    if (path_toabsolutesystempath((t_pathid)path, file.c_str(), systempath))
-        return;
-    const long failed = disk_replacecontent(systempath, [&](int descriptor) {
-        const char* from = (const char*)state.getData();
-        for (size_t left = state.getSize(); left;) {
-            const ssize_t written = write(descriptor, from, left);
-            if (written <= 0)
-                return -1L;
-            from += written;
-            left -= (size_t)written;
-        }
-        return 0L;
+        return (void*)KERR_GENERIC;
+    const uint32_t type = !format ? 0 : bank ? format->banktype : format->programtype;
+    return (void*)path_replacecontent(file.c_str(), (t_pathid)path, type, [&](int descriptor) {
+        size_t done;
+        return disk_write(descriptor, state.getData(), state.getSize(), 0, &done);
     });
-    if (failed && made)
-        path_deletefile(file.c_str(), (t_pathid)path);
 }
 
 static void jpluginwrapper_loadpresetfile(_jpluginwrapper* x, const char* name, long path,

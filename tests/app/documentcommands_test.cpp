@@ -10,6 +10,7 @@
 #include "zub/fileformat.h"
 #include "zub/format.h"
 #include "zub/legacy.h"
+#include "zub/loader.h"
 #include "zub/nametab.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -115,6 +116,24 @@ TEST_F(Documents, OpenInFrontOnce) {
         object_free(opened); // the name opens it anew
         EXPECT_EQ(patchers(), before);
     }
+}
+
+TEST_F(Documents, SayOnceThatANewerProgramWroteThem) {
+    const auto newer = [](const char* boxes) {
+        return std::string(R"({"patcher": {"appversion": {"major": 9, "minor": 1}, "boxes": [)") +
+               boxes + "]}}";
+    };
+    write("inside.zubpat", newer(""));
+    write("outside.zubpat", newer(R"({"box": {"id": "a", "zubclass": "newobj", "text": "inside",
+        "numinlets": 0, "numoutlets": 0, "patching_rect": [0, 0, 50, 20]}})"));
+    path_setdefault(id(), 0);
+    void* const x = fileload("outside.zubpat", id());
+    ASSERT_NE(x, nullptr);
+    const std::string said = posted();
+    const size_t first = said.find("created with Zub 9 in an older");
+    EXPECT_NE(first, std::string::npos) << said;
+    EXPECT_EQ(said.find("created with", first + 1), std::string::npos) << said;
+    object_free(x);
 }
 
 TEST_F(Documents, LeaveTheProgramOnlyForTheWeb) {

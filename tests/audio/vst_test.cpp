@@ -1,10 +1,12 @@
 // Audio plug-ins from files, in patchers and by themselves.
 #include "kernel/object/symbol_literal.h"
+#include "platform/desktop.h"
 #include "tests/app/support/program.h"
 #include "tests/audio/audiothreadrules.h"
 #include "tests/audio/engine.h"
 #include "tests/objects/audio/fakedevices.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "zub/atom.h"
@@ -20,6 +22,7 @@
 
 #include <csignal>
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 #include <set>
 #include <thread>
@@ -286,6 +289,35 @@ TEST_F(PluginFiles, KeepStatesInFiles) {
     EXPECT_EQ(types[0], 0x56337073u);
     EXPECT_EQ(extensions[0], "vst3preset"_sym);
     object_free(x);
+}
+
+TEST_F(PluginFiles, WriteNewPresetsWhereTheyAreTold) {
+    const KeptDesktop desktop;
+    make("fx: vst~ gain");
+    send("fx", "0 0.25");
+    const fs::path named = files.folder / "named.vst3preset";
+    send("fx", "write " + named.string());
+    ASSERT_TRUE(fs::exists(named)) << files.listing();
+    EXPECT_GT(fs::file_size(named), 0u);
+
+    static t_pathid place;
+    place = files.id();
+    g_desktop.savefile = [](char* name, short* path, uint32_t*, const uint32_t* types, long count,
+                            short, const char*, const char*, const char*, long) -> long {
+        EXPECT_EQ(count, 1);
+        EXPECT_EQ(types[0], 0x56337073u); // not a patcher, whose suffix would be added
+        strcpy(name, "chosen");
+        *path = place;
+        return 0;
+    };
+    send("fx", "write");
+    EXPECT_TRUE(fs::exists(files.folder / "chosen.vst3preset")) << files.listing();
+
+    posted();
+    send("fx", "read " + named.string());
+    EXPECT_EQ(posted(), "");
+    send("fx", "write /nowhere/else");
+    EXPECT_NE(posted().find("can't write \"/nowhere/else\""), std::string::npos);
 }
 
 TEST_F(PluginFiles, EditedByHandWantToBeSaved) {
