@@ -53,20 +53,24 @@ static void reapply(param_object* p) {
 }
 
 // On a curve, the owner's value stands elsewhere once the range or the exponent is another one.
-void param_object_keepreal(param_object* p) {
+// False when it lies outside the range.
+static bool place_on_curve(param_object* p) {
     double real = 0;
     if (!p->registered || !p->owner || !is_numeric(p) || p->pending || p->modmode ||
         param_ramp_runs(&p->automation) || !param_object_ownervalue(p, &real))
-        return;
+        return true;
     const double linear = param_object_real2linear(p, real);
     param_ramp_put(&p->automation, linear);
-    if (real == clip_value(real, param_object_parameter_do_mmin_get(p),
-                           param_object_parameter_do_mmax_get(p))) {
-        param_object_parameter_do_liveval_set(p, linear);
+    param_object_parameter_do_liveval_set(p, linear);
+    return real == clip_value(real, param_object_parameter_do_mmin_get(p),
+                              param_object_parameter_do_mmax_get(p));
+}
+
+void param_object_keepreal(param_object* p) {
+    if (place_on_curve(p))
         return;
-    }
     const SettingState state(p, SETTING_ORDINARY, true);
-    param_object_parameter_setliveval(p, linear);
+    param_object_parameter_setliveval(p, p->automation.value);
 }
 
 void param_object_keepwithin(param_object* p) {
@@ -598,7 +602,7 @@ static long param_object_parameter_exponent_set(param_object* p, void*, long cou
     if (count < 1 || !atoms)
         return KERR_NONE;
     p->exponent = atom_getfloat(atoms);
-    param_object_keepreal(p);
+    place_on_curve(p); // the range is the same: no reason to touch the owner
     return KERR_NONE;
 }
 

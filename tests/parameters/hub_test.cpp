@@ -224,6 +224,12 @@ TEST_F(Hub, KeepsValuesWhenTheirCurveChanges) {
     jpatchercontroller_undo(controller);
     pass_time(5);
     EXPECT_EQ(x->value, 20); // again
+
+    x->value = 30; // outside, as objects may be that are just being loaded
+    const long arrived = x->arrived;
+    change("parameter_exponent", {{ATYPE_FLOAT, {.as_float = 2}}});
+    pass_time(5);
+    EXPECT_EQ(x->arrived, arrived);
 }
 
 TEST_F(Hub, RestoresSnapshotsOfAllValues) {
