@@ -3,6 +3,13 @@
 
 #include "zub.h"
 
+// For "stdargs" where a class has no other: the line of an old text file is x, y, width, height.
+static inline long box_rectargs(_dictionary* d, symbol* name, long argc, atom* argv) {
+    if (argc >= 4)
+        dictionary_appendatoms(d, gensym("patching_rect"), 4, argv);
+    return 0;
+}
+
 // For ext_main: a class of boxes. They stand in `rect`, "x y width height", when their document
 // names no other place. `flags` are those of jbox_initclass.
 static inline zubclass* box_newclass(const char* name, method make, method end, long size,
@@ -11,6 +18,7 @@ static inline zubclass* box_newclass(const char* name, method make, method end, 
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, flags);
     class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, rect);
+    class_addmethod(c, (method)box_rectargs, "stdargs", ATYPE_CANT, 0);
     return c;
 }
 
