@@ -3,6 +3,13 @@
 
 #include "zub.h"
 
+// For "stdargs" where a class has no other: the line of an old text file is x, y, width, height.
+static inline long box_rectargs(_dictionary* d, symbol* name, long argc, atom* argv) {
+    if (argc >= 4)
+        dictionary_appendatoms(d, gensym("patching_rect"), 4, argv);
+    return 0;
+}
+
 // For ext_main: a class of boxes. They stand in `rect`, "x y width height", when their document
 // names no other place. `flags` are those of jbox_initclass.
 static inline zubclass* box_newclass(const char* name, method make, method end, long size,
@@ -11,6 +18,7 @@ static inline zubclass* box_newclass(const char* name, method make, method end, 
     c->flags |= CLASS_FLAG_NEWDICTIONARY;
     jbox_initclass(c, flags);
     class_attr_addattr_parse(c, "patching_rect", "default", gensym("float64"), 0, rect);
+    class_addmethod(c, (method)box_rectargs, "stdargs", ATYPE_CANT, 0);
     return c;
 }
 
@@ -31,6 +39,16 @@ static inline void* box_create(zubclass* c, long flags, long argc, atom* argv) {
 // For mouse messages: a right click is for menus and plays nothing, or it would change what sounds.
 static inline int box_isrightclick(long modifiers) {
     return modifiers & MODIFIER_CONTEXTCLICK;
+}
+
+// For "anything": the message as one list, its selector first, for atombuf_free; or null.
+static inline atombuf* box_wholemessage(symbol* selector, long argc, const atom* argv) {
+    atombuf* all = atombuf_new(argc + 1, NULL);
+    if (!all)
+        return NULL;
+    atom_setsym(all->atoms, selector);
+    atom_copy(argc, argv, all->atoms + 1);
+    return all;
 }
 
 // For "loadbang": a control that no other box sets plays what it shows as soon as its document is

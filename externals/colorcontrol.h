@@ -108,10 +108,12 @@ static inline void colorcontrol_mouseup(colorcontrol* x, void* view, _pt point, 
     object_notify(x, gensym("drag_end"), NULL);
 }
 
-// How far along the box the mouse is, from 0 to 1. False when the view is gone.
-static inline bool colorcontrol_getplace(colorcontrol* x, void* view, _pt point, _pt* place) {
+// How far along the box the mouse is, from 0 to 1. False when it picks nothing: for a right click,
+// or when the view is gone.
+static inline bool colorcontrol_getplace(colorcontrol* x, void* view, _pt point, long modifiers,
+                                         _pt* place) {
     _rect r;
-    if (jbox_get_rect_for_view(x, view, &r))
+    if (box_isrightclick(modifiers) || jbox_get_rect_for_view(x, view, &r))
         return false;
     place->x = point.x < 0 ? 0 : point.x > r.width ? 1 : point.x / r.width;
     place->y = point.y < 0 ? 0 : point.y > r.height ? 1 : point.y / r.height;

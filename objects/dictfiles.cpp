@@ -141,6 +141,7 @@ static void export_to(dictobj* x, symbol* given, long, atom*) {
         saveas_promptset("Export as file...");
         eventcontext_watch(x);
         const short cancelled = saveasdialog_extended(name, &folder, &type, types, 3);
+        saveas_promptset(nullptr); // it isn't for the next dialog
         if (!eventcontext_unwatch() || cancelled)
             return;
     }

@@ -384,10 +384,6 @@ void object_parameter_dictionary_process(void* x, _dictionary* d) {
 
 // The attribute "valueof".
 
-static bool is_whole(const param_object* p) {
-    return p->type == PARAMETER_TYPE_INT || p->type == PARAMETER_TYPE_ENUM;
-}
-
 static double owner_value(param_object* p, bool notify) {
     double value = 0;
     if (!notify)
@@ -463,7 +459,7 @@ double object_parameter_value_get(void* x, long which, long form, double* result
     if (p && (which == PARAMETER_CURRENT || which == PARAMETER_AUTOMATION)) {
         value = which == PARAMETER_CURRENT ? p->liveval : p->automation.value;
         if (which == PARAMETER_AUTOMATION && p->type == PARAMETER_TYPE_INT)
-            value = round_away(value);
+            value = param_object_allowed(p, value);
         if (form == PARAMETER_FORM_REAL)
             value = param_object_linear2real(p, value);
         else if (form == PARAMETER_FORM_NORMALISED)

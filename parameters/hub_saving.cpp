@@ -424,7 +424,7 @@ static void param_hub_setblob_dictionary(param_hub* hub, _dictionary* d) {
         kept_atoms value(keep_atoms(count, atoms));
         if (!value)
             continue;
-        if (p->type == PARAMETER_TYPE_INT || p->type == PARAMETER_TYPE_ENUM)
+        if (is_whole(p))
             for (long i = 0; i < value->ac; ++i)
                 if (value->av[i].type == ATYPE_FLOAT)
                     atom_setlong(value->av + i,

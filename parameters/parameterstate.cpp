@@ -89,7 +89,7 @@ static std::vector<atom> list_in(_dictionary* d, symbol* name) {
     return {atoms, atoms + count};
 }
 
-static void put_back(param_object* p, _dictionary* d) {
+static void put_back(param_object* p, _dictionary* d, const ObjectWatch& alive) {
     const std::vector<atom> choices = list_in(d, param_sym(parameter_enum)),
                             icons = list_in(d, param_sym(parameter_enum_icons)),
                             initial = list_in(d, param_sym(parameter_initial));
@@ -101,11 +101,15 @@ static void put_back(param_object* p, _dictionary* d) {
                 each.set(p, value);
     };
     set_numbers();
-    if (!p->modmode)
-        param_object_readowner(p); // whose value stands elsewhere on another curve
     long type = p->type;
     dictionary_getlong(d, param_sym(parameter_type), &type);
+    p->type = (int32_t)type; // the range goes by it
+    param_object_keepreal(p);
+    if (!alive.x)
+        return;
     param_object_settype(p, type, true); // which shows what means something now
+    if (!alive.x)
+        return;
     set_numbers();
     free_atoms(p->initial);
     if (!initial.empty())
@@ -124,7 +128,9 @@ static void set_state(void* x, _dictionary* d) {
     if (!p)
         return;
     const ObjectWatch alive(p);
-    put_back(p, d);
+    put_back(p, d, alive);
+    if (!alive.x)
+        return;
     if (p->longname != name || !p->registered) {
         const int8_t linked = std::exchange(p->linknames, 0); // the box has its name already
         object_attr_setsym(p, param_sym(parameter_longname), name);

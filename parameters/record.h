@@ -363,6 +363,20 @@ inline double param_object_clip_and_step(const param_object* p, double linear) {
     return p->steps < 2 ? x : param_object_step(p, x);
 }
 
+inline bool is_whole(const param_object* p) {
+    return p->type == PARAMETER_TYPE_INT || p->type == PARAMETER_TYPE_ENUM;
+}
+
+// The nearest value that the settings allow. On a curve, whole numbers don't stand at whole places.
+inline double param_object_allowed(const param_object* p, double linear) {
+    const double x = param_object_clip_and_step(p, linear);
+    if (!is_whole(p))
+        return x;
+    return p->exponent == 1
+               ? round_away(x)
+               : param_object_real2linear(p, round_away(param_object_linear2real(p, x)));
+}
+
 void param_object_parameter_setliveval(param_object* p, double linear);
 long param_object_parameter_liveval_setter(param_object* p, double linear);
 double param_object_parameter_do_liveval_set(param_object* p, double linear);
@@ -400,6 +414,7 @@ void param_object_setrange(param_object* p, double min, double max);
 void param_object_settype(param_object* p, long type, bool first);
 void param_object_followowner(param_object* p); // its range has changed
 void param_object_keepwithin(param_object* p);  // the value, after a change of the range
+void param_object_keepreal(param_object* p);    // the owner's value, after a change of the curve
 void param_object_setenum(param_object* p, long count, const atom* atoms);
 void param_object_seticons(param_object* p, long count, const atom* atoms);
 symbol* param_object_textof(long count, const atom* atoms); // several words are one text

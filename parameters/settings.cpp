@@ -44,9 +44,7 @@ static long give_copy(long available, const atom* from, long* count, atom** atom
 // Hands the owner its value once more when the settings allow it no longer.
 static void reapply(param_object* p) {
     const double value = p->liveval;
-    const double allowed = param_object_clip_and_step(p, value);
-    const bool whole = p->type == PARAMETER_TYPE_INT || p->type == PARAMETER_TYPE_ENUM;
-    if ((whole ? round_away(allowed) : allowed) == value)
+    if (param_object_allowed(p, value) == value)
         return;
     if (p->owner && p->registered)
         param_object_parameter_setliveval(p, value);
@@ -55,26 +53,30 @@ static void reapply(param_object* p) {
 }
 
 // On a curve, the owner's value stands elsewhere once the range or the exponent is another one.
-static void place_on_curve(param_object* p) {
+// False when it lies outside the range.
+static bool place_on_curve(param_object* p) {
     double real = 0;
     if (!p->registered || !p->owner || !is_numeric(p) || p->pending || p->modmode ||
         param_ramp_runs(&p->automation) || !param_object_ownervalue(p, &real))
-        return;
+        return true;
     const double linear = param_object_real2linear(p, real);
     param_ramp_put(&p->automation, linear);
-    if (real == clip_value(real, param_object_parameter_do_mmin_get(p),
-                           param_object_parameter_do_mmax_get(p))) {
-        param_object_parameter_do_liveval_set(p, linear);
+    param_object_parameter_do_liveval_set(p, linear);
+    return real == clip_value(real, param_object_parameter_do_mmin_get(p),
+                              param_object_parameter_do_mmax_get(p));
+}
+
+void param_object_keepreal(param_object* p) {
+    if (place_on_curve(p))
         return;
-    }
     const SettingState state(p, SETTING_ORDINARY, true);
-    param_object_parameter_setliveval(p, linear);
+    param_object_parameter_setliveval(p, p->automation.value);
 }
 
 void param_object_keepwithin(param_object* p) {
     const ObjectWatch alive(p);
     if (p->exponent != 1)
-        place_on_curve(p);
+        param_object_keepreal(p);
     if (!alive.x)
         return;
     const double value = p->automation.value;
@@ -600,7 +602,7 @@ static long param_object_parameter_exponent_set(param_object* p, void*, long cou
     if (count < 1 || !atoms)
         return KERR_NONE;
     p->exponent = atom_getfloat(atoms);
-    place_on_curve(p);
+    place_on_curve(p); // the range is the same: no reason to touch the owner
     return KERR_NONE;
 }
 

@@ -132,25 +132,14 @@ static double combined(const param_object* p) {
     return std::min(std::max(value, lo), hi);
 }
 
-static bool is_whole(const param_object* p) {
-    return p->type == PARAMETER_TYPE_INT || p->type == PARAMETER_TYPE_ENUM;
-}
-
-// As the owner gets it. On a curve, whole numbers don't stand at whole places.
+// As the owner gets it.
 static inline double real_value(const param_object* p, double linear) {
     const double real = param_object_linear2real(p, linear);
     return p->exponent != 1 && is_whole(p) ? round_away(real) : real;
 }
 
-static inline double allowed(const param_object* p, double linear) {
-    const double x = param_object_clip_and_step(p, linear);
-    if (!is_whole(p))
-        return x;
-    return p->exponent == 1 ? round_away(x) : param_object_real2linear(p, real_value(p, x));
-}
-
 static inline double store(param_object* p, double linear) {
-    return p->liveval = allowed(p, linear);
+    return p->liveval = param_object_allowed(p, linear);
 }
 
 // Two owners that set each other from two threads could hand the work back and forth for ever.
@@ -163,7 +152,7 @@ __attribute__((noinline)) static void catch_up(param_object* p, long state,
     SettingState told(p, state, true);
     for (int turn = 0; turn < most_pushes && alive.x && !p->pending; ++turn) {
         const double value = combined(p);
-        if (allowed(p, value) == p->liveval)
+        if (param_object_allowed(p, value) == p->liveval)
             return;
         set_liveval(p, value, told, alive);
     }
@@ -206,7 +195,8 @@ double param_object_parameter_do_liveval_set(param_object* p, double linear) {
 static bool needs_update(const param_object* p, double linear, long state) {
     return p->type != PARAMETER_TYPE_INT ||
            (state != SETTING_AUTOMATION && state != SETTING_NONE) ||
-           allowed(p, linear) != (p->exponent == 1 ? round_away(p->liveval) : (double)p->liveval);
+           param_object_allowed(p, linear) !=
+               (p->exponent == 1 ? round_away(p->liveval) : (double)p->liveval);
 }
 
 long param_object_parameter_needs_update(param_object* p, double linear) {

@@ -318,9 +318,7 @@ long param_object_parameter_editstringtovalue(param_object* p, double* value, co
     const double real = strtod_l(text, &end, number_locale());
     if (end == text || real != real)
         return KERR_GENERIC;
-    const double linear = param_object_real2linear(p, real);
-    *value = p->type == PARAMETER_TYPE_INT || p->type == PARAMETER_TYPE_ENUM ? round_away(linear)
-                                                                             : linear;
+    *value = param_object_real2linear(p, is_whole(p) ? round_away(real) : real);
     return KERR_NONE;
 }
 

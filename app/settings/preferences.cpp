@@ -505,6 +505,7 @@ void preferences_defaults() {
         {"defaultcachesize", "0.5"},
         {"glengine", "gl2"},
         {"defaultglcontext", "\"\""},
+        {"zuburlproxyname", "\"\""}, // it has a file of its own, which may be there
     };
     for (const auto& each : defaults)
         object_attr_setparse(zub_object(), gensym(each.name), each.value);

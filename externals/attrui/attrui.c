@@ -246,11 +246,9 @@ static void attrui_list(attrui* x, symbol* selector, long argc, atom* argv) {
 }
 
 static void attrui_anything(attrui* x, symbol* selector, long argc, atom* argv) {
-    atombuf* all = atombuf_new(argc + 1, NULL);
+    atombuf* all = box_wholemessage(selector, argc, argv);
     if (!all)
         return;
-    atom_setsym(all->atoms, selector);
-    atom_copy(argc, argv, all->atoms + 1);
     attrui_send(x, all->count, all->atoms);
     atombuf_free(all);
 }
@@ -415,7 +413,7 @@ enum { TEXT_INSET = 6 };
 static void attrui_mousedown(attrui* x, void* view, _pt point, long modifiers) {
     _rect r;
     x->dragging = false;
-    if (jbox_get_rect_for_view(x, view, &r))
+    if (box_isrightclick(modifiers) || jbox_get_rect_for_view(x, view, &r))
         return;
     if (point.x < value_left(&r) || !x->owner) {
         attrui_choosesetting(x, view);

@@ -92,7 +92,8 @@ static void filldemo_mousedrag(filldemo* x, void* view, _pt point, long modifier
 static void filldemo_mousedown(filldemo* x, void* view, _pt point, long modifiers) {
     _rect r;
     x->grabbed = 0;
-    if (!x->editmode || !x->fill.gradient || jbox_get_rect_for_view(x, view, &r))
+    if (box_isrightclick(modifiers) || !x->editmode || !x->fill.gradient ||
+        jbox_get_rect_for_view(x, view, &r))
         return;
     for (int which = 1; which >= -1 && !x->grabbed; which -= 2)
         if (is_near(point, filldemo_getend(x, &r, which)))

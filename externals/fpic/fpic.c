@@ -225,8 +225,7 @@ static bool fpic_restore(fpic* x, _dictionary* d) {
 
 // A line of an old text file: x, y, width, height and the file.
 static long fpic_stdargs(_dictionary* d, symbol* name, long argc, atom* argv) {
-    if (argc >= 4)
-        dictionary_appendatoms(d, gensym("patching_rect"), 4, argv);
+    box_rectargs(d, name, argc, argv);
     for (long i = 4; i < argc; ++i)
         if (argv[i].type == ATYPE_SYM)
             dictionary_appendsym(d, gensym("pic"), argv[i].value.as_sym);

@@ -357,7 +357,8 @@ struct node_script {
     std::mutex* lock; // guards `process`, which messages of any thread write to
     int64_t running;
     int64_t autostart;
-    bool kept; // another box may go on with the process
+    bool kept;     // another box may go on with the process
+    bool unlogged; // the user knows that the log can't be written
 };
 
 zubclass* s_class;
@@ -442,8 +443,12 @@ void write_log(node_script* x, const std::vector<Event>& events) {
     errno = 0;
     FILE* const log =
         path_toabsolutesystempath(folder, name.c_str(), path) ? nullptr : fopen(path, "ae");
-    if (!log)
-        return object_error(x, "can't write the log %s: %s", name.c_str(), strerror(errno));
+    if (!log) {
+        if (!std::exchange(x->unlogged, true))
+            object_error(x, "can't write the log %s: %s", name.c_str(), strerror(errno));
+        return;
+    }
+    x->unlogged = false;
     for (const Event& each : events)
         if (each.kind != Event::ENDED)
             fprintf(log, "%s\n", each.line.c_str());

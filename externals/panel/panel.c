@@ -33,13 +33,6 @@ static void panel_getdrawparams(panel* x, void* view, _jboxdrawparams* params) {
     params->cornersize = (float)(2 * x->rounded);
 }
 
-// A line of an old text file: x, y, width, height.
-static long panel_stdargs(_dictionary* d, symbol* name, long argc, atom* argv) {
-    if (argc >= 4)
-        dictionary_appendatoms(d, gensym("patching_rect"), 4, argv);
-    return 0;
-}
-
 static void* panel_new(symbol* name, long argc, atom* argv) {
     panel* x = object_alloc(panel_class);
     if (!x)
@@ -70,7 +63,6 @@ void ext_main(void* bundle) {
 
     class_addmethod(c, (method)panel_paint, "paint", ATYPE_CANT, 0);
     class_addmethod(c, (method)panel_getdrawparams, "getdrawparams", ATYPE_CANT, 0);
-    class_addmethod(c, (method)panel_stdargs, "stdargs", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     panel_class = c;
 }

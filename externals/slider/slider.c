@@ -167,8 +167,7 @@ static void slider_jsave(slider* x, _dictionary* d) {
 
 // A line of an old text file: x, y, width, height, size.
 static long slider_stdargs(_dictionary* d, symbol* name, long argc, atom* argv) {
-    if (argc >= 4)
-        dictionary_appendatoms(d, gensym("patching_rect"), 4, argv);
+    box_rectargs(d, name, argc, argv);
     if (argc >= 5)
         dictionary_appendatom(d, gensym("size"), argv + 4);
     return 0;

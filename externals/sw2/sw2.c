@@ -23,7 +23,7 @@ static void sw2_list(sw2* x, symbol* selector, long argc, atom* argv) {
 // What it sends has only a hue and an opacity that count.
 static void sw2_mousedrag(sw2* x, void* view, _pt point, long modifiers) {
     _pt place;
-    if (!colorcontrol_getplace(&x->control, view, point, &place))
+    if (!colorcontrol_getplace(&x->control, view, point, modifiers, &place))
         return;
     colorinfo info = x->control.info;
     jgraphics_jrgba_fromhsb(&info.shown, place.x, 1, 1, info.shown.alpha);

@@ -43,7 +43,7 @@ static void sw3_list(sw3* x, symbol* selector, long argc, atom* argv) {
 
 static void sw3_mousedrag(sw3* x, void* view, _pt point, long modifiers) {
     _pt place;
-    if (colorcontrol_getplace(&x->control, view, point, &place))
+    if (colorcontrol_getplace(&x->control, view, point, modifiers, &place))
         sw3_edit(x, x->control.hue, place.x, 1 - place.y, x->control.info.shown.alpha);
 }
 

@@ -74,7 +74,7 @@ static void sw4_list(sw4* x, symbol* selector, long argc, atom* argv) {
 
 static void sw4_mousedrag(sw4* x, void* view, _pt point, long modifiers) {
     _pt place;
-    if (!colorcontrol_getplace(&x->control, view, point, &place))
+    if (!colorcontrol_getplace(&x->control, view, point, modifiers, &place))
         return;
     long number = (long)(place.x * (double)x->count);
     sw4_choose(x, number < x->count ? number : x->count - 1);

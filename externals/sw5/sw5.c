@@ -146,9 +146,9 @@ static void sw5_store(sw5* x, long index, bool filled) {
     object_notify(x, gensym("colorstored"), (void*)index);
 }
 
-static long sw5_getswatch(sw5* x, void* view, _pt point) {
+static long sw5_getswatch(sw5* x, void* view, _pt point, long modifiers) {
     _pt place;
-    if (!colorcontrol_getplace(&x->control, view, point, &place))
+    if (!colorcontrol_getplace(&x->control, view, point, modifiers, &place))
         return -1;
     long column = (long)(place.x * (double)x->columns), row = (long)(place.y * (double)x->rows);
     column = column < x->columns ? column : x->columns - 1;
@@ -159,7 +159,7 @@ static long sw5_getswatch(sw5* x, void* view, _pt point) {
 
 static void sw5_mousedown(sw5* x, void* view, _pt point, long modifiers) {
     enum { SHIFT = 2, OPTION = 8 };
-    long index = sw5_getswatch(x, view, point);
+    long index = sw5_getswatch(x, view, point, modifiers);
     x->pressed = false;
     if (index < 0)
         return;
@@ -176,7 +176,7 @@ static void sw5_mousedown(sw5* x, void* view, _pt point, long modifiers) {
 }
 
 static void sw5_mousedrag(sw5* x, void* view, _pt point, long modifiers) {
-    long index = x->pressed ? sw5_getswatch(x, view, point) : -1;
+    long index = x->pressed ? sw5_getswatch(x, view, point, modifiers) : -1;
     if (index >= 0 && x->swatches[index].filled &&
         !jrgba_compare(&x->swatches[index].info.shown, &x->control.info.shown))
         sw5_choose(x, index);

@@ -1,5 +1,5 @@
 // tab: a row of tabs. A click, a number or a name chooses one, also the one that is chosen already:
-// whoever follows the attribute "activetab" hears of each choice.
+// whoever follows the attribute "activetab" hears of each choice. "set" chooses silently.
 #include "../boxes.h"
 
 #include <stdbool.h>
@@ -63,28 +63,59 @@ static void tab_send(tab* x) {
     outlet_sends_end(&sends);
 }
 
-static void tab_dochoose(tab* x, symbol* selector, long argc, atom* argv) {
-    long index = atom_getlong(argv);
+// By its number, or by its name. False when there is no such tab.
+static bool tab_choose(tab* x, long argc, atom* argv) {
+    long index = -1, size = 0;
+    char* name = NULL;
+    if (argc == 1 && argv->type != ATYPE_SYM)
+        index = atom_getlong(argv);
+    else if (argc > 0 && !atom_gettext(argc, argv, &size, &name,
+                                       ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_NO_ESCAPE))
+        index = tab_find(x, gensym(name));
+    if (name)
+        sysmem_freeptr(name);
     if (index < 0 || index >= tab_getcount(x))
-        return;
+        return false;
     object_attr_setlong(x, gensym("activetab"), index);
-    tab_send(x);
+    return true;
+}
+
+static void tab_doset(tab* x, symbol* selector, long argc, atom* argv) {
+    tab_choose(x, argc, argv);
+}
+
+static void tab_set(tab* x, symbol* selector, long argc, atom* argv) {
+    defer(x, (method)tab_doset, NULL, argc, argv);
+}
+
+static void tab_dolist(tab* x, symbol* selector, long argc, atom* argv) {
+    if (tab_choose(x, argc, argv))
+        tab_send(x);
+}
+
+static void tab_list(tab* x, symbol* selector, long argc, atom* argv) {
+    defer(x, (method)tab_dolist, NULL, argc, argv);
 }
 
 static void tab_int(tab* x, long index) {
     atom a;
     atom_setlong(&a, index);
-    defer(x, (method)tab_dochoose, NULL, 1, &a);
-}
-
-static void tab_dosymbol(tab* x, symbol* name, long argc, atom* argv) {
-    long index = tab_find(x, name);
-    if (index >= 0)
-        tab_int(x, index);
+    tab_list(x, NULL, 1, &a);
 }
 
 static void tab_symbol(tab* x, symbol* name) {
-    defer(x, (method)tab_dosymbol, name, 0, NULL);
+    atom a;
+    atom_setsym(&a, name);
+    tab_list(x, NULL, 1, &a);
+}
+
+// A name, as it leaves other tabs and menus.
+static void tab_anything(tab* x, symbol* selector, long argc, atom* argv) {
+    atombuf* all = box_wholemessage(selector, argc, argv);
+    if (!all)
+        return;
+    tab_list(x, NULL, all->count, all->atoms);
+    atombuf_free(all);
 }
 
 static void tab_bang(tab* x) {
@@ -138,6 +169,15 @@ static long tab_getactivename(tab* x, void* attribute, long* count, atom** atoms
 static long tab_setactivename(tab* x, void* attribute, long count, atom* atoms) {
     long index = count > 0 ? tab_find(x, atom_getsym(atoms)) : -1;
     return index < 0 ? KERR_NONE : object_attr_setlong(x, gensym("activetab"), index);
+}
+
+static long tab_setactive(tab* x, void* attribute, long count, atom* atoms) {
+    long before = x->active;
+    if (count > 0)
+        x->active = atom_getlong(atoms);
+    if (x->active != before)
+        object_notify(x, common_sym(modified), NULL);
+    return KERR_NONE;
 }
 
 // Another name of the text's colour.
@@ -214,6 +254,22 @@ static void tab_assist(tab* x, void* box, long kind, long index, char* text) {
                  512);
 }
 
+// --- Its state
+
+static long tab_getvalueof(tab* x, long* count, atom** atoms) {
+    return atom_setformat(count, atoms, "x", (int64_t)x->active);
+}
+
+static long tab_setvalueof(tab* x, long count, atom* atoms) {
+    if (count > 0)
+        tab_list(x, NULL, 1, atoms);
+    return KERR_NONE;
+}
+
+static void tab_preset(tab* x) {
+    preset_int(x, x->active);
+}
+
 // --- Life
 
 static void tab_free(tab* x) {
@@ -255,8 +311,8 @@ void ext_main(void* bundle) {
     box_addfontstyle(c);
     tab_addattr(c, "tabs", "Tabs",
                 attribute_new("tabs", gensym("atom"), 0, (method)tab_gettabs, (method)tab_settabs));
-    void* active =
-        attr_offset_new("activetab", gensym("long"), 0, NULL, NULL, offsetof(tab, active));
+    void* active = attr_offset_new("activetab", gensym("long"), 0, NULL, (method)tab_setactive,
+                                   offsetof(tab, active));
     attr_addfilterset_clip(active, 0, 0, 1, 0);
     tab_addattr(c, "activetab", "Chosen Tab", active);
     class_addattr(c, attribute_new("activetabname", gensym("symbol"), 0, (method)tab_getactivename,
@@ -278,9 +334,14 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)tab_bang, "bang", 0);
     class_addmethod(c, (method)tab_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)tab_symbol, "symbol", ATYPE_SYM, 0);
+    class_addmethod(c, (method)tab_anything, "anything", ATYPE_GIMME, 0);
+    class_addmethod(c, (method)tab_set, "set", ATYPE_GIMME, 0);
     class_addmethod(c, (method)tab_setdragcallback, "setdragcallback", ATYPE_CANT, 0);
     class_addmethod(c, (method)tab_mousedown, "mousedown", ATYPE_CANT, 0);
     class_addmethod(c, (method)tab_paint, "paint", ATYPE_CANT, 0);
+    class_addmethod(c, (method)tab_getvalueof, "getvalueof", ATYPE_CANT, 0);
+    class_addmethod(c, (method)tab_setvalueof, "setvalueof", ATYPE_CANT, 0);
+    class_addmethod(c, (method)tab_preset, "preset", 0);
     class_addmethod(c, (method)tab_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     tab_class = c;

@@ -325,11 +325,9 @@ static void umenu_list(umenu* x, symbol* selector, long argc, atom* argv) {
 }
 
 static void umenu_anything(umenu* x, symbol* selector, long argc, atom* argv) {
-    atombuf* all = atombuf_new(argc + 1, NULL);
+    atombuf* all = box_wholemessage(selector, argc, argv);
     if (!all)
         return;
-    atom_setsym(all->atoms, selector);
-    atom_copy(argc, argv, all->atoms + 1);
     long index = umenu_fromatoms(x, argc + 1, all->atoms);
     atombuf_free(all);
     umenu_int(x, index);
@@ -454,6 +452,10 @@ static long umenu_setvalueof(umenu* x, long count, atom* atoms) {
     if (count > 0)
         umenu_int(x, atom_getlong(atoms));
     return KERR_NONE;
+}
+
+static void umenu_preset(umenu* x) {
+    preset_int(x, x->value);
 }
 
 // As a parameter the box is one of its items.
@@ -592,6 +594,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)umenu_oksize, "oksize", ATYPE_CANT, 0);
     class_addmethod(c, (method)umenu_getvalueof, "getvalueof", ATYPE_CANT, 0);
     class_addmethod(c, (method)umenu_setvalueof, "setvalueof", ATYPE_CANT, 0);
+    class_addmethod(c, (method)umenu_preset, "preset", 0);
     class_addmethod(c, (method)umenu_jsave, "jsave", ATYPE_CANT, 0);
     class_addmethod(c, (method)umenu_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)umenu_assist, "assist", ATYPE_CANT, 0);

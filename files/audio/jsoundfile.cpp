@@ -111,7 +111,8 @@ void jsoundfile_close(_jsoundfile* x) {
 
 // --- Opening
 
-// A file in a collective, which is read where it stands. What has no file on disk is read whole.
+// A file in a collective, which is read where it stands. What has no file on disk is read whole,
+// and so is what a newer collective has taken the name from.
 std::unique_ptr<juce::InputStream> open_entry(const char* name, long path, opened& f) {
     sysfile* file = nullptr;
     if (path_opensysfile(name, (t_pathid)path, &file, SYSFILE_READ) || !file)
@@ -128,7 +129,8 @@ std::unique_ptr<juce::InputStream> open_entry(const char* name, long path, opene
         if (whole->openedOk())
             stream = std::make_unique<juce::SubregionStream>(
                 whole.release(), (juce::int64)file->start, (juce::int64)length, true);
-    } else {
+    }
+    if (!stream) {
         char* bytes = nullptr;
         if (f.memory.isEmpty() && !sysfile_readtoptr(file, &bytes) && bytes)
             f.memory.append(bytes, sysmem_ptrsize(bytes));

@@ -31,8 +31,10 @@ static long project_itfn_preconsolidate(_project* x, dataspec* item, catref*, vo
         return 0;
     if (item->patcher) {
         void* const view = jpatcher_get_firstview(item->patcher);
-        if (view && jpatcher_getdirty(item->patcher))
-            object_method(view, "rawsave"_sym);
+        const symbol* const file = jpatcher_get_filepath(item->patcher);
+        const bool wanted = view && jpatcher_getdirty(item->patcher) && file && *file->name;
+        if (void* const window = wanted ? object_method(view, "getwind"_sym) : nullptr)
+            object_method(window, "save"_sym);
         return 0;
     }
     symbol* const name = item->name;

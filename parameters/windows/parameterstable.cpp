@@ -563,7 +563,9 @@ void parameterstable_setstate(tablebox* x, _dictionary* state) {
     const std::vector<_dictionary*> columns = dictionaries_in(state, "columns"_sym);
     if (!columns.empty()) {
         for (const column& each : s_columns)
-            jcolumn_setvisible(jdataview_getnamedcolumn(x->table, gensym(each.name)), 0);
+            if (_jcolumn* const c = jdataview_getnamedcolumn(x->table, gensym(each.name));
+                jcolumn_gethideable(c))
+                jcolumn_setvisible(c, 0);
         long place = 0;
         for (_dictionary* const each : columns) {
             symbol* name = nullptr;

@@ -111,7 +111,8 @@ void jbox_setrect(_jbox* x, symbol* name, double left, double top, double width,
 
 void jbox_putrect(_jbox* x, symbol* name, const _rect& rect) {
     _rect* const own = rect_named(x, name);
-    if (!own || same(rect, *own))
+    if (!own || same(rect, *own) ||
+        !std::isfinite(rect.x + rect.y + rect.width + rect.height)) // nobody would find it again
         return;
     const bool sideways = rect.x != own->x, patching = own == &x->patching_rect;
     if (patching)

@@ -17,6 +17,7 @@
 #include "zub/legacy.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -142,6 +143,50 @@ void save_progress(object* x, _dictionary* d, symbol* name) {
     append_unlessempty(d, name, record);
 }
 
+Owned<_dictionary> progress_of(_jbox* box) {
+    object* const held = box ? (object*)jbox_get_object(box) : nullptr;
+    const method append = held && object_class(held)->flags & CLASS_FLAG_RETYPEABLE
+                              ? zgetfn(held, "appendprogress"_sym)
+                              : nullptr;
+    Owned<_dictionary> progress(append ? new_record() : nullptr);
+    if (progress)
+        append(held, progress.get());
+    return progress;
+}
+
+void go_on(_jbox* box, _dictionary* progress) {
+    const Owned<_dictionary> present(progress_of(box));
+    if (!present)
+        return;
+    auto* const held = (object*)jbox_get_object(box);
+    for (symbol* const key : keys_of(present.get())) {
+        long size = 0;
+        atom* value = nullptr;
+        if (object_attr_get(held, key) && !dictionary_getatoms(present.get(), key, &size, &value))
+            dictionary_appendatoms(progress, key, size, value);
+    }
+    if (const method take = zgetfn(held, "takeprogress"_sym))
+        take(held, progress);
+}
+
+// The text may be another one.
+static bool is_sameclass(_jbox* box, _dictionary* before) {
+    long count = 0;
+    atom* from = nullptr;
+    return !dictionary_getatoms(before, "##madefrom##"_sym, &count, &from) && count > 0 &&
+           atom_getsym(from) == object_classname(jbox_get_object(box));
+}
+
+static void take_part(_jbox* box, _dictionary* d, symbol* id) {
+    if (is_made_from(box, d, id)) {
+        take_progress((object*)jbox_get_object(box), d, id);
+        return;
+    }
+    _dictionary* const before = dictionary_in(d, id);
+    if (before && is_sameclass(box, before))
+        go_on(box, Owned<_dictionary>(dictionary_clone(before)).get()); // undo may need it again
+}
+
 void take_progress(object* x, _dictionary* d, symbol* name) {
     _dictionary* const record = dictionary_in(d, name);
     if (!x || !record)
@@ -165,9 +210,8 @@ void take_progress(object* x, _dictionary* d, symbol* name) {
     if ((object*)patcher == x)
         take_edits(patcher, record);
     for (symbol* const id : keys_of(record))
-        if (_jbox* const box = walked.there() ? jpatcher_getboxfromid(patcher, id) : nullptr;
-            box && is_made_from(box, record, id))
-            take_progress((object*)jbox_get_object(box), record, id);
+        if (_jbox* const box = walked.there() ? jpatcher_getboxfromid(patcher, id) : nullptr)
+            take_part(box, record, id);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

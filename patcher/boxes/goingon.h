@@ -7,10 +7,12 @@
 // One has to live while the records are written, too. Main thread.
 #pragma once
 
+#include "kernel/object/owned.h"
 #include "patcher/boxes/boxmode.h"
 #include "zub/base.h"
 
 struct _dictionary;
+struct _jbox;
 struct _jpatcher;
 
 using GoingOn = BoxMode<struct GoingOnKind>;
@@ -19,6 +21,11 @@ using GoingOn = BoxMode<struct GoingOnKind>;
 // GoingOn, WithEdits or Copying lives.
 void save_progress(object* x, _dictionary* d, symbol* name);
 void take_progress(object* x, _dictionary* d, symbol* name);
+
+// An object that runs on when its text is typed anew does so in the next box of its kind, too, with
+// the settings of the new object. Null: it is none of these.
+Owned<_dictionary> progress_of(_jbox* box);
+void go_on(_jbox* box, _dictionary* progress); // changes the record
 
 // While this lives, records of copied boxes hold what the patcher around them keeps of the
 // parameters in their files. All other records hold that anyway, except those of files.

@@ -393,12 +393,19 @@ void jbpatcher_pupdate(_jbpatcher* x, void*, _jpatcher*) {
     if (x->embed || !is_named(x))
         return;
     const SuspendedLoadbang suspended;
+    const Owned<_dictionary> progress(new_record());
+    if (x->patcher && progress) {
+        const GoingOn goingon;
+        save_progress((object*)x->patcher, progress.get(), "progress"_sym);
+    }
     if (_jpatcher* const old = x->extractedfrom ? x->extractedfrom : x->patcher)
         object_method(old, "preparetofree"_sym);
     void* const loaded = load(x, x->name->name, x->path, x->filetype);
     if (!loaded)
         say_failed(x, x->name->name);
     jbpatcher_setpatcher(x, loaded);
+    if (progress)
+        take_progress((object*)x->patcher, progress.get(), "progress"_sym);
 }
 
 void jbpatcher_updatepath(_jbpatcher* x) {

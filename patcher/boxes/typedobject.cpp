@@ -150,9 +150,11 @@ static void keep_messages(_jnewobj* x, const std::string& text, _dictionary* rec
     object_free(messages);
 }
 
-// The file of an abstraction doesn't hold them: other arguments are no reason to lose them.
-static void keep_edits(_jnewobj* x, _dictionary* record) {
+// The file of an abstraction doesn't hold them: other arguments are no reason to lose them. Its
+// boxes go on when it is only read anew.
+static void keep_edits(_jnewobj* x, _dictionary* record, bool goes) {
     object* const held = x->box.firstin;
+    const GoingOn goingon(goes);
     const WithEdits withedits;
     if (held && jpatcher_is_patcher(held) && !jnewobj_containspatcher(x))
         save_progress(held, record, "progress"_sym);
@@ -178,7 +180,7 @@ static _dictionary* wrap_box(_dictionary* record) {
     return patcher;
 }
 
-void jnewobj_enter(_jnewobj* x) {
+static void enter(_jnewobj* x, bool anew) {
     const char* typed = nullptr;
     long capacity = 0;
     if (!x->box.textfield) {
@@ -212,7 +214,7 @@ void jnewobj_enter(_jnewobj* x) {
     if (x->box.bogus && name == first_word(x)) // the class may be there now
         jbogus_appendkept(&x->box, record);
     if (name == first_word(x)) {
-        keep_edits(x, record);
+        keep_edits(x, record, anew);
         keep_messages(x, text, record);
         keep_typedtext(x, record);
     }
@@ -228,12 +230,16 @@ void jnewobj_enter(_jnewobj* x) {
     }
 }
 
+void jnewobj_enter(_jnewobj* x) {
+    enter(x, false);
+}
+
 void jnewobj_pupdate(_jnewobj* x, void*) {
     void* const text =
         object_attr_get(x, "frozen_text"_sym) ? object_attr_getobj(x, "frozen_text"_sym) : nullptr;
     if (text && x->box.textfield)
         object_method(x->box.textfield, "settext"_sym, string_getptr((_string*)text));
-    jnewobj_enter(x);
+    enter(x, true);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -7,6 +7,7 @@
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/boxes/goingon.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/moverecords.h"
 #include "patcher/editing/newobjects.h"
@@ -224,34 +225,6 @@ static void paste_as(_jpatcher* x, _dictionary* container, symbol* id) {
     }
     jpatcher_pastefromdictionary(x, container);
     object_free(std::exchange(x->namechanges, before));
-}
-
-// An object that runs on when its text is typed anew does so in the next box of its kind, too.
-static Owned<_dictionary> progress_of(_jbox* box) {
-    object* const held = box ? (object*)jbox_get_object(box) : nullptr;
-    const method append = held && object_class(held)->flags & CLASS_FLAG_RETYPEABLE
-                              ? zgetfn(held, "appendprogress"_sym)
-                              : nullptr;
-    Owned<_dictionary> progress(append ? new_record() : nullptr);
-    if (progress)
-        append(held, progress.get());
-    return progress;
-}
-
-// With the settings of the new object.
-static void go_on(_jbox* box, _dictionary* progress) {
-    const Owned<_dictionary> present(progress_of(box));
-    if (!present)
-        return;
-    auto* const held = (object*)jbox_get_object(box);
-    for (symbol* const key : keys_of(present.get())) {
-        long size = 0;
-        atom* value = nullptr;
-        if (object_attr_get(held, key) && !dictionary_getatoms(present.get(), key, &size, &value))
-            dictionary_appendatoms(progress, key, size, value);
-    }
-    if (const method take = zgetfn(held, "takeprogress"_sym))
-        take(held, progress);
 }
 
 // The cords at an inlet or outlet, outside of the patcher, go on to the one that takes its place.

@@ -149,7 +149,12 @@ void snapshotlist_insert(_snapshotlist* x, _dictionary* container, long index) {
     auto& all = x->data->containers;
     {
         const KeptCurrent kept(x);
-        all.insert(all.begin() + std::clamp(index, 0L, (long)all.size()), container);
+        index = std::clamp(index, 0L, (long)all.size());
+        all.insert(all.begin() + index, container);
+    }
+    if (symbol* const removed = x->data->removed; removed && removed == container_id(container)) {
+        x->data->removed = nullptr;
+        x->current = index;
     }
     register_file(x, container);
     snapshotlist_changed(x);
@@ -184,10 +189,14 @@ void snapshotlist_remove(_snapshotlist* x, long index) {
     _dictionary* const container = snapshotlist_container(x, index);
     if (!container)
         return;
-    if (index < x->current)
+    if (index < x->current) {
         --x->current;
-    else if (index == x->current || (x->current < 0 && snapshotlist_count(x) > 1))
+    } else if (index == x->current || (x->current < 0 && snapshotlist_count(x) > 1)) {
+        if (index == x->current && !x->data->removed)
+            x->data->removed = container_id(container);
         x->current = 0;
+        x->valid = 0; // the client isn't as the first one says
+    }
     x->data->fileids.erase(snapshot_getfileid(snapshot_in(container)));
     x->data->containers.erase(x->data->containers.begin() + index);
     object_free(container);
@@ -277,6 +286,7 @@ void snapshotlist_setall(_snapshotlist* x, _dictionary* all) {
     for (_dictionary* const each : dictionaries_in(all, "entries"_sym))
         snapshotlist_append(x, dictionary_clone(each), false);
     dictionary_getdeflong(all, "current_snapshot"_sym, &x->current, -1);
+    x->valid = 0;
     snapshotlist_changed(x);
 }
 

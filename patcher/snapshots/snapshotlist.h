@@ -33,6 +33,7 @@ struct snapshotlistdata {
     _dictionary* unread = nullptr;       // what a newer version saved, for the next file
     _dictionary* momentary = nullptr;    // the last momentary snapshot
     _dictionary* lastsaved = nullptr;    // what the client was, if not as the current one
+    symbol* removed = nullptr;           // the current one, until the client is as another says
     void* database = nullptr;            // tells when files change; null: nobody does
     struct clock* revalidation = nullptr;
     bool searched = false; // the files that belong here are known

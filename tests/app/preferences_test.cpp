@@ -132,6 +132,11 @@ TEST_F(Preferences, KeepWhatNobodyDeclaresUntilSomebodyDoes) {
 
 TEST_F(Preferences, KeepTheProxyInAFileThatPeopleMayWrite) {
     write_settings("proxyurl.pref", "http://byhand:1\n");
+    preferences_startup(); // for the first time
+    EXPECT_EQ(value("zuburlproxy"), "shttp://byhand:1");
+    preferences_shutdown();
+    object_attr_setsym("zub"_sym->thing, "zuburlproxy"_sym, ""_sym);
+
     write_settings(file, R"({"preferences": {"zuburlproxyname": "http://older:1"}})");
     preferences_startup();
     EXPECT_EQ(value("zuburlproxyname"), "shttp://byhand:1\n");

@@ -465,6 +465,7 @@ TEST_F(Boxes, ComeFromOldTextFiles) {
          {long_atom(1), long_atom(2), long_atom(18), long_atom(99), long_atom(64)},
          {1, 2, 18, 99},
          ""},
+        {"rslider", {long_atom(1), long_atom(2), long_atom(18), long_atom(99)}, {1, 2, 18, 99}, ""},
         {"message",
          {long_atom(1), long_atom(2), long_atom(80), long_atom(196617), symbol_atom("hi"),
           long_atom(5)},

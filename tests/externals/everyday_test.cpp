@@ -149,6 +149,21 @@ TEST_F(EverydayBoxes, KeepTheirPresetsWhenTheyAreUnpacked) {
     EXPECT_EQ(recalled(), "70 30");
 }
 
+TEST_F(EverydayBoxes, ComeBackWithAPreset) {
+    load_external("tab");
+    _jbox* const menu = make("umenu", R"({"varname": "menu", "items": ["a", ",", "b"]})");
+    _jbox* const tabs = make("tab", R"({"varname": "tabs"})");
+    _jbox* const states = make("preset");
+    send_text(menu, 0, "b");
+    send_text(tabs, 0, "2");
+    send_text(states, 0, "store 1");
+    send_text(menu, 0, "0");
+    send_text(tabs, 0, "0");
+    send_text(states, 0, "1");
+    EXPECT_EQ(text_of("menu") + " " + text_of("tabs"), "1 2");
+    sent();
+}
+
 TEST_F(EverydayBoxes, OutliveUndoAndAreCopiedWhole) {
     for (const char* name : {"coll", "table", "text"})
         load_external(name);
@@ -466,6 +481,9 @@ TEST_F(EverydayBoxes, ListTheSettingsOfTheirObject) {
     EXPECT_TRUE(object_attr_usercanset(toggle, chosen)) << chosen->name;
 
     object_attr_setsym(control, "attr"_sym, "ignoreclick"_sym); // a switch
+    press(view, 70, 10, juce::ModifierKeys::rightButtonModifier);
+    release(view, 70, 10);
+    EXPECT_EQ(jbox_get_ignoreclick(toggle), 0);
     press(view, 70, 10);
     EXPECT_EQ(jbox_get_ignoreclick(toggle), 1);
     object_attr_setsym(control, "attr"_sym, "fontface"_sym); // a menu

@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/listener.h"
+#include "tests/support/objects.h"
 #include "tests/support/receiver.h"
 #include "tests/view/support/view.h"
 #include "zub/atom.h"
@@ -58,6 +59,17 @@ TEST_F(Tab, TellsOfEachChoiceAlsoOfTheSameTab) {
     atom_setsym(&name, "None"_sym);
     object_method_typed(box, "symbol"_sym, 1, &name, nullptr);
     EXPECT_EQ(object_attr_getlong(box, "activetab"_sym), 2);
+}
+
+TEST_F(Tab, TakesNumbersAndNames) {
+    load_external("tab");
+    _jbox* const box = new_box(new_patcher(), "tab", R"({"tabs": ["All", "Two Words", 3]})");
+    outlet_add(jbox_getoutlet(box, 0), receiver_new("0"));
+    ::heard();
+    for (const char* message : {"Two Words", "2", "All", "None", "7", "-1", "set Two Words"})
+        send_text(box, 0, message);
+    EXPECT_EQ(::heard(), "0: int 1\n0: int 2\n0: int 0");
+    EXPECT_EQ(object_attr_getlong(box, "activetab"_sym), 1);
 }
 
 TEST_F(Tab, TakesNamesFromOtherThreadsWhileOthersAreRead) {

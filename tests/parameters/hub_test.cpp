@@ -217,6 +217,19 @@ TEST_F(Hub, KeepsValuesWhenTheirCurveChanges) {
     change("parameter_range", {{ATYPE_FLOAT, {.as_float = 0}}, {ATYPE_FLOAT, {.as_float = 20}}});
     pass_time(5);
     EXPECT_EQ(x->value, 20); // cut
+
+    change("parameter_range", {{ATYPE_FLOAT, {.as_float = 0}}, {ATYPE_FLOAT, {.as_float = 400}}});
+    set(x, 300);
+    pass_time(5);
+    jpatchercontroller_undo(controller);
+    pass_time(5);
+    EXPECT_EQ(x->value, 20); // again
+
+    x->value = 30; // outside, as objects may be that are just being loaded
+    const long arrived = x->arrived;
+    change("parameter_exponent", {{ATYPE_FLOAT, {.as_float = 2}}});
+    pass_time(5);
+    EXPECT_EQ(x->arrived, arrived);
 }
 
 TEST_F(Hub, RestoresSnapshotsOfAllValues) {

@@ -64,6 +64,19 @@ TEST_F(Values, StayWholeOnACurve) {
             pass_time(2);
             ASSERT_EQ(x->value, value);
         }
+        // A setting that still allows the value is no reason to hand it over once more.
+        set(x, 10);
+        pass_time(2);
+        const long arrived = x->arrived;
+        object_attr_setlong(parameter(x), "parameter_steps"_sym, 0);
+        atom range[] = {{ATYPE_LONG, {.as_long = 0}}, {ATYPE_LONG, {.as_long = 100}}};
+        object_attr_setvalueof(parameter(x), "parameter_range"_sym, 2, range);
+        pass_time(2);
+        EXPECT_EQ(x->value, 10);
+        EXPECT_EQ(x->arrived, arrived);
+        double automated = 0;
+        object_parameter_value_get(x, PARAMETER_AUTOMATION, PARAMETER_FORM_REAL, &automated);
+        EXPECT_NEAR(automated, 10, 1e-9);
     }
 }
 

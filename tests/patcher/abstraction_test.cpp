@@ -1,10 +1,12 @@
 // Patcher files that serve as boxes in others.
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/records.h"
+#include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "zub/atom.h"
@@ -13,7 +15,9 @@
 #include "zub/clock.h"
 #include "zub/format.h"
 #include "zub/inlet.h"
+#include "zub/itm.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/legacy.h"
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
@@ -338,6 +342,47 @@ TEST_F(Abstraction, ComesFromOldTextFilesToo) {
     EXPECT_EQ(box(p, "obj-2")->bogus, 1);
     EXPECT_TRUE(inside(box(p, "obj-3")));
     posted();
+}
+
+// On a stage, somebody edits a part of which copies are playing.
+TEST_F(Abstraction, GoesOnInItsBoxesWhenItsFileChanges) {
+    itm_initclass();
+    load_shippedboxes();
+    const auto write_voice = [&](const char* text) {
+        write("voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "toggle", "id": "obj-1"}},
+            {"box": {"zubclass": "newobj", "id": "obj-2", "text": ")" +
+                                  std::string(text) + R"("}}]}})");
+    };
+    write_voice("metro 250");
+    _jpatcher* const p = open_chain({"voice"});
+    ASSERT_TRUE(p);
+    new_box(p, R"({"id": "obj-2", "name": "voice.zubpat"})", "bpatcher");
+    const auto voice = [&](const char* id) {
+        long index = 0;
+        return (_jpatcher*)object_subpatcher(jbox_get_object(box(p, id)), &index, nullptr);
+    };
+    for (const char* id : {"obj-1", "obj-2"}) {
+        ASSERT_TRUE(voice(id)) << id;
+        object_method_parse(box(voice(id), "obj-1"), "set"_sym, "1", nullptr);
+        object_method_long(jbox_get_object(box(voice(id), "obj-2")), "int"_sym, 1, nullptr);
+    }
+    write_voice("metro 500");
+    for (const char* id : {"obj-1", "obj-2"}) {
+        SCOPED_TRACE(id);
+        object_method(voice(id), "filechanged"_sym);
+        long count = 0;
+        atom* value = nullptr;
+        object_getvalueof(box(voice(id), "obj-1"), &count, &value);
+        EXPECT_EQ(atom_getlong(value), 1);
+        sysmem_freeptr(value);
+        const Owned<_dictionary> metro(new_record());
+        object_method(jbox_get_object(box(voice(id), "obj-2")), "appendprogress"_sym, metro.get());
+        EXPECT_TRUE(dictionary_hasentry(metro.get(), "nexttime"_sym));
+        atom* interval = nullptr;
+        ASSERT_EQ(dictionary_getatoms(metro.get(), "interval"_sym, &count, &interval), 0);
+        EXPECT_EQ(atom_getlong(interval), 500);
+    }
 }
 
 namespace {

@@ -50,9 +50,17 @@ long object_attr_params_purgeable(void* x, symbol* name) {
            object_attr_isparam(x, name) && !object_attr_getlong(x, "parameter_enable"_sym);
 }
 
+// Not as a symbol: those stay for good, and a long text may change often.
+static const char* text_in(const atom& a) {
+    if (a.type == ATYPE_SYM)
+        return a.value.as_sym ? a.value.as_sym->name : nullptr;
+    return atomisstring(&a) ? (const char*)object_method(a.value.as_obj, "getptr"_sym) : nullptr;
+}
+
 bool same_value(const atom& a, const atom& b) {
-    if (atomisstring(&a) || atomisstring(&b))
-        return atom_getsym(&a) == atom_getsym(&b);
+    const char *const text = text_in(a), *const othertext = text_in(b);
+    if (text && othertext)
+        return !strcmp(text, othertext);
     if (!atomisdictionary(&a) || !atomisdictionary(&b))
         return atom_equal(&a, &b) != 0;
     auto* const one = (_dictionary*)a.value.as_obj;

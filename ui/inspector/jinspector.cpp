@@ -197,9 +197,12 @@ static void read_news(jinspector* x) {
 // The rows of an object that is gone have no value any more.
 static void forget_object(jinspector* x, void* sender) {
     const ObjectWatch there(x);
+    const bool inner = !objectlist_contains(x->parts->inspectees, sender);
     jinspector_endchange(x); // the table can't tell it of a row that is gone
     if (!there)
         return;
+    if (inner) // the box may have got another object
+        ask_for_rows(x);
     for (const auto& [name, row] : x->parts->rows)
         row->shown = 0;
     jdataview_clear(x->table);

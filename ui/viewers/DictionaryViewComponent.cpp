@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/text/wholechars.h"
 #include "ui/viewers/dictionaryview.h"
+#include "ui/widgets/EmptyMessage.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/atomtext.h"
@@ -14,7 +15,9 @@
 #include "zub/dictobj.h"
 #include "zub/jpatcher.h"
 #include "zub/object.h"
+#include "zub/patcherview.h"
 #include "zub/post.h"
+#include "zub/translation.h"
 #include "zub/zubstring.h"
 
 #include <algorithm>
@@ -183,8 +186,8 @@ static juce::String text_of_object(void* x) {
 
 // --- The tree
 
-DictionaryViewComponent::DictionaryViewComponent(_dict_view* owner)
-    : box(owner), root(std::make_unique<BranchItem>(owner, "root")) {
+DictionaryViewComponent::DictionaryViewComponent(_dict_view* owner, void* inView)
+    : box(owner), view(inView), root(std::make_unique<BranchItem>(owner, "root")) {
     showTreeView();
 }
 
@@ -203,6 +206,9 @@ void DictionaryViewComponent::showTreeView() {
 
 void DictionaryViewComponent::paint(juce::Graphics& g) {
     g.fillAll(juce_color_from_jrgba(box->bgcolor));
+    if (!root->getNumSubItems() && !patcherview_get_locked(view))
+        EmptyMessage::draw(g, getLocalBounds(),
+                           juce::String::fromUTF8(str_tr("Send it a dictionary.")));
 }
 
 void DictionaryViewComponent::resized() {

@@ -11,7 +11,7 @@ struct _dictionary;
 
 class DictionaryViewComponent : public juce::Component {
 public:
-    explicit DictionaryViewComponent(_dict_view* box); // which outlives it
+    DictionaryViewComponent(_dict_view* box, void* view); // both outlive it
     ~DictionaryViewComponent() override;
 
     void paint(juce::Graphics& g) override;
@@ -26,6 +26,7 @@ private:
     void addAtomArrayToItem(_atomarray* array, const char* label, juce::TreeViewItem& parent);
 
     _dict_view* const box;
+    void* const view;
     const std::unique_ptr<juce::TreeViewItem> root;
     std::unique_ptr<juce::TreeView> treeView; // goes before the items
 };

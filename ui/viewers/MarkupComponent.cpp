@@ -2,10 +2,13 @@
 
 #include "kernel/object/symbol_literal.h"
 #include "ui/viewers/markup.h"
+#include "ui/widgets/EmptyMessage.h"
+#include "zub/patcherview.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
-MarkupComponent::MarkupComponent(_markup* shownBox, bool scrolls)
-    : box(shownBox), viewport(scrolls ? std::make_unique<juce::Viewport>() : nullptr),
+MarkupComponent::MarkupComponent(_markup* shownBox, void* inView, bool scrolls)
+    : box(shownBox), view(inView), viewport(scrolls ? std::make_unique<juce::Viewport>() : nullptr),
       text(std::make_unique<HypertextComponent>(viewport.get())) {
     text->addLinkListener(this);
     if (viewport) {
@@ -38,6 +41,13 @@ void MarkupComponent::setBackgroundColor(juce::Colour colour) {
 void MarkupComponent::scrollToTop() {
     if (viewport)
         viewport->setViewPosition(0, 0);
+}
+
+void MarkupComponent::paint(juce::Graphics& g) {
+    g.fillAll(background);
+    if ((!box->text || !*box->text) && !patcherview_get_locked(view))
+        EmptyMessage::draw(g, getLocalBounds(),
+                           juce::String::fromUTF8(str_tr("Set Source Text in the inspector.")));
 }
 
 void MarkupComponent::resized() {

@@ -7,7 +7,7 @@ struct _markup;
 
 class MarkupComponent : public juce::Component, private HypertextComponent::Listener {
 public:
-    MarkupComponent(_markup* shownBox, bool scrolls); // the box outlives it
+    MarkupComponent(_markup* shownBox, void* inView, bool scrolls); // both outlive it
     ~MarkupComponent() override;
 
     void setBorderSize(int size);
@@ -15,13 +15,14 @@ public:
     HypertextComponent& getLayout() { return *text; }
     void scrollToTop();
 
-    void paint(juce::Graphics& g) override { g.fillAll(background); }
+    void paint(juce::Graphics& g) override;
     void resized() override;
 
 private:
     void linkClicked(HypertextComponent*, juce::String& target) override;
 
     _markup* const box;
+    void* const view;
     std::unique_ptr<juce::Viewport> viewport; // null: the text isn't scrolled
     std::unique_ptr<HypertextComponent> text;
     int border = 2;

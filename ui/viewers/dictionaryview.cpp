@@ -99,7 +99,7 @@ static void rebuild_trees(_dict_view* x) {
 
 static void newpatcherview(_dict_view* x, void* view) {
     if (auto* const component =
-            x->shown->add(view, x, std::make_unique<DictionaryViewComponent>(x)))
+            x->shown->add(view, x, std::make_unique<DictionaryViewComponent>(x, view)))
         component->regenerateTree();
 }
 

@@ -294,7 +294,7 @@ static void* notify(_markup* x, symbol* sendername, symbol* message, void* sende
 
 static void newpatcherview(_markup* x, void* view) {
     MarkupComponent* const made =
-        give_to_view(view, x, std::make_unique<MarkupComponent>(x, !x->noviewport));
+        give_to_view(view, x, std::make_unique<MarkupComponent>(x, view, !x->noviewport));
     if (!made)
         return;
     made->setBorderSize(x->border);

@@ -65,6 +65,11 @@ void ClearableTextEditor::setMargins(int left, int top) {
     editor->setIndents(left, top);
 }
 
+void ClearableTextEditor::setText(const juce::String& text) {
+    editor->setText(text, false);
+    textEditorTextChanged(*editor);
+}
+
 void ClearableTextEditor::setHasClearButton(bool on) {
     hasClearButton = on;
     hasText = on && !editor->isEmpty();

@@ -28,6 +28,7 @@ public:
     ~ClearableTextEditor() override;
 
     juce::TextEditor& getEditor() const { return *editor; }
+    void setText(const juce::String& text); // tells no listener
     void setMargins(int left, int top);
     void setHasClearButton(bool on);
     void setHasMagnifyingGlass(bool on); // before the field is first sized

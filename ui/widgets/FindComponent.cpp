@@ -107,8 +107,7 @@ juce::String FindComponent::getFindText() const {
 }
 
 void FindComponent::setFindText(const juce::String& text) {
-    field.getEditor().setText(text, false);
-    field.setHasClearButton(true); // it didn't hear of the text
+    field.setText(text);
 }
 
 void FindComponent::setFindResult1Text(const juce::String& text) {

@@ -231,6 +231,11 @@ bool PatcherComponent::editWithKey(const juce::KeyPress& key, typedkey typed) {
     return insertWithKey(typed, pointed);
 }
 
+// Where an object box lies whose text begins at this place.
+static _pt corner_for_text(_pt place) {
+    return {place.x - 5, place.y - 11};
+}
+
 // Scripts may give letters other meanings, so they are looked up each time.
 bool PatcherComponent::insertWithKey(typedkey typed, bool pointed) {
     const juce::String letter =
@@ -251,11 +256,12 @@ bool PatcherComponent::insertWithKey(typedkey typed, bool pointed) {
         object_method_typed(view, message, count - 3, command + 3, &result);
         return true;
     }
+    symbol* const classname = count > 3 ? atom_getsym(command + 3) : "newobj"_sym;
     const _rect seen = getVisibleCanvasRect();
-    _pt place{std::round(seen.x + seen.width / 2), std::round(seen.y + seen.height / 2)};
+    _pt place{seen.x + seen.width / 2, seen.y + seen.height / 2};
     long bits = NEWOBJECTS_TOFRONT | NEWOBJECTS_SCROLL;
     if (pointed && jgraphics_ptinrect(mousePlace, seen)) {
-        place = mousePlace;
+        place = classname == "newobj"_sym ? corner_for_text(mousePlace) : mousePlace;
     } else if (boxSelection.getNumSelected()) {
         _rect rect{};
         jbox_get_rect_for_view((_jbox*)boxSelection.getSelectedItem(0)->getObject(), view, &rect);
@@ -265,7 +271,7 @@ bool PatcherComponent::insertWithKey(typedkey typed, bool pointed) {
     } else {
         bits |= NEWOBJECTS_AVOIDOTHERS;
     }
-    patcherview_insertat(view, count > 3 ? atom_getsym(command + 3) : "newobj"_sym, place, bits);
+    patcherview_insertat(view, classname, {std::round(place.x), std::round(place.y)}, bits);
     return true;
 }
 
@@ -280,8 +286,7 @@ void PatcherComponent::newBoxToType(_pt place, bool below) {
         place = {rect.x, rect.y + rect.height + gap};
         bits |= NEWOBJECTS_CONNECT;
     } else {
-        // The text begins where the mouse is.
-        place = {place.x - 5, place.y - 11};
+        place = corner_for_text(place);
     }
     patcherview_insertat(view, "newobj"_sym, {std::round(place.x), std::round(place.y)}, bits);
 }

@@ -13,6 +13,7 @@ constexpr int overlay_width = 310;
 
 SaveByNameComponent::SaveByNameComponent(PatcherFrameComponent* patcherFrame)
     : frame(patcherFrame), view(juce::String::fromUTF8(str_tr("View in Browser"))) {
+    field.setHasClearButton(true);
     field.getEditor().addListener(this);
     addChildComponent(field);
     view.setFont(interface_font(14, "Bold"), false, juce::Justification::centredLeft);
@@ -50,8 +51,7 @@ void SaveByNameComponent::activate(bool on) {
         const char* text = nullptr;
         if (owner)
             object_method(owner, "gettext"_sym, &text);
-        field.getEditor().setText(juce::String::fromUTF8(text ? text : ""), false);
-        field.setHasClearButton(true); // it didn't hear of the text
+        field.setText(juce::String::fromUTF8(text ? text : ""));
         finished = committed = cancelled = fadePending = false;
         layout();
         field.setVisible(true);

@@ -575,10 +575,8 @@ static void* chooser_getrowobject(_chooser* x, void* row) {
 
 // While the patcher is edited, an empty list says how it is filled.
 static void invite(_chooser* x, void* view) {
-    jdataview_setemptytext(x->table, patcherview_get_locked(view)
-                                         ? ""
-                                         : str_tr("Append texts by messages, or choose a folder in "
-                                                  "the inspector."));
+    jdataview_setemptytext(
+        x->table, patcherview_get_locked(view) ? "" : str_tr("Set Items in the inspector."));
 }
 
 static void chooser_newpatcherview(_chooser* x, void* view) {

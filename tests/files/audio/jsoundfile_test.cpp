@@ -1,5 +1,8 @@
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "packages/collective.h"
+#include "packages/packages.h"
 #include "tests/support/folder.h"
 #include "tests/view/support/view.h"
 #include "zub/object.h"
@@ -114,6 +117,35 @@ TEST_F(SoundFiles, ReadLongOnesWholeAndInPieces) {
         object_method(x, "readfloats"_sym, read.data(), (long)start, (long)count, 2L);
         ASSERT_TRUE(read == expected);
     }
+}
+
+TEST_F(SoundFiles, AreReadInAnOpenCollectiveAlsoWhenANewerOneTookItsName) {
+    const kernel_upcalls before = g_upcalls;
+    packages_fillupcalls();
+    xpcoll_init();
+    ASSERT_EQ(save("a.wav", "WAVE", 16, 0, slope()), 0);
+    const auto make = [this] {
+        xpcoll* made = nullptr;
+        sysfile* file = nullptr;
+        ASSERT_EQ(xpcoll_beginwrite("a.zbf", id(), &made), 0);
+        ASSERT_EQ(path_opensysfile("a.wav", id(), &file, SYSFILE_READ), 0);
+        xpcoll_addfilehandle(made, "a.wav", file, filetype("WAVE"), 0, 0);
+        sysfile_close(file);
+        EXPECT_EQ(xpcoll_endwrite(made), 0);
+        object_free(made);
+    };
+    make();
+    xpcoll* const collective = xpcoll_open("a.zbf", id(), filetype("zb@c"), 0, 0, nullptr);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(
+            (long)object_method(x, "open"_sym, (long)xpcoll_getvol(collective), "a.wav", 0L, 0L),
+            0);
+        EXPECT_EQ(get("getlength"), 1000);
+        make();
+    }
+    object_method(x, "close"_sym);
+    object_free(collective);
+    g_upcalls = before;
 }
 
 TEST_F(SoundFiles, TakeAnyDataAsRawSamples) {

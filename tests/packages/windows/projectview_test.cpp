@@ -1,12 +1,16 @@
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "packages/packages.h"
 #include "packages/projects/messages.h"
 #include "packages/windows/ProjectViewComponent.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/patcherproject.h"
 #include "tests/support/folder.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/devicefile.h"
 #include "zub/jdrag.h"
 #include "zub/loader.h"
 #include "zub/object.h"
@@ -145,6 +149,37 @@ TEST_F(ProjectFolders, KeepPatchersTogetherWithTheirFiles) {
     EXPECT_EQ(verse->path, id("song/patchers"));
     object_free(verse);
     project_free_open();
+}
+
+TEST_F(ProjectFolders, AreFilledOnceTheDeviceIsSaved) {
+    if (!runs_on_display())
+        return;
+    project_init();
+    if (!path_getcache())
+        path_buildcache();
+    const auto upcalls = g_upcalls;
+    packages_fillupcalls();
+    project_setdefaultpath(id("home"), 1);
+    const std::string text = R"({"patcher": {"fileversion": 1, "boxes": [],
+        "project": {"browsertext": "Long waves", "hideprojectwindow": 1}}})";
+    ASSERT_EQ(devicefile_write("swell.kdev", id("devices"), devicefile_kind("m"_sym), "Long waves",
+                               text.data(), text.size()),
+              0);
+    auto* const patcher = (_jpatcher*)fileload("swell.kdev", id("devices"));
+    ASSERT_TRUE(patcher);
+    auto* const x = (_project*)patcher_project(patcher);
+    ASSERT_TRUE(x);
+    object_method(patcher, "vis"_sym);
+    object_attr_setsym(x, "browsertext"_sym, "Short waves"_sym);
+    jpatcher_set_dirty(patcher, 1);
+    ASSERT_TRUE(project_makefolder(x));
+    project_folderfilled(x);
+    project_consolidate(x, 1, 0);
+    EXPECT_FALSE(jpatcher_getdirty(patcher));
+    EXPECT_NE(read("devices/swell.kdev").find("Short waves"), std::string::npos);
+    object_free(patcher);
+    project_clean_defaultpath(1);
+    g_upcalls = upcalls;
 }
 
 TEST_F(ProjectFolders, TakeItemsFromOthers) {

@@ -400,7 +400,7 @@ TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
     object_free(jpatcher_getboxfromid(p, "cutoff"_sym));
     EXPECT_EQ(names(), "attack, cutoff, volume"); // until it is sure that nobody takes its place
 
-    // The next window has the same columns.
+    // The next window has the same columns, and those that no user can bring back.
     constexpr const char* file = "parameter_window.json";
     t_pathid folder = 0;
     preferences_savefolder(file, &folder);
@@ -409,6 +409,7 @@ TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
     path_deletefile(file, folder);
     jcolumn_setvisible(type, 0);
     EXPECT_TRUE(path_exists(folder, file)); // kept at once
+    jcolumn_setvisible(jdataview_getnamedcolumn(table->table, "parameter_longname"_sym), 0);
     jcolumn_setwidth(jdataview_getnamedcolumn(table->table, "parameter_range"_sym), 222);
     object_method(object_method(window, "getpatcherview"_sym), "close"_sym);
     settle();
@@ -416,6 +417,8 @@ TEST_F(ParameterWindows, ListParametersAndChangeTheirSettings) {
     object_method(hub, "show_window"_sym);
     auto* const next = (tablebox*)object_method(hub->data->window, "getviewer"_sym);
     EXPECT_FALSE(jcolumn_getvisible(jdataview_getnamedcolumn(next->table, "parameter_type"_sym)));
+    EXPECT_TRUE(
+        jcolumn_getvisible(jdataview_getnamedcolumn(next->table, "parameter_longname"_sym)));
     EXPECT_EQ(jcolumn_getwidth(jdataview_getnamedcolumn(next->table, "parameter_range"_sym)), 222);
 }
 

@@ -6,6 +6,7 @@
 #include "zub/object_attr.h"
 #include "zub/patcherview.h"
 
+#include <cmath>
 #include <ostream>
 
 static bool operator==(const _rect& a, const _rect& b) {
@@ -30,6 +31,8 @@ TEST_F(BoxGeometry, SizesHaveLimitsButMovesHaveNone) {
     jbox_setrect(b, "patching_rect"_sym, 7, 8, 50, 5);
     EXPECT_EQ(b->patching_rect, (_rect{7, 8, 50, 5}));
     jbox_setrect(b, "patching_rect"_sym, 7, 8, 51, 5);
+    EXPECT_EQ(b->patching_rect, (_rect{7, 8, 51, 10}));
+    jbox_setrect(b, "patching_rect"_sym, 7, NAN, 20, 20);
     EXPECT_EQ(b->patching_rect, (_rect{7, 8, 51, 10}));
 }
 

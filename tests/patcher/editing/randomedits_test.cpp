@@ -288,6 +288,8 @@ protected:
         case 3:
             jpatchercontroller_setpatcherattr(x, "title"_sym, 1, &name);
             jpatchercontroller_setpatcherattr(x, "fontsize"_sym, 1, &size);
+            jpatchercontroller_setpatcherattr(x, gensym(one_of("fontface", "textjustification")), 1,
+                                              &number);
             break;
         case 4:
             jpatchercontroller_setdefaults(x, count, boxes.data(), number.value.as_long);

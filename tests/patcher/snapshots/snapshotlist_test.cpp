@@ -279,6 +279,32 @@ TEST_F(Snapshots, CanBeUndoneWhenTheyAreEditedByHand) {
     EXPECT_EQ((long)((jpatchercontroller*)p->controller)->undo->undostack->count, 7);
 }
 
+TEST_F(Snapshots, DontGiveTheirStateWhenTheCurrentOneIsDeleted) {
+    take("addsnapshot", "0 chorus", 1);
+    take("addsnapshot", "1 verse", 2);
+    settle();
+    const auto reopened = [&] {
+        EXPECT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+        auto* const again = (_jpatcher*)jpatcher_load("verse.zubpat", id(), 0, nullptr);
+        jpatcher_loadbang(again);
+        settle();
+        const double value = ((dial*)again->boxes->head->thing)->value;
+        object_free(again);
+        return value;
+    };
+    by_hand([&] { send("deletesnapshot", "1"); });
+    EXPECT_EQ(listed(), "chorus:1*");
+    EXPECT_EQ(reopened(), 2);
+    undo();
+    EXPECT_EQ(listed(), "chorus:1 verse:2*");
+    EXPECT_EQ(reopened(), 2);
+    redo();
+    send("restore", "0");
+    settle();
+    undo(); // another one was chosen meanwhile
+    EXPECT_EQ(listed(), "chorus:1* verse:2");
+}
+
 TEST_F(Snapshots, StayInThePatchersFile) {
     take("addsnapshot", "0 one", 1);
     take("addsnapshot", "1 two", 2);
@@ -356,7 +382,7 @@ TEST_F(Snapshots, GoIntoFilesAndComeBackFromThem) {
     object_method(p, "devalidatesnapshot"_sym);
     snapshotlist_forceupdatefilesnapshots(jpatcher_get_snapshotlist(p));
     EXPECT_EQ(files(), "mytake.zubsnap");
-    EXPECT_EQ(listed(), "other:3* mytake:3");
+    EXPECT_EQ(listed(), "other:3 mytake:3*");
     redo();
     EXPECT_EQ(files(), "");
 

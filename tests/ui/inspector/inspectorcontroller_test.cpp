@@ -316,6 +316,19 @@ TEST_F(Inspection, KeepsSectionsClosedWhenItsRowsAreMadeAnew) {
     EXPECT_TRUE(jdataview_section_isopen(now->table, jdataview_getnthsection(now->table, 2)));
 }
 
+TEST_F(Inspection, KeepsTheRowsOfABoxThatGetsAnotherPatcher) {
+    if (!runs_on_display())
+        return;
+    open();
+    _jbox* const holder =
+        new_box(document, "bpatcher", R"({"embed": 1, "patching_rect": [10, 10, 50, 20]})");
+    inspect({holder});
+    object_method(holder, "setpatcher"_sym, new_patcher());
+    wait();
+    ASSERT_EQ(first_in(page()), holder);
+    EXPECT_TRUE(in(page())->parts->rows.contains("embed"_sym));
+}
+
 TEST_F(Inspection, FollowsTabsAndStaysWhenOneGoes) {
     if (!runs_on_display())
         return;

@@ -891,6 +891,22 @@ TEST_F(Gestures, InsertWhatObjectsAskFor) {
     EXPECT_EQ(undo_name(), "insertobject");
 }
 
+TEST_F(Gestures, PutAnObjectBoxWhereItsTextBeginsAtTheMouse) {
+    m_obj_init(); // which knows the letters
+    start(1.5);
+    atom letter[4];
+    for (int i = 0; const char* const word : {"n", "patcher", "insertobj", "newobj"})
+        atom_setsym(letter + i++, gensym(word));
+    object_method_typed("zub"_sym->thing, "definecommand"_sym, 4, letter, nullptr);
+    move(view, 305.3, 261.4);
+    type(juce::KeyPress('n', {}, 'n'));
+    ASSERT_EQ(boxes(), 4);
+    const auto* const made = (const _jbox*)view->editbox;
+    ASSERT_TRUE(made);
+    EXPECT_EQ(made->patching_rect.x, 300);
+    EXPECT_EQ(made->patching_rect.y, 250);
+}
+
 // Else the box under a resting mouse would go further with each event.
 TEST_F(Gestures, LeaveWhatIsSeenWhereItIsWhenTheCanvasGrows) {
     for (const bool presentation : {false, true}) {
