@@ -105,9 +105,12 @@ static symbol* default_of(void* wrapper, const std::vector<symbol*>& names) {
 // Chooses the device of this attempt. False when there is none.
 bool Device::prepare() {
     if (isSilent()) {
-        // Whoever closes it waits for a block to end: none lasts longer than 100 ms.
+        // Whoever closes it waits for a block to end: none lasts longer than 100 ms. Shorter ones
+        // than 1 ms would only cost time.
         rate = settings.rate > 0 ? (double)std::max(settings.rate, 8000L) : 44100;
-        frames = settings.frames > 0 ? std::min(settings.frames, (long)rate / 10) : 512;
+        frames = settings.frames > 0
+                     ? std::clamp(settings.frames, (long)rate / 1000, (long)rate / 10)
+                     : 512;
         name = "none";
         return true;
     }

@@ -10,6 +10,7 @@
 
 #include <cstdio>
 #include <cstring>
+#include <set>
 
 // --- Keys and their codes
 
@@ -149,8 +150,13 @@ static void hear_key(void*, symbol*, symbol* message, void*, void* data) {
         return;
     const auto& key = *(const keyrecord*)data;
     const long code = code_of(key);
-    if (code != -1)
-        parameter_map_source_key_newevent_keycode(code, key.modifiers, message == "key"_sym);
+    static std::set<long> s_held;
+    const bool down = message == "key"_sym;
+    if (code == -1 || (down && !s_held.insert(code).second)) // the keyboard repeats it
+        return;
+    if (!down)
+        s_held.erase(code);
+    parameter_map_source_key_newevent_keycode(code, key.modifiers, down);
 }
 
 // --- Names to read and type

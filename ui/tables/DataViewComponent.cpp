@@ -36,6 +36,7 @@ DataViewComponent::~DataViewComponent() {
 
 void DataViewComponent::patchervis(void* view) {
     patcherView = view;
+    jdataview_followtheme(model); // which may have changed while nothing showed the table
     fontName = systemfontsym();
     updateFont();
 

@@ -98,6 +98,23 @@ TEST_F(Maps, LetPressesSwitchStepAndRepeat) {
     }
 }
 
+// The keyboard sends it again and again.
+TEST_F(Maps, SwitchOnceWhileAKeyIsHeld) {
+    const dial* const a = new_dial(p, {.name = "beat", .min = 0, .max = 1});
+    map("0.modifiers.-2.code.key", "beat", {.max = 1});
+    keyrecord key{' ', -1, 0, -2};
+    const auto hear = [&](symbol* message) {
+        object_method(parameter_map_global_getsource("key"_sym)->source, "notify"_sym, nullptr,
+                      message, nullptr, &key);
+        return a->value.load();
+    };
+    for (const double value : {1, 0}) {
+        for (int i = 0; i < 3; ++i)
+            EXPECT_EQ(hear("key"_sym), value);
+        EXPECT_EQ(hear("keyup"_sym), value);
+    }
+}
+
 TEST_F(Maps, FollowKnobsThatSayHowFarTheyWereTurned) {
     const struct {
         int mode;

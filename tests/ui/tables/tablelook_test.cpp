@@ -56,7 +56,6 @@ TEST_F(TableLook, FollowsTheTheme) {
             }
             jdataview_setheadersolidcolor(table->data, 1);
             DataViewComponent& shown = table->show(view, 250, 200);
-            shown.sendLookAndFeelChange();
             click(shown, 10, 22 + 18 + 9);
             const juce::Image image = picture(shown);
             save(image, (std::string(theme) + (table == &old ? "-old.png" : ".png")).c_str());
