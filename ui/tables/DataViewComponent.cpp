@@ -158,8 +158,11 @@ void DataViewComponent::layOut() {
     const int headerHeight = roundToInt(jdataview_getcolumnheaderheight(model));
     if (listBox->getHeaderHeight() != headerHeight)
         listBox->setHeaderHeight(headerHeight);
+    constexpr int tallest = 16384; // as windows: it makes a component for every row that fits
     if (there && listBox && model)
-        listBox->setBounds(getLocalBounds().reduced((int)jdataview_getinset(model)));
+        listBox->setBounds(getLocalBounds()
+                               .withHeight(std::min(getHeight(), tallest))
+                               .reduced((int)jdataview_getinset(model)));
 }
 
 void DataViewComponent::handleAsyncUpdate() {
