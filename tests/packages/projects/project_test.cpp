@@ -175,7 +175,7 @@ TEST_F(Projects, TakeInWhatTheirPatchersAreSavedAs) {
     write("aside/empty", "");
     _project* const x = open(R"({"name": "song", "contents": {
         "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
-    void* const patcher = x ? project_open_patcher(x, "main.zubpat", 0) : nullptr;
+    void* patcher = x ? project_open_patcher(x, "main.zubpat", 0) : nullptr;
     ASSERT_TRUE(patcher);
     const auto finds = [=](void* object) { // as after a key, which belongs to no patcher
         char name[PATH_NAME_SIZE] = "kick.wav";
@@ -185,6 +185,11 @@ TEST_F(Projects, TakeInWhatTheirPatchersAreSavedAs) {
     };
     EXPECT_TRUE(finds(patcher));
     EXPECT_FALSE(finds(nullptr));
+    EXPECT_EQ(project_open_ownfile("main.zubpat", id("aside")), nullptr);
+    object_free(patcher);
+    patcher = project_open_ownfile("main.zubpat", id("song/patchers")); // as the Open dialog does
+    ASSERT_TRUE(patcher);
+    EXPECT_TRUE(finds(patcher));
 
     EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "second.zubpat", id("song/patchers"), 0), 0);
     ASSERT_TRUE(item(x, "second.zubpat"));
