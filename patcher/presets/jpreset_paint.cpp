@@ -19,19 +19,24 @@ struct grid {
     long columns, rows;
 
     grid(const jpreset* x, const _rect& rect)
-        : pitch(x->bubblesize + preset_spacing),
-          columns(std::max((long)((rect.width - preset_margin) / pitch), 1L)),
-          rows(std::max((long)((rect.height - preset_margin) / pitch), 1L)) {}
+        : pitch(x->bubblesize + preset_spacing), columns(fitting(rect.width)),
+          rows(fitting(rect.height)) {}
 
     _pt place(long slot) const {
         return {(double)preset_margin + (slot - 1) % columns * pitch,
                 (double)preset_margin + (slot - 1) / columns * pitch};
     }
+    long count() const { return std::min(columns * rows, most_slots); }
     long at(_pt point) const {
         const auto cell = [this](double position, long count) {
             return std::clamp((long)((position - preset_margin) / pitch), 0L, count - 1);
         };
         return cell(point.x, columns) + 1 + columns * cell(point.y, rows);
+    }
+
+private:
+    long fitting(double length) const { // files may ask for any
+        return (long)std::clamp((length - preset_margin) / pitch, 1.0, (double)most_slots);
     }
 };
 
@@ -138,10 +143,10 @@ void jpreset_paint(jpreset* x, void* view) {
     jgraphics_rectangle_fill_fast(g, 0, 0, rect.width, rect.height);
     const grid slots(x, rect);
     const long hovered = patcherview_get_locked(view) ? x->data->hovered : 0;
-    for (long slot = 1; slot <= slots.columns * slots.rows; ++slot)
+    for (long slot = 1; slot <= slots.count(); ++slot)
         if (slot != hovered)
             fill(g, color_of(x, jpreset_getstate(x, slot)), slots.place(slot), x->bubblesize);
-    if (hovered <= 0 || hovered > slots.columns * slots.rows)
+    if (hovered <= 0 || hovered > slots.count())
         return;
     paint_hovered(x, g, slots.place(hovered));
     if (x->textcolor.alpha > 0)

@@ -103,6 +103,8 @@ TEST_F(Preset, MeetsASlotAtEachPoint) {
     for (const auto& c : cases)
         EXPECT_EQ(jpreset_slotat(x, rect, {c.x, c.y}), c.slot) << c.x << ' ' << c.y;
     EXPECT_EQ(jpreset_slotat(x, {0, 0, 3, 3}, {2, 2}), 1);
+    EXPECT_EQ(jpreset_slotat(x, {0, 0, 1e30, 1e30}, {16, 4}), 2);
+    EXPECT_EQ(jpreset_slotat(x, {0, 0, 1e9, 40}, {1e9, 4}), 2048) << "more than it can ever draw";
 }
 
 TEST_F(Preset, StoresAndBringsBack) {
