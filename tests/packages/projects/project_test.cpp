@@ -325,6 +325,32 @@ TEST_F(Projects, KeepThePlacesOfFilesOnADiskThatIsAway) {
     EXPECT_EQ(located(x, "loop.wav"), "disk/loop.wav");
 }
 
+TEST_F(Projects, FindFilesAgainThatWereFoundByNameForATime) {
+    write("notes/hum.wav", "hum");
+    write("today/one.wav", "one");
+    const std::string saved = (folder / "notes/hum.wav").string();
+    ASSERT_EQ(path_addfile(saved.c_str()), 0); // as a patcher that was saved since the start
+    const t_pathid before = path_getdefault();
+    path_restoredefault(id("today"));
+    _project* x = open(R"({"name": "song", "readonly": 0,
+        "contents": {"media": {"one.wav": {"kind": "audiofile"}}}})");
+    ASSERT_TRUE(x);
+    ASSERT_EQ(project_add_file(x, "hum.wav", id("notes"), nullptr, nullptr), 1);
+    object_free(x);
+
+    path_removefile(saved.c_str()); // as the next start does
+    path_restoredefault(before < 0 ? before : id("song"));
+    for (int runs = 0; runs < 2; ++runs) {
+        x = open("");
+        ASSERT_TRUE(x);
+        EXPECT_EQ(located(x, "hum.wav"), "notes/hum.wav");
+        EXPECT_EQ(located(x, "one.wav"), "today/one.wav");
+        EXPECT_FALSE(item(x, "hum.wav")->missing || item(x, "one.wav")->missing);
+        project_changed(x);
+        object_free(x);
+    }
+}
+
 TEST_F(Projects, TellWhichFilesAreMissing) {
     write("far/used.wav", "used");
     _project* const x = open();
