@@ -276,7 +276,7 @@ TEST_F(CodeEditor, SelectsTheLineThatItsErrorNames) {
     }
 }
 
-// The end of one looks like that of a line that is laid out as a whole. Only parts of pixels differ.
+// The end of one looks like that of a line that is laid out as a whole, but for parts of pixels.
 TEST_F(CodeEditor, WritesAtTheEndOfVeryLongLines) {
     for (const char* const syntax : {"", ".js"})
         for (const char* const part : {"abcdefghij", "ab, \"cd\" e"}) {
