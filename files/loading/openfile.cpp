@@ -85,8 +85,9 @@ void warn_unopened(const char* name, bool damaged) {
 }
 
 static void* open_document(const char* name, short path, uint32_t type, long reuse) {
-    void* const own = g_open_inproject(name, path);
-    return own ? own : fileload_unique(name, path, type, reuse);
+    void* const open = reuse ? loader_findtoplevelwindow(name, path) : nullptr;
+    void* const document = open ? open : g_open_inproject(name, path);
+    return document ? document : fileload_type(name, path, type);
 }
 
 void* open_chosen(const char* name, short path, uint32_t type, long reuse) {
