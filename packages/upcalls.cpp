@@ -5,6 +5,7 @@
 #include "packages/bundleproperties.h"
 #include "packages/collective.h"
 #include "packages/packages.h"
+#include "packages/project.h"
 #include "zub/loader.h"
 #include "zub/post.h"
 
@@ -25,6 +26,7 @@ void packages_fillupcalls() {
     g_upcalls.packages_suspend_startup = packages_suspend_startup;
     g_upcalls.packages_resume_startup = packages_resume_startup;
     g_open_package = install;
+    g_open_inproject = project_open_ownfile;
     g_open_device = loader_loadkdev;
     g_upcalls.classfilename_verify_version = classfilename_verify_version;
     g_upcalls.event_locatefile_collectiveload = event_locatefile_collectiveload;

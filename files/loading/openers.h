@@ -11,6 +11,10 @@ void warn_unopened(const char* name, bool damaged); // this warning
 // The patcher of a device file, or null after a line in the console. Without collectives, null.
 extern void* (*g_open_device)(const char* name, short path);
 
+// The patcher of a file that belongs to an open project, opened there: it needs what the project
+// has. Null: it belongs to none.
+extern void* (*g_open_inproject)(const char* name, short path);
+
 // Installs the package in an archive. Does nothing until packages start.
 extern long (*g_open_package)(const char* name, short path);
 

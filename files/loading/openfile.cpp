@@ -33,6 +33,7 @@
 #include <utility>
 #include <vector>
 
+void* (*g_open_inproject)(const char*, short) = [](const char*, short) -> void* { return nullptr; };
 long (*g_open_package)(const char*, short) = [](const char*, short) { return -1L; };
 
 static constexpr uint32_t COLLECTIVE = filetype("zb@c"), OLD_COLLECTIVE = filetype("zubc");
@@ -83,9 +84,15 @@ void warn_unopened(const char* name, bool damaged) {
     ouchstring("%s", translated(text, name).c_str());
 }
 
+static void* open_document(const char* name, short path, uint32_t type, long reuse) {
+    void* const open = reuse ? loader_findtoplevelwindow(name, path) : nullptr;
+    void* const document = open ? open : g_open_inproject(name, path);
+    return document ? document : fileload_type(name, path, type);
+}
+
 void* open_chosen(const char* name, short path, uint32_t type, long reuse) {
     const long before = loader_damagedfiles();
-    void* const document = fileload_unique(name, path, type, reuse);
+    void* const document = open_document(name, path, type, reuse);
     const bool damaged = loader_damagedfiles() != before;
     if (!document && (damaged || !is_text(name, path, type)))
         warn_unopened(name, damaged);
@@ -151,7 +158,7 @@ long dropload(const char* name, short path) {
     case filetype("kdev"):
     case filetype("mSnp"):
     case filetype("zubb"):
-        if (shown(fileload_unique(name, path, info.type, 1)))
+        if (shown(open_document(name, path, info.type, 1)))
             recent_add(name, path, info.type, 0);
         else
             g_upcalls.opened_load(name, path, info.type);

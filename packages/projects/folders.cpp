@@ -281,6 +281,24 @@ static long project_load_find(_project* x, const std::string& filename, t_pathid
     return project_filename(x) == filename && project_getprojectfolder(x) == folder;
 }
 
+static bool has_patcher(_project* x, const char* name, t_pathid folder) {
+    dataspec* item = nullptr;
+    char found[PATH_NAME_SIZE];
+    t_pathid path = 0;
+    long local = 1;
+    return !project_itemname_is_unique(x, name, &item) && item->local &&
+           project_spec_ispatcher(item) &&
+           !project_locate_dataspec(x, item, found, &path, &local) && path == folder &&
+           !strcmp(found, name);
+}
+
+void* project_open_ownfile(const char* name, short path) {
+    for (const linklistelem* e = open_projects() ? open_projects()->head : nullptr; e; e = e->next)
+        if (auto* const x = (_project*)e->thing; x && !x->freeing && has_patcher(x, name, path))
+            return project_open_patcher(x, name, 0);
+    return nullptr;
+}
+
 _project* project_load(const char* filename, short folder) {
     for (const linklistelem* e = open_projects() ? open_projects()->head : nullptr; e; e = e->next)
         if (auto* const x = (_project*)e->thing;

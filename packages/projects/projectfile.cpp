@@ -46,11 +46,11 @@ static void keep_place(dataspec* item, _dictionary* place) {
 }
 
 // While its folder is away, as it was.
-static _dictionary* describe_place(_project* x, dataspec* item) {
+static _dictionary* describe_place(_project* x, dataspec* item, t_pathid folder) {
     _dictionary* const place = dictionary_new();
     if (!place)
         return nullptr;
-    append_reference(x, place, full_pathname(item->path));
+    append_reference(x, place, full_pathname(folder));
     if (dictionary_hasentry(place, "bootpath"_sym))
         keep_place(item, place);
     else if (item->place)
@@ -58,19 +58,31 @@ static _dictionary* describe_place(_project* x, dataspec* item) {
     return place;
 }
 
+// Some files are found by name only for now: those saved since the start, and those in the default
+// folder. That is where they have to be looked for the next time.
+static t_pathid found_for_now(_project* x, const dataspec* item) {
+    const t_pathid folder = item->folder ? item->folder->path : (t_pathid)0;
+    t_pathid inside = 0;
+    return item->path || path_insearchpath(folder) ||
+                   (!project_doresolvefile(x, item->name->name, &inside, 1) && inside == folder)
+               ? (t_pathid)0
+               : folder;
+}
+
 static _dictionary* describe_item(_project* x, dataspec* item) {
     _dictionary* const d = dictionary_new();
     if (!d)
         return nullptr;
+    const t_pathid fornow = found_for_now(x, item), folder = fornow ? fornow : item->path;
     dictionary_appendstring(d, "kind"_sym, item->kind);
-    if (item->local)
+    if (item->local || fornow)
         dictionary_appendlong(d, "local"_sym, 1);
     if (item->toplevel)
         dictionary_appendlong(d, "toplevel"_sym, 1);
-    if (item->path || (item->missing && item->place))
-        if (_dictionary* const place = describe_place(x, item))
+    if (folder || (item->missing && item->place))
+        if (_dictionary* const place = describe_place(x, item, folder))
             dictionary_appenddictionary(d, "singleton"_sym, place);
-    if (!item->path && !item->missing)
+    if (!folder && !item->missing)
         keep_place(item, nullptr); // it is found without
     return d;
 }

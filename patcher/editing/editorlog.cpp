@@ -19,12 +19,14 @@
 #include "patcher/saving/patcherproject.h"
 #include "patcher/saving/recovery.h"
 #include "patcher/saving/workspace.h"
+#include "patcher/snapshots/snapshotlist.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/walkedpatcher.h"
 #include "patcher/windowcalls.h"
 #include "system/diskfile.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
+#include "zub/eventcontext.h"
 #include "zub/jbox.h"
 #include "zub/json.h"
 #include "zub/linklist.h"
@@ -804,7 +806,9 @@ static std::string whole_text(EditorLog& log) {
     const double before = systimer_gettime();
     _dictionary* const d = dictionary_new();
     if (d) {
+        eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_LOG, nullptr, nullptr);
         jpatcher_appendtodictionary(log.document->patcher, d);
+        eventcontext_end();
         append_origin(log, d);
     }
     std::string text = json_of(d) + text_of_steps(log, log.document->patcher);

@@ -58,6 +58,8 @@ struct _snapshotlist {
 enum { EVENTVARIANT_SNAPSHOT = 772 };
 // While a file is written: lists that save by themselves take a snapshot first.
 enum { EVENTCONTEXT_SAVING = 13 };
+// But not while a log of unsaved edits is.
+enum { EVENTVARIANT_LOG = 773 };
 
 // While a window edits the snapshots of an object.
 class SnapshotEdit {

@@ -199,17 +199,19 @@ void snapshotlist_doaddsnapshot(void* client, symbol*, long argc, atom* argv) {
     take_as_told(client, true, argc, argv);
 }
 
-static bool is_saving() {
+// Null: no file is written.
+static const eventcontext* saving() {
     const eventcontext* c = eventcontext_get();
     while (c && c->eventclass != EVENTCONTEXT_SAVING)
         c = c->previous;
-    return c != nullptr;
+    return c;
 }
 
 // Before the client is written to a file.
 void snapshotlist_autosave(_snapshotlist* x) {
     main_thread_only();
-    if (!x->autosave || !is_saving())
+    const eventcontext* const file = x->autosave ? saving() : nullptr;
+    if (!file || file->variant == EVENTVARIANT_LOG)
         return;
     snapshotwish wish;
     wish.index = x->current < 0 && snapshotlist_count(x) ? 0 : x->current;
@@ -221,7 +223,7 @@ void snapshotlist_autosave(_snapshotlist* x) {
 
 _dictionary* snapshotlist_changedstate(_snapshotlist* x) {
     _dictionary* now = nullptr;
-    if (!x->valid && !x->nested && snapshotlist_hascurrent(x) && is_saving())
+    if (!x->valid && !x->nested && snapshotlist_hascurrent(x) && saving())
         snapshotlist_momentary_snapshot(x, &now);
     return now;
 }

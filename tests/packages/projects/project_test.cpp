@@ -175,7 +175,7 @@ TEST_F(Projects, TakeInWhatTheirPatchersAreSavedAs) {
     write("aside/empty", "");
     _project* const x = open(R"({"name": "song", "contents": {
         "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
-    void* const patcher = x ? project_open_patcher(x, "main.zubpat", 0) : nullptr;
+    void* patcher = x ? project_open_patcher(x, "main.zubpat", 0) : nullptr;
     ASSERT_TRUE(patcher);
     const auto finds = [=](void* object) { // as after a key, which belongs to no patcher
         char name[PATH_NAME_SIZE] = "kick.wav";
@@ -185,6 +185,11 @@ TEST_F(Projects, TakeInWhatTheirPatchersAreSavedAs) {
     };
     EXPECT_TRUE(finds(patcher));
     EXPECT_FALSE(finds(nullptr));
+    EXPECT_EQ(project_open_ownfile("main.zubpat", id("aside")), nullptr);
+    object_free(patcher);
+    patcher = project_open_ownfile("main.zubpat", id("song/patchers")); // as the Open dialog does
+    ASSERT_TRUE(patcher);
+    EXPECT_TRUE(finds(patcher));
 
     EXPECT_EQ(jpatcher_saveto(patcher, nullptr, "second.zubpat", id("song/patchers"), 0), 0);
     ASSERT_TRUE(item(x, "second.zubpat"));
@@ -318,6 +323,32 @@ TEST_F(Projects, KeepThePlacesOfFilesOnADiskThatIsAway) {
     project_check_missing(x);
     EXPECT_FALSE(item(x, "loop.wav")->missing);
     EXPECT_EQ(located(x, "loop.wav"), "disk/loop.wav");
+}
+
+TEST_F(Projects, FindFilesAgainThatWereFoundByNameForATime) {
+    write("notes/hum.wav", "hum");
+    write("today/one.wav", "one");
+    const std::string saved = (folder / "notes/hum.wav").string();
+    ASSERT_EQ(path_addfile(saved.c_str()), 0); // as a patcher that was saved since the start
+    const t_pathid before = path_getdefault();
+    path_restoredefault(id("today"));
+    _project* x = open(R"({"name": "song", "readonly": 0,
+        "contents": {"media": {"one.wav": {"kind": "audiofile"}}}})");
+    ASSERT_TRUE(x);
+    ASSERT_EQ(project_add_file(x, "hum.wav", id("notes"), nullptr, nullptr), 1);
+    object_free(x);
+
+    path_removefile(saved.c_str()); // as the next start does
+    path_restoredefault(before < 0 ? before : id("song"));
+    for (int runs = 0; runs < 2; ++runs) {
+        x = open("");
+        ASSERT_TRUE(x);
+        EXPECT_EQ(located(x, "hum.wav"), "notes/hum.wav");
+        EXPECT_EQ(located(x, "one.wav"), "today/one.wav");
+        EXPECT_FALSE(item(x, "hum.wav")->missing || item(x, "one.wav")->missing);
+        project_changed(x);
+        object_free(x);
+    }
 }
 
 TEST_F(Projects, TellWhichFilesAreMissing) {

@@ -2,6 +2,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/patcher.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "tests/parameters/support/dial.h"
@@ -22,6 +23,8 @@
 #include <fstream>
 
 namespace fs = std::filesystem;
+
+extern short g_editorlogs_folder;
 
 // A patcher with one parameter, and the user's folder for snapshots.
 class Snapshots : public DialTest, public TestFolder {
@@ -621,6 +624,32 @@ TEST_F(Snapshots, AreTakenWhenThePatcherIsSaved) {
     ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
     undo();
     EXPECT_EQ(listed(), "song:2*");
+}
+
+TEST_F(Snapshots, LeaveAPatcherWithoutAFileAsItWasAfterACrash) {
+    g_editorlogs_folder = id("logs");
+    show(p);
+    by_hand([&] { take("snapshot", "", 1); });
+    turn(knob, 2);
+    settle();
+    object_attr_setlong(p, "autosave"_sym, 1);
+    editorlog_writeall();
+    EXPECT_EQ(listed(), "song:1*");
+    _dictionary* const data = dictionary_new();
+    object_method(p, "getzubworkspacedata"_sym, data);
+    symbol* log = ps_;
+    dictionary_getsym(data, "logfilename"_sym, &log);
+    object_free(data);
+    _dictionary* const whole = editorlog_whole(log->name);
+    g_editorlogs_folder = 0;
+    ASSERT_TRUE(whole);
+    auto* const again = (_jpatcher*)jpatcher_load_fromdictionary("", 0, whole, 0, nullptr);
+    object_free(whole);
+    ASSERT_TRUE(again);
+    jpatcher_loadbang(again);
+    settle();
+    EXPECT_EQ(((dial*)again->boxes->head->thing)->value, 2);
+    object_free(again);
 }
 
 // --- One snapshot

@@ -276,6 +276,34 @@ TEST_F(CodeEditor, SelectsTheLineThatItsErrorNames) {
     }
 }
 
+// The end of one looks like that of a line that is laid out as a whole, but for parts of pixels.
+TEST_F(CodeEditor, WritesAtTheEndOfVeryLongLines) {
+    for (const char* const syntax : {"", ".js"})
+        for (const char* const part : {"abcdefghij", "ab, \"cd\" e"}) {
+            SCOPED_TRACE(juce::String(syntax) + " " + part);
+            juce::Image ends[2];
+            for (const int parts : {50, 100000}) {
+                open(syntax);
+                set(juce::String::repeatedString(part, parts) + "|");
+                for (const char c : {'x', 'y', 'z'}) {
+                    press(c, 0, (juce::juce_wchar)c);
+                    editor().resized(); // looks at the text at once
+                    ends[parts > 50] = paint().getClippedImage({40, 0, 440, 30});
+                }
+            }
+            float ink = 0, difference = 0;
+            const float background = ends[0].getPixelAt(0, 29).getBrightness();
+            for (int y = 0; y < 30; ++y)
+                for (int x = 0; x < 440; ++x) {
+                    const float expected = ends[0].getPixelAt(x, y).getBrightness();
+                    ink += std::abs(expected - background);
+                    difference += std::abs(expected - ends[1].getPixelAt(x, y).getBrightness());
+                }
+            EXPECT_GT(ink, 100);
+            EXPECT_LT(difference, ink / 3) << ink;
+        }
+}
+
 TEST_F(CodeEditor, TakesItsColoursFromTheTheme) {
     for (const char* theme : {"default.zubtheme", "light.zubtheme"}) {
         load_theme(theme);
