@@ -123,11 +123,9 @@ static void message_float(message* x, double value) {
 
 // The selector is the first part.
 static void message_anything(message* x, symbol* selector, long argc, atom* argv) {
-    atombuf* all = atombuf_new(argc + 1, NULL);
+    atombuf* all = box_wholemessage(selector, argc, argv);
     if (!all)
         return;
-    atom_setsym(all->atoms, selector);
-    atom_copy(argc, argv, all->atoms + 1);
     message_list(x, selector, argc + 1, all->atoms);
     atombuf_free(all);
 }

@@ -1,4 +1,5 @@
 // The class "project": its life, and what it hears of its files and documents.
+#include "files/paths/pathname.h"
 #include "kernel/checks.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
@@ -48,11 +49,10 @@ static std::string without_slash(std::string pathname) {
 // Whether other projects are kept in a folder or below it.
 static bool holds_projects(t_pathid folder) {
     for (const long devices : {0, 1}) {
-        char pathname[PATH_NAME_SIZE] = "", name[PATH_NAME_SIZE];
-        t_pathid projects = 0;
+        char pathname[PATH_NAME_SIZE] = "";
         project_getdefaultpotentialpath(pathname, devices);
-        if (*pathname && !path_frompathname(pathname, &projects, name) && projects && !*name &&
-            path_inpath(projects, folder))
+        const t_pathid projects = *pathname ? folder_ofpathname(pathname) : (t_pathid)0;
+        if (projects && path_inpath(projects, folder))
             return true;
     }
     return false;

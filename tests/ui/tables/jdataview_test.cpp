@@ -38,6 +38,9 @@ TEST_F(DataView, ChangesAllOfItsViewsAtOnce) {
     const auto header = [](View& v) -> juce::TableHeaderComponent& {
         return v.getListBox()->getHeader();
     };
+    const Number labelled = [=](View& v) {
+        return header(v).getColumnName(id(v, "a")) == juce::String::fromUTF8("Größe");
+    };
     const _jrgba red{1, 0, 0, 1};
     const struct {
         const char* what;
@@ -77,20 +80,13 @@ TEST_F(DataView, ChangesAllOfItsViewsAtOnce) {
          [=](View& v) { return header(v).getIndexOfColumnId(id(v, "c"), true); }, 0},
         {"column to the end", [](Table& t) { jdataview_movecolumn(t.data, t.column("a"), 9); },
          [=](View& v) { return header(v).getIndexOfColumnId(id(v, "a"), true); }, 2},
-        {"label", [](Table& t) { jcolumn_setlabel(t.column("a"), "Größe"_sym); },
-         [=](View& v) {
-             return header(v).getColumnName(id(v, "a")) == juce::String::fromUTF8("Größe");
-         },
-         1},
+        {"label", [](Table& t) { jcolumn_setlabel(t.column("a"), "Größe"_sym); }, labelled, 1},
         {"label of a column that is made anew",
          [](Table& t) {
              jcolumn_setlabel(t.column("a"), "Größe"_sym);
              jcolumn_setmaxwidth(t.column("a"), 60);
          },
-         [=](View& v) {
-             return header(v).getColumnName(id(v, "a")) == juce::String::fromUTF8("Größe");
-         },
-         1},
+         labelled, 1},
         {"width", [](Table& t) { jcolumn_setwidth(t.column("a"), 77); },
          [=](View& v) { return header(v).getColumnWidth(id(v, "a")); }, 77},
         {"limit", [](Table& t) { jcolumn_setmaxwidth(t.column("a"), 60); },

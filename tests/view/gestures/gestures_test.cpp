@@ -365,8 +365,7 @@ TEST_F(Gestures, TakeEverythingBackOnEscape) {
     for (const auto& each : gestures) {
         SCOPED_TRACE(each.name);
         each.begin();
-        atom done;
-        object_method_typed(view, "clr"_sym, 0, nullptr, &done); // commands wait
+        run("clr"); // commands wait
         type(juce::KeyPress(juce::KeyPress::escapeKey));
         release(view, 300, 300);
         EXPECT_EQ(place_of("a"), "100 100 50 20");
@@ -388,8 +387,7 @@ TEST_F(Gestures, KeepDuplicatesInViewWhenAsked) {
         view->canvas->scrollTo(0, 0, false);
         click(120, 110);
         view->canvas->scrollTo(1500, 1500, false);
-        atom done;
-        object_method_typed(view, "dup"_sym, 0, nullptr, &done);
+        run("dup");
         ASSERT_EQ(view->canvas->getSelection().size(), 1u);
         const _rect copy = view->canvas->getSelection()[0]->patching_rect;
         EXPECT_EQ(copy.x > 1000, kept) << copy.x;
@@ -859,11 +857,11 @@ TEST_F(Gestures, OpenSpaceByMovingWhatLiesBeyondAPoint) {
 
 TEST_F(Gestures, SelectTheGroupFirstAndThenTheBox) {
     start();
-    atom members[2], done;
+    atom members[2];
     atom_setobj(members, a);
     atom_setobj(members + 1, b);
     view->canvas->setSelectedBoxes(2, members);
-    object_method_typed(view, "boxgroup_create"_sym, 0, nullptr, &done);
+    run("boxgroup_create");
     click(20, 20);
     click(120, 110);
     EXPECT_EQ(selected(), "ab");
