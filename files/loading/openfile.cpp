@@ -86,8 +86,10 @@ void warn_unopened(const char* name, bool damaged) {
 
 static void* open_document(const char* name, short path, uint32_t type, long reuse) {
     void* const open = reuse ? loader_findtoplevelwindow(name, path) : nullptr;
+    const long before = loader_damagedfiles();
     void* const document = open ? open : g_open_inproject(name, path);
-    return document ? document : fileload_type(name, path, type);
+    const bool tried = document || loader_damagedfiles() != before;
+    return tried ? document : fileload_type(name, path, type);
 }
 
 void* open_chosen(const char* name, short path, uint32_t type, long reuse) {
