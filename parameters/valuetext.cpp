@@ -287,6 +287,14 @@ static long item_named(const param_object* p, const char* text) {
     return -1;
 }
 
+// Both "0.5" and "0,5" are typed.
+static std::string with_point(std::string text) {
+    const size_t comma = text.find(',');
+    if (comma != text.npos && isdigit((unsigned char)text[comma + 1]))
+        text[comma] = '.';
+    return text;
+}
+
 long param_object_parameter_stringtovalue(param_object* p, double* value, const char* text) {
     if (p->type == PARAMETER_TYPE_ENUM) {
         *value = (double)item_named(p, text);
@@ -297,7 +305,7 @@ long param_object_parameter_stringtovalue(param_object* p, double* value, const 
         return KERR_NONE;
     }
     char unit[4];
-    param_object_get_value_and_unit(text, value, unit);
+    param_object_get_value_and_unit(with_point(text).c_str(), value, unit);
     const bool native = p->unitstyle >= UNITS_CUSTOM;
     if (native && no_number(p))
         return KERR_NONE;
@@ -315,8 +323,9 @@ long param_object_parameter_stringtovalue(param_object* p, double* value, const 
 
 long param_object_parameter_editstringtovalue(param_object* p, double* value, const char* text) {
     char* end = nullptr;
-    const double real = strtod_l(text, &end, number_locale());
-    if (end == text || real != real)
+    const std::string typed = with_point(text);
+    const double real = strtod_l(typed.c_str(), &end, number_locale());
+    if (end == typed.c_str() || real != real)
         return KERR_GENERIC;
     *value = param_object_real2linear(p, is_whole(p) ? round_away(real) : real);
     return KERR_NONE;

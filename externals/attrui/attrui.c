@@ -456,6 +456,13 @@ static void attrui_mousedrag(attrui* x, void* view, _pt point, long modifiers) {
         attrui_send(x, 1, &value);
 }
 
+// Numbers, where the setting holds nothing else.
+static long attrui_parse(void* attribute, long* count, atom** atoms, const char* text) {
+    bool any = object_method(attribute, gensym("gettype")) == gensym("atom");
+    return !any && !atom_settypednumbers(count, atoms, text) ? KERR_NONE
+                                                             : atom_setparse(count, atoms, text);
+}
+
 // What was typed becomes the value.
 static void attrui_enter(attrui* x) {
     void* attribute = attrui_getattribute(x);
@@ -474,7 +481,7 @@ static void attrui_enter(attrui* x) {
         atom_setsym(&value, gensym(x->edit.typed));
         x->edit.typed[0] = 0;
         attrui_send(x, 1, &value);
-    } else if (!atom_setparse(&count, &atoms, x->edit.typed)) {
+    } else if (!attrui_parse(attribute, &count, &atoms, x->edit.typed)) {
         x->edit.typed[0] = 0;
         attrui_send(x, count, atoms);
         sysmem_freeptr(atoms);
@@ -502,7 +509,10 @@ static long attrui_key(attrui* x, void* view, long keycode, long modifiers, long
 }
 
 static void attrui_focuslost(attrui* x, void* view) {
+    eventcontext_watch(x); // what is set may free the box
     attrui_enter(x);
+    if (eventcontext_unwatch())
+        valueedit_forget(&x->edit);
 }
 
 // --- Name and value, typed together
@@ -599,7 +609,8 @@ static void attrui_paintvalue(attrui* x, t_jgraphics* g, double left, double wid
         if (count)
             atom_gettext(count, atoms, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE);
         const char* shown = x->edit.typed[0] ? x->edit.typed : text ? text : "";
-        paint_text(x, g, shown, left, width, height, x->textcolor);
+        _jrgba color = valueedit_color(&x->edit, &x->textcolor);
+        paint_text(x, g, shown, left, width, height, color);
         if (text)
             sysmem_freeptr(text);
     }

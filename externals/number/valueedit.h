@@ -1,6 +1,6 @@
 // How a value is edited inside a box. Numbers are dragged up and down, each digit behind the point
 // by steps of its own place, or typed after a click, as texts are: Return takes what was typed,
-// Escape forgets it. Main thread.
+// Escape forgets it. What is no number stays in the box, in the colour of errors. Main thread.
 #pragma once
 
 #include "zub.h"
@@ -12,6 +12,7 @@ typedef struct valueedit {
     bool decimals;   // numbers with a fraction
     bool words;      // no number, but any text
     char typed[256]; // so far; empty while nobody types
+    bool refused;    // it is no number
     atom dragged;    // the number where the drag began
     double from;
     double scale; // steps in 1
@@ -76,18 +77,33 @@ static inline atom valueedit_drag(valueedit* e, double y) {
     return value;
 }
 
+// For painting: of the text, which has this colour otherwise.
+static inline _jrgba valueedit_color(const valueedit* e, const _jrgba* color) {
+    _jrgba wrong = *color, off;
+    if (e->typed[0] && e->refused)
+        jcolor_getcolor(gensym("zubwindow_errortext"), &wrong, &off);
+    return wrong;
+}
+
+static inline void valueedit_forget(valueedit* e) {
+    e->typed[0] = 0;
+    e->refused = false;
+}
+
 // Return: ends the typing. True when a number came out of it.
 static inline bool valueedit_enter(valueedit* e, atom* value) {
     long count = 0;
     atom* atoms = NULL;
-    if (!e->typed[0] || atom_setparse(&count, &atoms, e->typed))
+    if (!e->typed[0])
         return false;
-    e->typed[0] = 0;
-    bool number = count == 1 && (atoms->type == ATYPE_LONG || atoms->type == ATYPE_FLOAT);
-    if (number)
+    e->refused = atom_settypednumbers(&count, &atoms, e->typed) || count != 1;
+    if (!e->refused) {
         *value = atoms[0];
-    sysmem_freeptr(atoms);
-    return number;
+        valueedit_forget(e);
+    }
+    if (atoms)
+        sysmem_freeptr(atoms);
+    return !e->refused;
 }
 
 enum {
@@ -101,6 +117,8 @@ static inline int valueedit_key(valueedit* e, atom* value, long modifiers, long 
     if (modifiers & MODIFIER_COMMAND)
         return VALUEEDIT_IGNORED; // a shortcut
     size_t length = strlen(e->typed);
+    if (character != 3 && character != 13)
+        e->refused = false;
     switch (character) {
     case 3:
     case 13:
@@ -122,10 +140,9 @@ static inline int valueedit_key(valueedit* e, atom* value, long modifiers, long 
         valueedit_step(e, value, character == 30 ? 1 : -1, 1);
         return VALUEEDIT_STEPPED;
     }
-    bool fits = e->words
-                    ? character >= 32
-                    : (character >= '0' && character <= '9') || (character == '-' && length == 0) ||
-                          (character == '.' && !strchr(e->typed, '.'));
+    // Letters that begin no number are for others.
+    bool fits = character >= 32 && (e->words || length > 0 ||
+                                    (character < 0x80 && strchr("0123456789+-.,", (int)character)));
     if (!fits || length + 5 > (e->words ? sizeof e->typed : 32))
         return VALUEEDIT_IGNORED;
     char* to = e->typed + length; // as UTF-8

@@ -12,6 +12,9 @@ extern "C" {
 #endif
 
 long atom_setparse(long* ac, atom** av, const char* text);
+// The same for what people type where only numbers stand: "0,5" and "5e-1" are 0.5, too. Another
+// text gives KERR_GENERIC and no atoms.
+long atom_settypednumbers(long* ac, atom** av, const char* text);
 long atom_setbinbuf(long* ac, atom** av, binbuf* buffer);
 long atom_setattrval(long* ac, atom** av, symbol* attrname, void* x);
 long atom_setobjval(long* ac, atom** av, void* x);

@@ -13,6 +13,8 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <sstream>
+#include <string>
 
 namespace {
 
@@ -128,6 +130,50 @@ long atom_setparse(long* ac, atom** av, const char* text) {
             atoms.add(next);
     }
     return deliver(atoms, ac, av);
+}
+
+// A number with a point or a comma, and with an exponent.
+static bool read_typednumber(std::string word, atom* out) {
+    const size_t comma = word.find(',');
+    if (comma != word.npos)
+        word[comma] = '.';
+    const size_t sign = word[0] == '+' || word[0] == '-';
+    const size_t end = word.find_first_not_of("0123456789.", sign);
+    const bool exponent = end != word.npos && (word[end] == 'e' || word[end] == 'E');
+    const std::string digits = word.substr(0, end);
+    if (digits.find_first_of("0123456789") == word.npos || digits.find('.') != digits.rfind('.') ||
+        (end != word.npos && !exponent))
+        return false;
+    const char* const first = word.c_str() + (word[0] == '+');
+    const char* const last = word.c_str() + word.size();
+    if (!exponent && digits.find('.') == digits.npos) {
+        atom_setlong(out, read_integer(first, last));
+        return true;
+    }
+    if (exponent) {
+        const size_t power = end + 1 + (word[end + 1] == '+' || word[end + 1] == '-');
+        if (power >= word.size() || word.find_first_not_of("0123456789", power) != word.npos)
+            return false;
+    }
+    double value = 0;
+    if (std::from_chars(first, last, value).ec == std::errc::result_out_of_range)
+        return false;
+    atom_setfloat(out, value);
+    return true;
+}
+
+long atom_settypednumbers(long* ac, atom** av, const char* text) {
+    if (!ac || !av || !text)
+        return KERR_GENERIC;
+    AtomBuffer atoms;
+    std::istringstream words(text);
+    for (std::string word; words >> word;) {
+        atom number;
+        if (!read_typednumber(word, &number))
+            return KERR_GENERIC;
+        atoms.add(number);
+    }
+    return atoms.count ? deliver(atoms, ac, av) : KERR_GENERIC;
 }
 
 long atom_setbinbuf(long* ac, atom** av, binbuf* buffer) {

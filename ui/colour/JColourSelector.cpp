@@ -55,9 +55,10 @@ public:
     }
 
     double getValueFromText(const juce::String& text) override {
-        const double value = selector.displayMode == bytes         ? text.getIntValue()
-                             : selector.displayMode == hexadecimal ? text.getHexValue32()
-                                                                   : text.getDoubleValue() * 255;
+        const double value = selector.displayMode == bytes ? text.getIntValue()
+                             : selector.displayMode == hexadecimal
+                                 ? text.getHexValue32()
+                                 : text.replaceCharacter(',', '.').getDoubleValue() * 255;
         return std::clamp(value, 0.0, 255.0);
     }
 

@@ -355,7 +355,8 @@ void FontPanelComponent::sliderValueChanged(juce::Slider*) {
 
 void FontPanelComponent::labelTextChanged(juce::Label*) {
     constexpr float largest = 9999; // that fonts have
-    const float size = std::min(sizeField.getText().getFloatValue(), largest);
+    const juce::String typed = sizeField.getText().replaceCharacter(',', '.');
+    const float size = std::min(typed.getFloatValue(), largest);
     if (size > 0)
         handleFontChange(currentFamily, currentStyle, size, true);
     sizeField.setText(text_of_size(currentSize), juce::dontSendNotification);

@@ -14,6 +14,8 @@
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
+#include <algorithm>
+
 // What the client calls a cell. Without a row when the table doesn't have it any more.
 DataViewComponent::Name DataViewComponent::nameOf(const DataViewCell& cell) const {
     auto* section = (_jdvsection*)cell.section;
@@ -440,9 +442,19 @@ void DataViewComponent::setSectionCellTextValue(const DataViewCell& cell, const 
         atom_setsym(&a, gensym(text.toRawUTF8()));
         setSectionCellValues(cell, 1, &a);
     } else {
-        long count = 0;
+        const juce::Component::SafePointer<DataViewComponent> there(this);
+        atom before[512];
+        long count = 128;
+        getSectionCellValues(cell, &count, before);
+        if (!there)
+            return;
+        const bool numbers = count > 0 && std::all_of(before, before + count, [](const atom& now) {
+                                 return now.type == ATYPE_LONG || now.type == ATYPE_FLOAT;
+                             });
+        count = 0;
         atom* atoms = nullptr;
-        atom_setparse(&count, &atoms, text.toRawUTF8());
+        if (!numbers || atom_settypednumbers(&count, &atoms, text.toRawUTF8()))
+            atom_setparse(&count, &atoms, text.toRawUTF8());
         setSectionCellValues(cell, count, atoms);
         sysmem_freeptr(atoms);
     }

@@ -121,7 +121,7 @@ public:
         constexpr long numbers = JCELL_TEXT_DRAG_FLOAT | JCELL_TEXT_DRAG_INT | JCELL_TEXT_UNIT_DRAG;
         const bool istime =
             how & JCELL_TEXT_UNIT_DRAG && juce::CharacterFunctions::isDigit(text[0]);
-        if (how & numbers && !istime && !beginsWithNumber(text)) { // the old one stays
+        if (how & numbers && !istime && typedNumbers(text).empty()) { // the old one stays
             label.setText(readText(), juce::dontSendNotification);
             return;
         }
@@ -235,13 +235,13 @@ private:
 
     double unitX() const { return std::min(0.6 * getWidth() + 12, 72.0); }
 
-    static bool beginsWithNumber(const juce::String& text) {
+    static std::vector<atom> typedNumbers(const juce::String& text) {
         long count = 0;
         atom* atoms = nullptr;
-        atom_setparse(&count, &atoms, text.toRawUTF8());
-        const bool number = count > 0 && (atoms->type == ATYPE_LONG || atoms->type == ATYPE_FLOAT);
+        atom_settypednumbers(&count, &atoms, text.toRawUTF8());
+        const std::vector<atom> numbers(atoms, atoms + count);
         sysmem_freeptr(atoms);
-        return number;
+        return numbers;
     }
 
     juce::String readText() const {
@@ -287,16 +287,20 @@ private:
         }
         const juce::Component::SafePointer<DataViewComponent> there(&view);
         const CellValue before(view, place);
+        const juce::String first = text.trimStart().upToFirstOccurrenceOf(" ", false, false);
+        std::vector<atom> value = typedNumbers(first); // as "0,5 hz"
         long count = 0;
         atom* typed = nullptr;
-        atom_setparse(&count, &typed, text.toRawUTF8());
-        if (there && count > 0) {
-            std::vector<atom> value(typed, typed + count);
-            if (before.count > 0 && !(options & JCELL_TEXT_UNIT_DRAG && namesUnit(value.back())))
-                value.push_back(before.atoms[before.count - 1]);
-            view.setSectionCellValues(place, (long)value.size(), value.data());
-        }
+        atom_setparse(
+            &count, &typed,
+            (value.empty() ? text : text.trimStart().substring(first.length())).toRawUTF8());
+        value.insert(value.end(), typed, typed + count);
         sysmem_freeptr(typed);
+        if (!there || value.empty())
+            return;
+        if (before.count > 0 && !(options & JCELL_TEXT_UNIT_DRAG && namesUnit(value.back())))
+            value.push_back(before.atoms[before.count - 1]);
+        view.setSectionCellValues(place, (long)value.size(), value.data());
     }
 
     // --- Menus of units and of values
