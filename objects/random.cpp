@@ -33,8 +33,16 @@ static long next_tick() {
     return mine;
 }
 
+// The numbers of neighbouring seeds run in parallel: seeds from the clock lie far apart.
+static long scattered_seed() {
+    auto bits = (uint64_t)next_tick() * 0x9e3779b97f4a7c15;
+    bits = (bits ^ bits >> 30) * 0xbf58476d1ce4e5b9;
+    bits = (bits ^ bits >> 27) * 0x94d049bb133111eb;
+    return 1 + (long)((bits ^ bits >> 31) % 2147483646);
+}
+
 static void random_seed(random_object* x, long n) {
-    const long seed = n ? (long)(n < 0 ? -(unsigned long)n : n) : next_tick() * 16807 % 2147483647;
+    const long seed = n ? (long)(n < 0 ? -(unsigned long)n : n) : scattered_seed();
     x->seed = (int32_t)seed;
     x->last = 0;
 }
