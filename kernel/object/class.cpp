@@ -643,11 +643,32 @@ static bool never_loaded(symbol* name_space, symbol* name) {
     return constructors && class_fastmess(header_class(constructors), name);
 }
 
-static zubclass* find_or_load(symbol* name_space, symbol* name, bool casefree) {
+// 0 when a plug-in was loaded. The first file of that name counts, so a patcher is in the way when
+// the kinds of files include those.
+static long load(symbol* name, long kinds) {
+    char filename[PATH_NAME_SIZE]; // the search may put a longer one there
+    nametab_filename(filename, name);
+    uint32_t types[TYPELIST_MOST];
+    uint32_t type = 0;
+    short count = 0, path = 0;
+    typelist_make(types, kinds, &count);
+    if (locatefile_extended(filename, &path, &type, types, count))
+        return -1;
+    symbol* loaded = name;
+    nametab_objectname(filename, &loaded);
+    return type == bundle_type ? external_load(filename, path, loaded) : -1;
+}
+
+long class_load(symbol* name) {
+    return load(name, TYPELIST_EXTERNALS | TYPELIST_PATCHERS);
+}
+
+static zubclass* find_or_load(symbol* name_space, symbol* name, bool casefree,
+                              long kinds = TYPELIST_EXTERNALS | TYPELIST_PATCHERS) {
     if (!name)
         return nullptr;
     zubclass* c = find_loaded(name_space, name, casefree);
-    if (c || never_loaded(name_space, name) || class_load(name))
+    if (c || never_loaded(name_space, name) || load(name, kinds))
         return c;
     return find_loaded(name_space, name, casefree);
 }
@@ -660,18 +681,8 @@ zubclass* class_findbyname_casefree(symbol* name_space, symbol* name) {
     return find_or_load(name_space, name, true);
 }
 
-long class_load(symbol* name) {
-    char filename[PATH_NAME_SIZE]; // the search may put a longer one there
-    nametab_filename(filename, name);
-    uint32_t types[16];
-    uint32_t type = 0;
-    short count = 0, path = 0;
-    typelist_make(types, 3, &count); // plug-ins and patchers
-    if (locatefile_extended(filename, &path, &type, types, count))
-        return -1;
-    symbol* loaded = name;
-    nametab_objectname(filename, &loaded);
-    return type == bundle_type ? external_load(filename, path, loaded) : -1;
+zubclass* class_findofbox(symbol* name_space, symbol* name) {
+    return find_or_load(name_space, name, true, TYPELIST_EXTERNALS);
 }
 
 long class_namespace_getclassnames(symbol* name_space, long* count, symbol*** names) {

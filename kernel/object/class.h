@@ -28,6 +28,10 @@ extern messlist g_mess_attr_setvalueof; // a message that writes one
 // Enters the class in a name space as it is. KERR_DUPLICATE when the name is taken.
 long class_doregister(symbol* name_space, zubclass* c);
 
+// As class_findbyname_casefree, for boxes of files, which say what class they have: a patcher of
+// that name isn't in the way, as it is for names that people type.
+zubclass* class_findofbox(symbol* name_space, symbol* name);
+
 // The table under a key of the class's extra data, made when it is missing.
 _hashtab* class_extra_table(zubclass* c, symbol* key, long slots);
 

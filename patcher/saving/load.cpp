@@ -4,6 +4,7 @@
 #include "kernel/attributes/cleaning.h"
 #include "kernel/containers/dictionary.h"
 #include "kernel/containers/dictionaryparts.h"
+#include "kernel/object/class.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "parameters/mapping.h"
@@ -502,7 +503,7 @@ static long make_box(_jpatcher* x, _dictionary* record, atom* result) {
         return KERR_GENERIC;
     // What only code says about a box that is being made. In a file it would claim other objects.
     forget_entries(record, {"replaced_args"_sym, "donewobj"_sym, "realclass"_sym});
-    zubclass* const c = class_findbyname_casefree(x->classnamespace, name);
+    zubclass* const c = class_findofbox(x->classnamespace, name);
     if (c)
         fit_message(c, record);
     // Only classes of boxes begin with the record of a box.
