@@ -639,9 +639,24 @@ static bool goes_on(_jbox* box) {
     return GoingOn::isOn() && jbox_get_object(box) == box;
 }
 
+// A control gets its value with the snapshot that is restored in a moment, and plays that one
+// alone.
+static bool waits_for_snapshot(_jpatcher* x, _jbox* box) {
+    symbol* const name = jbox_get_object(box) == box ? parameter_api_getparamname(x, box) : nullptr;
+    if (!name || name == ps_)
+        return false;
+    for (_jpatcher* around = x; around; around = jpatcher_getparentpatcher(around)) {
+        _snapshotlist* const list = jpatcher_get_snapshotlist(around);
+        if (list && (around == x || !list->data->opened) && snapshotlist_awaits(list, name))
+            return true;
+    }
+    return false;
+}
+
 static void loadbang_boxes(_jpatcher* x, long phase) {
     each_box(x, [=](_jbox* box, auto) -> long {
-        if (loadbang_phase(box) == phase && !goes_on(box))
+        if (loadbang_phase(box) == phase && !goes_on(box) &&
+            !(phase == 1 && waits_for_snapshot(x, box)))
             send(box, "loadbang"_sym);
         return 0;
     });

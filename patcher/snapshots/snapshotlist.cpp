@@ -154,6 +154,7 @@ void snapshotlist_insert(_snapshotlist* x, _dictionary* container, long index) {
     }
     if (symbol* const removed = x->data->removed; removed && removed == container_id(container)) {
         x->data->removed = nullptr;
+        x->data->lost = false;
         x->current = index;
     }
     register_file(x, container);
@@ -194,6 +195,7 @@ void snapshotlist_remove(_snapshotlist* x, long index) {
     } else if (index == x->current || (x->current < 0 && snapshotlist_count(x) > 1)) {
         if (index == x->current && !x->data->removed)
             x->data->removed = container_id(container);
+        x->data->lost = true;
         x->current = 0;
         x->valid = 0; // the client isn't as the first one says
     }

@@ -34,12 +34,16 @@ struct snapshotlistdata {
     _dictionary* momentary = nullptr;    // the last momentary snapshot
     _dictionary* lastsaved = nullptr;    // what the client was, if not as the current one
     symbol* removed = nullptr;           // the current one, until the client is as another says
-    void* database = nullptr;            // tells when files change; null: nobody does
+    bool lost = false; // the current one went, and the first only stands for it, as with `removed`
+    void* database = nullptr; // tells when files change; null: nobody does
     struct clock* revalidation = nullptr;
     bool searched = false; // the files that belong here are known
     bool busy = false;     // while they are looked for: nobody is told
     bool saved = false;    // the snapshots came with the client, and weren't looked for since
     bool restoring = false;
+    bool opened = false; // the client had its first state
+    // Parameters that get their value with that state.
+    std::unique_ptr<std::unordered_set<symbol*>> awaited;
 };
 
 struct _snapshotlist {
@@ -88,8 +92,9 @@ void snapshotlist_importany(void* client);
 void snapshotlist_notify(_snapshotlist* x, symbol* name, symbol* message, void* sender, void* data);
 }
 
-_snapshotlist* snapshotlist_of(void* client);         // or null
-void snapshotlist_changed(_snapshotlist* x);          // tells, unless it is busy
+_snapshotlist* snapshotlist_of(void* client);                  // or null
+bool snapshotlist_awaits(_snapshotlist* x, symbol* parameter); // see `awaited`
+void snapshotlist_changed(_snapshotlist* x);                   // tells, unless it is busy
 bool snapshotlist_isrecorded(const _snapshotlist* x); // the edit that is made can be undone
 
 // --- Containers. Functions that store one take it over.

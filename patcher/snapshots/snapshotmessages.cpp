@@ -166,8 +166,10 @@ static long valid_get(void* client, void*, long* count, atom** atoms) {
 static long valid_set(void* client, void*, long count, atom* atoms) {
     _snapshotlist* const x = snapshotlist_of(client);
     const char valid = count > 0 && atom_getlong(atoms);
-    if (x && valid)
+    if (x && valid) {
         x->data->removed = nullptr;
+        x->data->lost = false;
+    }
     if (x && std::exchange(x->valid, valid) != valid)
         snapshotlist_changed(x);
     return KERR_NONE;

@@ -2,6 +2,7 @@
 
 #include "kernel/attributes/attributetable.h"
 #include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/editing/stateedits.h"
 #include "patcher/snapshots/snapshotlist.h"
@@ -213,9 +214,10 @@ void snapshotlist_autosave(_snapshotlist* x) {
     const eventcontext* const file = x->autosave ? saving() : nullptr;
     if (!file || file->variant == EVENTVARIANT_LOG)
         return;
+    const bool own = x->current >= 0 && !x->data->lost; // taken or restored by the client
     snapshotwish wish;
-    wish.index = x->current < 0 && snapshotlist_count(x) ? 0 : x->current;
-    wish.replace = true;
+    wish.index = own ? x->current : snapshotlist_count(x);
+    wish.replace = own;
     wish.sameid = true; // what was done before the client was saved can still be undone
     wish.embed = !snapshotlist_hascurrent(x);
     take(x, wish);
@@ -321,6 +323,30 @@ long snapshotlist_will_restore(_snapshotlist* x) {
     return snapshotlist_hascurrent(x);
 }
 
+static void add_names(_dictionary* values, std::unordered_set<symbol*>& names) {
+    for (symbol* const name : keys_of(values)) {
+        names.insert(name);
+        if (name == "blob"_sym || name == "fileref"_sym) // the others stand there
+            add_names(dictionary_in(values, name), names);
+    }
+}
+
+bool snapshotlist_awaits(_snapshotlist* x, symbol* parameter) {
+    main_thread_only();
+    if (!snapshotlist_will_restore(x))
+        return false;
+    snapshotlistdata& data = *x->data;
+    if (!data.awaited) {
+        data.awaited = std::make_unique<std::unordered_set<symbol*>>();
+        _dictionary* const payload = snapshotlist_payload(
+            x, data.lastsaved ? data.lastsaved : snapshotlist_at(x, x->current));
+        _dictionary* const values = dictionary_in(payload, "valuedictionary"_sym);
+        add_names(dictionary_in(values, "parameter_values"_sym), *data.awaited);
+        object_free(payload);
+    }
+    return data.awaited->count(parameter) > 0;
+}
+
 static void mark_changed(void* client) {
     object_attr_setlong(client, "snapshotvalid"_sym, 0);
 }
@@ -328,8 +354,11 @@ static void mark_changed(void* client) {
 long snapshotlist_initial_restore(_snapshotlist* x) {
     main_thread_only();
     const bool restores = snapshotlist_will_restore(x);
-    if (x)
+    if (x) {
         x->data->searched = false;
+        x->data->opened = true;
+        x->data->awaited.reset();
+    }
     if (!restores)
         return false;
     _dictionary* const last = std::exchange(x->data->lastsaved, nullptr);
