@@ -3,6 +3,8 @@
 
 #include "zub.h"
 
+#include <stdbool.h>
+
 // For "stdargs" where a class has no other: the line of an old text file is x, y, width, height.
 static inline long box_rectargs(_dictionary* d, symbol* name, long argc, atom* argv) {
     if (argc >= 4)
@@ -51,10 +53,45 @@ static inline atombuf* box_wholemessage(symbol* selector, long argc, const atom*
     return all;
 }
 
-// For "loadbang": a control that no other box sets plays what it shows as soon as its document is
-// open. Else what leads to it says when.
-static inline int box_isfree(void* x) {
-    return !jbox_io_isconnected(x, 0, 0);
+// A whole number: what is too large for one becomes the largest.
+static inline int64_t box_getlong(const atom* a) {
+    return a->type == ATYPE_FLOAT && a->value.as_float >= 0x1p63 ? INT64_MAX : atom_getlong(a);
+}
+
+// The value of a control, as one word, in its document. It is saved, 0 too, once a hand or a
+// message has set it after the document was opened; until then the document keeps what it has.
+typedef struct keptvalue {
+    int64_t saved; // in the document
+    char has;      // there is one
+    char set;      // since then
+} keptvalue;
+
+// For constructors, once the value is what the document says.
+static inline void box_keepvalue(keptvalue* k, bool has, int64_t value) {
+    *k = (keptvalue){.saved = value, .has = has};
+}
+
+// Before each change, also one that changes nothing. Any thread.
+static inline void box_setsvalue(keptvalue* k) {
+    if (!__atomic_load_n(&k->set, __ATOMIC_RELAXED) && !eventcontext_isloading())
+        __atomic_store_n(&k->set, 1, __ATOMIC_RELAXED);
+}
+
+// For "jsave": whether a value is to be saved, which is `now` or becomes the older one. Copies take
+// along what the control shows.
+static inline bool box_savesvalue(const keptvalue* k, int64_t* now) {
+    if (k->set)
+        return true;
+    if (!jpatcher_getsavefolder())
+        return k->has || *now != k->saved;
+    *now = k->saved;
+    return k->has;
+}
+
+// For "loadbang": a control plays the value in its document as soon as that is open, unless another
+// box sets it, and says when.
+static inline bool box_playsvalue(void* x, const keptvalue* k) {
+    return k->has && !jbox_io_isconnected(x, 0, 0);
 }
 
 // Begins to paint: fills the box and gets its size. Null: there is nothing to paint on.

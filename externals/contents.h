@@ -5,6 +5,7 @@
 #include "places.h"
 #include "zub.h"
 
+#include <stdatomic.h>
 #include <stdbool.h>
 #include <string.h>
 
@@ -24,12 +25,32 @@ typedef struct contents {
 
 enum { CONTENTS_FILETYPE = 0x54455854 }; // "TEXT"
 
-// Marks the owner's patcher as changed, and tells who listens to the owner, which these may free.
-// An object that is being made has no box yet: what it begins with is no change.
-static inline void contents_tellchange(contents* c) {
+// A change that is told a little later, on the main thread: whether it is one of the document, or
+// came while that was opened.
+typedef struct change {
+    qelem* tells;
+    atomic_bool edits;
+} change;
+
+// Any thread, after each change, which is told later.
+static inline void change_note(change* c) {
+    if (!c->edits && !eventcontext_isloading())
+        c->edits = true;
+    qelem_set(c->tells);
+}
+
+// For whoever tells it: true for an edit.
+static inline bool change_take(change* c) {
+    qelem_unset(c->tells);
+    return atomic_exchange(&c->edits, false);
+}
+
+// Marks the owner's patcher as changed when it was edited, and tells who listens to the owner,
+// which these may free.
+static inline void contents_tellchange(contents* c, bool edited) {
     void* box = NULL;
     object_obex_lookup(c->owner, gensym("#B"), &box);
-    if (box && (!c->embed || *c->embed))
+    if (box && edited && (!c->embed || *c->embed))
         object_method(box, gensym("contentschanged"));
     object_notify(c->owner, common_sym(modified), NULL);
 }

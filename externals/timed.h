@@ -36,6 +36,21 @@ static inline void timed_free(timed* x) {
         freeobject(x->right);
 }
 
+// The time, unless it is none: then it says so and is false. `flags` are those of the time.
+static inline bool timed_settime(timed* x, long argc, atom* argv, long flags) {
+    double ticks, ms;
+    symbol* unit;
+    itm_barbeatunits record;
+    char filled;
+    bool istime = !argc || !itm_parse(time_getitm(x->time), argc, argv, flags, &ticks, &ms, &unit,
+                                      &record, &filled);
+    if (istime)
+        time_setvalue(x->time, NULL, argc, argv);
+    else
+        object_error(x, "that is no time");
+    return istime;
+}
+
 static inline void timed_clock(timed* x, symbol* name) {
     time_setclock(x->time, name);
 }

@@ -1,5 +1,6 @@
 // abs: a number without its sign.
 #include "objects/object_class.h"
+#include "zub/attr.h"
 
 #include <cmath>
 
@@ -17,6 +18,7 @@ static void* absval_new(symbol*, long argc, atom* argv) {
         return nullptr;
     x->floats = argc && argv[0].type == ATYPE_FLOAT;
     x->out = x->floats ? floatout(x) : intout(x);
+    attr_args_process(x, (short)argc, argv);
     return x;
 }
 

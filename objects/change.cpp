@@ -1,6 +1,7 @@
 // change: passes a number on only when it differs from the last.
 #include "objects/keepvalues.h"
 #include "objects/object_class.h"
+#include "zub/attr.h"
 
 #include <cmath>
 
@@ -49,6 +50,7 @@ static void* change_new(symbol*, long argc, atom* argv) {
     x->to_zero = intout(x);
     x->from_zero = intout(x);
     x->out = outlet_new(x, nullptr);
+    attr_args_process(x, (short)argc, argv);
     return x;
 }
 

@@ -28,6 +28,7 @@ struct dictobj {
     filewatcher* watcher;
 
     qelem* changed;    // tells those who are attached to the box
+    int32_t edited;    // what it tells is no part of opening a document
     int32_t users;     // messages that use the dictionary right now
     _linklist* former; // dictionaries that had to wait for them
 };

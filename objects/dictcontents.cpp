@@ -132,7 +132,8 @@ void dictobj_addnameattributes(zubclass* c) {
 
 void dictobj_tellchange(dictobj* x) {
     void* box = nullptr; // which alone is recorded anew: these come often while a patcher plays
-    if (x->embed && !object_obex_lookup(x, common_sym(hash_B), &box) && box)
+    if (__atomic_exchange_n(&x->edited, 0, __ATOMIC_RELAXED) && x->embed &&
+        !object_obex_lookup(x, common_sym(hash_B), &box) && box)
         object_method(box, "contentschanged"_sym);
     object_notify(x, common_sym(modified), nullptr);
 }
@@ -143,6 +144,11 @@ static std::vector<dictobj*> instances_of(symbol* name) {
     return place == s_instances.by_name.end() ? std::vector<dictobj*>() : place->second;
 }
 
+static void note_edit(dictobj* x) {
+    if (!__atomic_load_n(&x->edited, __ATOMIC_RELAXED) && !eventcontext_isloading())
+        __atomic_store_n(&x->edited, 1, __ATOMIC_RELAXED);
+}
+
 void dictobj_tellchangenow(dictobj* x) {
     symbol* const name = x->name;
     for (dictobj* const each : instances_of(name)) {
@@ -150,6 +156,7 @@ void dictobj_tellchangenow(dictobj* x) {
         if (std::find(left.begin(), left.end(), each) == left.end())
             continue;
         qelem_unset(each->changed);
+        note_edit(each);
         dictobj_tellchange(each);
     }
 }
@@ -157,8 +164,10 @@ void dictobj_tellchangenow(dictobj* x) {
 static void tell_instances(dictobj* x) {
     std::lock_guard hold(s_instances.lock);
     if (const auto place = s_instances.by_name.find(x->name); place != s_instances.by_name.end())
-        for (dictobj* each : place->second)
+        for (dictobj* each : place->second) {
+            note_edit(each);
             qelem_set(each->changed);
+        }
 }
 
 long dictobj_modify(dictobj* x, _dictionary* changed) {

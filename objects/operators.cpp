@@ -2,6 +2,7 @@
 // have one.
 #include "objects/keepvalues.h"
 #include "objects/object_class.h"
+#include "zub/attr.h"
 #include "zub/nametab.h"
 
 #include <cmath>
@@ -171,6 +172,7 @@ template <class Operator> void* binop_new(symbol*, long argc, atom* argv) {
         x->right = Operator::first_right(right.type == ATYPE_LONG ? right.value.as_long : 0L);
         inlet4(x, x, "int", "in1");
         x->out = intout(x);
+        attr_args_process(x, (short)argc, argv);
         return x;
     }
     if constexpr (!Operator::has_floats) {
@@ -184,6 +186,7 @@ template <class Operator> void* binop_new(symbol*, long argc, atom* argv) {
         inlet4(x, x, "float", "ft1");
         x->out =
             std::is_same_v<decltype(Operator::result(0., 0.)), double> ? floatout(x) : intout(x);
+        attr_args_process(x, (short)argc, argv);
         return x;
     }
 }

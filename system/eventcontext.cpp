@@ -124,6 +124,14 @@ void eventcontext_purge(void* object) {
             context->object = nullptr;
 }
 
+long eventcontext_isloading(void) {
+    const eventcontext* context = t_current;
+    while (context && context->eventclass != EVENTCONTEXT_LOADING &&
+           context->eventclass != EVENTCONTEXT_UI) // a dialog that opened on the way
+        context = context->previous;
+    return context && context->eventclass == EVENTCONTEXT_LOADING;
+}
+
 void eventcontext_watch(void* object) {
     const eventcontext* current = t_current;
     eventcontext_begin(current ? current->eventclass : (uint64_t)EVENTCONTEXT_UNKNOWN,

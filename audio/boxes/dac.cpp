@@ -6,6 +6,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/eventcontext.h"
 #include "zub/jbox.h"
 #include "zub/object.h"
 #include "zub/post.h"
@@ -22,7 +23,10 @@ struct dac {
 
 zubclass* s_class;
 
+// What plays already is everybody's: a patcher that opens doesn't switch it off.
 void dac_int(dac* x, long on) {
+    if (!on && eventcontext_isloading())
+        return;
     atom a{};
     atom_setlong(&a, on);
     defer(

@@ -7,6 +7,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/fileusage.h"
+#include "zub/inlet.h"
 #include "zub/jbox.h"
 #include "zub/object.h"
 
@@ -103,6 +104,7 @@ void playlist_initclass() {
     zubclass* const c = class_new("playlist~", (method)playlist_new, (method)playlist_free,
                                   sizeof(playlist), nullptr, ATYPE_GIMME, 0);
     class_addmethod(c, (method)playlist_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)stdfloat, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)playlist_dsp64, "dsp64", ATYPE_CANT, 0);
     class_addmethod(c, (method)playlist_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)playlist_assist, "assist", ATYPE_CANT, 0);

@@ -1,6 +1,7 @@
 // coll: lists, each under a number or a name.
 //
-// A key sends its list; "store" KEY LIST keeps one, "remove" KEY forgets it, "dump" sends them all.
+// A key sends its list; "store" KEY LIST keeps one, as does a list that begins with a number;
+// "remove" KEY forgets it, "dump" sends them all.
 // Objects with the same name share their lists.
 #include "../contents.h"
 #include "../shared.h"
@@ -18,7 +19,7 @@ typedef struct rows {
     cell* cells;
     uint64_t mask;
     uint64_t shift;
-    qelem* changed; // tells the colls
+    change changed; // the colls are told
 } rows;
 
 typedef struct coll {
@@ -134,14 +135,15 @@ static void rows_clear(rows* x) {
     memset(x->cells, 0, (x->mask + 1) * sizeof(cell));
 }
 
+// The data of the notice is there when it was no edit, but belongs to opening a document.
 static void rows_wasmodified(rows* x) {
-    object_notify(x, common_sym(modified), NULL);
+    object_notify(x, common_sym(modified), change_take(&x->changed) ? NULL : x);
 }
 
 static void rows_free(rows* x) {
     shared_free(x);
-    if (x->changed)
-        qelem_free(x->changed);
+    if (x->changed.tells)
+        qelem_free(x->changed.tells);
     if (x->data.rows)
         freeobject(x->data.rows);
     if (x->data.lock)
@@ -156,8 +158,8 @@ static rows* rows_new(void) {
         return NULL;
     x->data.rows = linklist_new();
     systhread_mutex_new(&x->data.lock, 0);
-    x->changed = qelem_new(x, (method)rows_wasmodified);
-    if (!x->data.rows || !x->data.lock || !x->changed || !rows_grow(x)) {
+    x->changed.tells = qelem_new(x, (method)rows_wasmodified);
+    if (!x->data.rows || !x->data.lock || !x->changed.tells || !rows_grow(x)) {
         object_free(x);
         return NULL;
     }
@@ -203,7 +205,7 @@ static atombuf* rows_copy(rows* x) {
 // The rows were changed, by this coll or by another.
 static void coll_notify(coll* x, symbol* name, symbol* message, void* sender, void* data) {
     if (sender == x->rows && message == common_sym(modified))
-        contents_tellchange(&x->contents);
+        contents_tellchange(&x->contents, !data);
 }
 
 static void coll_store(coll* x, symbol* selector, long argc, atom* argv) {
@@ -213,7 +215,7 @@ static void coll_store(coll* x, symbol* selector, long argc, atom* argv) {
     bool stored = rows_store(x->rows, argv, argc - 1, argv + 1);
     systhread_mutex_unlock(x->rows->data.lock);
     if (stored)
-        qelem_set(x->rows->changed);
+        change_note(&x->rows->changed);
     else
         object_error(x, "out of memory");
 }
@@ -225,14 +227,14 @@ static void coll_remove(coll* x, symbol* selector, long argc, atom* argv) {
     bool removed = rows_remove(x->rows, argv);
     systhread_mutex_unlock(x->rows->data.lock);
     if (removed)
-        qelem_set(x->rows->changed);
+        change_note(&x->rows->changed);
 }
 
 static void coll_clear(coll* x) {
     systhread_mutex_lock(x->rows->data.lock);
     rows_clear(x->rows);
     systhread_mutex_unlock(x->rows->data.lock);
-    qelem_set(x->rows->changed);
+    change_note(&x->rows->changed);
 }
 
 // The key leaves first. False when a receiver freed the coll.
@@ -281,8 +283,20 @@ static void coll_symbol(coll* x, symbol* key) {
     coll_send(x, &a);
 }
 
+// "1 a b c" is stored. A word with more behind it may be a message that somebody misspelt.
+static void coll_list(coll* x, symbol* selector, long argc, atom* argv) {
+    if (argc > 1)
+        coll_store(x, NULL, argc, argv);
+    else if (argc == 1)
+        coll_send(x, argv);
+}
+
 static void coll_anything(coll* x, symbol* key, long argc, atom* argv) {
-    coll_symbol(x, key);
+    if (argc > 0)
+        object_error(x, "doesn't understand \"%s\" with a list: \"store %s\" keeps it", key->name,
+                     key->name);
+    else
+        coll_symbol(x, key);
 }
 
 static void coll_dump(coll* x) {
@@ -319,7 +333,7 @@ static sysmem_handle coll_gettext(void* owner) {
     }
     long size = 0;
     if (lines) {
-        if (!atombuf_totext(lines, text, &size))
+        if (!atombuf_totext_flags(lines, text, &size, ATOMTEXT_EXACT))
             sysmem_resizehandle(text, (uint64_t)size);
         atombuf_free(lines);
     }
@@ -327,16 +341,16 @@ static sysmem_handle coll_gettext(void* owner) {
     return text;
 }
 
-// A line without a comma is a list whose key is its first word.
-static void coll_settext(void* owner, const char* text, long length, symbol* file) {
-    coll* x = owner;
+// In place of the rows that there are. A line without a comma is a list whose key is its first
+// word.
+static void rows_settext(rows* x, const char* text, long length) {
     atombuf* lines = atombuf_new(0, NULL);
     char* from = (char*)text;
     if (!lines)
         return;
     atombuf_text(&lines, &from, length);
-    systhread_mutex_lock(x->rows->data.lock);
-    rows_clear(x->rows);
+    systhread_mutex_lock(x->data.lock);
+    rows_clear(x);
     for (long start = 0, i = 0; i <= lines->count; ++i) {
         if (i < lines->count && lines->atoms[i].type != ATYPE_SEMI)
             continue;
@@ -347,12 +361,17 @@ static void coll_settext(void* owner, const char* text, long length, symbol* fil
         if (start < i)
             atom_marktotext(key);
         if (start < i && key->type <= ATYPE_SYM)
-            rows_store(x->rows, key, i > values ? i - values : 0, lines->atoms + values);
+            rows_store(x, key, i > values ? i - values : 0, lines->atoms + values);
         start = i + 1;
     }
-    systhread_mutex_unlock(x->rows->data.lock);
+    systhread_mutex_unlock(x->data.lock);
     atombuf_free(lines);
-    qelem_unset(x->rows->changed);
+}
+
+static void coll_settext(void* owner, const char* text, long length, symbol* file) {
+    coll* x = owner;
+    rows_settext(x->rows, text, length);
+    change_note(&x->rows->changed);
     rows_wasmodified(x->rows);
 }
 
@@ -386,12 +405,35 @@ static void coll_taketext(coll* x) {
 
 // --- Life
 
+// Patchers keep fifteen decimals of a number. Whether it has more.
+static bool is_cut(const atom* a) {
+    char text[32];
+    double value = a->type == ATYPE_FLOAT ? a->value.as_float : 1;
+    if (value >= 0.001 || value <= -0.001 || value == 0)
+        return false;
+    long count = 0;
+    atom* read = NULL;
+    snprintf_zero(text, sizeof text, "%.15f", value);
+    bool cut = !atom_setparse(&count, &read, text) && count && atom_getfloat(read) != value;
+    if (read)
+        sysmem_freeptr(read);
+    return cut;
+}
+
 static void coll_appendtodictionary(coll* x, _dictionary* d) {
     atombuf* all = x->embed ? rows_copy(x->rows) : NULL;
     if (!all)
         return;
     dictionary_appendatoms(d, gensym("rows"), all->count, all->atoms);
+    bool cut = false;
+    for (long i = 0; i < all->count && !cut; ++i)
+        cut = is_cut(all->atoms + i);
     atombuf_free(all);
+    sysmem_handle text = cut ? coll_gettext(x) : NULL;
+    if (text && !sysmem_nullterminatehandle(text))
+        dictionary_appendstring(d, gensym("text of rows"), *text); // says the same with all digits
+    if (text)
+        sysmem_freehandle(text);
 }
 
 // An edit makes the box anew: what the patcher doesn't keep goes along, also that nothing is left.
@@ -408,8 +450,13 @@ static void coll_appendprogress(coll* x, _dictionary* d) {
 static bool coll_restore(coll* x, _dictionary* d) {
     long count = 0;
     atom* atoms = NULL;
+    const char* text = NULL;
     if (!d || dictionary_getatoms(d, gensym("rows"), &count, &atoms))
         return false;
+    if (!dictionary_getstring(d, gensym("text of rows"), &text) && text) {
+        rows_settext(x->rows, text, (long)strlen(text));
+        return true;
+    }
     systhread_mutex_lock(x->rows->data.lock); // others may have rows of this name already
     for (long i = 0; i + 1 < count;) {
         long values = atoms[i + 1].type == ATYPE_LONG ? atoms[i + 1].value.as_long : -1;
@@ -442,7 +489,10 @@ static void coll_fileusage(coll* x, void* collector) {
 
 static void coll_assist(coll* x, void* box, long kind, long index, char* text) {
     const char* outlets[] = {"List of That Key", "Key"};
-    strncpy_zero(text, kind == ASSIST_INLET ? "Key Sends Its List" : outlets[index != 0], 512);
+    strncpy_zero(text,
+                 kind == ASSIST_INLET ? "Key Sends Its List, \"store\" Key List Keeps One"
+                                      : outlets[index != 0],
+                 512);
 }
 
 static void coll_free(coll* x) {
@@ -510,6 +560,7 @@ void ext_main(void* bundle) {
 
     class_addmethod(c, (method)coll_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)coll_float, "float", ATYPE_FLOAT, 0);
+    class_addmethod(c, (method)coll_list, "list", ATYPE_GIMME, 0);
     class_addmethod(c, (method)coll_symbol, "symbol", ATYPE_SYM, 0);
     class_addmethod(c, (method)coll_anything, "anything", ATYPE_GIMME, 0);
     class_addmethod(c, (method)coll_store, "store", ATYPE_GIMME, 0);

@@ -78,6 +78,7 @@ void ext_main(void* bundle) {
     zubclass* c = class_new("countdown", (method)countdown_new, (method)countdown_free,
                             sizeof(countdown), NULL, ATYPE_GIMME, 0);
     class_addmethod(c, (method)countdown_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)stdfloat, "float", ATYPE_FLOAT, 0); // 5.5 counts as 5
     class_addmethod(c, (method)countdown_stop, "stop", 0);
     class_addmethod(c, (method)countdown_appendprogress, "appendprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)countdown_takeprogress, "takeprogress", ATYPE_CANT, 0);

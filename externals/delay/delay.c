@@ -16,23 +16,10 @@ static void delay_bang(timed* x) {
     time_schedule(x->time, NULL);
 }
 
-static bool delay_istime(timed* x, long argc, const atom* argv) {
-    double ticks, ms;
-    symbol* unit;
-    itm_barbeatunits record;
-    char filled;
-    return !itm_parse(time_getitm(x->time), argc, argv, DELAY_TIME, &ticks, &ms, &unit, &record,
-                      &filled);
-}
-
 // Any time, in either inlet.
 static void delay_list(timed* x, symbol* selector, long argc, atom* argv) {
-    if (argc && !delay_istime(x, argc, argv)) {
-        object_error(x, "that is no time");
-        return;
-    }
-    time_setvalue(x->time, NULL, argc, argv);
-    delay_bang(x);
+    if (timed_settime(x, argc, argv, DELAY_TIME))
+        delay_bang(x);
 }
 
 // "4n" and the like.
@@ -78,7 +65,7 @@ static void* delay_new(symbol* name, long argc, atom* argv) {
         return NULL;
     long count = attr_args_offset((short)argc, argv);
     if (count)
-        time_setvalue(x->time, NULL, count, argv);
+        timed_settime(x, count, argv, DELAY_TIME);
     attr_args_process(x, (short)argc, argv);
     return x;
 }

@@ -81,7 +81,8 @@ static void* folder_new(symbol* selector, long argc, atom* argv) {
         return NULL;
     x->out = outlet_new(x, NULL);
     x->path = gensym("");
-    atom_arg_getsym(&x->path, 0, argc, argv);
+    atom_arg_getsym(&x->path, 0, attr_args_offset((short)argc, argv), argv);
+    attr_args_process(x, (short)argc, argv);
     return x;
 }
 

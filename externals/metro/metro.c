@@ -10,8 +10,15 @@ enum { METRO_TIME = TIME_POSITIVE | TIME_TRANSPORT | TIME_CLOCKS };
 
 static zubclass* metro_class;
 
+// "4n" comes as a message of that name.
 static void metro_setinterval(timed* x, symbol* selector, long argc, atom* argv) {
-    time_setvalue(x->time, selector, argc, argv);
+    atom all[8];
+    long count = 0;
+    if (selector && selector != gensym("list"))
+        atom_setsym(all + count++, selector);
+    for (long i = 0; i < argc && count < 8; ++i)
+        all[count++] = argv[i];
+    timed_settime(x, count, all, METRO_TIME);
 }
 
 // The next bang is set first: what this one causes may stop the metro.

@@ -13,7 +13,8 @@ typedef struct numberbox {
     _jbox box;
     outlet* out;
     _Atomic int64_t value; // the value of an atom, as one word: any thread sets it
-    atom minimum;          // a symbol stands for none
+    keptvalue kept;
+    atom minimum; // a symbol stands for none
     atom maximum;
     _jrgba bgcolor;
     _jrgba textcolor;
@@ -28,27 +29,33 @@ enum { NUMBERBOX_TEXTLEFT = 14 };
 static zubclass* numberbox_class;
 static bool numberbox_decimals;
 
-static atom numberbox_get(numberbox* x) {
-    atom a = {.type = numberbox_decimals ? ATYPE_FLOAT : ATYPE_LONG};
-    a.value.as_long = x->value;
-    return a;
-}
-
 static atom numberbox_convert(const atom* given) {
     atom a;
     if (numberbox_decimals)
         atom_setfloat(&a, atom_getfloat(given));
     else
-        atom_setlong(&a, atom_getlong(given));
+        atom_setlong(&a, box_getlong(given));
     return a;
 }
 
-static void numberbox_change(numberbox* x, const atom* given) {
-    atom a = numberbox_convert(given);
+static atom numberbox_within(const numberbox* x, atom a) {
     if (x->minimum.type != ATYPE_SYM && atom_getfloat(&a) < atom_getfloat(&x->minimum))
         a = numberbox_convert(&x->minimum);
     if (x->maximum.type != ATYPE_SYM && atom_getfloat(&a) > atom_getfloat(&x->maximum))
         a = numberbox_convert(&x->maximum);
+    return a;
+}
+
+// The limits may have been set after the number.
+static atom numberbox_get(const numberbox* x) {
+    atom a = {.type = numberbox_decimals ? ATYPE_FLOAT : ATYPE_LONG};
+    a.value.as_long = x->value;
+    return numberbox_within(x, a);
+}
+
+static void numberbox_change(numberbox* x, const atom* given) {
+    box_setsvalue(&x->kept);
+    atom a = numberbox_within(x, numberbox_convert(given));
     if (atomic_exchange(&x->value, a.value.as_long) == a.value.as_long)
         return;
     jbox_redraw(&x->box);
@@ -70,7 +77,7 @@ static void numberbox_send(numberbox* x, const atom* value) {
 }
 
 static void numberbox_loadbang(numberbox* x) {
-    if (numberbox_get(x).value.as_long && box_isfree(x))
+    if (box_playsvalue(x, &x->kept))
         numberbox_bang(x);
 }
 
@@ -117,8 +124,16 @@ static long numberbox_key(numberbox* x, void* view, long keycode, long modifiers
     return did != VALUEEDIT_IGNORED;
 }
 
+// What is no number gives way to the one that the box has.
 static void numberbox_focuslost(numberbox* x, void* view) {
-    numberbox_enter(x);
+    if (!x->edit.typed[0])
+        return;
+    jbox_redraw(&x->box);
+    atom value;
+    bool typed = valueedit_enter(&x->edit, &value);
+    valueedit_forget(&x->edit);
+    if (typed)
+        numberbox_send(x, &value);
 }
 
 // --- Looks
@@ -164,7 +179,8 @@ static void numberbox_paint(numberbox* x, void* view) {
     t_jtextlayout* layout = jtextlayout_create();
     jtextlayout_set(layout, text, font, NUMBERBOX_TEXTLEFT, 0, room, r.height, 1 | 32,
                     TEXTLAYOUT_ONELINE | TEXTLAYOUT_ELLIPSIS);
-    jtextlayout_settextcolor(layout, &x->textcolor);
+    _jrgba color = valueedit_color(&x->edit, &x->textcolor);
+    jtextlayout_settextcolor(layout, &color);
     jtextlayout_draw(layout, g);
     jtextlayout_destroy(layout);
     if (x->edit.typed[0]) {
@@ -231,7 +247,7 @@ static void numberbox_preset(numberbox* x) {
 
 static void numberbox_jsave(numberbox* x, _dictionary* d) {
     atom value = numberbox_get(x);
-    if (value.value.as_long)
+    if (box_savesvalue(&x->kept, &value.value.as_long))
         dictionary_appendatom(d, common_sym(value), &value);
 }
 
@@ -250,8 +266,10 @@ static void* numberbox_new(symbol* name, long argc, atom* argv) {
     _dictionary* d = object_dictionaryarg(argc, argv);
     attr_dictionary_process(x, d);
     atom value;
-    if (!dictionary_getatom(d, common_sym(value), &value))
+    bool has = !dictionary_getatom(d, common_sym(value), &value);
+    if (has)
         numberbox_change(x, &value);
+    box_keepvalue(&x->kept, has, x->value);
     jbox_ready(&x->box);
     return x;
 }
@@ -264,6 +282,7 @@ static void numberbox_addlimit(zubclass* c, const char* name, const char* label,
     class_attr_addattr_parse(c, name, "category", gensym("symbol"), 0, "Value");
     class_attr_addattr_parse(c, name, "default", gensym("atom"), 0, "<none>");
     class_attr_addattr_parse(c, name, "save", gensym("long"), 0, "1");
+    class_attr_addattr_parse(c, name, "paint", gensym("long"), 0, "1");
 }
 
 static long numberbox_hasrange(numberbox* x) {

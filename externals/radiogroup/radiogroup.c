@@ -1,7 +1,8 @@
 // radiogroup: radio buttons, of which one is chosen, or boxes that are ticked one by one.
 //
 // Its value is the number of the chosen button, from 0; with tick boxes a 0 or 1 for each. A click
-// or a number changes and sends it, "set" changes it silently.
+// or a message changes and sends it, "set" changes it silently. The number of a tick box does what
+// a click on it does, but a single box takes its 0 or 1.
 #include "../boxes.h"
 
 #include <stdatomic.h>
@@ -15,7 +16,8 @@ typedef struct radiogroup {
     _jbox box;
     outlet* out;
     atomic_long value; // the chosen button, or the ticks
-    long itemtype;     // 1: tick boxes
+    keptvalue kept;
+    long itemtype; // 1: tick boxes
     long size;
     _jrgba bgcolor;
     _jrgba activecolor;
@@ -28,18 +30,23 @@ static bool is_on(radiogroup* x, long item) {
     return x->itemtype ? value >> item & 1 : value == item;
 }
 
-// The value as atoms, for which there is room, and their number.
-static long radiogroup_getatoms(radiogroup* x, atom* atoms) {
+// A value as atoms, for which there is room, and their number.
+static long radiogroup_toatoms(radiogroup* x, long value, atom* atoms) {
     if (!x->itemtype) {
-        atom_setlong(atoms, x->value);
+        atom_setlong(atoms, value);
         return 1;
     }
     for (long i = 0; i < x->size; ++i)
-        atom_setlong(atoms + i, is_on(x, i));
+        atom_setlong(atoms + i, value >> i & 1);
     return x->size;
 }
 
+static long radiogroup_getatoms(radiogroup* x, atom* atoms) {
+    return radiogroup_toatoms(x, x->value, atoms);
+}
+
 static void radiogroup_change(radiogroup* x, long value) {
+    box_setsvalue(&x->kept);
     if (atomic_exchange(&x->value, value) == value)
         return;
     jbox_redraw(&x->box);
@@ -68,19 +75,36 @@ static void radiogroup_bang(radiogroup* x) {
         outlet_list(x->out, NULL, (short)count, atoms);
 }
 
+static void radiogroup_loadbang(radiogroup* x) {
+    if (box_playsvalue(x, &x->kept))
+        radiogroup_bang(x);
+}
+
 static void radiogroup_list(radiogroup* x, symbol* selector, long argc, atom* argv) {
     radiogroup_set(x, selector, argc, argv);
+    radiogroup_bang(x);
+}
+
+// Chooses a button, or turns a tick box over.
+static void radiogroup_choose(radiogroup* x, long item) {
+    if (item >= 0 && item < x->size)
+        radiogroup_change(x, x->itemtype ? x->value ^ 1L << item : item);
     radiogroup_bang(x);
 }
 
 static void radiogroup_int(radiogroup* x, long value) {
     atom a;
     atom_setlong(&a, value);
-    radiogroup_list(x, NULL, 1, &a);
+    if (x->itemtype && x->size == 1)
+        radiogroup_list(x, NULL, 1, &a);
+    else
+        radiogroup_choose(x, value);
 }
 
 static void radiogroup_float(radiogroup* x, double value) {
-    radiogroup_int(x, (long)value);
+    atom a;
+    atom_setfloat(&a, value);
+    radiogroup_int(x, atom_getlong(&a));
 }
 
 // Each item has a square at the left end of its part of the box.
@@ -98,8 +122,7 @@ static void radiogroup_mousedown(radiogroup* x, void* view, _pt point, long modi
     long item = (long)(point.y / r.height * (double)x->size);
     if (item < 0 || item >= x->size)
         return;
-    radiogroup_change(x, x->itemtype ? x->value ^ 1L << item : item);
-    radiogroup_bang(x);
+    radiogroup_choose(x, item);
 }
 
 static void radiogroup_paint(radiogroup* x, void* view) {
@@ -136,8 +159,10 @@ static void radiogroup_paint(radiogroup* x, void* view) {
 }
 
 static void radiogroup_assist(radiogroup* x, void* box, long kind, long index, char* text) {
-    const char* in = x->itemtype ? "0 or 1 for Each Box" : "Number Chooses a Button";
     const char* out = x->itemtype ? "0 or 1 for Each Box" : "Number of the Chosen Button";
+    const char* in = !x->itemtype   ? "Number Chooses a Button"
+                     : x->size == 1 ? "0 or 1"
+                                    : "0 or 1 for Each Box, Number Turns One Over";
     strncpy_zero(text, kind == ASSIST_INLET ? in : out, 512);
 }
 
@@ -175,10 +200,10 @@ static void radiogroup_preset(radiogroup* x) {
 }
 
 static void radiogroup_jsave(radiogroup* x, _dictionary* d) {
-    atom value[RADIOGROUP_MOST];
-    long count = radiogroup_getatoms(x, value);
-    if (x->value)
-        dictionary_appendatoms(d, common_sym(value), count, value);
+    atom atoms[RADIOGROUP_MOST];
+    int64_t value = x->value;
+    if (box_savesvalue(&x->kept, &value))
+        dictionary_appendatoms(d, common_sym(value), radiogroup_toatoms(x, value, atoms), atoms);
 }
 
 // Items stay as high as they are: the box grows with their number.
@@ -222,8 +247,10 @@ static void* radiogroup_new(symbol* name, long argc, atom* argv) {
     attr_dictionary_process(x, d);
     long count = 0;
     atom* value = NULL;
-    if (!dictionary_getatoms(d, common_sym(value), &count, &value))
+    bool has = !dictionary_getatoms(d, common_sym(value), &count, &value);
+    if (has)
         radiogroup_set(x, NULL, count, value);
+    box_keepvalue(&x->kept, has, x->value);
     // One that was typed or placed by a script has no size of its own yet, but that of two items.
     if (dictionary_hasentry(d, gensym("patching_position")))
         radiogroup_grow(x, (double)x->size / 2);
@@ -246,6 +273,7 @@ void ext_main(void* bundle) {
                        offsetof(radiogroup, activecolor));
 
     class_addmethod(c, (method)radiogroup_bang, "bang", 0);
+    class_addmethod(c, (method)radiogroup_loadbang, "loadbang", 0);
     class_addmethod(c, (method)radiogroup_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)radiogroup_float, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)radiogroup_list, "list", ATYPE_GIMME, 0);

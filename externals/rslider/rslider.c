@@ -16,6 +16,7 @@ typedef struct rslider {
     outlet* high;
     // Both ends in one word, or another thread could see a low one above the high one.
     _Atomic uint64_t range;
+    keptvalue kept;
     long size; // how many values there are
     long min;  // the first of them
     int drag;
@@ -29,20 +30,26 @@ typedef struct rslider {
 
 static zubclass* rslider_class;
 
-// Counted from the first value.
-static long low_of(uint64_t range) {
-    return (long)(range >> 32);
-}
-
-static long high_of(uint64_t range) {
-    return (long)(range & 0xffffffff);
-}
-
 static long rslider_within(rslider* x, long place) {
     return place < 0 ? 0 : place > x->size - 1 ? x->size - 1 : place;
 }
 
+// Counted from the first value. The size may have become smaller.
+typedef struct ends {
+    long low, high;
+} ends;
+
+static ends rslider_ends(rslider* x, uint64_t range) {
+    return (ends){rslider_within(x, (long)(range >> 32)),
+                  rslider_within(x, (long)(range & 0xffffffff))};
+}
+
+static ends rslider_get(rslider* x) {
+    return rslider_ends(x, x->range);
+}
+
 static void rslider_change(rslider* x, long low, long high) {
+    box_setsvalue(&x->kept);
     low = rslider_within(x, low);
     high = rslider_within(x, high);
     uint64_t range =
@@ -55,27 +62,31 @@ static void rslider_change(rslider* x, long low, long high) {
 
 // The difference of two integers may be none.
 static long rslider_placeof(rslider* x, const atom* a) {
-    long value = atom_getlong(a);
+    long value = box_getlong(a);
     uint64_t place = (uint64_t)value - (uint64_t)x->min;
     return value < x->min ? 0 : place < (uint64_t)x->size ? (long)place : x->size - 1;
 }
 
 static void rslider_set(rslider* x, symbol* selector, long argc, atom* argv) {
-    uint64_t now = x->range;
     if (argc > 0)
         rslider_change(x, rslider_placeof(x, argv),
-                       argc > 1 ? rslider_placeof(x, argv + 1) : high_of(now));
+                       argc > 1 ? rslider_placeof(x, argv + 1) : rslider_get(x).high);
 }
 
 static void rslider_bang(rslider* x) {
-    uint64_t now = x->range;
+    ends now = rslider_get(x);
     long min = x->min;
     outlet_send sends;
     outlet_sends_begin(&sends, x->low);
-    outlet_int(x->high, min + high_of(now));
+    outlet_int(x->high, min + now.high);
     if (sends.from)
-        outlet_int(sends.from, min + low_of(now));
+        outlet_int(sends.from, min + now.low);
     outlet_sends_end(&sends);
+}
+
+static void rslider_loadbang(rslider* x) {
+    if (box_playsvalue(x, &x->kept))
+        rslider_bang(x);
 }
 
 static void rslider_list(rslider* x, symbol* selector, long argc, atom* argv) {
@@ -90,7 +101,9 @@ static void rslider_int(rslider* x, long low) {
 }
 
 static void rslider_float(rslider* x, double low) {
-    rslider_int(x, (long)low);
+    atom a;
+    atom_setfloat(&a, low);
+    rslider_list(x, NULL, 1, &a);
 }
 
 // --- The mouse
@@ -149,9 +162,9 @@ static void rslider_mousedown(rslider* x, void* view, _pt point, long modifiers)
     if (jbox_get_rect_for_view(x, view, &r))
         return;
     track t = track_of(r);
-    uint64_t now = x->range;
-    x->grabbedlow = low_of(now);
-    x->grabbedhigh = high_of(now);
+    ends now = rslider_get(x);
+    x->grabbedlow = now.low;
+    x->grabbedhigh = now.high;
     x->grabbed = value_at(x, t, r, point);
     double place = t.flat ? point.x : r.height - point.y, reach = 1.5 * t.margin;
     double low = place_of(x, t, x->grabbedlow), high = place_of(x, t, x->grabbedhigh);
@@ -170,9 +183,9 @@ static void rslider_paint(rslider* x, void* view) {
     if (!g)
         return;
     track t = track_of(r);
-    uint64_t now = x->range;
-    double low = place_of(x, t, rslider_within(x, low_of(now)));
-    double high = place_of(x, t, rslider_within(x, high_of(now)));
+    ends now = rslider_get(x);
+    double low = place_of(x, t, now.low);
+    double high = place_of(x, t, now.high);
     double thickness = 0.2 * t.breadth, top = (t.breadth - thickness) / 2;
 
     // What follows is drawn as if the slider lay flat.
@@ -207,9 +220,9 @@ static void rslider_assist(rslider* x, void* box, long kind, long index, char* t
 // --- Its state
 
 static long rslider_getvalueof(rslider* x, long* count, atom** atoms) {
-    uint64_t now = x->range;
-    return atom_setformat(count, atoms, "xx", (int64_t)(x->min + low_of(now)),
-                          (int64_t)(x->min + high_of(now)));
+    ends now = rslider_get(x);
+    return atom_setformat(count, atoms, "xx", (int64_t)(x->min + now.low),
+                          (int64_t)(x->min + now.high));
 }
 
 static long rslider_setvalueof(rslider* x, long count, atom* atoms) {
@@ -219,18 +232,20 @@ static long rslider_setvalueof(rslider* x, long count, atom* atoms) {
 }
 
 static void rslider_preset(rslider* x) {
-    uint64_t now = x->range;
-    preset_store("ossll", x, object_classname(x), gensym("list"), (int)(x->min + low_of(now)),
-                 (int)(x->min + high_of(now)));
+    ends now = rslider_get(x);
+    preset_store("ossll", x, object_classname(x), gensym("list"), (int)(x->min + now.low),
+                 (int)(x->min + now.high));
 }
 
 static void rslider_jsave(rslider* x, _dictionary* d) {
-    uint64_t now = x->range;
+    int64_t range = (int64_t)x->range;
+    if (!box_savesvalue(&x->kept, &range))
+        return;
+    ends saved = rslider_ends(x, (uint64_t)range);
     atom value[2];
-    atom_setlong(value, x->min + low_of(now));
-    atom_setlong(value + 1, x->min + high_of(now));
-    if (now)
-        dictionary_appendatoms(d, common_sym(value), 2, value);
+    atom_setlong(value, x->min + saved.low);
+    atom_setlong(value + 1, x->min + saved.high);
+    dictionary_appendatoms(d, common_sym(value), 2, value);
 }
 
 // Another name for the colour of the range.
@@ -249,8 +264,10 @@ static void* rslider_new(symbol* name, long argc, atom* argv) {
     attr_dictionary_process(x, d);
     long count = 0;
     atom* value = NULL;
-    if (!dictionary_getatoms(d, common_sym(value), &count, &value))
+    bool has = !dictionary_getatoms(d, common_sym(value), &count, &value);
+    if (has)
         rslider_set(x, NULL, count, value);
+    box_keepvalue(&x->kept, has, (int64_t)x->range);
     jbox_ready(&x->box);
     return x;
 }
@@ -272,6 +289,7 @@ void ext_main(void* bundle) {
     class_attr_addattr_parse(c, "color", "invisible", gensym("long"), 0, "1");
 
     class_addmethod(c, (method)rslider_bang, "bang", 0);
+    class_addmethod(c, (method)rslider_loadbang, "loadbang", 0);
     class_addmethod(c, (method)rslider_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)rslider_float, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)rslider_list, "list", ATYPE_GIMME, 0);

@@ -13,6 +13,7 @@ typedef struct slider {
     _jbox box;
     outlet* out;
     atomic_long value;
+    keptvalue kept;
     bool held;      // by the mouse
     long size;      // how many values there are
     long min;       // the first of them
@@ -31,6 +32,7 @@ static long slider_within(slider* x, long value) {
 }
 
 static void slider_change(slider* x, long value) {
+    box_setsvalue(&x->kept);
     value = slider_within(x, value);
     if (atomic_exchange(&x->value, value) == value)
         return;
@@ -43,7 +45,7 @@ static void slider_bang(slider* x) {
 }
 
 static void slider_loadbang(slider* x) {
-    if (x->value && box_isfree(x))
+    if (box_playsvalue(x, &x->kept))
         slider_bang(x);
 }
 
@@ -55,12 +57,12 @@ static void slider_int(slider* x, long value) {
 static void slider_float(slider* x, double value) {
     atom a;
     atom_setfloat(&a, value);
-    slider_int(x, atom_getlong(&a));
+    slider_int(x, box_getlong(&a));
 }
 
 static void slider_set(slider* x, symbol* selector, long argc, atom* argv) {
     if (argc > 0)
-        slider_change(x, atom_getlong(argv));
+        slider_change(x, box_getlong(argv));
 }
 
 // The knob's middle moves from `margin` to the length of the box less `margin`.
@@ -161,8 +163,9 @@ static void slider_preset(slider* x) {
 }
 
 static void slider_jsave(slider* x, _dictionary* d) {
-    if (x->value)
-        dictionary_appendlong(d, common_sym(value), x->value);
+    int64_t value = x->value;
+    if (box_savesvalue(&x->kept, &value))
+        dictionary_appendlong(d, common_sym(value), value);
 }
 
 // A line of an old text file: x, y, width, height, size.
@@ -186,6 +189,7 @@ static void* slider_new(symbol* name, long argc, atom* argv) {
     long value;
     dictionary_getdeflong(d, common_sym(value), &value, 0);
     x->value = slider_within(x, value);
+    box_keepvalue(&x->kept, dictionary_hasentry(d, common_sym(value)), x->value);
     jbox_ready(&x->box);
     return x;
 }

@@ -16,6 +16,7 @@ typedef struct tab {
     long count;
     symbol** tabs;
     long active;
+    keptvalue kept;
     dragcallback drag;
     object* dragobject;
     long ignored; // the value of attributes that are accepted, but change nothing
@@ -122,6 +123,11 @@ static void tab_bang(tab* x) {
     tab_send(x);
 }
 
+static void tab_loadbang(tab* x) {
+    if (box_playsvalue(x, &x->kept))
+        tab_send(x);
+}
+
 // --- Attributes
 
 static long tab_settabs(tab* x, void* attribute, long count, atom* atoms) {
@@ -173,6 +179,7 @@ static long tab_setactivename(tab* x, void* attribute, long count, atom* atoms) 
 
 static long tab_setactive(tab* x, void* attribute, long count, atom* atoms) {
     long before = x->active;
+    box_setsvalue(&x->kept);
     if (count > 0)
         x->active = atom_getlong(atoms);
     if (x->active != before)
@@ -266,6 +273,12 @@ static long tab_setvalueof(tab* x, long count, atom* atoms) {
     return KERR_NONE;
 }
 
+static void tab_jsave(tab* x, _dictionary* d) {
+    int64_t active = x->active;
+    if (box_savesvalue(&x->kept, &active))
+        dictionary_appendlong(d, gensym("activetab"), active);
+}
+
 static void tab_preset(tab* x) {
     preset_int(x, x->active);
 }
@@ -292,7 +305,9 @@ static void* tab_new(symbol* name, long argc, atom* argv) {
     atom_setsym(names + 1, gensym("two"));
     atom_setsym(names + 2, gensym("three"));
     tab_settabs(x, NULL, 3, names);
-    attr_dictionary_process(x, object_dictionaryarg(argc, argv));
+    _dictionary* d = object_dictionaryarg(argc, argv);
+    attr_dictionary_process(x, d);
+    box_keepvalue(&x->kept, dictionary_hasentry(d, gensym("activetab")), x->active);
     jbox_ready(&x->box);
     return x;
 }
@@ -315,6 +330,7 @@ void ext_main(void* bundle) {
                                    offsetof(tab, active));
     attr_addfilterset_clip(active, 0, 0, 1, 0);
     tab_addattr(c, "activetab", "Chosen Tab", active);
+    class_attr_addattr_parse(c, "activetab", "save", gensym("long"), 0, "0"); // "jsave" does it
     class_addattr(c, attribute_new("activetabname", gensym("symbol"), 0, (method)tab_getactivename,
                                    (method)tab_setactivename));
     class_attr_addattr_parse(c, "activetabname", "invisible", gensym("long"), 0, "1");
@@ -332,7 +348,9 @@ void ext_main(void* bundle) {
                        offsetof(tab, htabcolor));
 
     class_addmethod(c, (method)tab_bang, "bang", 0);
+    class_addmethod(c, (method)tab_loadbang, "loadbang", 0);
     class_addmethod(c, (method)tab_int, "int", ATYPE_LONG, 0);
+    class_addmethod(c, (method)stdfloat, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)tab_symbol, "symbol", ATYPE_SYM, 0);
     class_addmethod(c, (method)tab_anything, "anything", ATYPE_GIMME, 0);
     class_addmethod(c, (method)tab_set, "set", ATYPE_GIMME, 0);
@@ -342,6 +360,7 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)tab_getvalueof, "getvalueof", ATYPE_CANT, 0);
     class_addmethod(c, (method)tab_setvalueof, "setvalueof", ATYPE_CANT, 0);
     class_addmethod(c, (method)tab_preset, "preset", 0);
+    class_addmethod(c, (method)tab_jsave, "jsave", ATYPE_CANT, 0);
     class_addmethod(c, (method)tab_assist, "assist", ATYPE_CANT, 0);
     class_register(gensym("box"), c);
     tab_class = c;

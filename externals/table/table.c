@@ -1,7 +1,8 @@
 // table: numbers in a row, which are read and written by their index.
 //
 // An index sends the number that stands there, two numbers store the second one at the first.
-// Tables with the same name share their numbers, also with expressions: "name[i]".
+// Beyond the ends the first and the last number are read, and nothing is stored. Tables with the
+// same name share their numbers, also with expressions: "name[i]".
 #include "../contents.h"
 #include "../shared.h"
 
@@ -22,7 +23,7 @@ typedef struct tabledata {
     _Atomic long* numbers; // of the newest block
     atomic_long size;
     block* newest;
-    qelem* changed;
+    change changed;
 } tabledata;
 
 typedef struct table {
@@ -74,14 +75,15 @@ static void tabledata_getsize(tabledata* x, long* size) {
     *size = x->size;
 }
 
+// The data of the notice is there when it was no edit, but belongs to opening a document.
 static void tabledata_tellchange(tabledata* x) {
-    object_notify(x, common_sym(modified), NULL);
+    object_notify(x, common_sym(modified), change_take(&x->changed) ? NULL : x);
 }
 
 static void tabledata_free(tabledata* x) {
     shared_free(x);
-    if (x->changed)
-        qelem_free(x->changed);
+    if (x->changed.tells)
+        qelem_free(x->changed.tells);
     for (block *b = x->newest, *next; b; b = next) {
         next = b->outgrown;
         sysmem_freeptr(b);
@@ -92,8 +94,8 @@ static tabledata* tabledata_new(void) {
     tabledata* x = object_alloc(tabledata_class);
     if (!x)
         return NULL;
-    x->changed = qelem_new(x, (method)tabledata_tellchange);
-    if (!x->changed || !tabledata_resize(x, 128)) {
+    x->changed.tells = qelem_new(x, (method)tabledata_tellchange);
+    if (!x->changed.tells || !tabledata_resize(x, 128)) {
         object_free(x);
         return NULL;
     }
@@ -113,21 +115,22 @@ static void table_float(table* x, double index) {
 }
 
 static void table_list(table* x, symbol* selector, long argc, atom* argv) {
-    if (argc < 2)
+    long index = argc ? atom_getlong(argv) : 0;
+    if (argc < 2 || index < 0 || index >= x->data->size)
         return;
-    *tabledata_at(x->data, atom_getlong(argv)) = atom_getlong(argv + 1);
-    qelem_set(x->data->changed);
+    *tabledata_at(x->data, index) = atom_getlong(argv + 1);
+    change_note(&x->data->changed);
 }
 
 static void table_fill(table* x, long number) {
     for (long i = 0; i < x->data->size; ++i)
         x->data->numbers[i] = number;
-    qelem_set(x->data->changed);
+    change_note(&x->data->changed);
 }
 
 static void table_notify(table* x, symbol* name, symbol* message, void* sender, void* data) {
     if (sender == x->data && message == common_sym(modified))
-        contents_tellchange(&x->contents);
+        contents_tellchange(&x->contents, !data);
 }
 
 // --- As a text: numbers between blanks, ten a line
@@ -156,7 +159,7 @@ static void table_put(table* x, long argc, const atom* argv) {
         tabledata_resize(x->data, argc);
     for (long i = 0; i < x->data->size; ++i)
         x->data->numbers[i] = i < argc && argv[i].type != ATYPE_SYM ? atom_getlong(argv + i) : 0;
-    qelem_set(x->data->changed);
+    change_note(&x->data->changed);
 }
 
 static void table_settext(void* owner, const char* text, long length, symbol* file) {
@@ -168,7 +171,6 @@ static void table_settext(void* owner, const char* text, long length, symbol* fi
     atombuf_text(&atoms, &from, length);
     table_put(x, atoms->count, atoms->atoms);
     atombuf_free(atoms);
-    qelem_unset(x->data->changed);
     tabledata_tellchange(x->data);
 }
 
@@ -273,7 +275,7 @@ static void* table_new(symbol* selector, long argc, atom* argv) {
     if (d && !dictionary_getatoms(d, gensym("numbers"), &count, &numbers))
         table_put(x, count, numbers);
     if (!x->joined)
-        qelem_unset(x->data->changed); // nobody has heard of other numbers
+        change_take(&x->data->changed); // nobody has heard of other numbers
     attr_args_process(x, (short)argc, argv);
     return x;
 }

@@ -11,7 +11,7 @@ typedef struct text {
     sysmem_handle lines; // under the lock
     symbol* file;        // that holds the same text, or null
     contents contents;
-    qelem* changed;
+    change changed;
 } text;
 
 static zubclass* text_class;
@@ -37,19 +37,19 @@ static void text_put(text* x, const char* characters, long length, symbol* file)
 }
 
 static void text_tellchange(text* x) {
-    contents_tellchange(&x->contents);
+    contents_tellchange(&x->contents, change_take(&x->changed));
 }
 
 static void text_settext(void* owner, const char* characters, long length, symbol* file) {
     text* x = owner;
     text_put(x, characters, length, file);
-    qelem_unset(x->changed);
+    change_note(&x->changed);
     text_tellchange(x);
 }
 
 static void text_clear(text* x) {
     text_put(x, "", 0, NULL);
-    qelem_set(x->changed);
+    change_note(&x->changed);
 }
 
 static void text_append(text* x, symbol* selector, long argc, atom* argv) {
@@ -57,7 +57,8 @@ static void text_append(text* x, symbol* selector, long argc, atom* argv) {
     sysmem_handle line = sysmem_newhandle(0);
     long size = 0;
     if (atoms && line &&
-        !atombuf_totext_flags(atoms, line, &size, ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI)) {
+        !atombuf_totext_flags(atoms, line, &size,
+                              ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI | ATOMTEXT_EXACT)) {
         systhread_mutex_lock(x->lock);
         uint64_t length = sysmem_handlesize(x->lines);
         if (length && (*x->lines)[length - 1] != '\n')
@@ -66,7 +67,7 @@ static void text_append(text* x, symbol* selector, long argc, atom* argv) {
         sysmem_ptrandhand("\n", x->lines, 1);
         x->file = NULL;
         systhread_mutex_unlock(x->lock);
-        qelem_set(x->changed);
+        change_note(&x->changed);
     }
     if (line)
         sysmem_freehandle(line);
@@ -177,8 +178,8 @@ static void text_assist(text* x, void* box, long kind, long index, char* charact
 
 static void text_free(text* x) {
     contents_free(&x->contents);
-    if (x->changed)
-        qelem_free(x->changed);
+    if (x->changed.tells)
+        qelem_free(x->changed.tells);
     if (x->lines)
         sysmem_freehandle(x->lines);
     if (x->lock)
@@ -192,9 +193,9 @@ static void* text_new(symbol* selector, long argc, atom* argv) {
     x->out = outlet_new(x, NULL);
     x->lines = sysmem_newhandle(0);
     systhread_mutex_new(&x->lock, 0);
-    x->changed = qelem_new(x, (method)text_tellchange);
+    x->changed.tells = qelem_new(x, (method)text_tellchange);
     contents_init(&x->contents, x, text_gettext, text_settext);
-    if (!x->changed || !x->lines || !x->lock) {
+    if (!x->changed.tells || !x->lines || !x->lock) {
         object_free(x);
         return NULL;
     }

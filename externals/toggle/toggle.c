@@ -11,6 +11,7 @@ typedef struct toggle {
     _jbox box;
     outlet* out;
     atomic_bool on;
+    keptvalue kept;
     _jrgba bgcolor;
     _jrgba uncheckedcolor;
     _jrgba checkedcolor;
@@ -19,6 +20,7 @@ typedef struct toggle {
 static zubclass* toggle_class;
 
 static void toggle_change(toggle* x, bool on) {
+    box_setsvalue(&x->kept);
     if (atomic_exchange(&x->on, on) == on)
         return;
     jbox_redraw(&x->box);
@@ -38,10 +40,11 @@ static void toggle_bang(toggle* x) {
     toggle_int(x, !x->on);
 }
 
-// Documents open as they were saved: what is seen is what is played.
+// Documents open as they were saved: what is seen is what is played, also when another box leads to
+// it.
 static void toggle_loadbang(toggle* x) {
-    if (x->on)
-        outlet_int(x->out, 1);
+    if (x->kept.has)
+        outlet_int(x->out, x->on);
 }
 
 static void toggle_set(toggle* x, symbol* selector, long argc, atom* argv) {
@@ -92,8 +95,9 @@ static void toggle_preset(toggle* x) {
 }
 
 static void toggle_jsave(toggle* x, _dictionary* d) {
-    if (x->on)
-        dictionary_appendlong(d, common_sym(value), 1);
+    int64_t value = x->on;
+    if (box_savesvalue(&x->kept, &value))
+        dictionary_appendlong(d, common_sym(value), value);
 }
 
 static void* toggle_new(symbol* name, long argc, atom* argv) {
@@ -106,6 +110,7 @@ static void* toggle_new(symbol* name, long argc, atom* argv) {
     long on;
     dictionary_getdeflong(d, common_sym(value), &on, 0);
     x->on = on != 0;
+    box_keepvalue(&x->kept, dictionary_hasentry(d, common_sym(value)), x->on);
     jbox_ready(&x->box);
     return x;
 }

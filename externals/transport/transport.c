@@ -18,10 +18,11 @@ typedef struct transport {
 
 static zubclass* transport_class;
 
+// A patcher that opens stops no time that others follow.
 static void transport_int(transport* x, long on) {
     if (on)
         itm_resume(x->time);
-    else
+    else if (!eventcontext_isloading())
         itm_pause(x->time);
 }
 
@@ -144,7 +145,7 @@ static void* transport_new(symbol* selector, long argc, atom* argv) {
     for (int i = OUTLETS; i-- > 0;)
         x->outlets[i] = outlet_new(x, NULL);
     symbol* name = gensym("");
-    atom_arg_getsym(&name, 0, argc, argv);
+    atom_arg_getsym(&name, 0, attr_args_offset((short)argc, argv), argv);
     x->changed = qelem_new(x, (method)transport_sendrunning);
     x->time = itm_getfromarg(x, name);
     if (!x->time || !x->changed) {
@@ -153,6 +154,7 @@ static void* transport_new(symbol* selector, long argc, atom* argv) {
     }
     itm_reference(x->time);
     object_attach_byptr(x, x->time);
+    attr_args_process(x, (short)argc, argv);
     return x;
 }
 

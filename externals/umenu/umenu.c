@@ -8,8 +8,13 @@
 #include <stdbool.h>
 #include <string.h>
 
+typedef struct item {
+    symbol* text;  // as it is shown
+    symbol* words; // as it leaves, written as a message; null for what came as one text
+} item;
+
 typedef struct itemlist {
-    symbol** items;
+    item* items;
     long count;
 } itemlist;
 
@@ -20,6 +25,7 @@ typedef struct umenu {
     systhread_mutex* lock; // guards the items and the value
     itemlist list;
     long value;
+    keptvalue kept;
     qelem* changed;
     symbol* prefix; // the folder, as it was named
     symbol* place;  // the name that also leads there from other patchers
@@ -52,20 +58,36 @@ static void umenu_changed(umenu* x) {
         qelem_set(x->changed);
 }
 
-static void list_add(itemlist* l, symbol* item) {
+static void list_add(itemlist* l, symbol* text, symbol* words) {
     if (l->count >= UMENU_MOST)
         return;
     if (!(l->count & (l->count + 1))) { // room for one less than a power of two is used up
-        symbol** more = sysmem_newptr((uint64_t)(2 * l->count + 1) * sizeof(symbol*));
+        item* more = sysmem_newptr((uint64_t)(2 * l->count + 1) * sizeof(item));
         if (!more)
             return;
         if (l->items) {
-            memcpy(more, l->items, (size_t)l->count * sizeof(symbol*));
+            memcpy(more, l->items, (size_t)l->count * sizeof(item));
             sysmem_freeptr(l->items);
         }
         l->items = more;
     }
-    l->items[l->count++] = item;
+    l->items[l->count++] = (item){text, words};
+}
+
+// As a message is written, so that the atoms are read again as they were.
+static symbol* message_of(long argc, atom* argv) {
+    atombuf* atoms = atombuf_new(argc, argv);
+    sysmem_handle text = sysmem_newhandle(0);
+    long size = 0;
+    symbol* message = NULL;
+    if (atoms && text && !atombuf_totext_flags(atoms, text, &size, ATOMTEXT_EXACT) &&
+        !sysmem_nullterminatehandle(text))
+        message = gensym(*text);
+    if (text)
+        sysmem_freehandle(text);
+    if (atoms)
+        atombuf_free(atoms);
+    return message;
 }
 
 // With the lock held.
@@ -75,13 +97,14 @@ static void umenu_addatoms(umenu* x, long argc, atom* argv) {
     if (argc < 1 ||
         atom_gettext(argc, argv, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_NO_ESCAPE))
         return;
-    list_add(&x->list, gensym(text));
+    bool whole = argc == 1 && argv->type == ATYPE_SYM;
+    list_add(&x->list, gensym(text), whole ? NULL : message_of(argc, argv));
     sysmem_freeptr(text);
 }
 
-static long umenu_find(umenu* x, symbol* item) {
+static long umenu_find(umenu* x, symbol* text) {
     for (long i = 0; i < x->list.count; ++i)
-        if (x->list.items[i] == item)
+        if (x->list.items[i].text == text)
             return i;
     return -1;
 }
@@ -107,38 +130,134 @@ static void umenu_clear(umenu* x) {
     defer(x, (method)umenu_tellitems, NULL, 0, NULL);
 }
 
+// In the setting `items` a comma stands between two of them. One that belongs to an item has a
+// backslash before it.
 static bool is_comma(const atom* a) {
     return a->type == ATYPE_COMMA || (a->type == ATYPE_SYM && !strcmp(a->value.as_sym->name, ","));
 }
 
+static bool is_escapedcomma(const atom* a) {
+    const char* name = a->type == ATYPE_SYM ? a->value.as_sym->name : "";
+    return *name == '\\' && !strcmp(name + strspn(name, "\\"), ",");
+}
+
 static long umenu_setitems(umenu* x, void* attribute, long count, atom* atoms) {
+    atombuf* all = atombuf_new(count, atoms);
+    if (!all)
+        return KERR_OUT_OF_MEMORY;
     systhread_mutex_lock(x->lock);
     x->list.count = 0;
     for (long start = 0, i = 0; i <= count; ++i)
-        if (i == count || is_comma(atoms + i)) {
-            umenu_addatoms(x, i - start, atoms + start);
+        if (i == count || is_comma(all->atoms + i)) {
+            umenu_addatoms(x, i - start, all->atoms + start);
             start = i + 1;
+        } else if (is_escapedcomma(all->atoms + i)) {
+            atom_setsym(all->atoms + i, gensym(atom_getsym(all->atoms + i)->name + 1));
         }
     if (x->value >= x->list.count)
         x->value = 0;
     systhread_mutex_unlock(x->lock);
+    atombuf_free(all);
     umenu_changed(x);
     return KERR_NONE;
 }
 
-// An item each, with commas between.
+// The atoms of an item, for sysmem_freeptr.
+static atom* item_getatoms(const item* i, long* count) {
+    atom* atoms = NULL;
+    *count = 0;
+    if (i->words) {
+        atom_setparse(count, &atoms, i->words->name);
+    } else if ((atoms = sysmem_newptr(sizeof(atom)))) {
+        atom_setsym(atoms, i->text);
+        *count = 1;
+    }
+    return atoms;
+}
+
 static long umenu_getitems(umenu* x, void* attribute, long* count, atom** atoms) {
     char made = 0;
+    long wanted = 0, room = 0;
+    atom* all = NULL;
     systhread_mutex_lock(x->lock);
-    long wanted = x->list.count ? 2 * x->list.count - 1 : 0;
+    for (long i = 0; i < x->list.count; ++i) {
+        long more = 0;
+        atom* words = item_getatoms(x->list.items + i, &more);
+        if (wanted + more + 1 > room) {
+            atom* larger = sysmem_newptr((uint64_t)(2 * room + more + 1) * sizeof(atom));
+            if (larger && all)
+                memcpy(larger, all, (size_t)wanted * sizeof(atom));
+            if (all)
+                sysmem_freeptr(all);
+            all = larger;
+            room = 2 * room + more + 1;
+        }
+        if (!all)
+            break;
+        if (i)
+            atom_setsym(all + wanted++, gensym(","));
+        for (long j = 0; j < more; ++j, ++wanted) {
+            all[wanted] = words[j];
+            if (is_comma(words + j) || is_escapedcomma(words + j)) {
+                char escaped[FILE_NAME_SIZE];
+                snprintf_zero(escaped, sizeof escaped, "\\%s", atom_string(words + j));
+                atom_setsym(all + wanted, gensym(escaped));
+            }
+        }
+        if (words)
+            sysmem_freeptr(words);
+    }
+    systhread_mutex_unlock(x->lock);
     long result = atom_alloc_array(wanted ? wanted : 1, count, atoms, &made);
     if (!result) {
         *count = wanted < *count ? wanted : *count;
-        for (long i = 0; i < *count; ++i)
-            atom_setsym(*atoms + i, i % 2 ? gensym(",") : x->list.items[i / 2]);
+        if (*count)
+            memcpy(*atoms, all, (size_t)*count * sizeof(atom));
+    }
+    if (all)
+        sysmem_freeptr(all);
+    return result;
+}
+
+// Files hold each item as one text: the message that leaves. Older ones hold what is shown, and its
+// words left one by one.
+static void umenu_savetexts(umenu* x, _dictionary* d) {
+    systhread_mutex_lock(x->lock);
+    long count = 2 * x->list.count - 1;
+    atom* texts = sysmem_newptr((uint64_t)(count + 1) * sizeof(atom));
+    for (long i = 0; texts && i < count; ++i) {
+        const item* each = x->list.items + i / 2;
+        atom text;
+        atom_setsym(&text, each->text);
+        symbol* message = each->words ? each->words : message_of(1, &text);
+        atom_setsym(texts + i, i % 2 ? gensym(",") : message ? message : each->text);
     }
     systhread_mutex_unlock(x->lock);
-    return result;
+    if (!texts)
+        return;
+    dictionary_appendatoms(d, common_sym(items), count, texts);
+    dictionary_appendlong(d, gensym("itemsaremessages"), 1);
+    sysmem_freeptr(texts);
+}
+
+static void umenu_readtexts(umenu* x, _dictionary* d) {
+    long count = 0;
+    atom* texts = NULL;
+    if (!dictionary_hasentry(d, gensym("itemsaremessages"))) {
+        for (long i = 0; i < x->list.count; ++i)
+            x->list.items[i].words = x->list.items[i].text;
+        return;
+    }
+    dictionary_getatoms(d, common_sym(items), &count, &texts);
+    x->list.count = 0;
+    for (long i = 0; i < count; ++i) {
+        long words = 0;
+        atom* atoms = NULL;
+        if (!is_comma(texts + i) && !atom_setparse(&words, &atoms, atom_getsym(texts + i)->name))
+            umenu_addatoms(x, words, atoms);
+        if (atoms)
+            sysmem_freeptr(atoms);
+    }
 }
 
 // --- Files as items
@@ -153,7 +272,7 @@ static void list_addfolder(itemlist* l, t_pathid folder, const char* way, long d
         if (snprintf_zero(item, sizeof item, "%s%s", way, name) >= (int)sizeof item - 1)
             continue;
         if (type != PLACES_FOLDER) {
-            list_add(l, gensym(item));
+            list_add(l, gensym(item), NULL);
         } else if (depth > 1 && !path_getpath(folder, name, &inner)) {
             strncat_zero(item, "/", sizeof item);
             list_addfolder(l, inner, item, depth - 1);
@@ -180,7 +299,7 @@ static void umenu_populate(umenu* x) {
         list_addfolder(&files, folder, "", x->depth);
     }
     systhread_mutex_lock(x->lock);
-    symbol* chosen = x->value < x->list.count ? x->list.items[x->value] : NULL;
+    symbol* chosen = x->value < x->list.count ? x->list.items[x->value].text : NULL;
     itemlist old = x->list;
     x->list = files;
     long index = chosen ? umenu_find(x, chosen) : -1;
@@ -219,9 +338,9 @@ static void umenu_newfolder(umenu* x, symbol* selector, long argc, atom* argv) {
 
 static symbol* umenu_chosen(umenu* x) {
     systhread_mutex_lock(x->lock);
-    symbol* item = x->value < x->list.count ? x->list.items[x->value] : gensym("");
+    symbol* text = x->value < x->list.count ? x->list.items[x->value].text : gensym("");
     systhread_mutex_unlock(x->lock);
-    return item;
+    return text;
 }
 
 static long umenu_getactivename(umenu* x, void* attribute, long* count, atom** atoms) {
@@ -250,6 +369,7 @@ static long umenu_setdepth(umenu* x, void* attribute, long count, atom* atoms) {
 // --- Choosing
 
 static void umenu_change(umenu* x, long index) {
+    box_setsvalue(&x->kept);
     systhread_mutex_lock(x->lock);
     bool changes = index >= 0 && index < x->list.count && index != x->value;
     if (changes)
@@ -259,19 +379,19 @@ static void umenu_change(umenu* x, long index) {
         umenu_changed(x);
 }
 
-// The path name of a file, as "read" takes it; else the words of the item.
-static void umenu_sendtext(umenu* x, symbol* item) {
+// The path name of a file, as "read" takes it; else the item as it came.
+static void umenu_sendtext(umenu* x, const item* chosen) {
     const char* folder = x->place->name;
     if (*folder) {
         char path[PATH_NAME_SIZE], last = folder[strlen(folder) - 1];
         snprintf_zero(path, sizeof path, "%s%s%s", folder, last == '/' || last == ':' ? "" : "/",
-                      item->name);
+                      chosen->text->name);
         outlet_anything(x->text, gensym(path), 0, NULL);
         return;
     }
     long count = 0;
-    atom* atoms = NULL;
-    if (atom_setparse(&count, &atoms, item->name))
+    atom* atoms = item_getatoms(chosen, &count);
+    if (!atoms)
         return;
     outlet_atoms(x->text, (short)(count < INT16_MAX ? count : INT16_MAX), atoms);
     sysmem_freeptr(atoms);
@@ -281,16 +401,21 @@ static void umenu_sendtext(umenu* x, symbol* item) {
 static void umenu_bang(umenu* x) {
     systhread_mutex_lock(x->lock);
     long index = x->value;
-    symbol* item = index < x->list.count ? x->list.items[index] : NULL;
+    item chosen = index < x->list.count ? x->list.items[index] : (item){NULL, NULL};
     systhread_mutex_unlock(x->lock);
-    if (!item)
+    if (!chosen.text)
         return;
     outlet_send sends;
     outlet_sends_begin(&sends, x->index);
-    umenu_sendtext(x, item);
+    umenu_sendtext(x, &chosen);
     if (sends.from)
         outlet_int(x->index, index);
     outlet_sends_end(&sends);
+}
+
+static void umenu_loadbang(umenu* x) {
+    if (box_playsvalue(x, &x->kept))
+        umenu_bang(x);
 }
 
 static void umenu_int(umenu* x, long index) {
@@ -350,11 +475,11 @@ static void umenu_set(umenu* x, symbol* selector, long argc, atom* argv) {
 
 // Adds the items whose texts begin with the names of folders in `way`; deeper ones in submenus.
 // Returns the first item that doesn't.
-static long umenu_fill(t_jpopupmenu* menu, symbol** items, long first, long count, size_t way,
+static long umenu_fill(t_jpopupmenu* menu, const item* items, long first, long count, size_t way,
                        long ticked) {
     long i = first;
-    while (i < count && !strncmp(items[i]->name, items[first]->name, way)) {
-        const char* name = items[i]->name + way;
+    while (i < count && !strncmp(items[i].text->name, items[first].text->name, way)) {
+        const char* name = items[i].text->name + way;
         const char* slash = strchr(name, '/');
         if (!slash || !slash[1]) {
             jpopupmenu_additem(menu, (int)i + 1, name, NULL, i == ticked, 0, NULL);
@@ -375,9 +500,9 @@ static long umenu_fill(t_jpopupmenu* menu, symbol** items, long first, long coun
 static void umenu_mousedown(umenu* x, void* view, _pt point, long modifiers) {
     systhread_mutex_lock(x->lock);
     long count = x->list.count, value = x->value;
-    symbol** items = sysmem_newptr((uint64_t)(count + 1) * sizeof(symbol*));
+    item* items = sysmem_newptr((uint64_t)(count + 1) * sizeof(item));
     if (items && count)
-        memcpy(items, x->list.items, (size_t)count * sizeof(symbol*));
+        memcpy(items, x->list.items, (size_t)count * sizeof(item));
     systhread_mutex_unlock(x->lock);
     if (!items || !count) {
         if (items)
@@ -389,7 +514,7 @@ static void umenu_mousedown(umenu* x, void* view, _pt point, long modifiers) {
         umenu_fill(menu, items, 0, count, 0, value);
     else
         for (long i = 0; i < count; ++i)
-            jpopupmenu_additem(menu, (int)i + 1, items[i]->name, NULL, i == value, 0, NULL);
+            jpopupmenu_additem(menu, (int)i + 1, items[i].text->name, NULL, i == value, 0, NULL);
 
     x->open = true;
     jbox_redraw(&x->box);
@@ -400,13 +525,13 @@ static void umenu_mousedown(umenu* x, void* view, _pt point, long modifiers) {
         jbox_redraw(&x->box);
         // The items may have moved meanwhile.
         systhread_mutex_lock(x->lock);
-        bool there =
-            chosen > 0 && chosen <= x->list.count && x->list.items[chosen - 1] == items[chosen - 1];
+        bool there = chosen > 0 && chosen <= x->list.count &&
+                     x->list.items[chosen - 1].text == items[chosen - 1].text;
         systhread_mutex_unlock(x->lock);
         if (there)
             umenu_int(x, chosen - 1);
         else if (chosen > 0)
-            umenu_symbol(x, items[chosen - 1]);
+            umenu_symbol(x, items[chosen - 1].text);
     }
     jpopupmenu_destroy(menu);
     sysmem_freeptr(items);
@@ -474,21 +599,24 @@ static long umenu_getenum(umenu* x, long* count, atom** atoms, long flag) {
     *count = x->list.count;
     *atoms = *count ? sysmem_newptr((uint64_t)*count * sizeof(atom)) : NULL;
     for (long i = 0; *atoms && i < *count; ++i)
-        atom_setsym(*atoms + i, x->list.items[i]);
+        atom_setsym(*atoms + i, x->list.items[i].text);
     systhread_mutex_unlock(x->lock);
     return *atoms ? KERR_NONE : KERR_GENERIC;
 }
 
 // The names of files are read again.
 static void umenu_jsave(umenu* x, _dictionary* d) {
-    if (x->value)
-        dictionary_appendlong(d, common_sym(value), x->value);
+    int64_t value = x->value;
+    if (box_savesvalue(&x->kept, &value))
+        dictionary_appendlong(d, common_sym(value), value);
     if (*x->prefix->name)
         dictionary_appendsym(d, gensym("prefix"), places_tosave(x->place));
     else
         dictionary_deleteentry(d, gensym("prefix"));
     if (umenu_listsfiles(x) || !x->list.count)
         dictionary_deleteentry(d, common_sym(items));
+    else
+        umenu_savetexts(x, d);
 }
 
 static void umenu_fileusage(umenu* x, void* collector) {
@@ -531,11 +659,14 @@ static void* umenu_new(symbol* name, long argc, atom* argv) {
     }
     _dictionary* d = object_dictionaryarg(argc, argv);
     attr_dictionary_process(x, d);
+    if (!dictionary_hasentry(d, gensym("boxtext"))) // else they were typed just now
+        umenu_readtexts(x, d);
     umenu_watch(x);
     umenu_populate(x);
     long value;
     dictionary_getdeflong(d, common_sym(value), &value, 0);
     umenu_change(x, value);
+    box_keepvalue(&x->kept, dictionary_hasentry(d, common_sym(value)), x->value);
     jbox_ready(&x->box);
     return x;
 }
@@ -580,6 +711,7 @@ void ext_main(void* bundle) {
     class_attr_addattr_parse(c, "activename", "invisible", gensym("long"), 0, "1");
 
     class_addmethod(c, (method)umenu_bang, "bang", 0);
+    class_addmethod(c, (method)umenu_loadbang, "loadbang", 0);
     class_addmethod(c, (method)umenu_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)umenu_float, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)umenu_list, "list", ATYPE_GIMME, 0);

@@ -165,7 +165,10 @@ static void zuburl_free(zuburl* x) {
 }
 
 static void* zuburl_new(symbol* name, long argc, atom* argv) {
-    return object_alloc(zuburl_class);
+    zuburl* x = object_alloc(zuburl_class);
+    if (x)
+        attr_args_process(x, (short)argc, argv);
+    return x;
 }
 
 void ext_main(void* bundle) {

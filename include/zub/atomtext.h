@@ -23,7 +23,16 @@ long readatom_flags(char* token, char** text, long* position, long length, atom*
 void atombuf_text(atombuf** x, char** text, long length);
 void atombuf_text_flags(atombuf** x, char** text, long length, long flags);
 
-// Text that reads back to the same atoms, not terminated. 1 when memory runs out.
+// More flags, for writing.
+enum {
+    // Every atom reads back as it was: numbers keep all their digits, and symbols that are empty,
+    // hold a tab or look like "0x1F" stand in quotes.
+    ATOMTEXT_EXACT = 4,
+    // With it, for the eye: numbers have six decimals, but small ones six digits.
+    ATOMTEXT_SIXDIGITS = 8,
+};
+
+// The text of the atoms, not terminated. 1 when memory runs out.
 long atombuf_totext(atombuf* x, sysmem_handle text, long* size);
 long atombuf_totext_flags(atombuf* x, sysmem_handle text, long* size, long flags);
 

@@ -52,6 +52,9 @@ void eventcontext_end(void);
 eventcontext* eventcontext_get(void);                  // null outside all contexts
 eventcontext* eventcontext_set(eventcontext* context); // returns the one before
 void eventcontext_purge(void* object);                 // when the object is freed
+// 1 while this thread opens a document, up to the end of its "loadbang": what an object is told
+// then belongs to the document already, and is no change of it.
+long eventcontext_isloading(void);
 
 // For whoever opens a menu or a dialog, which handle events until they close: the object may be
 // freed meanwhile. Main thread.

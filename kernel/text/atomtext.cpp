@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <utility>
 
 namespace {
@@ -416,6 +417,29 @@ void add_symbol(TextBuffer& to, const char* name, long flags, bool after_dollar)
     }
 }
 
+// What add_symbol leaves bare, though it reads back as something else.
+bool needs_quotes(const char* name) {
+    atom read;
+    return !*name || strpbrk(name, "\t\n\v\f\r") || (name[0] == '$' && name[1] == '0') ||
+           read_hexadecimal(name, (long)strlen(name), &read);
+}
+
+void add_quoted(TextBuffer& to, const char* name) {
+    to.add('"');
+    for (; *name; ++name) {
+        if (kind(*name) & (QUOTE | BACKSLASH))
+            to.add('\\');
+        to.add(*name);
+    }
+    to.add('"');
+}
+
+// Six, or as many as show six digits of a small number.
+int decimals_of(double value) {
+    const double size = std::abs(value);
+    return size > 0 && size < 0.1 ? std::min(5 - (int)std::floor(std::log10(size)), 256) : 6;
+}
+
 void add_atom(TextBuffer& to, const atom& value, long flags) {
     switch (value.type) {
     case ATYPE_LONG:
@@ -423,13 +447,22 @@ void add_atom(TextBuffer& to, const atom& value, long flags) {
         break;
     case ATYPE_FLOAT:
         if (char* at = to.room(longest_float_text)) {
-            write_float(at, value.value.as_float, 6);
+            const bool sixdigits = flags & ATOMTEXT_SIXDIGITS;
+            if (flags & ATOMTEXT_EXACT && !sixdigits) {
+                to.added(write_whole_float(at, value.value.as_float));
+                break;
+            }
+            write_float(at, value.value.as_float,
+                        sixdigits ? decimals_of(value.value.as_float) : 6);
             eatzeros(at, atom_getlong(&value));
             to.added(long(strlen(at)));
         }
         break;
     case ATYPE_SYM:
-        add_symbol(to, value.value.as_sym->name, flags, false);
+        if (flags & ATOMTEXT_EXACT && needs_quotes(value.value.as_sym->name))
+            add_quoted(to, value.value.as_sym->name);
+        else
+            add_symbol(to, value.value.as_sym->name, flags, false);
         break;
     case ATYPE_OBJ:
         to.add('(');

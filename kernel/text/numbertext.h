@@ -24,6 +24,31 @@ inline long write_float(char* at, double value, int decimals) {
     return end - at;
 }
 
+// The fewest digits that read back as the same number, with a point. What is no number is 0.
+inline long write_whole_float(char* at, double value) {
+    if (value != value)
+        value = 0;
+    const bool infinite =
+        value < -std::numeric_limits<double>::max() || value > std::numeric_limits<double>::max();
+    char* end = at;
+    if (infinite) { // a number that is too large
+        if (value < 0)
+            *end++ = '-';
+        *end++ = '1';
+        for (int i = 0; i <= std::numeric_limits<double>::max_exponent10; ++i)
+            *end++ = '0';
+    } else {
+        end = std::to_chars(at, at + longest_float_text - 2, value, std::chars_format::fixed).ptr;
+    }
+    bool point = false;
+    for (const char* c = at; c < end && !point; ++c)
+        point = *c == '.';
+    if (!point)
+        *end++ = '.';
+    *end = 0;
+    return end - at;
+}
+
 // Reads [-]digits[.digits], where either digits may be missing. What is too large becomes infinite.
 inline double read_float(const char* text, const char* end) {
     double value = 0;

@@ -113,7 +113,7 @@ void jbox_entertext(_jbox* x) {
         object_deleteattr(x, "frozen_text"_sym);
     }
     set_text(x, text.c_str(), AttributeValue(x->patcher, "arguments"_sym));
-    jbox_updatetextfield(x);
+    jbox_showtypedtext(x);
 }
 
 static bool is_placeholder(const atom& a) {

@@ -11,6 +11,7 @@
 #include "patcher/functions.h"
 #include "zub/atom.h"
 #include "zub/class.h"
+#include "zub/eventcontext.h"
 #include "zub/legacy.h"
 #include "zub/object_attr.h"
 #include "zub/post.h"
@@ -135,7 +136,10 @@ void* jbox_bpupdate(_jbox* x, void* argument) {
     return update ? update(shown, argument, nullptr) : nullptr;
 }
 
+// What opening does is no edit.
 void jbox_contentschanged(_jbox* x) {
+    if (eventcontext_isloading())
+        return;
     auto* const patcher = (_jpatcher*)x->patcher;
     auto* const controller =
         patcher ? (jpatchercontroller*)jpatcher_get_controller(patcher) : nullptr;

@@ -5,12 +5,14 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "kernel/text/binbuf.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/defaults/defaults.h"
+#include "patcher/inspecting/attributequeries.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
@@ -18,6 +20,7 @@
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/hashtab.h"
+#include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -28,6 +31,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -302,6 +306,75 @@ void jbox_remembertyped(void* held, const atombuf* text) {
         object_obex_store(held, "##typed##"_sym, typed);
 }
 
+// Settings that an edit has set, as the inspector does, with the values that it gave them. They are
+// saved also where the class leaves a setting to messages. Beside them stands what they were before
+// the first edit: undo leads back there, and nothing of them is saved any more.
+
+static _dictionary* record_of(void* held, symbol* key, bool make = false) {
+    void* found = nullptr;
+    object_obex_lookup(held, key, &found);
+    if (!found && make && (found = new_record()))
+        object_obex_store(held, key, found);
+    return (_dictionary*)found;
+}
+
+static _dictionary* edited_settings(void* held) {
+    return record_of(held, "##edited##"_sym);
+}
+
+// Whether only edits make files hold that setting.
+static bool is_editedalone(void* held, symbol* name) {
+    void* box = nullptr;
+    object_obex_lookup(held, "#B"_sym, &box);
+    void* const attribute = object_attr_get(held, name);
+    return attribute && box && box != held && object_classname(box) == "newobj"_sym &&
+           !jpatcher_is_patcher(held) && !object_attr_getlong(attribute, "save"_sym) &&
+           !object_attr_getlong(attribute, "selfsave"_sym);
+}
+
+static void keep_value(void* held, symbol* key, symbol* name) {
+    const AttributeValue value(held, name);
+    _dictionary* const all = record_of(held, key, true);
+    if (all && std::none_of(value.atoms, value.atoms + value.count,
+                            [](const atom& a) { return a.type == ATYPE_OBJ; }))
+        dictionary_appendatoms(all, name, value.count, value.atoms);
+}
+
+void jbox_beforeedit(void* held, symbol* name) {
+    if (is_editedalone(held, name) &&
+        !dictionary_hasentry(record_of(held, "##unedited##"_sym, true), name))
+        keep_value(held, "##unedited##"_sym, name);
+}
+
+void jbox_rememberedited(void* held, symbol* name, bool undoes) {
+    if (!is_editedalone(held, name))
+        return;
+    long count = 0;
+    atom* atoms = nullptr;
+    _dictionary* const unedited = record_of(held, "##unedited##"_sym);
+    if (undoes && unedited && !dictionary_getatoms(unedited, name, &count, &atoms) &&
+        AttributeValue(held, name).equals(count, atoms)) {
+        dictionary_deleteentry(unedited, name);
+        if (_dictionary* const edited = edited_settings(held))
+            dictionary_deleteentry(edited, name);
+        return;
+    }
+    keep_value(held, "##edited##"_sym, name);
+}
+
+void jbox_retypesettings(void* held, const std::function<void()>& retype) {
+    std::vector<std::pair<symbol*, std::vector<atom>>> before;
+    for (symbol* const name : keys_of(edited_settings(held))) {
+        const AttributeValue value(held, name);
+        before.emplace_back(name, std::vector<atom>(value.atoms, value.atoms + value.count));
+    }
+    const ObjectWatch there(held);
+    retype();
+    for (const auto& [name, old] : before)
+        if (there && !AttributeValue(held, name).equals((long)old.size(), old.data()))
+            jbox_rememberedited(held, name, false);
+}
+
 static bool is_written(void* x, symbol* name, const AttributeValue& value, _dictionary* typed) {
     const bool known = typed && dictionary_hasentry(typed, name) &&
                        object_attr_attr_getlong(x, name, "save"_sym) == SAVE_UNLESS_TYPED;
@@ -318,6 +391,10 @@ static void append_object(void* x, _dictionary* d, symbol* filter, long frozen, 
         if (object_attr_attr_getlong(x, names[i], filter))
             marked.push_back(names[i]);
     sysmem_freeptr(names);
+    _dictionary* const edited = filter == "save"_sym ? edited_settings(x) : nullptr;
+    for (symbol* const name : keys_of(edited))
+        if (!object_attr_frozen(x, name))
+            marked.push_back(name);
     _dictionary* const values = marked.empty() ? nullptr : new_record();
     if (!values)
         return;
@@ -326,6 +403,11 @@ static void append_object(void* x, _dictionary* d, symbol* filter, long frozen, 
     object_obex_lookup(x, "##typed##"_sym, &found);
     auto* const typed = (_dictionary*)found;
     for (symbol* name : marked) {
+        atom* atoms = nullptr;
+        if (edited && !dictionary_getatoms(edited, name, &count, &atoms)) {
+            dictionary_appendatoms(values, name, count, atoms);
+            continue;
+        }
         const AttributeValue value(x, name, frozen);
         if (!frozen && !is_written(x, name, value, typed) && !differs_from(standard, name, value))
             continue;
@@ -450,7 +532,7 @@ static void append_atoms_as_text(_jbox* x, _dictionary* d) {
     }
     sysmem_handle text = sysmem_newhandle(0);
     long size = 0;
-    if (text && !atombuf_totext_flags(x->text, text, &size, flags) && size > 0)
+    if (text && !atombuf_totext_flags(x->text, text, &size, flags | ATOMTEXT_EXACT) && size > 0)
         dictionary_appendstring(d, "text"_sym, std::string(*text, size).c_str());
     if (text)
         sysmem_freehandle(text);

@@ -51,7 +51,7 @@ static bool keep_text(_jbox* x, const char* text) {
     return s_texts.insert_or_assign(x, text).second;
 }
 
-void jbox_updatetextfield_lock(_jbox* x, long lock, void* mutex) {
+static void update_textfield(_jbox* x, long lock, void* mutex, long numbers) {
     if (!x->text)
         return;
     const sysmem_handle text = sysmem_newhandle(0);
@@ -67,7 +67,7 @@ void jbox_updatetextfield_lock(_jbox* x, long lock, void* mutex) {
         critical_enter(region); // null: the global one
     }
     long size = 0;
-    const long flags = x->newobjtext ? ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI : 0;
+    const long flags = numbers | (x->newobjtext ? ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI : 0);
     const bool done =
         !atombuf_totext_flags(x->text, text, &size, flags) && !sysmem_nullterminatehandle(text);
     // Before another thread can change the atoms: the newest text wins.
@@ -83,6 +83,14 @@ void jbox_updatetextfield_lock(_jbox* x, long lock, void* mutex) {
     else if (first && !defer(x, (method)hand_over, nullptr, 0, nullptr))
         jbox_dropnewtext(x); // or the next one would wait for this call
     sysmem_freehandle(text);
+}
+
+void jbox_updatetextfield_lock(_jbox* x, long lock, void* mutex) {
+    update_textfield(x, lock, mutex, ATOMTEXT_EXACT | ATOMTEXT_SIXDIGITS);
+}
+
+void jbox_showtypedtext(_jbox* x) {
+    update_textfield(x, 0, nullptr, ATOMTEXT_EXACT);
 }
 
 void jbox_updatetextfield(_jbox* x) {

@@ -54,6 +54,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstring>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -161,8 +162,49 @@ static _dictionary* describe_ui_box(_jnewobj* x, _dictionary* d, zubclass* c) {
     return record;
 }
 
+// Entries that boxes read from their record, though they are no attributes.
+static bool is_entry(symbol* name) {
+    static const std::set<symbol*> entries{
+        "boxtext"_sym,
+        "data"_sym,
+        "fixwidth"_sym,
+        "id"_sym,
+        "linecount"_sym,
+        "numinlets"_sym,
+        "numoutlets"_sym,
+        "orderbefore"_sym,
+        "orderfront"_sym,
+        "outlettype"_sym,
+        "patcher"_sym,
+        "patching_position"_sym,
+        "patching_size"_sym,
+        "position"_sym,
+        "presentation_position"_sym,
+        "rect"_sym,
+        "size"_sym,
+        "presentation_size"_sym,
+        "text"_sym,
+        "textfield"_sym,
+        "value"_sym,
+    };
+    return entries.count(name) > 0;
+}
+
+// Says which settings in a typed text the box doesn't have.
+static void check_settings(void* box, const std::vector<atom>& typed) {
+    for (const atom& a : typed) {
+        const char* const word = a.type == ATYPE_SYM ? a.value.as_sym->name : "";
+        if (symbol* const name = *word == '@' && word[1] ? gensym(word + 1) : nullptr;
+            name && !object_attr_get(box, name) && !is_entry(name))
+            object_error((object*)box, "\"%s\" is not a valid attribute argument", name->name);
+    }
+}
+
 static void* convert(_jnewobj* x, _dictionary* d, zubclass* c) {
     _jpatcher* const patcher = patcher_of(&x->box);
+    const atombuf* const text = x->box.text;
+    const std::vector<atom> typed(text ? text->atoms : nullptr,
+                                  text ? text->atoms + text->count : nullptr);
     _dictionary* const record = describe_ui_box(x, d, c);
     object_free(x);
     if (!record)
@@ -171,7 +213,10 @@ static void* convert(_jnewobj* x, _dictionary* d, zubclass* c) {
     atom_setobj(&argument, record);
     jpatcher_newobject(patcher, "newobject"_sym, 1, &argument, &made);
     object_free(record);
-    return made.type == ATYPE_OBJ ? made.value.as_obj : nullptr;
+    void* const box = made.type == ATYPE_OBJ ? made.value.as_obj : nullptr;
+    if (box)
+        check_settings(box, typed);
+    return box;
 }
 
 zubclass* ui_class(_jpatcher* patcher, symbol* name) {
@@ -304,6 +349,14 @@ static void attach(_jnewobj* x, void* made, bool ports) {
 
 // Settings of the object.
 
+// Constructors that take all that is typed look after the settings in there themselves.
+static void apply_typed(void* made, const atombuf* text) {
+    const zubclass* const c = object_class(made);
+    if (text && text->count > 1 && text->count <= INT16_MAX && !jpatcher_is_patcher(made) &&
+        c->constructor && c->constructor->types[0] != ATYPE_GIMME && c->name != "jbogus"_sym)
+        attr_args_process(made, (short)(text->count - 1), (atom*)text->atoms + 1);
+}
+
 // Values from a file are never objects, nor do they replace the objects that an owner relies on.
 static bool takes_value(void* x, symbol* name, long count, const atom* atoms) {
     void* const attribute = object_attr_get(x, name);
@@ -332,6 +385,8 @@ static long restore_attributes(_jnewobj* x, _dictionary* d, symbol* key, bool fr
         dictionary_getattribute(values, name, name, held);
         if (freeze)
             object_attr_freeze(held, name, 1);
+        else
+            jbox_rememberedited(held, name, false);
     }
     eventcontext_end();
     return parameter != 0;
@@ -429,6 +484,7 @@ static void* jnewobj_new(symbol*, long argc, atom* argv) {
         jbogus_keepdictionary(&x->box, d);
     if (void* const made = std::exchange(g_zub_newest, nullptr)) {
         attach(x, made, unnamed);
+        apply_typed(made, x->box.text);
         jbox_remembertyped(made, x->box.text);
     }
     if (x->box.bogus)
@@ -494,7 +550,7 @@ long jnewobj_stdargs(_dictionary* d, symbol* selector, long argc, atom* argv) {
     atombuf* const atoms = atombuf_new(argc - 4, argv + 4);
     sysmem_handle text = sysmem_newhandle(0);
     long size = 0;
-    if (atoms && text && !atombuf_totext(atoms, text, &size) && size > 0)
+    if (atoms && text && !atombuf_totext_flags(atoms, text, &size, ATOMTEXT_EXACT) && size > 0)
         dictionary_appendstring(d, "text"_sym, std::string(*text, size).c_str());
     if (atoms)
         atombuf_free(atoms);

@@ -3,6 +3,8 @@
 
 #include "zub/jbox.h"
 
+#include <functional>
+
 struct _dictionary;
 
 typedef struct _jnewobj {
@@ -22,6 +24,12 @@ void fit_message(const zubclass* c, _dictionary* record);
 // To be called once the text of its box has made an object: files needn't hold the settings that
 // the text gives.
 void jbox_remembertyped(void* held, const atombuf* text);
+
+// Also saved is what an edit sets: call these before and after that.
+void jbox_beforeedit(void* held, symbol* name);
+void jbox_rememberedited(void* held, symbol* name, bool undoes);
+// `retype` gives the object other arguments, which may stand for such settings.
+void jbox_retypesettings(void* held, const std::function<void()>& retype);
 
 extern "C" {
 extern zubclass* s_jnewobj_class;

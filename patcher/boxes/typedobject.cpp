@@ -76,7 +76,8 @@ static void retype(_jnewobj* x, const std::string& text) {
     char* from = (char*)text.c_str();
     atombuf_text_flags(&x->box.text, &from, (long)text.size(),
                        ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI);
-    atombuf_eval(x->box.text, 0, nullptr, x->box.firstin);
+    jbox_retypesettings(x->box.firstin,
+                        [x] { atombuf_eval(x->box.text, 0, nullptr, x->box.firstin); });
 }
 
 static void copy_looks(_jnewobj* x, _dictionary* d) {

@@ -7,6 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "parameters/record.h"
+#include "patcher/boxes/objectbox.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/ownattributes.h"
 #include "patcher/editing/parameterstates.h"
@@ -229,7 +230,9 @@ static long setattr(jpatchercontroller* x, symbol* message, long count, atom* at
             continue;
         if (!step)
             select_touched(x, object);
+        jbox_beforeedit(object, name);
         object_attr_setvalueof(object, name, valuecount, values);
+        jbox_rememberedited(object, name, !step);
         if (inherited != KEEP_INHERITANCE)
             object_attr_setinherited(object, name, inherited == 1, 1);
     }

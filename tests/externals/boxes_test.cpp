@@ -99,6 +99,9 @@ TEST_F(Boxes, AnswerMessages) {
          "list 1 0 1, list 0 0 1, list 0 1 1"},
         {"rslider", "{}", {"20 10", "set 300 7", "bang", "-5"}, "int 10, int 7, int 0"},
         {"rslider", R"({"min": 10, "size": 5})", {"0 99", "12"}, "int 10, int 12"},
+        {"rslider", "{}", {"set 20 90", "size 50", "bang"}, "int 20"},
+        {"number", "{}", {"set 5", "minimum 10", "bang"}, "int 10"},
+        {"radiogroup", R"({"itemtype": 1, "size": 3, "value": [0, 1, 0]})", {"2"}, "list 0 1 1"},
         {"rslider",
          R"({"min": 10, "size": 5})",
          {"-9223372036854775808 9223372036854775807"},
@@ -331,11 +334,18 @@ TEST_F(Boxes, TakeTypedNumbers) {
     } cases[] = {
         {"number", "12", ""},
         {"number", "-12\r", "int -12"},
-        {"number", "12\b\b34x.5\r", "int 34"},
+        {"number", "12\b\b34.5\r", "int 34"},
+        {"number", "440,0\r", "int 440"},
+        {"number", "x34\r", "int 34"}, // the letter was for others
+        {"number", "34x.5\r", ""},
+        {"number", "34x\r\b\r", "int 34"}, // what is no number stays, to be mended
         {"number", "12\x1b\r", ""},
         {"number", "-\r", ""},
         {"number", "7\r\x1e", "int 7, int 8"},
-        {"flonum", "1.2.5\r", "float 1.25"},
+        {"flonum", "1.2.5\r", ""},
+        {"flonum", "0,5\r", "float 0.5"},
+        {"flonum", "1e-3\r", "float 0.001"},
+        {"flonum", "1 2\r", ""},
     };
     for (const auto& c : cases) {
         type(new_box(c.name), c.typed);

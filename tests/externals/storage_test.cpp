@@ -30,7 +30,10 @@
 #include "zub/table.h"
 #include "zub/typedmess.h"
 
+#include <filesystem>
+#include <fstream>
 #include <functional>
+#include <limits>
 #include <random>
 #include <set>
 #include <sstream>
@@ -41,7 +44,8 @@ class Storage : public ViewTest, public TestFolder {
 protected:
     void SetUp() override {
         ViewTest::SetUp();
-        for (const char* name : {"coll", "folder", "loadmess", "patcherargs", "table", "text"})
+        for (const char* name :
+             {"coll", "folder", "loadmess", "message", "patcherargs", "table", "text", "umenu"})
             load_external(name);
         patcher = new_patcher();
         sent();
@@ -80,6 +84,8 @@ protected:
 
     // As a saved patcher brings it back.
     _jbox* reload(_jbox* box) {
+        const bool plain = object_classname(box) == "newobj"_sym;
+        const std::string name = plain ? "newobj" : object_classname(box)->name;
         _dictionary* const d = dictionary_new();
         jbox_appendtodictionary(box, d);
         object_free(box);
@@ -88,11 +94,148 @@ protected:
         const std::string saved = *writer->output;
         object_free(writer);
         object_free(d);
-        return listen(new_box(patcher, "newobj", saved.c_str()));
+        return listen(new_box(patcher, name.c_str(), saved.c_str()));
     }
 
     _jpatcher* patcher = nullptr;
 };
+
+// Writes down what comes, with all digits and nothing left out.
+class Catcher {
+public:
+    explicit Catcher(outlet* from) : from(from), x((Record*)object_alloc(class_of())) {
+        x->caught = &caught;
+        outlet_add(from, x);
+    }
+    ~Catcher() {
+        outlet_rm(from, x);
+        object_free(x);
+    }
+    Catcher(const Catcher&) = delete;
+
+    std::string take() { return std::exchange(caught, {}); }
+
+    static std::string written(symbol* selector, long argc, const atom* argv) {
+        std::string text = "<" + std::string(selector->name) + ">";
+        for (long i = 0; i < argc; ++i) {
+            char number[32];
+            snprintf(number, sizeof number, " %.17g", argv[i].value.as_float);
+            text += argv[i].type == ATYPE_FLOAT ? number : " " + describe(1, argv + i);
+        }
+        return text;
+    }
+
+private:
+    struct Record {
+        object ob;
+        std::string* caught;
+    };
+    static void hear(Record* x, symbol* selector, long argc, atom* argv) {
+        *x->caught += written(selector, argc, argv);
+    }
+    static zubclass* class_of() {
+        static zubclass* const c = [] {
+            zubclass* const made =
+                class_new("catcher", nullptr, nullptr, sizeof(Record), nullptr, 0);
+            class_addmethod(made, (method)hear, "anything", ATYPE_GIMME, 0);
+            class_addmethod(made, (method)hear, "list", ATYPE_GIMME, 0);
+            class_register("nobox"_sym, made);
+            return made;
+        }();
+        return c;
+    }
+
+    outlet* const from;
+    Record* const x;
+    std::string caught;
+};
+
+TEST_F(Storage, KeepsEveryKindOfValue) {
+    const auto infinite = std::numeric_limits<double>::infinity();
+    std::vector<atom> values = {long_atom(INT64_MAX), long_atom(INT64_MIN)};
+    for (const double number : {0.00000123, 1e-300, 1e300, 0.1, 0.123456789012345, 2., -5e-324})
+        values.push_back(float_atom(number));
+    for (const char* text :
+         {"",           " ",  "a b",         " a",  "a\tb", "a, b;c", ",",  ";",
+          "say \"so\"", "\"", "back\\slash", "007", "0x1F", "-.5",    "-.", "1e5",
+          "$1",         "$0", "$5 off",      "é",   "(a)",  "\\,"})
+        values.push_back(symbol_atom(text));
+    const struct {
+        const char* text; // of an object box, or the class of a box with a face
+        bool face;
+        std::vector<atom> store; // the value follows
+        const char* ask;
+    } keepers[] = {
+        {"coll", false, {symbol_atom("store"), long_atom(1), symbol_atom("is")}, "1"},
+        {"text", false, {symbol_atom("append"), symbol_atom("is")}, "bang"},
+        {"message", true, {symbol_atom("set"), symbol_atom("is")}, "bang"},
+        {"umenu", true, {symbol_atom("append"), symbol_atom("is")}, "bang"},
+    };
+    const std::string there = folder.string() + "/kept.txt";
+    for (const auto& k : keepers)
+        for (const atom& value : values) {
+            const std::string name = k.text;
+            if (name == "message" && value.type == ATYPE_SYM && value.value.as_sym == "\\,"_sym)
+                continue; // it is read as a comma there
+            std::string expected = Catcher::written("is"_sym, 1, &value);
+            SCOPED_TRACE(name + " " + expected);
+            const auto answer = [&](_jbox* from) {
+                Catcher catcher(jbox_getoutlet(from, name == "umenu" ? 1 : 0));
+                send(from, k.ask);
+                return catcher.take();
+            };
+            _jbox* box = k.face ? new_box(patcher, k.text, "{}") : object_box(k.text);
+            std::vector<atom> message(k.store.begin() + 1, k.store.end());
+            message.push_back(value);
+            object_method_typed(box->firstin, k.store[0].value.as_sym, (long)message.size(),
+                                message.data(), nullptr);
+            if (name == "message") // in which "$1" and "," have a meaning
+                expected = answer(box);
+            EXPECT_EQ(answer(box), expected);
+            if (!k.face) {
+                send(box, "write \"" + there + "\"");
+                _jbox* const other = object_box(k.text);
+                send(other, "read \"" + there + "\"");
+                EXPECT_EQ(answer(other), expected) << read("kept.txt");
+                object_free(other);
+            }
+            box = reload(box);
+            EXPECT_EQ(answer(box), expected);
+            object_free(box);
+            sent();
+            if (name == "message")
+                posted();
+        }
+    // What can't stand in a patcher's file stands in its own.
+    _jbox* const box = object_box("coll");
+    atom row[] = {long_atom(1), float_atom(infinite), float_atom(-infinite)};
+    object_method_typed(box->firstin, "store"_sym, 3, row, nullptr);
+    send(box, "write \"" + there + "\"; clear; read \"" + there + "\"");
+    Catcher catcher(jbox_getoutlet(box, 0));
+    send(box, "1");
+    EXPECT_EQ(catcher.take(), Catcher::written("list"_sym, 2, row + 1));
+}
+
+TEST_F(Storage, GivesNamesOfFilesToMenusAsTheyAre) {
+    std::filesystem::create_directories(folder / "songs");
+    const char* const names[] = {"007", "a, b.wav", "my song.wav"};
+    for (const char* name : names)
+        std::ofstream(folder / "songs" / name) << "";
+    _jbox* const names_of = new_box(
+        patcher, "newobj", (R"({"text": "folder \")" + folder.string() + "/songs\\\"\"}").c_str());
+    _jbox* menu = new_box(patcher, "umenu", "{}");
+    outlet_add(jbox_getoutlet(names_of, 0), menu->firstin);
+    send(names_of, "bang");
+    for (const bool saved : {false, true}) {
+        if (saved)
+            menu = reload(menu);
+        Catcher catcher(jbox_getoutlet(menu, 1));
+        for (long i = 0; i < 3; ++i) {
+            send(menu, std::to_string(i));
+            EXPECT_EQ(catcher.take(), "<" + std::string(names[i]) + ">");
+        }
+    }
+}
 
 TEST_F(Storage, AnswersMessages) {
     write("numbers.txt", "5 6 7\n");
@@ -105,7 +248,7 @@ TEST_F(Storage, AnswersMessages) {
         {"coll", "store 1 a; store 2 b; store 1 c; dump", "1: int 1, 0: c, 1: int 2, 0: b"},
         {"coll", "store 1 a; store 2 b; remove 1; 1; 2.9", "1: int 2, 0: b"},
         {"coll", "store 1 a; clear; dump; store 1 2. 3; 1", "1: int 1, 0: list 2 3"},
-        {"table", "3 7; 3; 4; 1000 9; 127; -5", "0: int 7, 0: int 0, 0: int 9, 0: int 0"},
+        {"table", "3 7; 3; 4; 1000 9; 127; -5", "0: int 7, 0: int 0, 0: int 0, 0: int 0"},
         {"table @size 4", "fill 2; 3 5; 3; 100; 0", "0: int 5, 0: int 5, 0: int 2"},
         {"text", "append a 1, 2; append 5; line 2; line 1; line 3; line 0", "0: int 5, 0: a 1, 2"},
         {"text", "append a; append 2 3; bang; clear; bang", "0: a, 0: list 2 3"},

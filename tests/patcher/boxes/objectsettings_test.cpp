@@ -92,6 +92,8 @@ TEST_F(ObjectSettings, AreSavedCopiedAndUndone) {
         {"node.script page.js a 5", "args", ""},
         {"print", "deltatime", "1"},
         {"metro 100", "transport", "song"},
+        {"metro 100", "interval", "250 ms"},
+        {"delay", "delaytime", "4n"},
         {"select 1", "exact", "1"},
         {"dict", "quiet", "1"},
         {"dict @embed 1", "embed", "0"},
@@ -119,6 +121,20 @@ TEST_F(ObjectSettings, AreSavedCopiedAndUndone) {
             object_free(again);
         }
     }
+}
+
+TEST_F(ObjectSettings, KeepWhatTheInspectorSetAndNotWhatMessagesSet) {
+    make_object("metro 100");
+    send_text(jbox_get_object(box("x")), 1, "300");
+    EXPECT_EQ(saved_box(box("x"), "saved_object_attributes"), "");
+    choose("interval", "250 ms");
+    const std::string chosen = saved_box(box("x"), "saved_object_attributes");
+    EXPECT_NE(chosen.find("250"), std::string::npos) << chosen;
+    send_text(jbox_get_object(box("x")), 1, "300");
+    EXPECT_EQ(saved_box(box("x"), "saved_object_attributes"), chosen);
+    object_method(box("x")->textfield, "settext"_sym, "metro 70"); // typed later
+    jnewobj_enter((_jnewobj*)box("x"));
+    EXPECT_EQ(saved_box(box("x"), "saved_object_attributes").find("250"), std::string::npos);
 }
 
 // Else an abstraction would hold what one of its users has given it.
