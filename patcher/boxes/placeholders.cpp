@@ -134,11 +134,12 @@ static void restore_ports(_jbox* x, _dictionary* kept, _dictionary* d) {
     if (dictionary_getlong(kept, "numoutlets"_sym, &outlets) || jbox_numoutlets(x) > outlets)
         return;
     dictionary_appendlong(d, "numoutlets"_sym, outlets);
-    forget_entries(d, {"outlettype"_sym});
     long count = 0;
     atom* types = nullptr;
-    if (!dictionary_getatoms(kept, "outlettype"_sym, &count, &types))
+    if (!dictionary_getatoms(kept, "outlettype"_sym, &count, &types)) // at its place in the order
         dictionary_appendatoms_flags(d, "outlettype"_sym, count, types, KFLAG_CLONE);
+    else
+        forget_entries(d, {"outlettype"_sym});
 }
 
 static void append_frozen_names(_jbox* x, _dictionary* kept, _dictionary* d) {

@@ -40,15 +40,12 @@ static long s_failures;  // of this thread's memory, before the save
 
 // Boxes and cords.
 
-// Every element is {key: record}.
+// Every element is {key: record}. What came first stands last in a patcher's lists.
 static long append_list(_jpatcher* x, _dictionary* d, symbol* name, symbol* key, _linklist* list,
-                        bool backward, bool (*wanted)(_jpatcher*, void*)) {
+                        bool (*wanted)(_jpatcher*, void*)) {
     const long size = list ? list->count : 0;
     appendcontext context{x, key, 0, size, (atom*)sysmem_newptr((size + 1) * sizeof(atom))};
-    for (const linklistelem* e = !size      ? nullptr
-                                 : backward ? list->tail
-                                            : list->head;
-         e; e = backward ? e->prev : e->next)
+    for (const linklistelem* e = size ? list->tail : nullptr; e; e = e->prev)
         if (context.atoms && e->thing && (!wanted || wanted(x, e->thing)))
             jpatcher_appendobjtoatomarray(e->thing, &context);
     const long result =
@@ -62,8 +59,7 @@ long jpatcher_doappendboxestodictionary(_jpatcher* x, _dictionary* d, long marke
     const auto marked = [](_jpatcher* x, void* box) {
         return (((_jbox*)box)->marks & (uint64_t)x->tempmark) != 0;
     };
-    return append_list(x, d, "boxes"_sym, "box"_sym, x->boxes, true,
-                       markedonly ? +marked : nullptr);
+    return append_list(x, d, "boxes"_sym, "box"_sym, x->boxes, markedonly ? +marked : nullptr);
 }
 
 long jpatcher_doappendlinestodictionary(_jpatcher* x, _dictionary* d, long markedonly) {
@@ -71,7 +67,7 @@ long jpatcher_doappendlinestodictionary(_jpatcher* x, _dictionary* d, long marke
     const auto joined = [](_jpatcher*, void* line) {
         return ((_jpatchline*)line)->box1 && ((_jpatchline*)line)->box2;
     };
-    return append_list(x, d, "lines"_sym, "patchline"_sym, x->lines, false,
+    return append_list(x, d, "lines"_sym, "patchline"_sym, x->lines,
                        markedonly ? +marked : +joined);
 }
 
