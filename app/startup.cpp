@@ -16,6 +16,7 @@
 #include "files/paths/fileref.h"
 #include "files/searchpath/pathmirror.h"
 #include "files/searchpath/searchpath.h"
+#include "files/searchpath/singlefiles.h"
 #include "files/userfolders/dialogfolders.h"
 #include "files/userfolders/fontmap.h"
 #include "files/userfolders/preferencefolder.h"
@@ -311,6 +312,7 @@ long zub_startup() {
         STEP(sysmidi_initdrivers()),
         STEP(ad_load()),
         STEP(path_buildcache()),
+        STEP(singlefiles_read()),
         STEP(proxy_initclass()),
         STEP(packages_startup()),
         STEP(startup_load("extensions")),

@@ -6,6 +6,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
+#include "patcher/saving/movedfiles.h"
 #include "view/canvas/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/patcherview.h"
@@ -74,6 +75,7 @@ long patcherview_savesnippetwithname(void* x, const char* name, long, long* id) 
     object_free(whole);
     if (code)
         return -1;
+    parts_stayfindable(parts_of((long)boxes.size(), boxes.data()), folder);
     if (void* const zub = "zub"_sym->thing) // the first one makes the folder, which no menu watches
         object_method_typed(zub, "updateclippings"_sym, 0, nullptr, nullptr);
     return 0;

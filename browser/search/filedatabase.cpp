@@ -1,6 +1,7 @@
 #include "browser/search/filedatabase.h"
 
 #include "browser/search/sources.h"
+#include "files/searchpath/singlefiles.h"
 #include "kernel/checks.h"
 #include "zub/path.h"
 #include "zub/stringutil.h"
@@ -112,14 +113,16 @@ long zubdb_removefile(const char*) {
     return -1;
 }
 
-void zubdb_user_singleton_add(const char*) {
+void zubdb_user_singleton_add(const char* pathname) {
+    singlefiles_add(pathname);
 }
 
-void zubdb_user_singleton_remove(const char*) {
+void zubdb_user_singleton_remove(const char* pathname) {
+    singlefiles_remove(pathname);
 }
 
-long zubdb_user_singleton_exists(const char*) {
-    return 0;
+long zubdb_user_singleton_exists(const char* pathname) {
+    return singlefiles_exists(pathname);
 }
 
 void zubdb_user_singleton_drop() {

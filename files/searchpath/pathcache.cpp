@@ -4,6 +4,7 @@
 #include "files/paths/folderplace.h"
 #include "files/paths/pathobject.h"
 #include "files/searchpath/searchpath.h"
+#include "files/searchpath/singlefiles.h"
 #include "files/types/filesuffixes.h"
 #include "files/types/filetags.h"
 #include "kernel/upcalls.h"
@@ -651,16 +652,21 @@ long path_doaddfile(const char* pathname, long user) {
         return path_doremovefile(pathname, user);
     if (!path_canaddpath(id) || !s_pathcache_fast)
         return KERR_GENERIC;
-    if (find_infolder(s_pathcache_fast, name, id))
-        return KERR_NONE;
-    return pathcache_fast_addfile(s_pathcache_fast, name, id, 0);
+    if (!find_infolder(s_pathcache_fast, name, id))
+        if (const long result = pathcache_fast_addfile(s_pathcache_fast, name, id, 0))
+            return result;
+    if (user)
+        singlefiles_add(pathname);
+    return KERR_NONE;
 }
 
 long path_removefile(const char* pathname) {
     return path_doremovefile(pathname, 1);
 }
 
-long path_doremovefile(const char* pathname, long) {
+long path_doremovefile(const char* pathname, long user) {
+    if (user)
+        singlefiles_remove(pathname);
     char conformed[PATH_NAME_SIZE], name[FILE_NAME_SIZE] = "";
     t_pathid id = 0;
     if (!s_pathcache_fast ||

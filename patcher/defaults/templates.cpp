@@ -9,6 +9,7 @@
 #include "kernel/text/wholechars.h"
 #include "patcher/defaults/folders.h"
 #include "patcher/fields.h"
+#include "patcher/saving/movedfiles.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/savedsettings.h"
 #include "patcher/windowcalls.h"
@@ -247,6 +248,8 @@ void templates_savepatcher(void* patcher, symbol* name, long setdefault) {
             post_writeerror(file, failed);
         else if (setdefault)
             templates_setdefaultname(name, jpatcher_classnamespace((_jpatcher*)patcher));
+        if (!failed)
+            parts_stayfindable(parts_of((_jpatcher*)patcher), folder);
     }
     sysmem_freehandle(text);
     s_folders.clear();

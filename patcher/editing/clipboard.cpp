@@ -9,6 +9,7 @@
 #include "patcher/functions.h"
 #include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/movedfiles.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/binbuf.h"
@@ -334,9 +335,20 @@ long clipboard_clear(void*) {
 static t_pathid s_folder;  // of the patcher that the boxes came from
 static long s_copied = -1; // the clipboard's number then
 
-void clipboard_copiedfrom(_jpatcher* x) {
+static auto& s_parts = *new std::vector<Part>; // patchers of other files among them
+
+void clipboard_copiedfrom(_jpatcher* x, long count, const atom* boxes) {
     s_folder = (t_pathid)jpatcher_get_toppatcher(x)->path;
+    s_parts = parts_of(count, boxes);
+    for (Part& part : s_parts)
+        part.box = nullptr; // it may go
     s_copied = systemclip_changenumber();
+}
+
+void clipboard_bringparts(_jpatcher* x) {
+    const auto folder = (t_pathid)jpatcher_get_toppatcher(x)->path;
+    if (folder != s_folder && s_copied == systemclip_changenumber())
+        parts_stayfindable(s_parts, folder);
 }
 
 static void open_boxes() {

@@ -48,8 +48,10 @@ long clipboard_setdata(void* x, long size, long type, const char* text);
 long clipboard_getimage(void* x, t_jsurface** surface);
 long clipboard_clear(void* x); // has no effect
 
-void clipboard_newfrom(void* x);         // opens what it holds in a new window
-void clipboard_copiedfrom(_jpatcher* x); // in whose folder those boxes find their files, too
+void clipboard_newfrom(void* x); // opens what it holds in a new window
+// In whose folder those boxes find their files, too.
+void clipboard_copiedfrom(_jpatcher* x, long count, const atom* boxes);
+void clipboard_bringparts(_jpatcher* x); // the boxes are about to be pasted there
 }
 
 // For pasting it once: many boxes come out of the text one after the other. The dictionary goes

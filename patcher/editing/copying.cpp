@@ -90,7 +90,7 @@ long jpatchercontroller_copyboxes(void* controller, long count, const atom* boxe
         return failed;
     const long result = clipboard_fromdictionary_compress(nullptr, d, compressed);
     if (!result)
-        clipboard_copiedfrom(self(controller)->patcher);
+        clipboard_copiedfrom(self(controller)->patcher, count, boxes);
     object_free(d);
     return result;
 }
@@ -171,6 +171,7 @@ long jpatchercontroller_pastefrombinbuf(void* controller, binbuf* messages, long
 }
 
 static long paste_clipboard(jpatchercontroller* x, long bits) {
+    clipboard_bringparts(x->patcher);
     const long types = jclipboard_datatypes();
     long result = KERR_GENERIC;
     if (types & CLIPBOARD_DICTIONARY) {
@@ -216,6 +217,7 @@ static long pastereplace(jpatchercontroller* x, symbol* message, long count, ato
     _dictionary* d = nullptr;
     if (const long failed = clipboard_todictionary(nullptr, &d))
         return failed;
+    clipboard_bringparts(x->patcher);
     const long result =
         jpatchercontroller_replaceboxes(x, d, count, boxes, NEWOBJECTS_SCROLL | NEWOBJECTS_SELECT);
     object_free(d);

@@ -15,6 +15,7 @@
 #include "patcher/newpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
+#include "patcher/saving/movedfiles.h"
 #include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
@@ -462,6 +463,8 @@ static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
     jpatcher_restorefromzubworkspace_initpatcher(x, d);
     if (walked.there())
         jpatchercontroller_notifyloadfinished(x->controller);
+    if (walked.there())
+        boxes_lookagain(x);
     if (walked.there())
         openeditors_restore(x, d);
     if (walked.there())

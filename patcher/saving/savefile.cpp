@@ -306,8 +306,12 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
         snapshotlist_rewriteorigin(jpatcher_get_snapshotlist(x),
                                    x->name != ps_ ? x->name : x->title);
         tell_project(x);
-        if (path != before && type != TYPE_DEVICE) // which comes with a project
-            patcher_warnofmissing(x, path);
+        if (path != before && type != TYPE_DEVICE) { // which comes with a project
+            const Making making(x);
+            parts_stayfindable(parts_of(x), path);
+            if (!before)
+                boxes_lookagain(x);
+        }
     }
     x->displayname = ps_;
     if (const auto& [project, owned] = peek_record<patcherproject>(x); owned && project) {

@@ -1,4 +1,5 @@
 // Patcher files that serve as boxes in others.
+#include "files/searchpath/pathcache.h"
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"
@@ -276,11 +277,14 @@ TEST_F(Abstraction, LoadsAHundredTimes) {
     EXPECT_EQ(posted(), "");
 }
 
-// Else its box would be empty when the patcher is opened again, and nobody had said so. It may be
-// found by its whole name.
-TEST_F(Abstraction, IsNamedWhenItStaysBehind) {
+// Else its box would be empty when the patcher is opened again, or hold another object of that
+// name.
+TEST_F(Abstraction, IsFoundWhenItStaysBehind) {
+    if (!path_getcache())
+        path_buildcache();
     write("far/far.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
     write("parts/adder.zubpat", read("adder.zubpat"));
+    write("others/adder.zubpat", "{}");
     _jpatcher* const p =
         open_chain({"adder 1", "p", "adder 2", folder.string() + "/far/far.zubpat"});
     ASSERT_TRUE(p);
@@ -288,17 +292,18 @@ TEST_F(Abstraction, IsNamedWhenItStaysBehind) {
     posted(); // not all of them have ports for the cords
     const struct {
         const char *to, *warning;
-    } cases[] = {
-        {"", ""},
-        {"songs", "adder.zubpat: patcher is not in the search path"},
-        {"parts", ""},
-        {"songs", "adder.zubpat: patcher is not in the search path"},
-    };
+    } cases[] = {{"", ""}, {"songs", ""}, {"parts", ""}, {"others", "adder.zubpat: another"}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.to);
         EXPECT_EQ(jpatcher_saveto(p, nullptr, "song.zubpat", id(c.to), 0), 0);
-        EXPECT_EQ(posted(), c.warning);
+        const std::string said = posted();
+        EXPECT_EQ(said.substr(0, *c.warning ? strlen(c.warning) : said.npos), c.warning);
     }
+    auto* const again = (_jpatcher*)fileload("song.zubpat", id("songs"));
+    ASSERT_TRUE(again);
+    opened.push_back(again);
+    EXPECT_TRUE(inside(box(again, "obj-1")));
+    EXPECT_EQ(posted(), "");
 }
 
 // Files that the author of a patcher named.
