@@ -626,6 +626,20 @@ TEST_F(Snapshots, AreTakenWhenThePatcherIsSaved) {
     EXPECT_EQ(listed(), "song:2*");
 }
 
+TEST_F(Snapshots, StayWhenThePatcherIsSavedAndTheCurrentOneIsGone) {
+    object_attr_setlong(p, "autosave"_sym, 1);
+    take("addsnapshot", "0 chorus", 1);
+    take("addsnapshot", "1 verse", 2);
+    settle();
+    by_hand([&] { send("deletesnapshot", "1"); });
+    for (const char* value : {"3", "4"}) { // the second one replaces that of the first
+        turn(knob, atof(value));
+        settle();
+        ASSERT_EQ(jpatcher_saveto(p, nullptr, "verse.zubpat", id(), 0), 0);
+        EXPECT_EQ(listed(), std::string("chorus:1 song:") + value + "*");
+    }
+}
+
 TEST_F(Snapshots, LeaveAPatcherWithoutAFileAsItWasAfterACrash) {
     g_editorlogs_folder = id("logs");
     show(p);
