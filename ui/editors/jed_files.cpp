@@ -183,6 +183,7 @@ long jed_openfile(const char* name, short path) {
         if (!binary || fileformat_suffixcouldmap(name, text_type)) {
             jed_setfile(x, name, path);
             x->lineends = binary ? (long)TEXT_LF : line_ends(name, path);
+            x->encoding = charset_isvalidutf8(*text, -1, nullptr) ? nullptr : ps_macroman;
         } else {
             object_attr_setsym(x, "title"_sym, jwind_nextuntitled());
         }
@@ -224,13 +225,44 @@ void* jed_open() {
 
 // --- Saving
 
+// As the file was read, so that all that nobody has touched stays. False when the user doesn't want
+// another encoding for new letters. `encoded` is null for UTF-8.
+static bool encode(jed* x, const char* text, long length, sysmem_handle* encoded) {
+    char* converted = nullptr;
+    long size = 0;
+    *encoded = nullptr;
+    if (!x->encoding)
+        return true;
+    if (!charset_convert(ps_utf_8, text, length, x->encoding, &converted, &size) && converted &&
+        (*encoded = sysmem_newhandle((uint64_t)size))) {
+        memcpy(**encoded, converted, (size_t)size); // with a zero at the end
+        sysmem_freeptr(converted);
+        return true;
+    }
+    eventcontext_watch(x);
+    const long answer = wind_advise_explain(
+        x->window, str_tr("Save the text as UTF-8?"),
+        str_tr("The encoding of this file has no place for all letters of the text."),
+        str_tr("Save"), str_tr("Cancel"), nullptr);
+    if (!eventcontext_unwatch() || answer != ADVISE_FIRST)
+        return false;
+    x->encoding = nullptr;
+    return true;
+}
+
 // 0 when the file has the text.
 static long write_file(jed* x, const char* name, t_pathid path, sysmem_handle text, long length) {
     if (const method save = x->owner ? zgetfn(x->owner, "edsave"_sym) : nullptr)
         if (save(x->owner, text, length, name, (long)path))
             return KERR_NONE;
+    sysmem_handle encoded = nullptr;
+    if (!encode(x, *text, length, &encoded))
+        return KERR_GENERIC;
     bool created = false;
-    const long code = replace_textfile(name, path, text_type, text, x->lineends, &created);
+    const long code =
+        replace_textfile(name, path, text_type, encoded ? encoded : text, x->lineends, &created);
+    if (encoded)
+        sysmem_freehandle(encoded);
     if (code && !created)
         error("%s: error %d creating file", name, -1);
     else if (code)

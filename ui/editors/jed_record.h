@@ -22,6 +22,7 @@ struct jed {
     symbol* syntax;    // the one that the text is coloured by
     _linklist* errors; // dictionaries, one for each annotation, in their order
     long lineends;     // of its file, for sysfile_writetextfile
+    symbol* encoding;  // of its file; null for UTF-8
     t_pathid path;
     FileStamp stamp; // of its file when it was last read or written
     int8_t dirty, visible, scratch;
