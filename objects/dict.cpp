@@ -1,6 +1,7 @@
 // dict: a dictionary that all dict boxes of one name share.
 #include "objects/dict.h"
 
+#include "kernel/codecs/yaml.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/containers/dictobj.h"
 #include "kernel/containers/heldpath.h"
@@ -260,6 +261,20 @@ static void dictobj_edclose(dictobj* x) {
     dictobj_modify(x, nullptr);
 }
 
+// The editor shows JSON. 1 when a file of another form was written; the editor writes the others,
+// and text that is none yet.
+static long dictobj_edsave(dictobj*, sysmem_handle text, long, const char* name, long folder) {
+    const std::string_view file = name;
+    _dictionary* parsed = nullptr;
+    char problem[256] = "";
+    if ((!file.ends_with(".yaml") && !file.ends_with(".yml")) ||
+        dictobj_dictionaryfromstring(&parsed, *text, 1, problem) || !parsed)
+        return 0;
+    const long failed = dictionary_write_yaml(parsed, name, (t_pathid)folder);
+    object_free(parsed);
+    return !failed;
+}
+
 // Closing doesn't ask about a text that was saved, so the box takes it now.
 static void dictobj_eddidsave(dictobj* x, const char* name, short folder) {
     dictobj_remember(x, name, folder, true);
@@ -381,6 +396,7 @@ extern "C" void dictobj_initclass() {
         {"dblclick", (method)dictobj_dblclick},
         {"edclose", (method)dictobj_edclose},
         {"eddidsave", (method)dictobj_eddidsave},
+        {"edsave", (method)dictobj_edsave},
         {"okclose", (method)dictobj_okclose},
         {"taketext", (method)dictobj_taketext},
         {"getsyntax", (method)dictobj_getsyntax},
