@@ -8,6 +8,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxclass.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/patcher.h"
 #include "patcher/presets/collecting.h"
 #include "patcher/startupclasses.h"
 #include "zub/atom.h"
@@ -235,6 +236,17 @@ static long slot_at(jpreset* x, void* view, _pt point) {
     return jbox_get_rect_for_view(x, view, &rect) ? 0 : jpreset_slotat(x, rect, point);
 }
 
+// What a hand has stored belongs to the file around the box. When that shows inside another document,
+// it counts as edited there, so that whoever closes the document is asked about it.
+static void tell_edit(jpreset* x) {
+    auto* holder = (_jpatcher*)x->box.patcher;
+    while (holder && !holder->path)
+        holder = jpatcher_getparentpatcher(holder);
+    if (holder && holder->box)
+        holder->editedabstraction = 1;
+    jbox_contentschanged(&x->box);
+}
+
 static void jpreset_mousedown(jpreset* x, void* view, _pt point, long modifiers) {
     presetdata& d = *x->data;
     const long slot = slot_at(x, view, point);
@@ -245,7 +257,7 @@ static void jpreset_mousedown(jpreset* x, void* view, _pt point, long modifiers)
         return;
     if (modifiers & MODIFIER_SHIFT && modifiers & MODIFIER_OPTION) {
         clear(x, slot);
-        jbox_contentschanged(&x->box);
+        tell_edit(x);
     } else if (modifiers & MODIFIER_SHIFT) {
         d.pressed = slot;
         d.storing = true;
@@ -270,7 +282,7 @@ static void jpreset_mouseup(jpreset* x, void*, _pt, long) {
         if (there.x && is_stored(x, slot))
             d.current = slot; // all is as it says
         if (there.x)
-            jbox_contentschanged(&x->box);
+            tell_edit(x);
         if (there.x)
             outlet_int(x->stored, slot);
     }
