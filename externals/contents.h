@@ -17,8 +17,12 @@ typedef struct contents {
     // contents these are: the patcher may be about to be saved, or to close, and asks whether it
     // has changed.
     void (*settext)(void* owner, const char* text, long length, symbol* file);
-    const char* embed; // points to 0 when the patcher doesn't keep them. Null: it does
-    symbol* place;     // the last file that was read, by a name that holds in other patchers, too
+    // Takes over only what the editor has changed since it showed `old`, as messages have changed
+    // more meanwhile. Null: all is replaced.
+    void (*merge)(void* owner, const char* old, const char* text, long length);
+    struct contents** open; // whose editor shows them, of all that share these contents; or null
+    const char* embed;      // points to 0 when the patcher doesn't keep them. Null: it does
+    symbol* place; // the last file that was read, by a name that holds in other patchers, too
     void* editor;
     sysmem_handle shown; // what the editor began with
 } contents;
@@ -62,6 +66,8 @@ static inline void contents_init(contents* c, void* owner, sysmem_handle (*gette
 
 static inline void contents_free(contents* c) {
     void* editor = c->editor;
+    if (c->open && *c->open == c)
+        *c->open = NULL;
     c->editor = NULL;
     if (editor)
         freeobject(editor);
@@ -119,8 +125,23 @@ static inline void contents_write(contents* c, symbol* name) {
     sysmem_freehandle(text);
 }
 
+// What stands in the editor, which showed `old`.
+static inline void contents_taketyped(contents* c, sysmem_handle old, const char* text,
+                                      long length) {
+    sysmem_handle now = old && c->merge ? c->gettext(c->owner) : NULL;
+    bool changed = now && !sysmem_nullterminatehandle(now) && strcmp(*now, *old) != 0;
+    if (now)
+        sysmem_freehandle(now);
+    if (changed)
+        c->merge(c->owner, *old, text, length);
+    else
+        c->settext(c->owner, text, length, NULL);
+}
+
 // Nothing happens while there is no text editor.
 static inline void contents_edit(contents* c, const char* title) {
+    if (c->open && *c->open)
+        c = *c->open;
     if (c->editor) {
         object_attr_setchar(c->editor, gensym("visible"), 1);
         return;
@@ -136,6 +157,8 @@ static inline void contents_edit(contents* c, const char* title) {
         object_method(c->editor, gensym("settext"), *text, gensym("utf-8"));
         c->shown = text;
     }
+    if (c->open)
+        *c->open = c;
     object_method(c->editor, gensym("openwindow"));
 }
 
@@ -147,11 +170,13 @@ static inline void contents_edclose(contents* c, char** text, long length) {
     sysmem_handle old = c->shown;
     c->editor = NULL;
     c->shown = NULL;
+    if (c->open && *c->open == c)
+        *c->open = NULL;
     bool same = old && (long)strlen(*old) == length && !memcmp(*old, *text, (size_t)length);
+    if (!same)
+        contents_taketyped(c, old, *text, length);
     if (old)
         sysmem_freehandle(old);
-    if (!same)
-        c->settext(c->owner, *text, length, NULL);
 }
 
 // For "taketext": the patcher is about to be saved. The editor goes on from there.
@@ -162,14 +187,15 @@ static inline void contents_taketext(contents* c) {
     if (!text)
         return;
     uint64_t length = strlen(text);
-    if (c->shown)
-        sysmem_freehandle(c->shown);
+    sysmem_handle old = c->shown;
     c->shown = sysmem_newhandle(length + 1);
     if (c->shown)
         memcpy(*c->shown, text, length + 1);
     if (!c->embed || *c->embed) // else the patcher's file won't have it
         object_method(c->editor, gensym("textwastaken"));
-    c->settext(c->owner, text, (long)length, NULL);
+    contents_taketyped(c, old, text, (long)length);
+    if (old)
+        sysmem_freehandle(old);
     sysmem_freeptr(text);
 }
 

@@ -20,6 +20,7 @@ typedef struct rows {
     uint64_t mask;
     uint64_t shift;
     change changed; // the colls are told
+    contents* open; // of the coll whose editor is open
 } rows;
 
 typedef struct coll {
@@ -375,6 +376,42 @@ static void coll_settext(void* owner, const char* text, long length, symbol* fil
     rows_wasmodified(x->rows);
 }
 
+static bool same_row(const collrow* a, const collrow* b) {
+    bool same = a && b && a->count == b->count;
+    for (long i = 0; same && i < a->count; ++i)
+        same = atom_equal(a->atoms + i, b->atoms + i);
+    return same;
+}
+
+static void coll_merge(void* owner, const char* old, const char* text, long length) {
+    coll* x = owner;
+    rows *before = rows_new(), *after = rows_new();
+    if (before && after) {
+        rows_settext(before, old, (long)strlen(old));
+        rows_settext(after, text, length);
+        systhread_mutex_lock(x->rows->data.lock);
+        atom key;
+        for (linklistelem* e = before->data.rows->head; e; e = e->next) {
+            row_getkey(e->thing, &key);
+            if (!rows_findatom(after, &key)->row)
+                rows_remove(x->rows, &key);
+        }
+        for (linklistelem* e = after->data.rows->head; e; e = e->next) {
+            const collrow* row = e->thing;
+            row_getkey(row, &key);
+            if (!same_row(rows_findatom(before, &key)->row, row))
+                rows_store(x->rows, &key, row->count, row->atoms);
+        }
+        systhread_mutex_unlock(x->rows->data.lock);
+        change_note(&x->rows->changed);
+        rows_wasmodified(x->rows);
+    }
+    if (before)
+        object_free(before);
+    if (after)
+        object_free(after);
+}
+
 static void coll_doread(coll* x, symbol* name, long argc, atom* argv) {
     contents_read(&x->contents, name);
 }
@@ -523,6 +560,8 @@ static void* coll_new(symbol* selector, long argc, atom* argv) {
         return NULL;
     }
     x->contents.embed = &x->embed;
+    x->contents.merge = coll_merge;
+    x->contents.open = &x->rows->open;
     attr_args_process(x, (short)argc, argv);
 
     // What others have under this name already stays. Typing it leaves an empty list empty, too,

@@ -24,6 +24,7 @@ typedef struct tabledata {
     atomic_long size;
     block* newest;
     change changed;
+    contents* open; // of the table whose editor is open
 } tabledata;
 
 typedef struct table {
@@ -267,6 +268,7 @@ static void* table_new(symbol* selector, long argc, atom* argv) {
         object_free(x);
         return NULL;
     }
+    x->contents.open = &x->data->open;
     // What others have under this name already stays.
     x->joined = x->data != made;
     _dictionary* d = x->joined ? NULL : contents_saved("table");

@@ -570,6 +570,21 @@ TEST_F(Storage, KeepsWhatComesWhileItsTextIsOpen) {
         send(box, "dump");
         EXPECT_EQ(sent(), edits ? "1: int 1, 0: c" : "1: int 1, 0: a, 1: int 2, 0: b");
     }
+    // An edit changes only the rows that it is about, and there is one editor for all that share
+    // them.
+    _jbox *const one = object_box("coll twice"), *const two = object_box("coll twice");
+    send(one, "store 1 a; store 2 b");
+    object_method(one->firstin, "dblclick"_sym);
+    object_method(two->firstin, "dblclick"_sym);
+    EXPECT_EQ(jwind_getcount(), 1);
+    void* const editor = jwind_owner(jwind_getat(0));
+    send(two, "store 3 c; store 2 x");
+    object_method(editor, "settext"_sym, "1, d; 2, b;", "utf-8"_sym);
+    object_method(editor, "wclose"_sym);
+    send(two, "dump");
+    EXPECT_EQ(sent(), "1: int 1, 0: d, 1: int 2, 0: x, 1: int 3, 0: c");
+    object_free(one);
+    object_free(two);
     object_free(box);
 }
 
