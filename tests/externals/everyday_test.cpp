@@ -597,6 +597,11 @@ TEST_F(EverydayBoxes, NameFilesByWhereTheyLieFromThePatcher) {
         EXPECT_EQ(in_file("."), c.savedabove);
         object_free(box);
     }
+    path_setdefault(id("works"), 0);
+    make("fpic", R"({"pic": "one.svg"})");
+    path_setdefault(before, 0);
+    std::filesystem::remove(folder / "works/one.svg"); // it may come back
+    EXPECT_EQ(in_file("works"), "one.svg");
 }
 
 // --- panel
