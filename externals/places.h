@@ -74,7 +74,7 @@ static inline bool places_split(const char* name, t_pathid* folder, char* file) 
 static inline symbol* places_tosave(symbol* name) {
     char file[PATH_NAME_SIZE], whole[PATH_NAME_SIZE], around[PATH_NAME_SIZE];
     t_pathid id, folder = jpatcher_getsavefolder();
-    if (!folder || !places_split(name->name, &id, file) || path_topathname(id, file, whole))
+    if (!folder || !places_split(name->name, &id, file) || path_topotentialname(id, file, whole, 0))
         return name;
     const char* inside = places_within(folder, whole);
     if (inside)

@@ -1,6 +1,7 @@
 // How a value is edited inside a box. Numbers are dragged up and down, each digit behind the point
 // by steps of its own place, or typed after a click, as texts are: Return takes what was typed,
-// Escape forgets it. What is no number stays in the box, in the colour of errors. Main thread.
+// Escape forgets it. A number may have a decimal comma and an exponent. The text turns to the
+// colour of errors when a key doesn't fit, and while Return finds no number in it. Main thread.
 #pragma once
 
 #include "zub.h"
@@ -12,7 +13,7 @@ typedef struct valueedit {
     bool decimals;   // numbers with a fraction
     bool words;      // no number, but any text
     char typed[256]; // so far; empty while nobody types
-    bool refused;    // it is no number
+    bool refused;    // the last key, or the text
     atom dragged;    // the number where the drag began
     double from;
     double scale; // steps in 1
@@ -113,6 +114,23 @@ enum {
     VALUEEDIT_ENTER,   // call valueedit_enter, or take the typed text
 };
 
+// Whether a number can go on with that key.
+static inline bool valueedit_fits(const valueedit* e, long character) {
+    const char* exponent = strpbrk(e->typed, "eE");
+    size_t length = strlen(e->typed);
+    switch (character) {
+    case '-':
+        return length == 0 || (exponent && !exponent[1]);
+    case '.':
+    case ',':
+        return !exponent && !strpbrk(e->typed, ".,");
+    case 'e':
+    case 'E':
+        return !exponent && strpbrk(e->typed, "0123456789");
+    }
+    return character >= '0' && character <= '9';
+}
+
 static inline int valueedit_key(valueedit* e, atom* value, long modifiers, long character) {
     if (modifiers & MODIFIER_COMMAND)
         return VALUEEDIT_IGNORED; // a shortcut
@@ -140,11 +158,13 @@ static inline int valueedit_key(valueedit* e, atom* value, long modifiers, long 
         valueedit_step(e, value, character == 30 ? 1 : -1, 1);
         return VALUEEDIT_STEPPED;
     }
-    // Letters that begin no number are for others.
-    bool fits = character >= 32 && (e->words || length > 0 ||
-                                    (character < 0x80 && strchr("0123456789+-.,", (int)character)));
-    if (!fits || length + 5 > (e->words ? sizeof e->typed : 32))
-        return VALUEEDIT_IGNORED;
+    bool fits = e->words ? character >= 32 : valueedit_fits(e, character);
+    if (!fits && (character < 32 || length == 0))
+        return VALUEEDIT_IGNORED; // for others
+    if (!fits || length + 5 > (e->words ? sizeof e->typed : 32)) {
+        e->refused = true;
+        return VALUEEDIT_TYPED;
+    }
     char* to = e->typed + length; // as UTF-8
     if (character < 0x80) {
         *to++ = (char)character;
