@@ -16,7 +16,6 @@
 #include "files/paths/fileref.h"
 #include "files/searchpath/pathmirror.h"
 #include "files/searchpath/searchpath.h"
-#include "files/searchpath/singlefiles.h"
 #include "files/userfolders/dialogfolders.h"
 #include "files/userfolders/fontmap.h"
 #include "files/userfolders/preferencefolder.h"
@@ -312,7 +311,6 @@ long zub_startup() {
         STEP(sysmidi_initdrivers()),
         STEP(ad_load()),
         STEP(path_buildcache()),
-        STEP(singlefiles_read()),
         STEP(proxy_initclass()),
         STEP(packages_startup()),
         STEP(startup_load("extensions")),

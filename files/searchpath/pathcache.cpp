@@ -620,6 +620,7 @@ void path_buildcache() {
                                             (method)path_pathcache_notifyfolderchanged, nullptr);
     for (const pathlink* link = s_pathlist_search; link; link = link->next)
         pathcache_fast_addfolder(s_pathcache_fast, link->id);
+    singlefiles_read();
 }
 
 pathcache_fast* path_getcache() {

@@ -11,11 +11,13 @@
 #include "zub/symbol.h"
 
 #include <algorithm>
+#include <mutex>
 #include <vector>
 
 constexpr char file_name[] = "singlefiles.json";
 constexpr size_t most = 4000; // the oldest go
 
+static std::mutex s_lock;            // guards the list and its file
 static std::vector<symbol*> s_files; // path names, the newest last
 
 static symbol* conformed(const char* pathname) {
@@ -24,9 +26,10 @@ static symbol* conformed(const char* pathname) {
                                                                                    : gensym(whole);
 }
 
+// With the lock held.
 static void write() {
     t_pathid folder = 0;
-    _dictionary* const d = preferences_savefolder(file_name, &folder) ? nullptr : dictionary_new();
+    _dictionary* const d = preferences_path(nullptr, 1, &folder) ? nullptr : dictionary_new();
     if (!d)
         return;
     std::vector<atom> names(s_files.size());
@@ -48,11 +51,15 @@ void singlefiles_read() {
     long count = 0;
     atom* atoms = nullptr;
     dictionary_getatoms(d, "files"_sym, &count, &atoms);
-    s_files.clear();
+    std::vector<symbol*> read;
     for (long i = 0; i < count; ++i)
-        s_files.push_back(atom_getsym(atoms + i));
+        read.push_back(atom_getsym(atoms + i));
     object_free(d);
-    for (const symbol* const name : s_files) {
+    {
+        const std::lock_guard hold(s_lock);
+        s_files = read;
+    }
+    for (const symbol* const name : read) {
         t_pathid id = 0;
         char file[PATH_NAME_SIZE] = "";
         if (!path_frompathname(name->name, &id, file) && *file)
@@ -61,9 +68,9 @@ void singlefiles_read() {
 }
 
 void singlefiles_add(const char* pathname) {
-    main_thread_only();
     symbol* const name = conformed(pathname);
-    if (!name || singlefiles_exists(pathname))
+    const std::lock_guard hold(s_lock);
+    if (!name || std::find(s_files.begin(), s_files.end(), name) != s_files.end())
         return;
     s_files.push_back(name);
     if (s_files.size() > most)
@@ -72,8 +79,9 @@ void singlefiles_add(const char* pathname) {
 }
 
 void singlefiles_remove(const char* pathname) {
-    main_thread_only();
-    const auto place = std::find(s_files.begin(), s_files.end(), conformed(pathname));
+    symbol* const name = conformed(pathname);
+    const std::lock_guard hold(s_lock);
+    const auto place = std::find(s_files.begin(), s_files.end(), name);
     if (place == s_files.end())
         return;
     s_files.erase(place);
@@ -81,8 +89,9 @@ void singlefiles_remove(const char* pathname) {
 }
 
 long singlefiles_exists(const char* pathname) {
-    main_thread_only();
-    return std::find(s_files.begin(), s_files.end(), conformed(pathname)) != s_files.end();
+    symbol* const name = conformed(pathname);
+    const std::lock_guard hold(s_lock);
+    return std::find(s_files.begin(), s_files.end(), name) != s_files.end();
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

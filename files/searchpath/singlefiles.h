@@ -2,7 +2,7 @@
 // people have saved them. A small file among the settings keeps the list from one start to the
 // next.
 //
-// Main thread.
+// Any thread, but for reading.
 #pragma once
 
 extern "C" {
