@@ -436,6 +436,60 @@ std::unique_ptr<XmlElement> Writer::write(const XmlElement& root, float width, f
     return result;
 }
 
+// --- Lines that end elsewhere than they began
+
+bool is_open(const juce::Path& path) {
+    bool open = false;
+    for (juce::Path::Iterator part(path); part.next();) {
+        if (open && part.elementType == juce::Path::Iterator::startNewSubPath)
+            return true;
+        open = part.elementType != juce::Path::Iterator::closePath;
+    }
+    return open;
+}
+
+juce::Path closed(const juce::Path& path) {
+    juce::Path result;
+    result.setUsingNonZeroWinding(path.isUsingNonZeroWinding());
+    bool open = false;
+    for (juce::Path::Iterator part(path); part.next();) {
+        using Part = juce::Path::Iterator;
+        if (part.elementType == Part::startNewSubPath) {
+            if (open)
+                result.closeSubPath();
+            result.startNewSubPath(part.x1, part.y1);
+        } else if (part.elementType == Part::lineTo) {
+            result.lineTo(part.x1, part.y1);
+        } else if (part.elementType == Part::quadraticTo) {
+            result.quadraticTo(part.x1, part.y1, part.x2, part.y2);
+        } else if (part.elementType == Part::cubicTo) {
+            result.cubicTo(part.x1, part.y1, part.x2, part.y2, part.x3, part.y3);
+        } else {
+            result.closeSubPath();
+        }
+        open = part.elementType != Part::closePath;
+    }
+    if (open)
+        result.closeSubPath();
+    return result;
+}
+
+// The framework fills only what is closed. A line around it would close, too, so that one is apart.
+void fill_open_shapes(juce::DrawableComposite& group) {
+    for (int i = group.getNumChildComponents(); --i >= 0;) {
+        if (auto* const inner = dynamic_cast<juce::DrawableComposite*>(group.getChildComponent(i)))
+            fill_open_shapes(*inner);
+        auto* const shape = dynamic_cast<juce::DrawablePath*>(group.getChildComponent(i));
+        if (!shape || shape->getFill().isInvisible() || !is_open(shape->getPath()))
+            continue;
+        auto inside = std::make_unique<juce::DrawablePath>();
+        inside->setPath(closed(shape->getPath()));
+        inside->setFill(shape->getFill());
+        shape->setFill(juce::Colours::transparentBlack);
+        group.addAndMakeVisible(inside.release(), i);
+    }
+}
+
 // --- Layers
 
 std::unique_ptr<juce::Drawable> take_first(juce::DrawableComposite& group) {
@@ -488,8 +542,10 @@ SvgDocument svgdocument_read(const XmlElement& root) {
         return {};
     SvgDocument result{nullptr, width, height};
     result.drawing = juce::Drawable::createFromSVG(*Writer(root).write(root, width, height));
-    if (auto* const group = dynamic_cast<juce::DrawableComposite*>(result.drawing.get()))
+    if (auto* const group = dynamic_cast<juce::DrawableComposite*>(result.drawing.get())) {
+        fill_open_shapes(*group);
         make_layers(*group);
+    }
     return result;
 }
 

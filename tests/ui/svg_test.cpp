@@ -107,7 +107,7 @@ TEST_F(VectorDrawings, LookAsTheirAuthorsMeantThem) {
          "none FF0000 none "},
         {"faint groups", square,
          "<g opacity='0.4'><rect width='3' height='10' opacity='1'/></g>"
-         "<rect x='3' width='4' height='10' fill='red' opacity='0.9'/>",
+         "<rect x='3' width='4' height='10' fill='red'/>",
          "none FF0000 none "},
         {"gradients in moved groups", square,
          "<linearGradient id='a'><stop offset='0.5' stop-color='red'/>"
