@@ -375,6 +375,13 @@ TEST_F(SoundFiles, AgreeWithSox) {
             ASSERT_NEAR(read[i], std::sin(i * 2 * M_PI / 50), 0.04) << i;
         }
     }
+    // Into a pipe, where it can't come back to write the length.
+    const std::string piped =
+        "sox -r 22050 -n -b 16 -t wav - synth 1000s sine 441 2> /dev/null | cat > " + place +
+        "/piped.wav";
+    ASSERT_EQ(system(piped.c_str()), 0);
+    ASSERT_EQ(open("piped.wav"), 0);
+    EXPECT_EQ(get("getlength"), 1000);
     for (const char* name : {"ours.wav", "ours.aiff", "floats.aiff", "ours.flac"}) {
         SCOPED_TRACE(name);
         const bool aiff = strstr(name, "aiff"), floats = strstr(name, "floats");
