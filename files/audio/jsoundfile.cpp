@@ -172,6 +172,8 @@ bool choose_reader(opened& f, const t_soundfileinfo& info,
     }
     if (!f.reader || !f.reader->numChannels || f.reader->sampleRate <= 0)
         return false;
+    if (info.channels && f.reader->lengthInSamples > info.frames) // the file was cut off
+        f.reader->lengthInSamples = info.frames;
     constexpr unsigned int most = 5760; // bytes that the framework reads at once
     const unsigned int frame = f.reader->numChannels * f.reader->bitsPerSample / 8;
     return frame && frame <= most;
