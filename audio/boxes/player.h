@@ -142,6 +142,7 @@ private:
     Playing* playing = nullptr; // the signal's state
     bool loops = false;
     bool follows = false; // `playback` was put behind another one that waits
+    bool refused = false; // the last file to open: the one before isn't meant any more
     // What the last player did of all that edits have put in each other's place. Null: alone.
     std::shared_ptr<std::optional<Progress>> line;
     std::vector<listedfile> files;
