@@ -14,7 +14,7 @@ protected:
         sysmidi_initclass();
         gensym("zub")->thing = application = receiver_new("zub");
         sysmidi_createinstance();
-        midi = std::make_unique<VirtualMidi>("virtual", std::vector<std::string>{},
+        midi = std::make_unique<VirtualMidi>("notes", std::vector<std::string>{},
                                              std::vector<std::string>{"Synth"});
         patcher = new_patcher();
     }
