@@ -1,5 +1,6 @@
 // The window of a project: the tree, and below it what there is to say of the selected item.
 #include "files/types/filetype.h"
+#include "files/userfolders/dialogfolders.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
@@ -153,13 +154,19 @@ void project_show_searchpaths(_project* x) {
 }
 
 void project_add_existingfile(_project* x) {
+    constexpr uint32_t key = filetype("pspa"); // where the last one was
+    t_pathid start = 0;
+    if (fileutils_getdialogpath(key, &start) || !start)
+        start = project_has_path(x) ? x->path : (t_pathid)0;
     _linklist* list = nullptr;
     eventcontext_watch(x);
-    jdialog_open_dialog_multi(&list, project_has_path(x) ? x->path : (t_pathid)0, nullptr, -1);
+    jdialog_open_dialog_multi(&list, start, nullptr, -1);
     const bool there = eventcontext_unwatch();
     for (const linklistelem* e = there && list ? list->head : nullptr; e; e = e->next)
-        if (const auto* const file = (chosenfile*)e->thing)
+        if (const auto* const file = (chosenfile*)e->thing) {
             project_add_file(x, file->name, file->path, nullptr, nullptr);
+            fileutils_savedialogpath(key, file->path, 0);
+        }
     object_free(list);
     if (there)
         project_view_update(x);
