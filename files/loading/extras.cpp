@@ -39,8 +39,7 @@ void extras_initdefault() {
     symbol* translation = zub ? object_attr_getsym(zub, gensym("translation")) : nullptr;
     if (!translation || !strstr(translation->name, "(en)"))
         return;
-    // A package's folder may be the only one of that name. These are listed by themselves.
-    if (path_sysnameinpath("extras", &s_folder) || is_ofpackage(s_folder))
+    if (path_sysnameinpath("extras", &s_folder))
         s_folder = 0;
 }
 
@@ -59,7 +58,8 @@ void extras_enumerate(void* menu, void* command) {
     if (!s_folder)
         extras_initdefault();
     replace_table(s_items);
-    if (s_folder)
+    // A package's folder may be the only one of that name. These are listed by themselves.
+    if (s_folder && !is_ofpackage(s_folder))
         g_upcalls.jmenu_enumerate_path(menu, command, s_folder, 3, extras_filter, nullptr, s_items,
                                        nullptr);
 }
