@@ -5,17 +5,14 @@
 #include "packages/files.h"
 #include "packages/projects/records.h"
 #include "zub/attr.h"
-#include "zub/jpatcher.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/post.h"
-#include "zub/qelem.h"
 #include "zub/quit.h"
 #include "zub/stringutil.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
-#include <algorithm>
 #include <cstring>
 
 // --- The folder of a project
@@ -313,31 +310,6 @@ void* project_open_ownfile(const char* name, short path) {
     return nullptr;
 }
 
-static bool view_rect(void* patcher, _rect* rect) {
-    void* const view = patcher ? jpatcher_get_firstview(patcher) : nullptr;
-    return view && !object_attr_get_rect(view, "rect"_sym, rect);
-}
-
-// The patchers that open with a project may cover its window.
-static void uncover(_project* x) {
-    _rect own, other;
-    if (!view_rect(x->projectwindow, &own))
-        return;
-    for (const auto& [lower, item] : x->parts->byname) {
-        if (!item->document || !jpatcher_is_patcher(item->document) ||
-            !view_rect(item->document, &other))
-            continue;
-        const double width = std::min(own.x + own.width, other.x + other.width) -
-                             std::max(own.x, other.x),
-                     height = std::min(own.y + own.height, other.y + other.height) -
-                              std::max(own.y, other.y);
-        if (width > 0 && height > 0 && width * height > own.width * own.height / 2) {
-            object_method(x, "vis"_sym);
-            return;
-        }
-    }
-}
-
 _project* project_load(const char* filename, short folder) {
     for (const linklistelem* e = open_projects() ? open_projects()->head : nullptr; e; e = e->next)
         if (auto* const x = (_project*)e->thing;
@@ -372,10 +344,8 @@ _project* project_load(const char* filename, short folder) {
     if (open_projects())
         linklist_append(open_projects(), x);
     project_watch_savedfiles(linklist_getsize(open_projects()));
-    if (!x->hideprojectwindow) {
+    if (!x->hideprojectwindow)
         object_method(x, "vis"_sym);
-        defer_low(x, (method)uncover, nullptr, 0, nullptr); // once these are open
-    }
     return x;
 }
 

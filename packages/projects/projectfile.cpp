@@ -17,6 +17,7 @@
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/systime.h"
+#include "zub/typedmess.h"
 
 #include <cstring>
 
@@ -224,10 +225,27 @@ std::string conformed_at(_dictionary* d, symbol* key) {
     return text;
 }
 
+void project_placebeside(_project* x, void* patcher) {
+    constexpr double gap = 60; // for the frames and the toolbar
+    _rect rect{};
+    jpatcher_get_rect(patcher, &rect);
+    jpatcher_setrect(patcher, x->viewrect[0] + x->viewrect[2] + gap, x->viewrect[1], rect.width,
+                     rect.height);
+}
+
 static void open_toplevel(_project* x, symbol* name) {
     dataspec* item = nullptr;
-    if (!project_itemname_is_unique(x, name->name, &item) && !item->document)
-        project_open_dataspec(x, item);
+    if (project_itemname_is_unique(x, name->name, &item) || item->document)
+        return;
+    project_open_dataspec_vis(x, item, 0);
+    if (project_itemname_is_unique(x, name->name, &item) || !item->document)
+        return;
+    // Nobody has given the window of an empty patcher its place. It would cover that of the
+    // project.
+    if (!x->hideprojectwindow && jpatcher_is_patcher(item->document) &&
+        !jpatcher_get_firstobject(item->document))
+        project_placebeside(x, item->document);
+    object_method(item->document, "vis"_sym);
 }
 
 t_pathid project_saved_place(_project* x, _dictionary* place) {

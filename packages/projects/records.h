@@ -294,6 +294,7 @@ long project_build_collective(_project* x, const char* name, t_pathid folder,
 void project_view_update(_project* x); // soon
 void project_view_updatenow(_project* x);
 void project_take_viewrect(_project* x);
+void project_placebeside(_project* x, void* patcher); // beside the project's window
 void project_forget_window(_project* x);
 
 // In packages/windows.

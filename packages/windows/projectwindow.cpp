@@ -225,11 +225,7 @@ _project* project_create() {
     void* const patcher = project_open_patcher(made, (name + ".zubpat").c_str(), 0);
     if (!patcher)
         return made;
-    constexpr double gap = 60; // for the frames and the toolbar
-    _rect rect{};
-    jpatcher_get_rect(patcher, &rect);
-    jpatcher_setrect(patcher, made->viewrect[0] + made->viewrect[2] + gap, made->viewrect[1],
-                     rect.width, rect.height);
+    project_placebeside(made, patcher);
     object_method(patcher, "vis"_sym);
     if (void* const view = jpatcher_get_firstview(patcher))
         object_attr_setlong(view, "locked"_sym, 0); // there is nothing to play yet
