@@ -6,7 +6,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
-#include "patcher/saving/movedfiles.h"
+#include "patcher/saving/parts.h"
 #include "view/canvas/PatcherComponent.h"
 #include "view/frame/PatcherFrameComponent.h"
 #include "view/patcherview.h"

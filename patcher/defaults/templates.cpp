@@ -9,7 +9,7 @@
 #include "kernel/text/wholechars.h"
 #include "patcher/defaults/folders.h"
 #include "patcher/fields.h"
-#include "patcher/saving/movedfiles.h"
+#include "patcher/saving/parts.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/savedsettings.h"
 #include "patcher/windowcalls.h"

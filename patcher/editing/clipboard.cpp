@@ -10,7 +10,7 @@
 #include "patcher/functions.h"
 #include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
-#include "patcher/saving/movedfiles.h"
+#include "patcher/saving/parts.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/binbuf.h"

@@ -13,6 +13,7 @@
 #include "patcher/saving/filewatching.h"
 #include "patcher/saving/movedfiles.h"
 #include "patcher/saving/openeditors.h"
+#include "patcher/saving/parts.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/saving/snippetinfo.h"
@@ -307,8 +308,11 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
                                    x->name != ps_ ? x->name : x->title);
         tell_project(x);
         if (path != before && type != TYPE_DEVICE) { // which comes with a project
-            const Making making(x);
-            parts_stayfindable(parts_of(x), path);
+            {
+                const Making making(x);
+                parts_stayfindable(parts_of(x), path);
+            }
+            patcher_warnofmissing(x, path, (t_pathid)before);
             if (!before)
                 boxes_lookagain(x);
         }

@@ -277,22 +277,41 @@ TEST_F(Abstraction, LoadsAHundredTimes) {
     EXPECT_EQ(posted(), "");
 }
 
-// Else its box would be empty when the patcher is opened again, or hold another object of that
-// name.
-TEST_F(Abstraction, IsFoundWhenItStaysBehind) {
-    if (!path_getcache())
-        path_buildcache();
+// Else its box would be empty when the patcher is opened again, and nobody had said so. It may be
+// found by its whole name.
+TEST_F(Abstraction, IsNamedWhenItStaysBehind) {
     write("far/far.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
     write("parts/adder.zubpat", read("adder.zubpat"));
-    write("others/adder.zubpat", "{}");
     _jpatcher* const p =
         open_chain({"adder 1", "p", "adder 2", folder.string() + "/far/far.zubpat"});
     ASSERT_TRUE(p);
     ASSERT_TRUE(inside(box(p, "obj-4")));
     posted(); // not all of them have ports for the cords
     const struct {
+        const char* to;
+        bool warned;
+    } cases[] = {{"", false}, {"songs", true}, {"parts", false}, {"songs", true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.to);
+        EXPECT_EQ(jpatcher_saveto(p, nullptr, "song.zubpat", id(c.to), 0), 0);
+        const std::string lines = posted(); // the patcher has no window
+        EXPECT_EQ(lines.find("adder.zubpat") != lines.npos, c.warned) << lines;
+        EXPECT_EQ(lines.empty(), !c.warned) << lines;
+    }
+}
+
+// The single files of the search path hold it then.
+TEST_F(Abstraction, IsFoundWhenItStaysBehind) {
+    if (!path_getcache())
+        path_buildcache();
+    write("parts/adder.zubpat", read("adder.zubpat"));
+    write("others/adder.zubpat", "{}");
+    _jpatcher* const p = open_chain({"adder 1", "p"});
+    ASSERT_TRUE(p);
+    posted();
+    const struct {
         const char *to, *warning;
-    } cases[] = {{"", ""}, {"songs", ""}, {"parts", ""}, {"others", "adder.zubpat: another"}};
+    } cases[] = {{"songs", ""}, {"parts", ""}, {"others", "adder.zubpat: another file"}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.to);
         EXPECT_EQ(jpatcher_saveto(p, nullptr, "song.zubpat", id(c.to), 0), 0);

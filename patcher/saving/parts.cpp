@@ -1,0 +1,128 @@
+#include "patcher/saving/parts.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/patcher.h"
+#include "zub/atom.h"
+#include "zub/class.h"
+#include "zub/fileformat.h"
+#include "zub/jbox.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/path.h"
+#include "zub/post.h"
+#include "zub/stringutil.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <set>
+#include <string>
+#include <utility>
+
+// 0 when there is such a file on disk.
+static long locate(const char* filename, long kinds, t_pathid* folder) {
+    char name[PATH_NAME_SIZE];
+    strncpy_zero(name, filename, sizeof(name));
+    uint32_t types[TYPELIST_MOST], type = 0;
+    short count = 0;
+    typelist_make(types, kinds, &count);
+    return locatefile_extended_flags(name, folder, &type, types, count, LOCATE_NO_COLLECTIVES);
+}
+
+// Its text may begin with the whole name of the file.
+static bool names_place(const _jbox* box) {
+    const atombuf* const text = box->text;
+    t_pathid folder = 0;
+    const char* const word = text && text->count && text->atoms->type == ATYPE_SYM
+                                 ? text->atoms->value.as_sym->name
+                                 : "";
+    return strchr(word, '/') && !locate(word, TYPELIST_PATCHERS, &folder);
+}
+
+static long add_part(const _jpatcher* inner, std::vector<Part>* all) {
+    if (!inner->path || inner->filename == ps_)
+        return 0;
+    if (inner->path < 0 && inner->box && !names_place(inner->box))
+        all->push_back({(t_pathid)inner->path, inner->filename, inner->box});
+    return 1; // it finds its own files
+}
+
+std::vector<Part> parts_of(_jpatcher* x) {
+    std::vector<Part> all;
+    for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next) {
+        atom box;
+        atom_setobj(&box, e->thing);
+        const std::vector<Part> inside = parts_of(1, &box);
+        all.insert(all.end(), inside.begin(), inside.end());
+    }
+    return all;
+}
+
+std::vector<Part> parts_of(long count, const atom* boxes) {
+    std::vector<Part> all;
+    for (long i = 0; i < count; ++i) {
+        void* const held = jbox_get_object((_jbox*)atom_getobj(boxes + i));
+        if (jpatcher_is_patcher(held))
+            jpatcher_traverse_flags(held, (method)add_part, &all, nullptr, PT_PRUNE);
+    }
+    return all;
+}
+
+static std::string content_of(const char* systempath) {
+    std::ifstream file(systempath, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+void parts_stayfindable(const std::vector<Part>& parts, t_pathid folder) {
+    const t_pathid before = path_getdefault();
+    path_setdefault(folder, 0); // which is searched, too
+    std::set<symbol*> names;
+    for (const Part& part : parts) {
+        if (!names.insert(part.name).second)
+            continue;
+        char own[PATH_NAME_SIZE], other[PATH_NAME_SIZE];
+        t_pathid found = 0;
+        if (locate(part.name->name, TYPELIST_PATCHERS, &found)) {
+            if (!path_topathname(part.folder, part.name->name, own))
+                path_addfile(own);
+        } else if (found != part.folder &&
+                   !path_toabsolutesystempath(part.folder, part.name->name, own) &&
+                   !path_toabsolutesystempath(found, part.name->name, other) &&
+                   content_of(own) != content_of(other)) {
+            object_warn((object*)part.box, format_tr("%s: another file of that name is found: %s"),
+                        part.name->name, other);
+        }
+    }
+    path_restoredefault(before);
+}
+
+// Making a box anew may free any other.
+void boxes_lookagain(_jpatcher* x) {
+    std::vector<std::pair<symbol*, symbol*>> missing; // ids of patchers and boxes
+    const auto collect = +[](const _jpatcher* inner, decltype(missing)* all) -> long {
+        if (inner->path && inner->box)
+            return 1; // it finds its own files
+        for (const linklistelem* e = inner->boxes ? inner->boxes->head : nullptr; e; e = e->next)
+            if (const auto* const box = (const _jbox*)e->thing;
+                box->bogus && object_classname((void*)box) == "newobj"_sym)
+                all->emplace_back(inner->patcherid, box->id);
+        return 0;
+    };
+    jpatcher_traverse_flags(x, (method)collect, &missing, nullptr, PT_PRUNE);
+    const t_pathid before = path_getdefault();
+    path_setdefault((t_pathid)jpatcher_get_toppatcher(x)->path, 0);
+    for (const auto& [patcherid, id] : missing) {
+        void* const patcher = jpatcher_frompatcherid(patcherid);
+        auto* const box = patcher ? (_jbox*)jpatcher_getboxfromid(patcher, id) : nullptr;
+        symbol* const name =
+            box && box->text && box->text->count ? atom_getsym(box->text->atoms) : ps_;
+        t_pathid found = 0;
+        if (name != ps_ && !locate(name->name, TYPELIST_PATCHERS | TYPELIST_EXTERNALS, &found))
+            object_method(box, "pupdate"_sym, nullptr);
+    }
+    path_restoredefault(before);
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

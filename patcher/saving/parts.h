@@ -1,0 +1,29 @@
+// Patchers with files of their own inside others, which name them without their folder: they are
+// found also from where their boxes are taken.
+#pragma once
+
+#include "zub/binbuf.h"
+#include "zub/path.h"
+
+#include <vector>
+
+struct _jbox;
+struct _jpatcher;
+
+struct Part {
+    t_pathid folder;
+    symbol* name;
+    _jbox* box; // while the patcher around it stays
+};
+std::vector<Part> parts_of(_jpatcher* x);
+std::vector<Part> parts_of(long count, const atom* boxes);
+
+// They are needed from files in this folder, too. Those that wouldn't be found there join the
+// single files of the search path. Warns when another file of that name would take the part's
+// place.
+void parts_stayfindable(const std::vector<Part>& parts, t_pathid folder);
+
+// The patcher has a folder now: boxes whose object was missing are made anew when it can be found.
+void boxes_lookagain(_jpatcher* x);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
