@@ -24,7 +24,8 @@ file(CONFIGURE OUTPUT ${generated}/unexported.map CONTENT "{ local:${unexported}
 target_include_directories(libzub PRIVATE ${CMAKE_BINARY_DIR}/generated)
 foreach(library libzub-chromium libzub-webkit)
     if(TARGET ${library})
-        target_link_options(${library} PRIVATE -Wl,--version-script=${generated}/unexported.map)
+        # Seen from the build folder, as "$" in a whole path wouldn't reach the linker.
+        target_link_options(${library} PRIVATE -Wl,--version-script=generated/apibinding/unexported.map)
         set_property(TARGET ${library} APPEND PROPERTY LINK_DEPENDS ${generated}/unexported.map)
     endif()
 endforeach()

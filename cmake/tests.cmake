@@ -144,6 +144,10 @@ if(NOT ZUB_SANITIZE)
              COMMAND ${tools}/check-objects ${CMAKE_BINARY_DIR}/program ${CMAKE_SOURCE_DIR}/include)
     set_tests_properties(Content.OpensWithoutAMessage Content.ListsAllObjects PROPERTIES
                          ENVIRONMENT DISPLAY=) # they take one that nobody sees
+    add_executable(desktop_icon tests/desktop/icon.c)
+    target_link_libraries(desktop_icon PRIVATE PkgConfig::webkit)
+    add_test(NAME Desktop.FindsWhatIsInstalledAndNothingAfterwards COMMAND
+             ${CMAKE_SOURCE_DIR}/tests/desktop/installing ${CMAKE_BINARY_DIR} $<TARGET_FILE:desktop_icon>)
 endif()
 
 # The object that edits at random, for tests/crash/run.
