@@ -39,6 +39,7 @@ endforeach()
 
 # For people, and for the authors of plug-ins.
 install(FILES LICENSE NOTICES DESTINATION ${CMAKE_INSTALL_DATADIR}/doc/zub)
+install(FILES docs/packages.md DESTINATION ${CMAKE_INSTALL_DATADIR}/doc/zub/docs)
 install(DIRECTORY externals DESTINATION ${CMAKE_INSTALL_DATADIR}/doc/zub)
 install(DIRECTORY examples DESTINATION ${CMAKE_INSTALL_DATADIR}/doc/zub)
 install(DIRECTORY include/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/zub-8)
