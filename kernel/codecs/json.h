@@ -10,6 +10,11 @@ extern "C" {
 // Start-up of the classes. Making the first reader or writer does it, too.
 void jsonreader_initclass();
 void jsonwriter_initclass();
+
+// A value as text already, to stand in its place in what is written later, `depth` levels inside:
+// whoever writes much needn't hold all of it as dictionaries. Null when the text is incomplete. The
+// value stays the caller's.
+object* jsontext_new(atom* value, long depth);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

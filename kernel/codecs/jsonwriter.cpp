@@ -21,7 +21,12 @@
 
 namespace {
 
-zubclass* s_writer_class;
+struct jsontext {
+    object header;
+    jsonwriter* writer; // which has written it
+};
+
+zubclass *s_writer_class, *s_text_class;
 
 // Always a line feed, whatever the platform's files have.
 const char s_jswonwriter_newline[] = "\n";
@@ -261,11 +266,19 @@ long jsonwriter_writeobject(jsonwriter* writer, void* x) {
         jsonwriter_writeatomarray(writer, x);
     } else if (name == common_sym(string)) {
         jsonwriter_writestring(writer, string_getptr((_string*)x));
+    } else if (s_text_class && name == s_text_class->name) {
+        const jsonwriter* const written = ((jsontext*)x)->writer;
+        jsonwriter_write_bytes(writer, *written->output, written->length);
     } else {
         jsonwriter_writestring(writer, name->name);
         return -1;
     }
     return 0;
+}
+
+void jsontext_free(jsontext* x) {
+    if (x->writer)
+        freeobject(x->writer);
 }
 
 } // namespace
@@ -283,6 +296,9 @@ void jsonwriter_initclass() {
         class_addmethod(s_writer_class, (method)jsonwriter_detachoutput, "detachoutput", ATYPE_CANT,
                         0);
         class_register(common_sym(nobox), s_writer_class);
+        s_text_class = class_new("jsontext", nullptr, (method)jsontext_free, sizeof(jsontext),
+                                 nullptr, ATYPE_CANT, 0);
+        class_register(common_sym(nobox), s_text_class);
         return true;
     }();
     (void)made;
@@ -411,6 +427,24 @@ long jsonwriter_getoutput(jsonwriter* writer, char*** output) {
         writer->capacity = writer->length + 1;
     *output = writer->output;
     return writer->incomplete ? -1 : 0;
+}
+
+object* jsontext_new(atom* value, long depth) {
+    jsonwriter* const writer = jsonwriter_new();
+    auto* const x = writer ? (jsontext*)object_alloc(s_text_class) : nullptr;
+    if (!x) {
+        if (writer)
+            freeobject(writer);
+        return nullptr;
+    }
+    x->writer = writer;
+    writer->depth = depth;
+    jsonwriter_writeatom(writer, value); // substitutes what JSON has no form for
+    char** text;
+    if (!jsonwriter_getoutput(writer, &text))
+        return &x->header;
+    freeobject(x);
+    return nullptr;
 }
 
 void jsonwriter_detachoutput(jsonwriter* writer, long detach) {
