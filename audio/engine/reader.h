@@ -13,6 +13,7 @@
 #include <vector>
 
 struct Beginning;
+class FileSource;
 
 // One playback of a file, from its beginning. Its player makes and ends it and sets the switches,
 // the reader fills it, the audio thread empties it. Only the main thread opens files.
@@ -28,6 +29,8 @@ public:
     // One of these once more, or null.
     static std::shared_ptr<Playback> takeLeft(symbol* file, int channels, double rate, bool loops,
                                               double from = 0);
+    // The same for a device of another rate, also when the file has gone from the disk.
+    std::shared_ptr<Playback> atRate(void* x, double rate, bool loops, double from = 0);
     // The same once more, without asking the disk.
     std::shared_ptr<Playback> again(bool loops) const;
     // Main thread. The file is what it was, or has gone and is in memory or still open.
@@ -53,10 +56,15 @@ public:
     bool fill();                // reader; false: nothing to read until a switch changes
     static void freeFinished(); // main thread
 
-    std::atomic<double> asked{0};             // when to play: see playFrom
-    std::atomic<bool> plays{false};           // false pauses it
-    std::atomic<bool> left{false};            // the audio thread won't touch it again
-    std::atomic<bool> ended{false};           // the last sample was played
+    bool plays() const { return course.load(std::memory_order_acquire) >= 0; }
+    double getAsked() const {
+        return course;
+    }             // when to play: see playFrom. Less than 0: it doesn't
+    bool pause(); // false: it didn't play
+    bool hasEnded() const { return course.load(std::memory_order_acquire) == ended; }
+    // The audio thread won't touch it again, and nothing is read any more.
+    void leave() { course.store(left, std::memory_order_release); }
+    bool isLeft() const { return course.load(std::memory_order_acquire) == left; }
     std::atomic<Playback*> follower{nullptr}; // comes after this one
 
     // The time of the scheduler at which its first frame was heard, or would have been; 0 before it
@@ -68,10 +76,15 @@ public:
     double getPosition() const; // 0 to 1
     double getRate() const { return rate; }
     double getTime() const { return (double)length * 1000 / rate; } // of the whole file
-    symbol* getFile() const { return file; } // as it was asked for
-    symbol* getPlace() const;                // main thread; the complete name
+    symbol* getFile() const { return file; }                        // as it was asked for
+    symbol* getPlace() const; // main thread; the complete name
 
 private:
+    // What it does is one value, so that no thread sees half of it: the time of the scheduler from
+    // which on it plays, or one of these.
+    static constexpr double rests = -1, ended = -2, left = -3;
+    std::atomic<double> course{rests};
+
     Playback() = default;
     ~Playback();
     static std::shared_ptr<Playback> make(std::shared_ptr<Beginning> beginning, symbol* file,
@@ -85,14 +98,13 @@ private:
     void openSource();
     void handOnBeginning();
     bool readOn();
-    void read(); // the next frames into `block`
     void endThisPass();
 
     symbol* file = nullptr;
     std::shared_ptr<Beginning> beginning;
-    int64_t shared = 0;     // frames that are played from there
-    std::mutex lock;        // guards the file, with the next four
-    void* source = nullptr; // null: the beginning is enough
+    int64_t shared = 0;                 // frames that are played from there
+    std::mutex lock;                    // guards the file, with the next four
+    std::unique_ptr<FileSource> source; // null: the beginning is enough
     std::atomic<bool> loops{false};
     bool looping = false; // what the source was told last
     int64_t skips = 0;    // frames before those to be read next
