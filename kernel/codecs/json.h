@@ -11,10 +11,11 @@ extern "C" {
 void jsonreader_initclass();
 void jsonwriter_initclass();
 
-// A value as text already, to stand in its place in what is written later, `depth` levels inside:
-// whoever writes much needn't hold all of it as dictionaries. Null when the text is incomplete. The
-// value stays the caller's.
-object* jsontext_new(atom* value, long depth);
+// Stands for a list in a dictionary that is written later, `depth` levels inside. Its elements
+// become text at once: whoever writes many needn't hold all of them as dictionaries.
+object* jsonlist_new(long depth);
+// The value stays the caller's. -1 when the text is incomplete, as what is written then is, too.
+long jsonlist_add(object* list, atom* value);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -43,35 +43,32 @@ static bool s_forfile;   // boxes and cords of the next one become text one by o
 
 // Boxes and cords.
 
-// In place of the record, which can be many times as large. It stays when memory runs out.
-static void make_text(atom* record) {
-    constexpr long depth = 3; // {"patcher": {"boxes": [...
-    if (object* const text = jsontext_new(record, depth)) {
-        object_free(record->value.as_obj);
-        atom_setobj(record, text);
-    }
-}
-
 // Every element is {key: record}.
 static long append_list(_jpatcher* x, _dictionary* d, symbol* name, symbol* key, _linklist* list,
                         bool backward, bool (*wanted)(_jpatcher*, void*), bool astext) {
     const long size = list ? list->count : 0;
     appendcontext context{x, key, 0, size, (atom*)sysmem_newptr((size + 1) * sizeof(atom))};
+    constexpr long depth = 2; // {"patcher": {"boxes": ...
+    object* const text = astext ? jsonlist_new(depth) : nullptr;
     for (const linklistelem* e = !size      ? nullptr
                                  : backward ? list->tail
                                             : list->head;
-         e; e = backward ? e->prev : e->next)
-        if (context.atoms && e->thing && (!wanted || wanted(x, e->thing))) {
-            const long before = context.count;
+         e; e = backward ? e->prev : e->next) {
+        if (context.atoms && e->thing && (!wanted || wanted(x, e->thing)))
             jpatcher_appendobjtoatomarray(e->thing, &context);
-            if (astext && context.count > before)
-                make_text(context.atoms + before);
+        if (text && context.count) { // the record can be many times as large
+            jsonlist_add(text, context.atoms);
+            object_free(context.atoms->value.as_obj);
+            context.count = 0;
         }
-    const long result =
-        add_records(d, name, context.count, context.atoms) ? KERR_NONE : KERR_GENERIC;
+    }
+    const bool added = text ? !dictionary_appendobject(d, name, text)
+                            : add_records(d, name, context.count, context.atoms);
+    if (text && !added)
+        object_free(text);
     if (context.atoms)
         sysmem_freeptr(context.atoms);
-    return result;
+    return added ? KERR_NONE : KERR_GENERIC;
 }
 
 static long append_boxes(_jpatcher* x, _dictionary* d, bool markedonly, bool astext) {
