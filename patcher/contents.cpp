@@ -11,6 +11,7 @@
 #include "patcher/boxsets/boxesinarea.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/fields.h"
 #include "patcher/markedboxes.h"
 #include "patcher/patcher.h"
@@ -152,6 +153,7 @@ void jpatcher_linkbox(void* patcher, void* box) {
         x->markedboxes->add((_jbox*)box);
     if (symbol* id = ((_jbox*)box)->id; x->boxids && id && id != ps_)
         hashtab_store(x->boxids, id, box);
+    editorlog_boxlinked(x, (_jbox*)box);
 }
 
 static bool forget_id(_jpatcher* x, const _jbox* box) {
@@ -166,15 +168,18 @@ long patcher_changeboxid(_jpatcher* x, _jbox* box, symbol* id) {
         return KERR_NONE;
     if (!id || id == ps_ || jpatcher_getboxfromid(x, id))
         return KERR_GENERIC;
+    editorlog_boxlinked(x, box);
     const bool known = forget_id(x, box);
     box->id = id;
     if (known)
         hashtab_store(x->boxids, id, box);
+    editorlog_boxlinked(x, box);
     return KERR_NONE;
 }
 
 void jpatcher_unlinkbox(void* patcher, void* box) {
     auto* x = (_jpatcher*)patcher;
+    editorlog_boxlinked(x, (_jbox*)box);
     if (peek_record<newinfront>(x).lowest == box)
         record_of<newinfront>(x).lowest = box_above(x, (const _jbox*)box);
     unlink(x->boxes, box);
@@ -189,10 +194,12 @@ void jpatcher_linkline(void* patcher, void* line) {
     auto* x = (_jpatcher*)patcher;
     link_first(x->lines, line);
     x->newestline = (_jpatchline*)line;
+    editorlog_cordlinked(x, (_jpatchline*)line);
 }
 
 void jpatcher_unlinkline(void* patcher, void* line) {
     auto* x = (_jpatcher*)patcher;
+    editorlog_cordlinked(x, (_jpatchline*)line);
     unlink(x->lines, line);
     if (x->newestline == line)
         x->newestline = nullptr;

@@ -78,6 +78,7 @@ long begin_step(void* controller, symbol* kind, const char* name) {
         return KERR_NONE;
     }
     record_waitingboxes();
+    editorlog_willedit(x);
     x->command = take_step_to_continue(x, kind, name);
     if (!x->command)
         x->command = undoable_command_new(name);
