@@ -1,6 +1,7 @@
 #include "patcher/saving/recovery.h"
 
 #include "app/settings/preferences.h"
+#include "files/paths/filestamp.h"
 #include "files/paths/replacetext.h"
 #include "files/paths/writingthread.h"
 #include "files/types/filetype.h"
@@ -19,9 +20,11 @@
 #include "patcher/saving/workspace.h"
 #include "platform/bundle.h"
 #include "platform/desktop.h"
+#include "system/diskfile.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
+#include "zub/filedialog.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/object.h"
@@ -87,7 +90,7 @@ Session s_own;
 qelem* s_queue;
 std::string s_written;         // the list as it is on the disk
 std::atomic<bool> s_unwritten; // ... or would be, had it not been full
-bool s_changed, s_kept;
+bool s_changed, s_kept, s_ended;
 constexpr char s_reopened[] = "open.json"; // the list for rescue_reopen
 _dictionary* s_open;                       // ... once Zub quits
 
@@ -203,11 +206,12 @@ void write_list() {
 }
 
 void write_waiting() {
-    if (s_kept) // what closes now comes back
+    if (s_ended || s_kept) // what closes now comes back
         return;
     editorlog_writewaiting();
     if ((std::exchange(s_changed, false) || s_unwritten) && !g_zubapp_disablecrashrecovery)
         write_list();
+    rescue_soon(); // values change without telling anybody
 }
 
 // --- What earlier programs left
@@ -263,6 +267,16 @@ void collect_logs(_dictionary* record, std::vector<std::string>& names) {
             collect_logs(entry, names);
 }
 
+// The list may be older than the log, which began anew when the patcher was saved.
+_dictionary* patcher_of_log(const std::vector<Session>& known, _dictionary* record) {
+    symbol* const file = text_at(record, "filepath"_sym);
+    for (const Session& session : known)
+        for (_dictionary* const each : patchers_of(session))
+            if (*file->name && text_at(each, "filepath"_sym) == file && !has_log(each))
+                return each;
+    return nullptr;
+}
+
 // The logs that no list names, since it couldn't be written or read, with a list of their own.
 Session lost_logs(const fs::path& folder, const std::vector<Session>& known) {
     std::vector<std::string> named;
@@ -280,6 +294,11 @@ Session lost_logs(const fs::path& folder, const std::vector<Session>& known) {
         _dictionary* const record = editorlog_record(each.filename().c_str());
         if (!record) {
             fs::remove(each, code);
+            continue;
+        }
+        if (_dictionary* const patcher = patcher_of_log(known, record)) {
+            dictionary_appendsym(patcher, "logfilename"_sym, gensym(each.filename().c_str()));
+            object_free(record);
             continue;
         }
         atom_setobj(&records.emplace_back(), record);
@@ -374,11 +393,55 @@ bool always(const std::vector<Session>& sessions) {
            });
 }
 
+bool misses_file(_dictionary* d) {
+    return has_edits(d) && jpatcher_restorelacksfile(d);
+}
+
+void set_file(_dictionary* d, const char* name, t_pathid folder) {
+    char pathname[PATH_NAME_SIZE];
+    if (!path_topathname(folder, name, pathname))
+        dictionary_appendsym(d, "filepath"_sym, gensym(pathname));
+}
+
+// Somebody has given it another name meanwhile: it is still as old and as large.
+void find_renamed(_dictionary* d) {
+    t_pathid folder = 0;
+    char name[PATH_NAME_SIZE], place[PATH_NAME_SIZE];
+    if (path_frompotentialpathname(text_at(d, "filepath"_sym)->name, &folder, name) ||
+        path_toabsolutesystempath(folder, "", place))
+        return;
+    const FileStamp stamp = editorlog_file(text_at(d, "logfilename"_sym)->name);
+    std::vector<std::string> found;
+    std::error_code code;
+    for (fs::directory_iterator each(place, code), end; stamp && !code && each != end;
+         each.increment(code))
+        if (each->path().extension() == fs::path(name).extension() &&
+            filestamp(each->path().filename().c_str(), folder) == stamp)
+            found.push_back(each->path().filename());
+    if (found.size() == 1)
+        set_file(d, found[0].c_str(), folder);
+}
+
+// Nobody knows where it is but the user. False: its edits are given up.
+bool ask_where(_dictionary* d) {
+    const std::string question =
+        name_of(d) + str_tr(" has unsaved edits, but isn't there any more.");
+    const long answer = g_desktop.advise(
+        nullptr, question.c_str(), str_tr("If it has another name or place now, choose it."),
+        str_tr("Choose..."), str_tr("Later"), str_tr("Discard"), 1, 1, 1);
+    char name[PATH_NAME_SIZE] = "";
+    t_pathid folder = 0;
+    uint32_t type = 0;
+    if (answer == ADVISE_FIRST && !open_dialog(name, &folder, &type, nullptr, 0))
+        set_file(d, name, folder);
+    return answer != ADVISE_THIRD;
+}
+
 // Edits whose files aren't there now, as on a disk that isn't connected, stay for the next start.
 bool wait_for_files(Session& session) {
     std::vector<atom> waiting;
     for (_dictionary* const each : patchers_of(session))
-        if (has_edits(each) && jpatcher_restorelacksfile(each))
+        if (misses_file(each))
             if (_dictionary* const copy = dictionary_clone(each))
                 atom_setobj(&waiting.emplace_back(), copy);
     if (waiting.empty())
@@ -395,6 +458,10 @@ bool wait_for_files(Session& session) {
 }
 
 void bring_back(std::vector<Session>& sessions) {
+    for (const Session& session : sessions)
+        for (_dictionary* const each : patchers_of(session))
+            if (misses_file(each))
+                find_renamed(each);
     const Answer answer = always(sessions) ? Answer::restore : ask(sessions);
     for (Session& session : sessions) {
         if (answer == Answer::later) {
@@ -405,8 +472,11 @@ void bring_back(std::vector<Session>& sessions) {
             if (const int tried = open(session.file(".tried").c_str(), O_CREAT | O_CLOEXEC, 0600);
                 tried >= 0)
                 close(tried);
-        for (_dictionary* const each : patchers_of(session))
-            jpatcher_restorefromzubworkspace(each, answer == Answer::restore);
+        for (_dictionary* const each : patchers_of(session)) {
+            const bool wanted =
+                answer == Answer::restore && (!misses_file(each) || ask_where(each));
+            jpatcher_restorefromzubworkspace(each, wanted);
+        }
         if (answer == Answer::restore && session.list)
             openeditors_restore(nullptr, session.list);
     }
@@ -429,6 +499,7 @@ void rescue_begin() {
     if (!folder || path_toabsolutesystempath(folder, "", place))
         return;
     g_editorlogs_folder = folder;
+    s_ended = false;
     s_queue = qelem_new(nullptr, (method)write_waiting);
     g_zubworkspace_changed = [] {
         s_changed = true;
@@ -437,6 +508,7 @@ void rescue_begin() {
     // First: another program that starts at the same time must see that it isn't alone.
     if (!begin_session(place))
         return;
+    rescue_soon();
     std::vector<Session> sessions;
     if (!g_zubapp_disablecrashrecovery)
         sessions = ended_sessions(place);
@@ -485,8 +557,16 @@ long rescue_edits() {
     writing_finish();
     editorlog_keep();
     s_kept = true;
-    cpost("Zub: the unsaved edits of %ld %s are kept for the next start\n", count,
-          count == 1 ? "document" : "documents");
+    long code = 0, lost = editorlog_failures(&code);
+    if (s_unwritten) // the list, which holds the texts
+        lost += openeditors_count();
+    const auto tell = [](const char* format, long number, const char* reason) {
+        if (number > 0)
+            cpost(format, number, number == 1 ? "document" : "documents", reason);
+    };
+    tell("Zub: the unsaved edits of %ld %s are kept for the next start%s\n", count - lost, "");
+    tell("Zub: the unsaved edits of %ld %s are lost, as they can't be written%s\n", lost,
+         disk_reason(code));
     return count;
 }
 
@@ -501,6 +581,7 @@ void rescue_quitting(long quits) {
 void rescue_end() {
     main_thread_only();
     g_zubworkspace_changed = nullptr;
+    s_ended = true;
     writing_finish();
     if (s_own.lock < 0)
         return;
