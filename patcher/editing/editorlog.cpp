@@ -20,6 +20,7 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/saving/recovery.h"
+#include "patcher/saving/savedsettings.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "system/diskfile.h"
@@ -68,7 +69,7 @@ struct Event {
 
 struct Change { // of what a box keeps. By names: undo may make it anew
     std::string in;
-    symbol* box;
+    symbol* box; // empty: the patcher's settings
 
     bool operator==(const Change&) const = default;
 };
@@ -238,6 +239,10 @@ static std::string text_of_steps(const EditorLog& log, _jpatcher* patcher) {
 
 static std::string text_of_change(const EditorLog& log, const Change& change) {
     _jpatcher* const x = patcher_at(log.document->patcher, change.in);
+    if (_dictionary* const settings = x && change.box == ps_ ? new_record() : nullptr) {
+        jpatcher_appendsettings(x, settings);
+        return text_of_event(change.in, "settings", settings);
+    }
     _jbox* const box = x ? jpatcher_getboxfromid(x, change.box) : nullptr;
     if (!box)
         return "";
@@ -473,15 +478,14 @@ void editorlog_cordlinked(_jpatcher* x, const _jpatchline* line) {
                  {line->box2->id, line->inletnum, nullptr}});
 }
 
-void editorlog_patcherchanged(_jpatcher* x, bool surveyed) {
+void editorlog_snapshotschanged(_jpatcher* x) {
     main_thread_only();
     std::string in;
     const bool told = !g_editorlogs_folder || g_loader_inlowload || s_replayed || is_told(x);
     EditorLog* const log = told ? nullptr : log_for((const jpatchercontroller*)x->controller, in);
     if (!log || !jpatcher_get_firstview(log->document->patcher))
         return;
-    log->whole = true;
-    log->kept |= !surveyed;
+    log->whole = log->kept = true;
     rescue_soon();
 }
 
@@ -498,7 +502,7 @@ void editorlog_valuechanged(jpatchercontroller* x, const _jbox* box) {
     EditorLog* const log = log_for(x, in);
     if (!log || log == s_replayed)
         return;
-    if (const Change now{in, box->id};
+    if (const Change now{in, box ? box->id : ps_};
         std::find(log->values.begin(), log->values.end(), now) == log->values.end())
         log->values.push_back(now);
 }
@@ -860,6 +864,14 @@ ReadingLog::ReadingLog(jpatchercontroller* x) : before(s_replayed) {
 
 ReadingLog::~ReadingLog() {
     s_replayed = before;
+}
+
+void ReadingLog::keep() const {
+    log->kept = true;
+}
+
+bool ReadingLog::isKept() const {
+    return log->kept;
 }
 
 void ReadingLog::holds(const undomanager* x) const {

@@ -13,6 +13,7 @@
 //     {"again" : {...}}                    ... which goes on with the last one and takes its place
 //     {"undo" : 1}   {"redo" : 1}          the last one was; a step of before the log is told whole
 //     {"box" : {...}}                      an object's contents changed without a step
+//     {"settings" : {...}}                 ... or those of the patcher
 //     {"did" : {...}}                      scripts made or removed something: a step without undo
 //     {"saving" : {"size" : 2048, ...}}    the file, still this one, is about to be replaced
 //     {"notsaved" : 1}                     ... which failed
@@ -53,6 +54,8 @@ public:
 
     explicit operator bool() const { return log; } // false when none is wanted
     void holds(const undomanager* x) const;        // all steps that can be undone or redone
+    void keep() const;                             // it is needed though nobody is asked to save
+    bool isKept() const;
 
 private:
     struct EditorLog *log, *const before;
@@ -63,10 +66,9 @@ bool editorlog_tellsboxes();
 // What an object keeps in the patcher's file is no longer the same. Null: nobody knows which one.
 void editorlog_contentschanged(jpatchercontroller* x, _jbox* box);
 extern "C" void jbox_contentschanged(_jbox* box); // whoever closes the patcher is asked, too
-// ... by itself, as a slider that moves: nobody is asked.
+// ... by itself, as a slider that moves: nobody is asked. Null: the patcher's settings.
 void editorlog_valuechanged(jpatchercontroller* x, const _jbox* box);
-// ... something that belongs to the patcher: a snapshot, or a setting that the survey found.
-void editorlog_patcherchanged(_jpatcher* x, bool surveyed);
+void editorlog_snapshotschanged(_jpatcher* x);
 
 // Looks for such boxes in the open documents: for some milliseconds, or at all of them.
 void editorlog_survey(bool all);

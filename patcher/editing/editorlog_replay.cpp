@@ -11,6 +11,7 @@
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/savedsettings.h"
 #include "patcher/saving/workspace.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "patcher/walkedpatcher.h"
@@ -102,7 +103,7 @@ static void do_again(const ReadingLog& log, _jpatcher* document, _dictionary* re
     undomanager* const x = ((jpatchercontroller*)patcher->controller)->undo;
     const bool outer = std::exchange(s_telling, false); // a part with a log of its own came back
     x->insideload = 1;
-    void *boxes = nullptr, *steps = nullptr;
+    void *boxes = nullptr, *steps = nullptr, *settings = nullptr;
     if (undoable_command* const step = step_in(record, "do"_sym, x)) {
         do_told(x, step);
     } else if (undoable_command* const more = step_in(record, "again"_sym, x)) {
@@ -130,6 +131,10 @@ static void do_again(const ReadingLog& log, _jpatcher* document, _dictionary* re
         --x->insideundo;
         object_free(did);
         ((jpatchercontroller*)patcher->controller)->contentschanged = true;
+    } else if (!dictionary_getdictionary(record, "settings"_sym, &settings)) {
+        jpatcher_clearsettings(patcher, (_dictionary*)settings);
+        jpatcher_takesettings(patcher, (_dictionary*)settings);
+        log.keep(); // no star tells of them
     } else if (!dictionary_getdictionary(record, "box"_sym, &boxes)) {
         change_box(patcher, (_dictionary*)boxes);
     }
@@ -213,10 +218,13 @@ _dictionary* editorlog_record(const char* name) {
     return record;
 }
 
+// Which box, or else the settings of which patcher; or an empty text.
 static std::string changed_box(_dictionary* record) {
     void *boxes = nullptr, *box = nullptr;
     long count = 0;
     atom* records = nullptr;
+    if (dictionary_hasentry(record, "settings"_sym))
+        return std::string(text_at(record, "in"_sym)->name) + "::";
     if (dictionary_getdictionary(record, "box"_sym, &boxes) ||
         dictionary_getatoms((_dictionary*)boxes, "boxes"_sym, &count, &records) || count != 1 ||
         !atomisdictionary(records) ||
@@ -285,15 +293,16 @@ void undomanager_loadfromlogfile(undomanager* x) {
     if (!controller->logfolder || x->undostack->count || x->redostack->count)
         return;
     const WalkedPatcher walked(controller->patcher);
-    bool told = false;
+    bool needed = false;
     {
         const ReadingLog log(controller);
         if (!log)
             return;
-        told = replay(log, controller->patcher, place_of_log(controller->logname));
+        // Objects may have changed the patcher while it was loaded. What follows begins a new log.
+        needed = replay(log, controller->patcher, place_of_log(controller->logname)) &&
+                 walked.there() && (log.isKept() || jpatcher_getdirty(controller->patcher));
     }
-    // Objects may have changed the patcher while it was loaded. What follows begins a new log.
-    if (walked.there() && (!told || !jpatcher_getdirty(controller->patcher)))
+    if (walked.there() && !needed)
         jpatchercontroller_deletelogfile(controller, 1);
 }
 

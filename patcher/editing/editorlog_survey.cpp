@@ -100,10 +100,8 @@ static void look_at(Survey& survey, const BoxName& name, double now) {
     const size_t sum = sum_of(x, box);
     const double cost = systimer_gettime() - now;
     const bool changed = !survey.told && (known ? before->second.now != sum : survey.begun);
-    if (changed && box)
+    if (changed && (box || known))
         editorlog_valuechanged((jpatchercontroller*)x->controller, box);
-    else if (changed && known)
-        editorlog_patcherchanged(x, true);
     const size_t saved = known ? before->second.saved : survey.begun ? 0 : sum;
     survey.known[name] = {saved, sum, cost > 1 ? now + cost * rest : 0};
 }

@@ -120,7 +120,7 @@ void snapshotlist_changed(_snapshotlist* x) {
         return;
     if (void* const patcher =
             jpatcher_is_patcher(x->client) ? x->client : patcher_around(x->client))
-        editorlog_patcherchanged((_jpatcher*)patcher, false);
+        editorlog_snapshotschanged((_jpatcher*)patcher);
     object_notify(x->client, "snapshotlistchanged"_sym, nullptr);
 }
 

@@ -14,16 +14,18 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/obtrusiveerrors.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
-#include "zub/atomtext.h"
 #include "zub/boxlists.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/format.h"
 #include "zub/jbox.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/json.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
@@ -75,7 +77,8 @@ std::vector<_jpatcher*> documents(const void* self) {
     jpatcher_each([&](_jpatcher* x) {
         const bool named = x->filename != ps_ || x->name != ps_; // tools in the sidebar aren't
         const bool document = !x->box && !x->owner && x->filename != "refrain.zubpat"_sym;
-        if ((document || x->editedabstraction) && jpatcher_get_firstview(x) && x != self && named)
+        const bool abstraction = x->path && x->editedabstraction;
+        if ((document || abstraction) && jpatcher_get_firstview(x) && x != self && named)
             all.push_back(x);
     });
     return all;
@@ -140,9 +143,15 @@ struct Part {
 
 std::vector<Part> parts_of(_jpatcher* x) {
     const std::string text = contents(x);
-    if (!is_mixer(x))
-        return {{name_of(x), text}};
-    std::vector<Part> parts;
+    _rect window{};
+    g_windows.patcherview_getsaverect(jpatcher_get_firstview(x), &window);
+    std::vector<Part> parts = {{name_of(x) + ".window", std::to_string(window.x) + " " +
+                                                            std::to_string(window.y) + " " +
+                                                            std::to_string(window.width)}};
+    if (!is_mixer(x)) {
+        parts.push_back({name_of(x), text});
+        return parts;
+    }
     const std::string start = "\"box\" :";
     for (size_t at = text.find(start); at != std::string::npos;) {
         const size_t next = text.find(start, at + 1);
@@ -363,7 +372,13 @@ void step(edits* x) {
             break;
         edited = inner;
     }
-    if (document) {
+    if (document && chance(1)) {
+        atom rect[4];
+        for (atom& each : rect)
+            atom_setfloat(&each, (double)(200 + below(200)));
+        object_attr_setvalueof(jpatcher_get_firstview(document), "rect"_sym, 4, rect);
+        write_down(document);
+    } else if (document) {
         edit(edited);
         if (chance(1) && document->path)
             jpatcher_saveto(document, nullptr, document->filename->name, document->path, 0);

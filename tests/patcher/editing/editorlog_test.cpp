@@ -11,9 +11,12 @@
 #include "tests/support/atoms.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
+#include "zub/attr.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 
+#include <fstream>
+#include <iterator>
 #include <memory>
 
 extern short g_editorlogs_folder;
@@ -103,6 +106,29 @@ TEST_F(EditorLog, BringsAPatcherBackAsItWasBeforeTheCrash) {
         object_free(p);
         object_free(crashed);
     }
+}
+
+// It was written before steps had a kind.
+TEST_F(EditorLog, OfAnEarlierVersionIsRead) {
+    std::ifstream file("tests/patcher/editing/earlier.log");
+    write("logs/earlier.log", {std::istreambuf_iterator<char>(file), {}});
+    p = new_patcher(R"({"boxes": [
+        {"box": {"zubclass": "testbox", "id": "a", "patching_rect": [30, 30, 60, 20]}},
+        {"box": {"zubclass": "newobj", "id": "verse", "text": "p verse",
+            "patching_rect": [10, 50, 60, 22], "patcher": {"boxes": []}}}]})");
+    x = (jpatchercontroller*)p->controller;
+    jpatchercontroller_setlogfilename(x, "earlier.log");
+    jpatchercontroller_restorependingchanges(x);
+    EXPECT_EQ(places("a verse m"), "50,50 10,50 90,90");
+    EXPECT_FALSE(box("gone"));
+    auto* const verse = (_jpatcher*)jbox_get_object(box("verse"));
+    _jbox* const inside = jpatcher_getboxfromid(verse, "i"_sym);
+    ASSERT_TRUE(inside);
+    EXPECT_EQ(inside->patching_rect.x, 5);
+    jpatchercontroller_redo(verse->controller);
+    EXPECT_EQ(inside->patching_rect.x, 70);
+    EXPECT_EQ(steps(), "New Object Move Object|New Object");
+    posted();
 }
 
 TEST_F(EditorLog, ForgetsAStepThatWentOnAndWasCancelled) {
@@ -261,6 +287,7 @@ TEST_F(EditorLog, HoldsWhatHappensWithoutAStep) {
     object_free(box("gone"));
     put("made", 70);
     put("a", 45);
+    object_attr_setsym(p, "description"_sym, "by a message"_sym);
     for (int crashes = 0; crashes < 2; ++crashes) {
         _jpatcher* const crashed = p;
         const std::string name = log(), text = read("logs/" + name);
@@ -268,6 +295,7 @@ TEST_F(EditorLog, HoldsWhatHappensWithoutAStep) {
         ASSERT_EQ(boxes_of(p), boxes_of(crashed)) << text;
         EXPECT_EQ(places("a made"), "45,0 70,0");
         EXPECT_TRUE(jpatcher_getpatchline(p, box("a"), 0, box("made"), 0));
+        EXPECT_EQ(object_attr_getsym(p, "description"_sym), "by a message"_sym);
         EXPECT_TRUE(jpatcher_getdirty(p));
         EXPECT_EQ(jpatchercontroller_undo(x), 0);
         EXPECT_FALSE(jpatcher_getpatchline(p, box("a"), 0, box("made"), 0));
