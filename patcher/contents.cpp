@@ -177,8 +177,28 @@ long patcher_changeboxid(_jpatcher* x, _jbox* box, symbol* id) {
     return KERR_NONE;
 }
 
+static std::string id_start(const _jpatcher* x) {
+    const bool plain = !x->boxidprefix || x->boxidprefix == ps_;
+    return plain ? "obj-" : "obj-" + std::string(x->boxidprefix->name) + "-";
+}
+
+// The number in an id that jpatcher_newobjid made, or could make; or 0.
+static long number_in(std::string_view id, std::string_view start) {
+    if (!id.starts_with(start))
+        return 0;
+    id.remove_prefix(start.size());
+    const char* const end = id.data() + id.size();
+    long number = 0;
+    const bool found =
+        !id.empty() && id[0] != '0' && std::from_chars(id.data(), end, number).ptr == end;
+    return found ? number : 0;
+}
+
 void jpatcher_unlinkbox(void* patcher, void* box) {
     auto* x = (_jpatcher*)patcher;
+    // Undo may bring it back under its id, which no new box takes meanwhile.
+    if (const symbol* const id = ((_jbox*)box)->id; id && !x->freeing)
+        x->nextboxnumber = std::max(x->nextboxnumber, number_in(id->name, id_start(x)) + 1);
     editorlog_boxlinked(x, (_jbox*)box);
     if (peek_record<newinfront>(x).lowest == box)
         record_of<newinfront>(x).lowest = box_above(x, (const _jbox*)box);
@@ -343,23 +363,16 @@ static void skip_taken_numbers(_jpatcher* x, const std::string& start) {
     const std::vector<symbol*> ids = keys_of(x->boxids);
     const auto count = (long)ids.size();
     std::vector<bool> taken((size_t)count + 1);
-    for (const symbol* const each : ids) {
-        const std::string_view id = each->name;
-        if (!id.starts_with(start))
-            continue;
-        const char *const digits = id.data() + start.size(), *const end = id.data() + id.size();
-        long number = 0;
-        if (*digits != '0' && std::from_chars(digits, end, number).ptr == end &&
+    for (const symbol* const each : ids)
+        if (const long number = number_in(each->name, start);
             number >= x->nextboxnumber && number - x->nextboxnumber < count)
             taken[(size_t)(number - x->nextboxnumber)] = true;
-    }
     x->nextboxnumber += std::find(taken.begin(), taken.end(), false) - taken.begin();
 }
 
 symbol* jpatcher_newobjid(void* patcher) {
     auto* x = (_jpatcher*)patcher;
-    const bool plain = !x->boxidprefix || x->boxidprefix == ps_;
-    const std::string start = plain ? "obj-" : "obj-" + std::string(x->boxidprefix->name) + "-";
+    const std::string start = id_start(x);
     constexpr int most = 500;
     for (int tries = 1;; ++tries) {
         symbol* const id = gensym((start + std::to_string(x->nextboxnumber++)).c_str());

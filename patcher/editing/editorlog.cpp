@@ -44,6 +44,7 @@
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
+#include <filesystem>
 #include <map>
 #include <memory>
 #include <string>
@@ -107,6 +108,7 @@ struct EditorLog {
     bool complete = false;    // that record holds the patcher: its file isn't needed
     bool filechanged = false; // or is gone
     bool disregarded = false; // no file holds the edits, although none is left to ask about
+    bool full = false;        // the disk
     bool missed = false;      // there were edits while nobody wanted a log
     double next = 0;          // nothing that takes long before this time, by systimer_gettime
     std::shared_ptr<Outcome> outcome = std::make_shared<Outcome>();
@@ -693,6 +695,15 @@ bool editorlog_isamidstep(_jpatcher* document) {
     return found;
 }
 
+static bool has_room(const EditorLog& log) {
+    char folder[PATH_NAME_SIZE] = "";
+    std::error_code code;
+    constexpr size_t more = 1 << 20;
+    return path_toabsolutesystempath(g_editorlogs_folder, "", folder) ||
+           std::filesystem::space(folder, code).available >
+               log.outcome->begin + log.outcome->more + more;
+}
+
 static void write(EditorLog& log) {
     jpatchercontroller* const x = log.document;
     if (log.missed && !g_zubapp_disablecrashrecovery) {
@@ -721,8 +732,10 @@ static void write(EditorLog& log) {
     }
     if (!waits)
         return;
-    const bool late = systimer_gettime() < log.next;
-    if (failure && late)
+    const bool full = failure == DISK_FULL && !has_room(log);
+    const bool room = std::exchange(log.full, full) && !full; // somebody has made some
+    const bool late = systimer_gettime() < log.next && !room;
+    if (full || (failure && late))
         return rescue_soon();
     if (const long code = create_file(x)) {
         log.outcome->failure = code;
