@@ -63,11 +63,23 @@ static undoable_command* step_in(_dictionary* record, symbol* what, undomanager*
 
 // A box that takes the place of another one got it from that.
 static void take_place(_jbox* x, _dictionary* record) {
+    const auto differs = [record](symbol* key, const _rect& now, _rect& rect) {
+        return !dictionary_gettrect(record, key, &rect) && memcmp(&rect, &now, sizeof rect) != 0;
+    };
     _rect rect;
-    if (x && !dictionary_gettrect(record, "patching_rect"_sym, &rect))
+    if (x && differs("patching_rect"_sym, x->patching_rect, rect))
         jbox_set_patching_rect(x, &rect);
-    if (x && x->presentation && !dictionary_gettrect(record, "presentation_rect"_sym, &rect))
+    if (x && x->presentation && differs("presentation_rect"_sym, x->presentation_rect, rect))
         jbox_set_presentation_rect(x, &rect);
+}
+
+static std::string text_of_box(_jpatcher* x, symbol* id) {
+    atom box;
+    atom_setobj(&box, jpatcher_getboxfromid(x, id));
+    _dictionary* const d = new_record();
+    if (d)
+        jpatcher_appendboxestodictionary(x, d, 1, &box);
+    return text_of_record(d);
 }
 
 static void change_box(_jpatcher* x, _dictionary* boxes) {
@@ -80,6 +92,8 @@ static void change_box(_jpatcher* x, _dictionary* boxes) {
         dictionary_getdictionary((_dictionary*)records->value.as_obj, "box"_sym, &box) ||
         dictionary_getsym((_dictionary*)box, "id"_sym, &id) || !jpatcher_getboxfromid(x, id))
         return;
+    if (text_of_box(x, id) == text_of_record(dictionary_clone(boxes)))
+        return; // as a step has left it
     atom atoms[2];
     atom_setobj(atoms, boxes);
     atom_setsym(atoms + 1, id);
@@ -91,6 +105,28 @@ static void change_box(_jpatcher* x, _dictionary* boxes) {
     take_place(jpatcher_getboxfromid(x, id), (_dictionary*)box);
     --controller->undo->insideundo;
     controller->contentschanged = true;
+}
+
+// Only what differs: a font, say, would give the boxes other sizes.
+static void take_changed_settings(_jpatcher* x, _dictionary* settings) {
+    const LogRecord now(new_record());
+    if (!now)
+        return;
+    jpatcher_appendsettings(x, now.get());
+    jpatcher_clearsettings(x, settings);
+    for (const savedsetting& each : saved_settings()) {
+        long count = 0, before = 0;
+        atom *atoms = nullptr, *known = nullptr;
+        const bool same =
+            !dictionary_getatoms(settings, each.key, &count, &atoms) &&
+            !dictionary_getatoms(now.get(), each.key, &before, &known) &&
+            std::equal(atoms, atoms + count, known, known + before,
+                       [](const atom& a, const atom& b) {
+                           return a.type == b.type && a.value.as_long == b.value.as_long;
+                       });
+        if (!same)
+            jpatcher_takesetting(x, settings, each);
+    }
 }
 
 static void do_again(const ReadingLog& log, _jpatcher* document, _dictionary* record) {
@@ -132,8 +168,7 @@ static void do_again(const ReadingLog& log, _jpatcher* document, _dictionary* re
         object_free(did);
         ((jpatchercontroller*)patcher->controller)->contentschanged = true;
     } else if (!dictionary_getdictionary(record, "settings"_sym, &settings)) {
-        jpatcher_clearsettings(patcher, (_dictionary*)settings);
-        jpatcher_takesettings(patcher, (_dictionary*)settings);
+        take_changed_settings(patcher, (_dictionary*)settings);
         log.keep(); // no star tells of them
     } else if (!dictionary_getdictionary(record, "box"_sym, &boxes)) {
         change_box(patcher, (_dictionary*)boxes);

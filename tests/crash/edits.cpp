@@ -353,12 +353,12 @@ void step(edits* x) {
         began = true;
         compare(self);
         rename(file("states").c_str(), file("states_before").c_str());
-        std::ofstream(file("editing"));
         edit_abstractions();
         if (documents(self).size() < 5)
             object_method(jpatcher_newuntitled(), "vis"_sym);
         for (_jpatcher* const each : documents(self))
             write_down(each);
+        std::ofstream(file("editing"));
     }
     const std::vector<_jpatcher*> all = documents(self);
     _jpatcher* const document = all.empty() ? nullptr : all[(size_t)below((long)all.size())];
@@ -374,8 +374,8 @@ void step(edits* x) {
     }
     if (document && chance(1)) {
         atom rect[4];
-        for (atom& each : rect)
-            atom_setfloat(&each, (double)(200 + below(200)));
+        for (atom& each : rect) // it fits on the screen
+            atom_setfloat(&each, (double)(150 + below(150)));
         object_attr_setvalueof(jpatcher_get_firstview(document), "rect"_sym, 4, rect);
         write_down(document);
     } else if (document) {
