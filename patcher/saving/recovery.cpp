@@ -24,7 +24,6 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
-#include "zub/filedialog.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/object.h"
@@ -350,14 +349,20 @@ std::vector<Session> ended_sessions(const fs::path& folder) {
     return found;
 }
 
+bool misses_file(_dictionary* d) {
+    return has_edits(d) && jpatcher_restorelacksfile(d);
+}
+
 enum class Answer { restore, later, discard };
 
 Answer ask(const std::vector<Session>& sessions) {
-    std::string edited;
+    std::string edited, missing;
     long count = 0;
     const auto add = [&](_dictionary* each) {
         if (++count <= 5)
             edited += (count > 1 ? ", " : "") + name_of(each);
+        if (misses_file(each))
+            missing += (missing.empty() ? "" : ", ") + name_of(each);
     };
     for (const Session& session : sessions) {
         for (_dictionary* const each : patchers_of(session))
@@ -368,9 +373,11 @@ Answer ask(const std::vector<Session>& sessions) {
     }
     if (count > 5)
         edited += ", ...";
-    const std::string explanation =
+    std::string explanation =
         count ? str_tr("There were unsaved edits in: ") + edited
               : std::string(str_tr("There were no unsaved edits in the open patchers."));
+    if (!missing.empty())
+        explanation += str_tr(". They wait until these files are back: ") + missing;
     switch (g_desktop.advise(nullptr, str_tr("Zub ended unexpectedly. Bring back what was open?"),
                              explanation.c_str(), str_tr("Bring Back"), str_tr("Later"),
                              str_tr("Discard"), 1, 1, 1)) {
@@ -391,10 +398,6 @@ bool always(const std::vector<Session>& sessions) {
            std::none_of(sessions.begin(), sessions.end(), [&](const Session& each) {
                return fs::exists(each.file(".tried"), ignored);
            });
-}
-
-bool misses_file(_dictionary* d) {
-    return has_edits(d) && jpatcher_restorelacksfile(d);
 }
 
 void set_file(_dictionary* d, const char* name, t_pathid folder) {
@@ -420,21 +423,6 @@ void find_renamed(_dictionary* d) {
             found.push_back(each->path().filename());
     if (found.size() == 1)
         set_file(d, found[0].c_str(), folder);
-}
-
-// Nobody knows where it is but the user. False: its edits are given up.
-bool ask_where(_dictionary* d) {
-    const std::string question =
-        name_of(d) + str_tr(" has unsaved edits, but isn't there any more.");
-    const long answer = g_desktop.advise(
-        nullptr, question.c_str(), str_tr("If it has another name or place now, choose it."),
-        str_tr("Choose..."), str_tr("Later"), str_tr("Discard"), 1, 1, 1);
-    char name[PATH_NAME_SIZE] = "";
-    t_pathid folder = 0;
-    uint32_t type = 0;
-    if (answer == ADVISE_FIRST && !open_dialog(name, &folder, &type, nullptr, 0))
-        set_file(d, name, folder);
-    return answer != ADVISE_THIRD;
 }
 
 // Edits whose files aren't there now, as on a disk that isn't connected, stay for the next start.
@@ -472,11 +460,8 @@ void bring_back(std::vector<Session>& sessions) {
             if (const int tried = open(session.file(".tried").c_str(), O_CREAT | O_CLOEXEC, 0600);
                 tried >= 0)
                 close(tried);
-        for (_dictionary* const each : patchers_of(session)) {
-            const bool wanted =
-                answer == Answer::restore && (!misses_file(each) || ask_where(each));
-            jpatcher_restorefromzubworkspace(each, wanted);
-        }
+        for (_dictionary* const each : patchers_of(session))
+            jpatcher_restorefromzubworkspace(each, answer == Answer::restore);
         if (answer == Answer::restore && session.list)
             openeditors_restore(nullptr, session.list);
     }
