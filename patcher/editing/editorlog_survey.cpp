@@ -56,8 +56,8 @@ struct Survey { // of a document
 
 auto& s_surveys = *new std::unordered_map<symbol*, Survey>; // by the patcher's id
 
-constexpr double longest = 2; // ms each time
-constexpr double rest = 300;  // a long look is followed by so many times its length
+constexpr double longest = 2, first = 20; // ms each time; until all are known, which is soon
+constexpr double rest = 300;              // a long look is followed by so many times its length
 
 } // namespace
 
@@ -118,8 +118,8 @@ static void look_through(_jpatcher* document, bool all) {
     Survey& survey = s_surveys[document->patcherid];
     if (survey.round.empty() || all)
         begin_round(survey, document);
-    const double start = systimer_gettime();
-    for (double now = start; !survey.round.empty() && (all || now < start + longest);
+    const double start = systimer_gettime(), end = start + (survey.begun ? longest : first);
+    for (double now = start; !survey.round.empty() && (all || now < end);
          now = systimer_gettime()) {
         const BoxName next = survey.round.back();
         survey.round.pop_back();

@@ -360,6 +360,9 @@ void step(edits* x) {
             write_down(each);
         std::ofstream(file("editing"));
     }
+    static const long start = now();
+    if (now() < start + 1500) // nobody is faster after a start
+        return;
     const std::vector<_jpatcher*> all = documents(self);
     _jpatcher* const document = all.empty() ? nullptr : all[(size_t)below((long)all.size())];
     _jpatcher* edited = document;
