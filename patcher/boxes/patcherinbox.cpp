@@ -9,7 +9,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "patcher/boxes/box.h"
-#include "patcher/boxes/goingon.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/boxes/restoring.h"
@@ -393,19 +393,18 @@ void jbpatcher_pupdate(_jbpatcher* x, void*, _jpatcher*) {
     if (x->embed || !is_named(x))
         return;
     const SuspendedLoadbang suspended;
-    const Owned<_dictionary> progress(new_record());
-    if (x->patcher && progress) {
-        const GoingOn goingon;
-        save_progress((object*)x->patcher, progress.get(), "progress"_sym);
-    }
+    const Passage passage(Road::reread);
+    const Owned<_dictionary> record(new_record());
+    if (x->patcher && record)
+        passage_take(&x->box, record.get());
     if (_jpatcher* const old = x->extractedfrom ? x->extractedfrom : x->patcher)
         object_method(old, "preparetofree"_sym);
     void* const loaded = load(x, x->name->name, x->path, x->filetype);
     if (!loaded)
         say_failed(x, x->name->name);
     jbpatcher_setpatcher(x, loaded);
-    if (progress)
-        take_progress((object*)x->patcher, progress.get(), "progress"_sym);
+    if (record)
+        passage_give(&x->box, record.get());
 }
 
 void jbpatcher_updatepath(_jbpatcher* x) {
@@ -502,8 +501,6 @@ long jbpatcher_attrsetedits(_jbpatcher* x, void*, long count, atom* atoms) {
 void jbpatcher_jsave(_jbpatcher* x, _dictionary* d) {
     if (x->embed && x->patcher)
         object_method(x->patcher, "appendtodictionary"_sym, d);
-    else if (x->patcher)
-        save_progress((object*)x->patcher, d, "progress"_sym);
 }
 
 // --- Attributes
@@ -727,11 +724,10 @@ long jbpatcher_transform_topatcher(_jbpatcher* x, symbol*, _dictionary** result)
     const std::string text = (quoted ? '"' + word + '"' : word) + text_of_args(x);
     dictionary_appendsym(d, "zubclass"_sym, "newobj"_sym);
     dictionary_appendstring(d, "text"_sym, text.c_str());
-    const GoingOn goingon;
-    if (x->fromfile)
-        save_progress((object*)x->patcher, d, "progress"_sym);
-    else
+    const Passage passage(Road::across);
+    if (!x->fromfile)
         object_method(x->patcher, "appendtodictionary"_sym, d);
+    passage_take(&x->box, d);
     return KERR_NONE;
 }
 
@@ -826,8 +822,6 @@ void* jbpatcher_new(symbol*, long argc, atom* argv) {
             jbpatcher_fromdictionary(x, nullptr);
     }
     jbox_ready(&x->box);
-    if (!g_loader_depth)
-        take_progress((object*)x->patcher, d, "progress"_sym);
     if (x->embed)
         x->fromfile = 0;
     // The messages of an old file follow, with "pop" at the end.

@@ -5,11 +5,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
-#include "patcher/boxes/goingon.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/boxes/objectbox.h"
 #include "patcher/editing/userhistory.h"
 #include "patcher/patcher.h"
-#include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -113,9 +112,9 @@ static _dictionary* describe_old_object(_jnewobj* x) {
     }
     if (append)
         append(held, content);
-    const GoingOn goingon;
+    const Passage passage(Road::reread);
     if (goes)
-        save_progress(held, content, "progress"_sym);
+        add_record(content, "progress"_sym, passage_pack(&x->box).release());
     dictionary_appendsym(d, "newobj_old_object_classname"_sym, object_classname(held));
     add_record(d, "newobj_old_object_dictionary"_sym, content);
     return d;
@@ -148,26 +147,6 @@ static void keep_messages(_jnewobj* x, const std::string& text, _dictionary* rec
     dictionary_appendatoms(record, "save"_sym, (long)all.size(), all.data());
     sysmem_freeptr(typed);
     object_free(messages);
-}
-
-// The file of an abstraction doesn't hold them: other arguments are no reason to lose them. Its
-// boxes go on when it is only read anew.
-static void keep_edits(_jnewobj* x, _dictionary* record, bool goes) {
-    object* const held = x->box.firstin;
-    const GoingOn goingon(goes);
-    const WithEdits withedits;
-    if (held && jpatcher_is_patcher(held) && !jnewobj_containspatcher(x))
-        save_progress(held, record, "progress"_sym);
-}
-
-// What is being typed in its text editor goes on in that of the new one.
-static void keep_typedtext(_jnewobj* x, _dictionary* record) {
-    object* const held = x->box.firstin;
-    _dictionary* const progress = held ? new_record() : nullptr;
-    if (progress && openeditors_keep(held, progress))
-        dictionary_appenddictionary(record, "progress"_sym, progress);
-    else
-        object_free(progress);
 }
 
 static _dictionary* wrap_box(_dictionary* record) {
@@ -214,9 +193,9 @@ static void enter(_jnewobj* x, bool anew) {
     if (x->box.bogus && name == first_word(x)) // the class may be there now
         jbogus_appendkept(&x->box, record);
     if (name == first_word(x)) {
-        keep_edits(x, record, anew);
+        const Passage passage(anew ? Road::reread : Road::typed);
+        passage_take(&x->box, record);
         keep_messages(x, text, record);
-        keep_typedtext(x, record);
     }
     _dictionary* const old = describe_old_object(x);
     if (old)

@@ -5,7 +5,7 @@
 #include "kernel/containers/dictobj.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
-#include "patcher/boxes/goingon.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/clipboard.h"
@@ -70,7 +70,7 @@ long jpatchercontroller_copytodictionary(void* controller, long count, const ato
     _dictionary* const d = *result;
     if (!d)
         return KERR_GENERIC;
-    const Copying copying;
+    const Passage passage(Road::copy);
     jpatcher_appendboxestodictionary(patcher, d, count, (atom*)boxes);
     const long failed = jpatcher_appendlinestodictionary(patcher, d, count, (atom*)boxes);
     patcherview_appendgroupstodictionary(first_view(patcher), d, count, boxes);
@@ -101,7 +101,7 @@ static long copy(jpatchercontroller* x, symbol*, long count, atom* boxes) {
 
 static long cut(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
-    const WithEdits withedits;
+    const Passage passage(Road::cut);
     // What isn't on the clipboard must not leave the patcher.
     if (const long failed = jpatchercontroller_copyboxes(x, count, boxes, 0))
         return failed;
