@@ -309,7 +309,8 @@ void Player::play(std::shared_ptr<Playback> next, bool behind) {
 void Player::open(symbol* file) {
     std::shared_ptr<Playback> next =
         file ? Playback::open(x, file, channels, engine().getRate(), loops) : nullptr;
-    if (file && !next)
+    refused = file && !next;
+    if (refused) // what is heard goes on
         return;
     play(std::move(next));
     if (begun.exchange(nullptr)) {
@@ -353,6 +354,8 @@ std::shared_ptr<Playback> Player::openAgain() const {
 }
 
 void Player::start(double when) {
+    if (refused)
+        return object_error((object*)x, "the last file to open can't be played");
     if (!playback)
         return;
     tells = playback->ended && begun.exchange(nullptr);

@@ -130,6 +130,7 @@ private:
     bool loops = false;
     bool follows = false;    // `playback` was put behind another one that waits
     mutable long number = 0; // of this and of those that take its place in edits; 0: in none yet
+    bool refused = false;    // the last file to open: the one before isn't meant any more
     std::vector<listedfile> files;
     size_t unready = 0; // the next of these to get ready
     // Only compared, as they may be gone: the clock can come when something else plays already.

@@ -196,8 +196,11 @@ static std::string from_default(const char* name) {
     std::string rest = name + relative;
     std::replace_if(
         rest.begin(), rest.end(), [](char c) { return c == ':' || c == '\\'; }, '/');
-    std::string path = pathobject_frompath(&record, 0) ? "" : pathobject_diskpath(&record);
-    path = disk_join(path, disk_name(rest));
+    const std::string folder = pathobject_frompath(&record, 0) ? "" : pathobject_diskpath(&record);
+    std::string path = disk_join(folder, disk_name(rest));
+    if (std::string plain = disk_join(folder, disk_name(name + relative));
+        !disk_findpath(path) && disk_findpath(plain)) // one may be called so
+        path = plain;
     return disk_findpath(path) ? absolute_name(path) : relative ? "" : name;
 }
 

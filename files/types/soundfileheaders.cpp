@@ -287,14 +287,16 @@ uint32_t wave_format(int tag, int64_t bytes) {
 
 bool wave_parse(header& h, Source& s) {
     h.bigendian = false;
+    bool unfinished = false; // whoever wrote it couldn't go back to the sizes
     uint8_t start[8];
     while (s.left() >= 8 && s.read(start, 8)) {
-        const auto size = (int64_t)little(start + 4, 4);
+        auto size = (int64_t)little(start + 4, 4);
         int64_t next = s.position + even(size);
         if (!memcmp(start, "RIFF", 4)) {
             char type[4];
             if (!s.read(type, 4) || memcmp(type, "WAVE", 4))
                 return false;
+            unfinished = size < 36; // shorter than any
             next = s.position;
         } else if (!memcmp(start, "fmt ", 4)) {
             uint8_t chunk[48] = {};
@@ -302,7 +304,7 @@ bool wave_parse(header& h, Source& s) {
                 return false;
             h.channels = (int64_t)little(chunk + 10, 2);
             h.rate = (int64_t)little(chunk + 12, 4);
-            h.bytespersample = (int64_t)little(chunk + 22, 2) >> 3;
+            h.bytespersample = ((int64_t)little(chunk + 22, 2) + 7) >> 3; // 12 bits fill two
             int tag = (int)little(chunk + 8, 2);
             if (tag == 0xfffe)
                 tag = subformat_tag(chunk + 32);
@@ -310,6 +312,8 @@ bool wave_parse(header& h, Source& s) {
                 post("wave_parse: unknown WAVE_FORMAT_EXTENSIBLE SubFormat");
             h.format = wave_format(tag, h.bytespersample);
         } else if (!memcmp(start, "data", 4)) {
+            if (!size && unfinished)
+                size = s.left();
             if (!take_data(h, s, size))
                 return false;
             next = s.position + even(h.datasize);

@@ -265,7 +265,7 @@ symbol* midicommon_getsymbol(const char* classname) {
 
 through* midicommon_newbus(const char* classname) {
     main_thread_only();
-    through* const bus = through_new(midicommon_getsymbol(classname));
+    through* const bus = through_newown(midicommon_getsymbol(classname));
     if (bus)
         through_setdirectmessage(bus, "input"_sym);
     return bus;
@@ -328,7 +328,7 @@ void midicommon_setup(midicommon* x, const midiargs& arguments, long channel, lo
         find_port_of(x, arguments, channel);
     }
     x->enabled = 1;
-    if (!isinput || !(x->bus = through_new(midicommon_getsymbol(name->name))))
+    if (!isinput || !(x->bus = through_newown(midicommon_getsymbol(name->name))))
         return;
     x->sched = scheduler_fromobject(x);
     while (through_add(x->bus, x->sched, x)) // busy for a moment

@@ -697,6 +697,15 @@ TEST_F(PlayedFiles, ReplaceEachOtherWithoutAClick) {
     send("play", "open missing.wav");
     EXPECT_EQ(posted(), "can't find \"missing.wav\"");
     EXPECT_GT(peak(render(1000)), 0); // the old one goes on
+    send("play", "0");
+    render(1000);
+    send("play", "1"); // but isn't what is meant now
+    EXPECT_EQ(peak(render(1000)), 0);
+    EXPECT_EQ(posted(), "the last file to open can't be played");
+    send("play", "open " + a);
+    send("play", "1");
+    render(1000);
+    EXPECT_GT(peak(render(1000)), 0);
 
     make("list: playlist~ @autochan 1 @sources " + a + " " + b +
          "\n"

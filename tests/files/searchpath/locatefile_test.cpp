@@ -40,6 +40,7 @@ TEST_F(LocateFile, CompletesNamesAndLeavesThemWhenNothingIsThere) {
     write("default/near.zubpat", "{}");
     write("default/sub/deep.zubpat", "{}");
     write("default/take 1:2.zubpat", "{}");
+    write("default/sub/take 3:4.zubpat", "{}");
     search("a");
     const struct {
         const char* name;
@@ -58,6 +59,8 @@ TEST_F(LocateFile, CompletesNamesAndLeavesThemWhenNothingIsThere) {
         {"sub/deep.zubpat", {"JSON"}, "default/sub/deep.zubpat JSON"},
         {"./near.zubpat", {}, "default/near.zubpat JSON"},
         {"take 1:2", {"JSON"}, "default/take 1:2.zubpat JSON"}, // which could be a place, too
+        {"sub/take 3:4.zubpat", {}, "default/sub/take 3:4.zubpat JSON"},
+        {"./take 1:2.zubpat", {}, "default/take 1:2.zubpat JSON"},
         {"take 1:3", {"JSON"}, "(none)"},
         {"other/verse.zubpat", {"JSON"}, "(none)"}, // its last part alone isn't looked for
         {"", {}, "(none)"},
