@@ -32,20 +32,24 @@
 #include <utility>
 #include <vector>
 
-static Road s_road = Road::file;
+static int s_roads[(int)Road::across + 1]; // how many are there
 
 Passage::Passage(Road road)
-    : before(std::exchange(s_road, std::max(s_road, road))),
+    : taken(road),
       behind(road >= Road::reread ? std::make_optional<AppearBehind>() : std::nullopt) {
     main_thread_only();
+    ++s_roads[(int)road];
 }
 
 Passage::~Passage() {
-    s_road = before;
+    --s_roads[(int)taken];
 }
 
 Road Passage::road() {
-    return g_loader_depth ? Road::file : s_road;
+    int road = g_loader_depth ? 0 : (int)Road::across;
+    while (road && !s_roads[road])
+        --road;
+    return (Road)road;
 }
 
 // --- Who crosses
@@ -385,6 +389,13 @@ void passage_take(_jbox* box, _dictionary* record) {
         add_record(record, "progress"_sym, d.release());
     else
         s_spare = std::move(d);
+}
+
+void passage_takeinside(_jbox* box, _dictionary* record) {
+    main_thread_only();
+    _dictionary* const d = new_record();
+    if (d && add_record(record, "progress"_sym, d))
+        take(traveller(box, false), d);
 }
 
 // Boxes whose patchers have yet to begin. By their names, as a loadbang may free anything.

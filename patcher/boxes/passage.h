@@ -37,7 +37,7 @@ public:
     static Road road(); // `file` for what is read from files meanwhile
 
 private:
-    const Road before;
+    const Road taken;
     const std::optional<AppearBehind> behind; // somebody works in the window in front
 };
 
@@ -52,9 +52,12 @@ void passage_take(_jbox* box, _dictionary* record);
 void passage_give(_jbox* box, _dictionary* record);
 void passage_arrive(); // patchers have begun
 
-// For a box that stays while what it shows is made anew: as one entry of the record. Into the box,
-// once that is there.
+// The same without the entry.
 Owned<_dictionary> passage_pack(_jbox* box);
+
+// For a box that stays while the patcher in it is made anew, from wherever: all boxes in there that
+// are the same go on. Not when memory runs out.
+void passage_takeinside(_jbox* box, _dictionary* record);
 
 // The contents of a patcher that differs from its file, and those in place of what has just been
 // read from there: nobody was asked whether the edits may go. False when there are none.

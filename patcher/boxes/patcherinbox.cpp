@@ -8,10 +8,11 @@
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
+#include "kernel/object/watch.h"
 #include "patcher/boxes/box.h"
-#include "patcher/boxes/passage.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
@@ -341,6 +342,32 @@ void save_for(_jbpatcher* x, long which, symbol* attribute = "patcherdictionary"
     jpatchercontroller_saveattr(controller, which, 1, &self, attribute);
 }
 
+// The patcher is made anew, and goes on.
+class Remade {
+public:
+    explicit Remade(_jbpatcher* x) : box(x), record(new_record()) {
+        if (x->patcher && record)
+            passage_takeinside(&x->box, record.get());
+    }
+    ~Remade() {
+        if (auto* const x = (_jbpatcher*)box.x; x && x->patcher && record)
+            passage_give(&x->box, record.get());
+    }
+    Remade(const Remade&) = delete;
+
+private:
+    const Passage passage{Road::reread};
+    const SuspendedLoadbang suspended;
+    const ObjectWatch box;
+    const Owned<_dictionary> record;
+};
+
+// Before the next patcher is made, whose parameters take over the names.
+void free_names(const _jbpatcher* x) {
+    if (_jpatcher* const old = x->extractedfrom ? x->extractedfrom : x->patcher)
+        object_method(old, "preparetofree"_sym);
+}
+
 void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
     const Owned<_dictionary> edits(std::exchange(x->edits, nullptr));
     const LostCords lost(x);
@@ -364,6 +391,7 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
         return;
     }
     const SuspendedLoadbang suspended;
+    free_names(x);
     void* const loaded = load(x, filename.c_str(), path, type);
     if (!loaded)
         say_failed(x, filename.c_str());
@@ -379,6 +407,12 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
         save_for(x, 1); // no file has it from now on
 }
 
+// With the same file.
+void remake(_jbpatcher* x, bool saveundo) {
+    const Remade remade(x);
+    jbpatcher_doreplace(x, x->name, saveundo);
+}
+
 void replace_now(_jbpatcher* x, symbol* name, long, atom*) {
     jbpatcher_doreplace(x, name, false);
 }
@@ -392,19 +426,12 @@ void jbpatcher_replace(_jbpatcher* x, symbol* name) {
 void jbpatcher_pupdate(_jbpatcher* x, void*, _jpatcher*) {
     if (x->embed || !is_named(x))
         return;
-    const SuspendedLoadbang suspended;
-    const Passage passage(Road::reread);
-    const Owned<_dictionary> record(new_record());
-    if (x->patcher && record)
-        passage_take(&x->box, record.get());
-    if (_jpatcher* const old = x->extractedfrom ? x->extractedfrom : x->patcher)
-        object_method(old, "preparetofree"_sym);
+    const Remade remade(x);
+    free_names(x);
     void* const loaded = load(x, x->name->name, x->path, x->filetype);
     if (!loaded)
         say_failed(x, x->name->name);
     jbpatcher_setpatcher(x, loaded);
-    if (record)
-        passage_give(&x->box, record.get());
 }
 
 void jbpatcher_updatepath(_jbpatcher* x) {
@@ -473,7 +500,8 @@ long jbpatcher_attrsetpatcherdictionary(_jbpatcher* x, void*, long count, atom* 
         return KERR_GENERIC;
     if (x->embed && is_replaying((jpatchercontroller*)patcher_around(x)->controller))
         save_for(x, 0); // it may have been edited since
-    const SuspendedLoadbang suspended;
+    const Remade remade(x);
+    free_names(x);
     jbpatcher_fromdictionary(x, d);
     object_free(d);
     return KERR_NONE;
@@ -526,7 +554,7 @@ long jbpatcher_attrsetembed(_jbpatcher* x, void*, long count, atom* atoms) {
     if (!x->ready) // the constructor makes the patcher
         return KERR_NONE;
     if (!on) {
-        jbpatcher_doreplace(x, x->name, true);
+        remake(x, true);
         return KERR_NONE;
     }
     if (is_edited_in_place(x))
@@ -555,7 +583,7 @@ bool hear_attribute(_jbpatcher* x, symbol* name) {
             object_error_obtrusive(x, "%s",
                                    str_tr("args will be updated when patcher is reloaded"));
         else
-            jbpatcher_doreplace(x, x->name, false);
+            remake(x, false);
     } else if (name == "bgcolor"_sym) {
         object_attr_touch(x, "bgmode"_sym);
     }

@@ -5,8 +5,8 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
-#include "patcher/boxes/passage.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/editing/userhistory.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -159,6 +159,23 @@ static _dictionary* wrap_box(_dictionary* record) {
     return patcher;
 }
 
+// A text that is typed again, perhaps as its class or its file is there now, means the same box.
+static bool is_sametext(const _jnewobj* x, const std::string& text) {
+    atombuf* typed = atombuf_new(0, nullptr);
+    char* from = (char*)text.c_str();
+    atombuf_text_flags(&typed, &from, (long)text.size(),
+                       ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI);
+    const atombuf* const now = x->box.text;
+    const bool same = typed && now &&
+                      std::equal(typed->atoms, typed->atoms + typed->count, now->atoms,
+                                 now->atoms + now->count, [](const atom& a, const atom& b) {
+                                     return a.type == b.type && a.value.as_long == b.value.as_long;
+                                 });
+    if (typed)
+        atombuf_free(typed);
+    return same;
+}
+
 static void enter(_jnewobj* x, bool anew) {
     const char* typed = nullptr;
     long capacity = 0;
@@ -185,15 +202,18 @@ static void enter(_jnewobj* x, bool anew) {
     if (!record)
         return;
     dictionary_appendsym(record, "zubclass"_sym, "newobj"_sym);
-    if (names_subpatcher(name) || !ui_class(patcher_of(&x->box), name))
+    const bool same = !x->box.bogus && x->box.firstin && is_sametext(x, text);
+    const Passage passage(anew ? Road::reread : same ? Road::back : Road::typed);
+    if (same)
+        object_method(x, "appendtodictionary"_sym, record);
+    else if (names_subpatcher(name) || !ui_class(patcher_of(&x->box), name))
         copy_looks(x, record);
     const auto substitute = substitutions().find(name);
     const bool substituted = substitute != substitutions().end();
     dictionary_appendstring(record, "text"_sym, (substituted ? substitute->second : text).c_str());
     if (x->box.bogus && name == first_word(x)) // the class may be there now
         jbogus_appendkept(&x->box, record);
-    if (name == first_word(x)) {
-        const Passage passage(anew ? Road::reread : Road::typed);
+    if (name == first_word(x) && !same) {
         passage_take(&x->box, record);
         keep_messages(x, text, record);
     }
