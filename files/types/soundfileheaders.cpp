@@ -82,14 +82,13 @@ int64_t even(int64_t size) {
     return size + (size & 1);
 }
 
-// Who writes into a pipe can't know how many samples will come, and promises a great many: they go
-// to the end of the file. False when the header promises more than there is otherwise.
+// The samples end where the file does, whatever its header says: who writes into a pipe can't know
+// how many will come and promises a great many, and recordings and downloads break off. False when
+// none of those that it promises is there.
 bool take_data(header& h, Source& s, int64_t size) {
-    if (size == 0xffffffff || (size >= 0x7ffff000 && size > s.left()))
-        size = s.left();
-    if (size < 0 || size > s.left())
+    if (size < 0 || (size > 0 && !s.left()))
         return false;
-    h.datasize = size;
+    h.datasize = std::min(size, s.left());
     h.dataoffset = s.position;
     return true;
 }

@@ -22,7 +22,15 @@ constexpr int port_channels = 16;
 
 // --- Which port
 
+// What would end its notes goes elsewhere from now on.
+static void leave_port(const midicommon* x) {
+    if (!x->isinput)
+        sysmidi_letgo(x);
+}
+
 static void set_port(midicommon* x, _midiportinfo* port) {
+    if (port != x->port)
+        leave_port(x);
     x->port = port;
     x->abbrev = port->abbrev;
     x->portnum = port->id + 1;
@@ -35,6 +43,7 @@ static void choose_port(midicommon* x, _midiportinfo* port) {
 }
 
 static void drop_port(midicommon* x, int8_t portmode) {
+    leave_port(x);
     x->port = nullptr;
     x->portnum = 0;
     x->abbrev = 0;
@@ -184,6 +193,8 @@ static void midicommon_portchanged(midicommon* x, _midiportinfo* changed) {
 
 static void midicommon_enable(midicommon* x, long on) {
     x->enabled = on != 0;
+    if (!on)
+        leave_port(x);
 }
 
 std::vector<atom> midicommon_values(midicommon* x) {

@@ -33,8 +33,10 @@ static void changed() {
 void sysmidi_doportenable(_midiportinfo* port, long on) {
     main_thread_only();
     const long before = port->enabled;
-    __atomic_store_n(&port->enabled, on != 0, __ATOMIC_RELAXED);
     auto* const record = (portrecord*)port;
+    if (before && !on && !record->isinput)
+        let_go(port, nullptr); // nothing more reaches it
+    __atomic_store_n(&port->enabled, on != 0, __ATOMIC_RELAXED);
     if (before && !on && record->isinput)
         release_held_keys(record); // nothing more comes of them
     changed();

@@ -144,15 +144,17 @@ TEST_F(Patcher, OpensAWindowWhenItsFileSaysSo) {
     object_free(view);
 }
 
-TEST_F(Patcher, NewFromTheMenuIsShownUnlocked) {
+TEST_F(Patcher, NewFromTheMenuIsShownUnlockedAndPlaysSoftly) {
     _jpatcher* p = jpatcher_newdefault();
     ASSERT_TRUE(p);
     void* view = jpatcher_get_firstview(p);
     EXPECT_EQ(object_attr_getlong(view, "locked"_sym), 0);
     EXPECT_EQ(std::string(p->name->name).rfind(jwind_getuntitledprefix(), 0), 0u);
     EXPECT_EQ(jpatcher_getdirty(p), 0);
+    EXPECT_EQ(object_attr_getfloat(p, "outputlevel"_sym), -12);
     object_free(view);
     object_free(p);
+    EXPECT_EQ(object_attr_getfloat(new_patcher(), "outputlevel"_sym), 0); // as files without one
 }
 
 TEST_F(Patcher, RunsFreebangOncePerPatcher) {

@@ -12,6 +12,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <fcntl.h>
+#include <filesystem>
 #include <random>
 #include <sys/resource.h>
 
@@ -374,6 +375,16 @@ TEST_F(SoundFiles, AgreeWithSox) {
         for (int i = 0; i < 1000; ++i) { // a sine of 50 frames
             ASSERT_NEAR(read[i], std::sin(i * 2 * M_PI / 50), 0.04) << i;
         }
+        // Cut off, as by a crash, it has what is there.
+        const int64_t rest = 500;
+        std::filesystem::resize_file(place + "/" + each.name,
+                                     (uint64_t)(info.dataoffset + rest * info.bytesperframe + 1));
+        EXPECT_EQ(sndfile_info(each.name, id(), 0, &info), 0);
+        EXPECT_EQ(info.frames, rest);
+        ASSERT_EQ(open(each.name), 0);
+        EXPECT_EQ((long)object_method(x, "getlength"_sym), rest);
+        object_method(x, "readfloats"_sym, read.data(), 0L, rest, 1L);
+        EXPECT_NEAR(read[rest - 38], std::sin((rest - 38) * 2 * M_PI / 50), 0.04);
     }
     // Into a pipe, where it can't come back to write the length.
     const std::string piped =

@@ -232,6 +232,35 @@ TEST_F(SearchPath, FollowsFoldersWhereverTheyMove) {
     EXPECT_EQ(folders(s_pathlist_search, folder), "a a/x a/x/deep ");
 }
 
+// As a drive does.
+TEST_F(SearchPath, TakesFoldersAgainThatComeBack) {
+    write("drive/one.zubpat", "{}");
+    write("drive/deep/two.zubpat", "{}");
+    fs::last_write_time(folder / "drive", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    const t_pathid drive = search("drive");
+    id("away");
+    const auto soon_finds = [this](const char* name) {
+        for (int i = 0; i < 100 && found(name) == "(none)"; ++i) {
+            wait_for_notice();
+            settle();
+        }
+        return found(name);
+    };
+    // It is back before anybody has heard that it went, but somebody has looked.
+    fs::rename(folder / "drive", folder / "away/drive");
+    EXPECT_EQ(found("one.zubpat"), "(none)");
+    fs::rename(folder / "away/drive", folder / "drive");
+    path_pathcache_notifyfolderchanged(nullptr, drive);
+    EXPECT_EQ(found("one.zubpat"), "drive/one.zubpat JSON");
+    // Much later.
+    fs::rename(folder / "drive", folder / "away/drive");
+    path_pathcache_notifyfolderchanged(nullptr, drive);
+    EXPECT_EQ(found("two.zubpat"), "(none)");
+    fs::rename(folder / "away/drive", folder / "drive");
+    EXPECT_EQ(soon_finds("two.zubpat"), "drive/deep/two.zubpat JSON");
+    EXPECT_EQ(found("one.zubpat"), "drive/one.zubpat JSON");
+}
+
 TEST_F(SearchPath, ReadsAFolderThatItCouldNotReadBefore) {
     const t_pathid shut = id("a/shut");
     search("a");
