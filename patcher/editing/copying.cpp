@@ -13,8 +13,10 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/stack.h"
 #include "patcher/views/eachview.h"
+#include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
 #include "zub/binbuf.h"
+#include "zub/class.h"
 #include "zub/desktop.h"
 #include "zub/dictionary.h"
 #include "zub/fileformat.h"
@@ -26,6 +28,7 @@
 #include "zub/preferences.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
+#include "zub/typedmess.h"
 
 #include <cstring>
 #include <optional>
@@ -136,6 +139,21 @@ void jpatchercontroller_processnewgroups(void* controller) {
     record_new_groups(self(controller));
 }
 
+// Copied controls play what they show, as when their patcher is opened: else a switch would be on
+// while its clock stands still. By their names, as that may free any of them.
+static void play_controls(_jpatcher* patcher, const std::vector<atom>& boxes) {
+    std::vector<symbol*> ids;
+    for (const atom& each : boxes)
+        if (jbox_get_object(each.value.as_obj) == each.value.as_obj)
+            ids.push_back(jbox_get_id(each.value.as_obj));
+    const WalkedPatcher walked(patcher);
+    for (symbol* const id : ids)
+        if (_jbox* const box = walked.there() ? jpatcher_getboxfromid(patcher, id) : nullptr)
+            if (const method play =
+                    object_classname(box) == "preset"_sym ? nullptr : zgetfn(box, "loadbang"_sym))
+                play(box);
+}
+
 long jpatchercontroller_pastefromdictionary(void* controller, _dictionary* d, long bits) {
     auto* const x = self(controller);
     const Transaction step(x, begin_step, "pastefromdictionary"_sym, "pastefromdictionary");
@@ -150,6 +168,8 @@ long jpatchercontroller_pastefromdictionary(void* controller, _dictionary* d, lo
     jboxgroup_beginlognewgroups();
     const long result = jpatcher_pastefromdictionary(x->patcher, group ? group : d);
     made.process(bits);
+    if (!is_replaying(x))
+        play_controls(x->patcher, made.get());
     jpatchercontroller_processnewgroups(x);
     jboxgroup_endlognewgroups();
     if (group)

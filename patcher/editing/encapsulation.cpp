@@ -526,6 +526,10 @@ static long deencapsulate(jpatchercontroller* x, symbol* message, long count, at
 
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
     const RecordedCrossing crossing(x, true, box->id, ids, by);
+    if (copied) { // boxes follow them by name
+        long conflicts = 0;
+        jpatcher_definestylesfromdictionary(x->patcher, copied, &conflicts);
+    }
     jpatchercontroller_removeobjects(x, 1, &packed);
     make(x, made, cords, ids);
     group_again(x, groups, ids);

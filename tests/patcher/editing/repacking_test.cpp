@@ -168,4 +168,26 @@ TEST_F(Repacking, BeginsNothingAnew) {
     step("unpacking redone", [&] { jpatchercontroller_redo(x); });
 }
 
+// What refers to a box, as the slots of a preset do, finds it again.
+TEST_F(Repacking, KeepsIds) {
+    for (const char* const id : {"a", "b"})
+        add_box(id, 20, 50);
+    ASSERT_EQ(send("encapsulate", boxes("a")), 0);
+    EXPECT_EQ(box("a"), nullptr);
+    ASSERT_EQ(send("deencapsulate", {object_atom(packed())}), 0);
+    EXPECT_NE(box("a"), nullptr);
+}
+
+// The same text means the same object.
+TEST_F(Repacking, KeepsAnObjectWhoseTextIsTypedAgain) {
+    make(R"("id": "b", "zubclass": "newobj", "text": "accum 3")");
+    send_text(object("b"), 0, "set 7");
+    for (const auto& [text, answered] :
+         {std::pair("accum 3", "out: int 7"), {"accum 4", "out: int 4"}}) {
+        jpatchercontroller_beginentertext(x, box("b"));
+        jpatchercontroller_entertext(x, box("b"), 0, text);
+        EXPECT_EQ(answer("b", "bang"), answered) << text;
+    }
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
