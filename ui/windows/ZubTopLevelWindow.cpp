@@ -244,8 +244,7 @@ juce::Point<int> ZubTopLevelWindow::cascadePlace(int slot) {
     const juce::Point<int> corner =
         display ? display->userArea.getPosition() : juce::Point<int>(0, 0);
     // Of the content: above it there has to be room for the title and the menus.
-    return corner +
-           juce::Point<int>(25 + 25 * slot, title_height + getMenuBarHeight() + 25 * slot);
+    return corner + juce::Point<int>(25 + 25 * slot, title_height + getMenuBarHeight() + 25 * slot);
 }
 
 // Picks the place where the fewest new windows stand.
@@ -644,8 +643,10 @@ void ZubTopLevelWindow::updateMenuBar() {
 }
 
 void ZubTopLevelWindow::updateUserWantsMenu() {
-    if ((getMenuBarComponent() != nullptr) != wantsMenu())
-        recreateDesktopWindow();
+    const juce::Rectangle<int> content = getContentComponentBoundsForBounds(getBounds());
+    updateMenuBar();
+    if (isOnDesktop() && !isFullScreen())
+        setBounds(getBoundsForContentComponentBounds(content));
 }
 
 // --- What the user does
