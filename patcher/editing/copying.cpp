@@ -22,6 +22,7 @@
 #include "zub/fileformat.h"
 #include "zub/keys.h"
 #include "zub/legacy.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
@@ -146,8 +147,10 @@ static void play_controls(_jpatcher* patcher, const std::vector<atom>& boxes) {
     for (const atom& each : boxes)
         if (jbox_get_object(each.value.as_obj) == each.value.as_obj)
             ids.push_back(jbox_get_id(each.value.as_obj));
+    const bool begins = loadbang_suspend() > 1; // the patcher, which tells them then
+    loadbang_resume();
     const WalkedPatcher walked(patcher);
-    for (symbol* const id : ids)
+    for (symbol* const id : begins ? std::vector<symbol*>() : ids)
         if (_jbox* const box = walked.there() ? jpatcher_getboxfromid(patcher, id) : nullptr)
             if (const method play =
                     object_classname(box) == "preset"_sym ? nullptr : zgetfn(box, "loadbang"_sym))

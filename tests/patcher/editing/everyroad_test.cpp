@@ -92,8 +92,10 @@ protected:
 } // namespace
 
 TEST_F(EveryRoad, LeadsToTheSameObject) {
-    // Whose answers tell of time or chance, who free their patcher, or who make boxes in it.
-    const std::set<std::string> others{"random", "thispatcher", "patcher", "jpatcher", "p"};
+    // Whose answers tell of chance or of a name that is made up, and those that are no objects of
+    // their own: ports stay with their patcher.
+    const std::set<std::string> others{"random",  "dict",     "inlet",      "outlet",
+                                       "patcher", "jpatcher", "thispatcher"};
     const char* const states[] = {"store 1 one", "5", "set 7", "1: 6", "2 8", "1"};
     long tried = 0;
     for (const auto& [name, isui] : classes()) {
@@ -112,7 +114,8 @@ TEST_F(EveryRoad, LeadsToTheSameObject) {
         for (const char* const state : states)
             for (const char* const id : {"first", "second"})
                 if (void* const each = object(gensym(id)))
-                    send_text(each, state[1] == ':' ? 1 : 0, state[1] == ':' ? state + 3 : state);
+                    if (const long inlet = state[1] == ':'; inlet < inlet_count(each))
+                        send_text(each, inlet, inlet ? state + 3 : state);
         const std::vector<atom> one = boxes("first");
         send("encapsulate", one);
         jpatchercontroller_undo(x);
