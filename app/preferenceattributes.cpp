@@ -440,7 +440,8 @@ long command_enable(void*, symbol* command) {
     return command == "showprefsfolder"_sym;
 }
 
-// Which programs run is for people to choose, not for a patcher that they open.
+// Which programs run, and whether edits outlast a crash, is for people to choose, not for a patcher
+// that they open.
 void refuse(void*, symbol* name, long, atom*) {
     error("%s: only the Preferences window changes it", name->name);
 }
@@ -500,7 +501,7 @@ void preferences_zubclass(zubclass* c) {
     };
     class_addmessages(c, methods);
     class_addmethod(c, (method)showprefsfolder, "showprefsfolder", ATYPE_GIMME, 0);
-    for (const char* const name : {"externaleditor", "useexternaleditor"})
+    for (const char* const name : {"externaleditor", "useexternaleditor", "crashrecovery"})
         class_addmethod(c, (method)refuse, name, ATYPE_GIMME, 0);
 }
 

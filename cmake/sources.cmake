@@ -58,7 +58,8 @@ find_layer(upper_sources "" upper)
 list(FILTER upper_sources EXCLUDE REGEX "^apibinding/framework/|^web/(chromium|webkit)/")
 add_library(libzub OBJECT ${upper_sources})
 target_compile_definitions(libzub PRIVATE libzub_EXPORTS) # as for the libraries that take it in
-target_link_libraries(libzub PUBLIC zub_model zub_base ${juce_libraries})
+pkg_check_modules(mp3 REQUIRED IMPORTED_TARGET libmpg123)
+target_link_libraries(libzub PUBLIC zub_model zub_base ${juce_libraries} PkgConfig::mp3)
 # Most sources above the patchers need the framework's windows, which take longer to read than to use.
 function(precompile_windows target)
     target_precompile_headers(${target} PRIVATE <juce_gui_basics/juce_gui_basics.h>)

@@ -170,7 +170,7 @@ endif()
 if(ZUB_FUZZ)
     file(GLOB fuzz_sources CONFIGURE_DEPENDS tests/fuzz/*.cpp)
     add_executable(zub_fuzz EXCLUDE_FROM_ALL ${fuzz_sources} ${test_support} externals/yaml/yaml.c
-                   objects/midi/jmidifile.cpp)
+                   objects/midi/jmidifile.cpp objects/midi/miditracks.cpp)
     target_link_libraries(zub_fuzz ${base_layers} juce_audio_basics GTest::gtest PkgConfig::yaml)
     target_link_options(zub_fuzz PRIVATE -fsanitize=fuzzer)
     # This compiler finds these values at compile time, too, but calls none of them constant.

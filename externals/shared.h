@@ -18,7 +18,7 @@ static inline void* shared_join(void* x, symbol* name, void* made) {
     if (!data)
         return NULL;
     symbol* kind = object_classname(data);
-    if (name && name->thing && object_classname(name->thing) != kind) {
+    if (name && (name->thing ? object_classname(name->thing) != kind : name_isprograms(name))) {
         object_error(x, "%s is the name of something else", name->name);
         name = NULL;
     }

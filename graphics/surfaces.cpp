@@ -3,6 +3,7 @@
 #include "files/paths/pathfiles.h"
 #include "files/types/filetype.h"
 #include "graphics/context.h"
+#include "graphics/photoorientation.h"
 #include "platform/bundle.h"
 #include "system/diskfile.h"
 #include "zub/path.h"
@@ -90,8 +91,9 @@ static t_jsurface* from_bytes(const void* data, size_t size) {
         const juce::Image decoded = juce::ImageFileFormat::loadFrom(data, size);
         if (!decoded.isValid())
             return nullptr;
-        return jgraphics_image_surface_create_from_juce_image(
-            juce::SoftwareImageType().convert(decoded.convertedToFormat(juce::Image::ARGB)));
+        return jgraphics_image_surface_create_from_juce_image(photo_upright(
+            juce::SoftwareImageType().convert(decoded.convertedToFormat(juce::Image::ARGB)),
+            photo_orientation(data, size)));
     } catch (const std::bad_alloc&) {
         return nullptr;
     }

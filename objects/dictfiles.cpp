@@ -56,8 +56,10 @@ static void read_file(dictobj* x, const char* name, t_pathid folder, uint32_t ty
     _dictionary* read = nullptr;
     const long code =
         yaml ? dictionary_read_yaml(name, folder, &read) : dictionary_read(name, folder, &read);
-    if (code || !read)
+    if (code)
         return object_error(x, "cannot read dictionary: %ld", code);
+    if (!read)
+        return object_error(x, "cannot read dictionary: \"%s\" holds something else", name);
     dictobj_remember(x, name, folder, watch); // before those who are told may free the box
     dictobj_replace(x, read);
     object_free(read);

@@ -4,6 +4,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/controller.h"
 #include "patcher/inspecting/attributequeries.h"
 #include "ui/console/reveal.h"
 #include "zub/atom.h"
@@ -14,7 +15,6 @@
 #include "zub/eventcontext.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
-#include "zub/jpatchercontroller.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -270,7 +270,7 @@ void objectlist_setattr(objectlist* x, symbol* name, void* controller, long coun
         jpatchercontroller_setattr(controller, (long)all.size(), all.data(), name, 0, count, atoms);
         return;
     }
-    jpatchercontroller_begintransaction(controller, "setattr");
+    begin_step(controller, "setattr"_sym, "setattr");
     jpatchercontroller_dictionary_setattr(controller, name->name, (_dictionary*)atom_getobj(atoms),
                                           0, (long)all.size(), all.data());
     jpatchercontroller_endtransaction(controller);

@@ -78,8 +78,9 @@ struct Entry {
 
 Archive open_archive(const char* pathname) {
     std::string path;
-    return Archive(pathname_todisk(pathname, path) ? zip_open(path.c_str(), ZIP_RDONLY, nullptr)
-                                                   : nullptr);
+    return Archive(pathname_todisk(pathname, path) // what its two lists say has to agree
+                       ? zip_open(path.c_str(), ZIP_RDONLY | ZIP_CHECKCONS, nullptr)
+                       : nullptr);
 }
 
 std::vector<Entry> entries_of(zip_t* archive) {

@@ -4,6 +4,9 @@
 
 #include "zub/base.h"
 
+#include <string>
+#include <vector>
+
 extern "C" {
 enum {
     DEPENDENCY_FLAG_EXPLICIT = 0x1,       // the author of the list's own patcher named it
@@ -33,10 +36,17 @@ long dependencylist_getfilteredsize(void* list, long flags);
 long dependencylist_isexcludedfromcollective(void* entry, long flags);
 struct _jpatcher* dependencylist_getpatcher(void* list);
 // The patcher and all it needs, into a collective that is being written. An error was posted when
-// this fails, unless the user has cancelled.
+// this fails, unless the user has cancelled. First it asks about what can't go in; with flag 4
+// somebody has asked. That stays out.
 long dependencylist_buildcollective(void* list, void* collective, long flags);
 
 void resolveconflicts_show(void* patcher);
 }
+
+// What can't go into a collective: files that can't be found, or share their name with others, and
+// missing objects. Each is a line for people.
+std::vector<std::string> dependencylist_problems(void* list, long flags);
+// Names them all in one dialog and in the console. False when the user cancels.
+bool collective_goeson(void* client, const std::vector<std::string>& problems);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -8,6 +8,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/bundleproperties.h"
 #include "packages/dependencies.h"
+#include "packages/projects/records.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/dependencies.h"
 #include "patcher/saving/patcherfile.h"
@@ -16,6 +17,7 @@
 #include "zub/binbuf.h"
 #include "zub/class.h"
 #include "zub/evaluate.h"
+#include "zub/eventcontext.h"
 #include "zub/fileformat.h"
 #include "zub/filekind.h"
 #include "zub/jbox.h"
@@ -29,10 +31,12 @@
 #include "zub/path.h"
 #include "zub/snapshot.h"
 #include "zub/stringutil.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
 #include <cstring>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -53,6 +57,7 @@ struct dependency {
     long type; // four characters; 0: not found
     long flags;
     long path;                     // of its folder; 0: not found
+    long otherpath;                // where another file of the name is needed, too; or 0
     uint64_t date;                 // when it was changed; 0 for folders
     std::vector<symbol*>* sources; // the files that need it
     std::vector<FoundIn>* foundin;
@@ -66,6 +71,7 @@ struct dependencylist {
     symbol* source;      // on whose behalf entries come
     symbol* file;        // the patcher file that is being read for what it needs, or null
     bool infolder;       // while those of a folder come
+    std::set<std::string>* missing; // the names of objects that there aren't
 };
 
 zubclass *s_listclass, *s_entryclass;
@@ -211,6 +217,7 @@ dependency* dependencylist_adddependency(dependencylist* x, symbol* name, long p
             dependencylist_investigatedependency(x, entry);
     } else if (path && entry->path && path != entry->path) {
         entry->flags |= DEPENDENCY_FLAG_NAMESAKE;
+        entry->otherpath = path;
     }
     entry->flags |= flags;
     if (!x->infolder)
@@ -241,6 +248,10 @@ void dependencylist_appendpatcher(dependencylist* x, _jpatcher* patcher, symbol*
 void add_inner(dependencylist* x, _jpatcher* inner, symbol* source) {
     symbol* const folder = object_attr_getsym(inner, "pathname"_sym);
     symbol* file = object_attr_getsym(inner, "filename"_sym);
+    if (inner->path > 0 && given(file)) // out of a collective, which has no path name
+        dependencylist_adddependency(x, file, inner->path,
+                                     Types(TYPELIST_PATCHERS | TYPELIST_DEVICES | TYPELIST_CODE), 0,
+                                     source, false);
     if (given(folder)) {
         if (!given(file))
             file = inner->name;
@@ -260,7 +271,22 @@ void add_inner(dependencylist* x, _jpatcher* inner, symbol* source) {
     dependencylist_appendpatcher(x, inner, given(file) ? file : source, 0);
 }
 
+std::string missing_name(_jbox* box) {
+    const atombuf* const text = box->text;
+    if (text && text->count && text->atoms->type == ATYPE_SYM)
+        return atom_getsym(text->atoms)->name;
+    const symbol* const name = object_attr_getsym(box, "realclass"_sym);
+    return name ? name->name : "";
+}
+
+std::string place_name(t_pathid folder) {
+    char pathname[PATH_NAME_SIZE] = "";
+    return path_topathname(folder, "", pathname) ? "" : pathname;
+}
+
 void dependencylist_appendbox(dependencylist* x, _jbox* box) {
+    if (box->bogus)
+        x->missing->insert(missing_name(box));
     object* const shown = jbox_getobject(box);
     if (!shown)
         return;
@@ -479,6 +505,7 @@ long dependencylist_buildtofile() {
 
 void dependencylist_free(dependencylist* x) {
     object_free(x->entries);
+    delete x->missing;
 }
 
 } // namespace
@@ -491,6 +518,7 @@ void* dependencylist_new(void* patcher) {
     x->patcher = (_jpatcher*)patcher;
     x->source = ps_;
     x->entries = linklist_new();
+    x->missing = new std::set<std::string>;
     dependencylist_refresh(x);
     return x;
 }
@@ -502,7 +530,11 @@ void dependencylist_refresh(void* list) {
     if (!next)
         return;
     x->previous = std::exchange(x->entries, next);
+    x->missing->clear();
+    // Its names mean what they mean to the patcher, whatever else is open.
+    eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr, x->patcher);
     dependencylist_appendpatcher(x, x->patcher, ps_, 0);
+    eventcontext_end();
     if (_linklist* const previous = std::exchange(x->previous, nullptr))
         object_free(previous);
     dependencylist_consolidate(x);
@@ -548,6 +580,34 @@ long dependencylist_getfilteredsize(void* list, long flags) {
                 !((uint32_t)entry->type == FOLDER && entry->path);
     }
     return size;
+}
+
+std::vector<std::string> dependencylist_problems(void* list, long flags) {
+    std::vector<std::string> problems;
+    const auto* const x = (const dependencylist*)list;
+    char text[1024];
+    for (const linklistelem* e = x->entries->head; e; e = e->next) {
+        const auto* const entry = (const dependency*)e->thing;
+        const char* const name = entry->name->name;
+        const auto type = (uint32_t)entry->type;
+        if (dependencylist_isexcludedfromcollective(e->thing, flags) || type == PACKAGE)
+            continue;
+        if (type == FOLDER ? !folder_of(entry) : !entry->path) {
+            snprintf(text, sizeof text, format_tr("\"%s\" can't be found"), name);
+            problems.emplace_back(text);
+        } else if (entry->otherpath &&
+                   !same_content((t_pathid)entry->path, name, (t_pathid)entry->otherpath, name)) {
+            snprintf(text, sizeof text,
+                     format_tr("several files are called \"%s\": that of %s goes in"), name,
+                     place_name((t_pathid)entry->path).c_str());
+            problems.emplace_back(text);
+        }
+    }
+    for (const std::string& each : *x->missing) {
+        snprintf(text, sizeof text, format_tr("there is no object \"%s\""), each.c_str());
+        problems.emplace_back(text);
+    }
+    return problems;
 }
 
 void dependencylist_initclass() {

@@ -1,10 +1,13 @@
 // The patcher's message "dependency": changes and prints what it needs, and builds a collective.
 
+#include "files/paths/diskname.h"
+#include "files/paths/listedfolder.h"
 #include "files/types/filetype.h"
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collective.h"
 #include "packages/dependencies.h"
+#include "packages/editedfiles.h"
 #include "patcher/editing/stateedits.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/dependencies.h"
@@ -21,6 +24,7 @@
 #include "zub/stringutil.h"
 #include "zub/systime.h"
 
+#include <set>
 #include <string>
 #include <utility>
 
@@ -99,11 +103,27 @@ static void dump_all(_jpatcher* x) {
             dump_one(entry);
 }
 
+// The patcher goes in as it is, but patchers inside it as they are on disk.
+static bool save_inner_edits(_jpatcher* x) {
+    std::set<std::string> files;
+    void* const list = jpatcher_getdependencylist(x);
+    for (long i = 0; i < dependencylist_getsize(list); ++i) {
+        void* const entry = dependencylist_getindex(list, i);
+        if (const auto folder = (t_pathid)object_attr_getlong(entry, "path"_sym); folder < 0)
+            files.insert(disk_join(diskfolder(folder).path,
+                                   disk_name(object_attr_getsym(entry, "name"_sym)->name)));
+    }
+    files.erase(disk_join(diskfolder((t_pathid)x->path).path, disk_name(x->filename->name)));
+    return save_editedfiles([&](const std::string& path) { return files.contains(path); });
+}
+
 static void build(_jpatcher* x) {
     char name[PATH_NAME_SIZE];
     strncpy_zero(name, x->name ? x->name->name : "", sizeof(name));
     t_pathid folder = 0;
-    const WalkedPatcher walked(x); // which may be closed while the dialog is open
+    const WalkedPatcher walked(x); // which may be closed while a dialog is open
+    if (!save_inner_edits(x) || !walked.there())
+        return;
     const uint32_t types[] = {filetype("zb@c"), filetype("APPL")};
     uint32_t type = types[0];
     xpcoll* collective = nullptr;

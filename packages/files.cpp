@@ -12,14 +12,20 @@ bool is_plainname(const char* name) {
            strlen(name) < FILE_NAME_SIZE;
 }
 
-std::string free_filename(t_pathid folder, const std::string& name) {
+std::string free_name(const std::string& name,
+                      const std::function<bool(const std::string&)>& taken) {
     const size_t dot = name.rfind('.');
     const std::string stem = dot && dot != name.npos ? name.substr(0, dot) : name;
     const std::string suffix = name.substr(stem.size());
     std::string found = name;
-    for (int number = 2; path_exists(folder, found.c_str()); ++number)
+    for (int number = 2; taken(found); ++number)
         found = stem + " " + std::to_string(number) + suffix;
     return found;
+}
+
+std::string free_filename(t_pathid folder, const std::string& name) {
+    return free_name(name,
+                     [=](const std::string& each) { return path_exists(folder, each.c_str()); });
 }
 
 uint64_t date_tolocal(uint64_t utc) {

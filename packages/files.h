@@ -13,6 +13,8 @@ bool is_plainname(const char* name);
 
 // A name that nothing in the folder has: the given one, or else "verse 2.wav", "verse 3.wav".
 std::string free_filename(t_pathid folder, const std::string& name);
+std::string free_name(const std::string& name,
+                      const std::function<bool(const std::string&)>& taken);
 
 // Files have dates in UTC, collectives and project files store local ones. 0 is no date and stays.
 uint64_t date_tolocal(uint64_t utc);

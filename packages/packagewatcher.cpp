@@ -1,6 +1,9 @@
 // Reads the packages anew when a folder that holds them changes, or one of the user's own: what is
 // copied there by hand arrives piece by piece.
 #include "files/loading/extras.h"
+#include "files/paths/diskname.h"
+#include "files/paths/listedfolder.h"
+#include "files/watching/awaitedfolders.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/packagelist.h"
@@ -76,6 +79,19 @@ std::set<t_pathid> watched_folders() {
     return folders;
 }
 
+// The user's first package may bring the folder for them along.
+void await_userroot() {
+    const t_pathid product = path_userzubfolder();
+    const std::string around = product ? diskfolder(product).path
+                                       : disk_join(diskfolder(path_userdocfolder()).path,
+                                                   disk_name(path_userzubfoldername()));
+    if (around.starts_with('/'))
+        await_folder(disk_join(around, "Packages"), [] {
+            if (!s_quit)
+                packages_rebuild(1);
+        });
+}
+
 } // namespace
 
 void packagewatcher_update() {
@@ -86,6 +102,8 @@ void packagewatcher_update() {
         packagewatcher_initclass();
     if (!s_watcher)
         s_watcher = packagewatcher_new();
+    if (package_path_user == NO_ROOT)
+        await_userroot();
     const std::set<t_pathid> folders = watched_folders();
     std::erase_if(*s_watcher->watchers, [&folders](const auto& each) {
         const bool gone = !folders.count(each.first);

@@ -77,8 +77,6 @@ void project_set_devpath(_project* x, const char* text, long rebuild);
 short project_get_devpath(_project* x);
 short project_getpathforcategory(_project* x, catref* category); // made when missing
 long project_folderinproject(void* ignored, const char* name);
-// 1 for folders that projects leave alone.
-long project_folder_filtered_impl(_project* x, short folder, const char* name, long packages);
 long project_path_contains_project(short folder);
 
 // Path names relative to a folder: "." for itself, "./" inside it, "../" above it.

@@ -136,10 +136,12 @@ static bool replaces(_jpatcher* patcher) {
         return false;
     if (is_replaying(controller)) // the box comes back
         return true;
+    const undoable_command* const command = controller->command;
+    if (!command || *command->kind->name)
+        return command && command->kind == "pastereplace"_sym;
     const char* text = nullptr;
     g_upcalls.localize_lookupstring("transactions"_sym, "Paste Replace"_sym, &text);
-    return controller->command && controller->command->name && text &&
-           !strcmp(controller->command->name, text);
+    return text && !strcmp(command->name, text);
 }
 
 bool param_hub_expectsparameters(param_hub* hub) {

@@ -453,20 +453,25 @@ void param_object_loadfn(param_object* p) {
 
 // The owner goes.
 
+// The kinds of steps that put a new object in the place of this one, by the key of a text that the
+// names of such steps hold where a plug-in began them.
+struct ReplacingStep {
+    const char *kind, *key;
+};
+
 static long param_object_bogusify_testtransactions(_jpatcher* patcher,
-                                                   std::initializer_list<const char*> names) {
+                                                   std::initializer_list<ReplacingStep> steps) {
     const auto* const controller =
         patcher ? (jpatchercontroller*)jpatcher_get_controller(patcher) : nullptr;
     const undoable_command* const command = controller ? controller->command : nullptr;
-    if (!command || !command->name || !*command->name)
-        return BOGUS_FREED;
-    for (const char* name : names) {
+    const auto is = [command](const ReplacingStep& step) {
+        if (*command->kind->name)
+            return !strcmp(command->kind->name, step.kind);
         const char* text = nullptr;
-        g_upcalls.localize_lookupstring("transactions"_sym, gensym(name), &text);
-        if (text && *text && strstr(command->name, text))
-            return BOGUS_REPLACED;
-    }
-    return BOGUS_FREED;
+        g_upcalls.localize_lookupstring("transactions"_sym, gensym(step.key), &text);
+        return text && *text && strstr(command->name, text);
+    };
+    return command && std::any_of(steps.begin(), steps.end(), is) ? BOGUS_REPLACED : BOGUS_FREED;
 }
 
 void param_object_bogusify(param_object* p, void* owner) {
@@ -485,11 +490,13 @@ void param_object_bogusify(param_object* p, void* owner) {
     const SchedulerRegion region(p->hub->data->owner);
     void* const inside = patcher_around(owner);
     auto* const patcher = (_jpatcher*)inside;
-    long state =
-        param_object_bogusify_testtransactions(patcher, {"replace", "Prototype", "Encapsulate"});
+    long state = param_object_bogusify_testtransactions(patcher, {{"replace", "replace"},
+                                                                  {"pastereplace", "replace"},
+                                                                  {"applyprototype", "Prototype"},
+                                                                  {"encapsulate", "Encapsulate"}});
     if (state == BOGUS_FREED)
         state = param_object_bogusify_testtransactions(jpatcher_getparentpatcher(patcher),
-                                                       {"De-encapsulate"});
+                                                       {{"deencapsulate", "De-encapsulate"}});
     p->deadpath = param_object_get_boxpath(p);
     free_atoms(p->cached);
     if (const AttributeValue value(owner, param_sym(valueof)); value.count > 0)

@@ -15,6 +15,7 @@
 #include "patcher/markedboxes.h"
 #include "patcher/names/freenames.h"
 #include "patcher/newpatcher.h"
+#include "patcher/outputlevel.h"
 #include "patcher/plugdevice.h"
 #include "patcher/records.h"
 #include "patcher/saving/patcherproject.h"
@@ -640,6 +641,7 @@ _jpatcher* newpatcher_fromtemplate() {
     _dictionary* d = dictionary_new();
     dictionary_appendlong(d, "fileversion"_sym, jpatcher_get_currentfileversion());
     dictionary_appendlong(d, "gridonopen"_sym, 2); // on
+    dictionary_appendfloat(d, "outputlevel"_sym, outputlevel_ofnew);
     return newpatcher_fromdictionary(d);
 }
 

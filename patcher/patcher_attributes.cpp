@@ -12,9 +12,11 @@
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
+#include "patcher/outputlevel.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/saving/patcherproject.h"
+#include "patcher/saving/recoveryrecords.h"
 #include "patcher/saving/savedsettings.h"
 #include "patcher/saving/snippetinfo.h"
 #include "patcher/saving/workspace.h"
@@ -43,6 +45,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstddef>
 #include <cstring>
 #include <span>
@@ -336,6 +339,28 @@ static long jpatcher_attrset_workspacedisabled(_jpatcher* x, void*, long count, 
         zubworkspace_removeclient(zubworkspace_getglobal(), x);
     else
         zubworkspace_addclient(zubworkspace_getglobal(), x);
+    return KERR_NONE;
+}
+
+// How loud it plays is no edit, but comes back after a crash.
+
+static long get_outputlevel(_jpatcher* x, void*, long* ac, atom** av) {
+    const double level = peek_record<outputlevel>(x).decibels;
+    return give_atoms(1, ac, av, [=](atom* a) { atom_setfloat(a, level); });
+}
+
+static long set_outputlevel(_jpatcher* x, void*, long count, atom* atoms) {
+    const double level = count > 0 ? atom_getfloat(atoms) : 0;
+    if (std::isnan(level))
+        return KERR_GENERIC;
+    record_of<outputlevel>(x).decibels = std::clamp(level, -200., 60.);
+    jpatcher_notifyzubworkspacechange(x);
+    return KERR_NONE;
+}
+
+static long set_outputmuted(_jpatcher* x, void*, long count, atom* atoms) {
+    record_of<outputlevel>(x).muted = count > 0 && atom_getlong(atoms) != 0;
+    jpatcher_notifyzubworkspacechange(x);
     return KERR_NONE;
 }
 
@@ -898,6 +923,13 @@ static const patcherattribute s_after_styles[] = {
       .style = "onoff",
       .marks = "selfsave"},
      {.place = 31, .when = savedsetting::WHEN_ON, .oftemplates = false}},
+    {{.name = "outputlevel", .type = "float64", .get = get_outputlevel, .set = set_outputlevel},
+     {.place = 39, .when = savedsetting::WHEN_ON, .oftemplates = false}},
+    {{.name = "outputmuted",
+      .type = "char",
+      .get = LONG(peek_record<outputlevel>(x).muted),
+      .set = set_outputmuted},
+     {.place = 40, .when = savedsetting::WHEN_ON, .oftemplates = false}},
     {{.name = "assistshowspatchername",
       .type = "char",
       .offset = FIELD(assistshowspatchername),

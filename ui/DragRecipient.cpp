@@ -1,5 +1,6 @@
 #include "ui/DragRecipient.h"
 
+#include "files/paths/diskname.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
 #include "ui/windows/jclue.h"
@@ -147,7 +148,8 @@ void DragRecipient::itemDropped(const SourceDetails& details) {
 
 static void add_file(_jdrag* drag, const juce::String& file) {
     char path[PATH_NAME_SIZE], name[FILE_NAME_SIZE];
-    if (path_nameconform(file.toRawUTF8(), path, PATH_STYLE_NATIVE, PATH_TYPE_BOOT))
+    const std::string own = system_name(file.toStdString());
+    if (path_nameconform(own.c_str(), path, PATH_STYLE_NATIVE, PATH_TYPE_BOOT))
         return;
     t_pathid folder = 0;
     if (path_frompathname(path, &folder, name) || !folder) {

@@ -2,6 +2,8 @@
 #include "files/loading/wholefile.h"
 #include "graphics/context.h"
 #include "ui/DrawableRemapper.h"
+#include "ui/LayerDrawing.h"
+#include "ui/svgdocument.h"
 #include "zub/fill.h"
 #include "zub/sysmem.h"
 
@@ -53,26 +55,14 @@ static std::unique_ptr<t_jsvg> parse(const void* bytes, size_t length) {
     const std::unique_ptr<juce::XmlElement> xml = juce::parseXML(text);
     if (!xml || !xml->hasTagNameIgnoringNamespace("svg"))
         return nullptr;
-    // Without a size of its own, a drawing has that of its coordinates.
-    auto box = juce::StringArray::fromTokens(xml->getStringAttribute("viewBox"), " ,\t\r\n", "");
-    box.removeEmptyStrings();
-    float size[2];
-    for (const auto& [i, side] : {std::pair(0, "width"), {1, "height"}}) {
-        const juce::String own = xml->getStringAttribute(side);
-        size[i] = own.endsWithChar('%') ? 0 : own.getFloatValue();
-        if (!(size[i] > 0))
-            size[i] = box.size() == 4 ? box[i + 2].getFloatValue() : 100;
-        if (!(size[i] > 0 && size[i] < 1e6f))
-            return nullptr;
-        xml->setAttribute(side, size[i]);
-    }
     auto svg = std::make_unique<t_jsvg>();
     try {
-        svg->drawable = juce::Drawable::createFromSVG(*xml);
+        SvgDocument document = svgdocument_read(*xml);
+        svg->drawable = std::move(document.drawing);
+        svg->area = {document.width, document.height};
     } catch (const std::bad_alloc&) {
         return nullptr; // its images are too large
     }
-    svg->area = {size[0], size[1]};
     return svg->drawable ? std::move(svg) : nullptr;
 }
 
@@ -152,9 +142,21 @@ void jsvg_get_size(t_jsvg* svg, double* width, double* height) {
 
 // --- Drawing
 
+// What lies outside its area isn't part of a drawing.
+static void draw(const t_jsvg& svg, juce::Graphics& g, float opacity,
+                 const juce::AffineTransform& transform) {
+    const juce::Graphics::ScopedSaveState before(g);
+    if (!svg.area.contains(svg.drawable->getDrawableBounds())) {
+        juce::Path seen;
+        seen.addRectangle(svg.area);
+        g.reduceClipRegion(seen, transform);
+    }
+    svg.drawable->draw(g, opacity, transform);
+}
+
 void jsvg_render(t_jsvg* svg, t_jgraphics* g) {
     if (svg && g && g->target)
-        svg->drawable->draw(*g->target, 1, g->now.transform);
+        draw(*svg, *g->target, 1, g->now.transform);
 }
 
 void jgraphics_draw_jsvg(t_jgraphics* g, t_jsvg* svg, const _rect* rect, long flags,
@@ -165,8 +167,8 @@ void jgraphics_draw_jsvg(t_jgraphics* g, t_jsvg* svg, const _rect* rect, long fl
                                                        : juce::RectanglePlacement::centred);
     const juce::Rectangle<float> area((float)rect->x, (float)rect->y, (float)rect->width,
                                       (float)rect->height);
-    svg->drawable->draw(*g->target, (float)juce::jlimit(0.0, 1.0, opacity),
-                        placement.getTransformToFit(svg->area, area).followedBy(g->now.transform));
+    draw(*svg, *g->target, (float)juce::jlimit(0.0, 1.0, opacity),
+         placement.getTransformToFit(svg->area, area).followedBy(g->now.transform));
 }
 
 // --- Other colours
@@ -217,6 +219,8 @@ void DrawableRemapper::remap(juce::Drawable& part) const {
     } else if (auto* text = dynamic_cast<juce::DrawableText*>(&part)) {
         if (const juce::FillType fill = remapped(text->getColour()); fill.isColour())
             text->setColour(fill.colour);
+    } else if (auto* layer = dynamic_cast<LayerDrawing*>(&part)) {
+        remap(layer->drawn());
     }
     for (juce::Component* child : part.getChildren())
         if (auto* drawing = dynamic_cast<juce::Drawable*>(child))

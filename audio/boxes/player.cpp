@@ -14,9 +14,7 @@
 
 #include <algorithm>
 #include <array>
-#include <chrono>
 #include <cmath>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -152,15 +150,9 @@ Player::Player(playerobject* object, outlet* endoutlet, long count, bool withpos
         this, (method) + [](Player* self) { self->tidy(); });
 }
 
-// What players did last that edits made anew or removed, by their number.
-static auto& s_last = *new std::unordered_map<long, _dictionary*>;
-
 Player::~Player() {
-    if (number) {
-        _dictionary* const last = dictionary_new();
-        appendProgress(last);
-        object_free(std::exchange(s_last[number], last));
-    }
+    if (line)
+        *line = getProgress();
     pulse_remove(this);
     freeobject(clock);
     qelem_free(update);
@@ -309,7 +301,8 @@ void Player::play(std::shared_ptr<Playback> next, bool behind) {
 void Player::open(symbol* file) {
     std::shared_ptr<Playback> next =
         file ? Playback::open(x, file, channels, engine().getRate(), loops) : nullptr;
-    if (file && !next)
+    refused = file && !next;
+    if (refused) // what is heard goes on
         return;
     play(std::move(next));
     if (begun.exchange(nullptr)) {
@@ -353,6 +346,8 @@ std::shared_ptr<Playback> Player::openAgain() const {
 }
 
 void Player::start(double when) {
+    if (refused)
+        return object_error((object*)x, "the last file to open can't be played");
     if (!playback)
         return;
     tells = playback->ended && begun.exchange(nullptr);
@@ -413,21 +408,21 @@ void Player::loop(bool on) {
         playback->setLoop(on);
 }
 
+// What plays goes first: it may be the only one that still has its file open.
 void Player::rateChanged(long rate) {
     const std::lock_guard hold(lock);
+    if (playback && playback->getRate() != (double)rate)
+        followRate((double)rate);
     for (listedfile& each : files)
-        if (each.ready && each.ready->getRate() != (double)rate) {
-            each.ready = nullptr;
-            unready = 0;
-            qelem_set(rest);
-        }
-    if (!playback || playback->getRate() == (double)rate)
-        return;
+        if (each.ready && each.ready->getRate() != (double)rate)
+            each.ready = each.ready->atRate(x, (double)rate, false);
+}
+
+void Player::followRate(double rate) {
     const bool ended = playback->ended, plays = playback->plays && !ended;
     const double when = playback->asked;
     const Playback* const before = playback.get();
-    play(Playback::open(x, playback->getFile(), channels, (double)rate, loops,
-                        playback->getPosition()));
+    play(playback->atRate(x, rate, loops, playback->getPosition()));
     if (playback && plays)
         playback->playFrom(when);
     const Playback *const now = playback ? playback.get() : before, *untold = before;
@@ -436,61 +431,122 @@ void Player::rateChanged(long rate) {
         tellEndOf(now); // it may not be told yet
 }
 
-void Player::appendProgress(_dictionary* d) const {
+// --- Edits that make a player anew
+
+Player::Progress Player::getProgress() const {
     const std::lock_guard hold(lock);
-    long plays = 0, looping = 0;
-    double place = 0, now = 0;
-    getState(&plays, &place, &looping);
-    // Crashes bring records of an earlier run back, which had others.
-    static long latest = std::chrono::system_clock::now().time_since_epoch().count();
-    if (!number)
-        number = ++latest;
-    scheduler_getaudioschedulertime(scheduler_getglobal(), &now);
-    dictionary_appendlong(d, gensym("player"), number);
-    dictionary_appendfloat(d, gensym("written"), now);
-    dictionary_appendlong(d, gensym("untold"), begun && playback && playback->ended);
-    dictionary_appendlong(d, gensym("loop"), looping);
-    dictionary_appendlong(d, gensym("plays"), plays);
-    dictionary_appendfloat(d, gensym("place"), place);
+    Progress now;
+    long plays = 0, loop = 0;
+    getState(&plays, &now.place, &loop);
+    now.plays = plays;
+    now.loops = loop;
+    scheduler_getaudioschedulertime(scheduler_getglobal(), &now.written);
     if (!playback)
+        return now;
+    now.untold = begun && playback->ended;
+    now.file = getFile();
+    now.asked = playback->asked; // it may have yet to begin
+    now.origin = playback->origin;
+    now.whole = playback->getTime();
+    return now;
+}
+
+namespace {
+
+// In the records of edits: leads to what the last player of a line did, however long ago the record
+// was written.
+struct playerline {
+    object ob;
+    std::shared_ptr<std::optional<Player::Progress>>* line;
+};
+zubclass* s_lineclass;
+
+playerline* playerline_new(const std::shared_ptr<std::optional<Player::Progress>>& line) {
+    auto* const x = (playerline*)object_alloc(s_lineclass);
+    if (x)
+        x->line = new std::shared_ptr(line);
+    return x;
+}
+
+void playerline_free(playerline* x) {
+    delete x->line;
+}
+
+void* playerline_clone(playerline* x) {
+    return playerline_new(*x->line);
+}
+
+void playerline_initclass() {
+    if (s_lineclass)
         return;
-    dictionary_appendfloat(d, gensym("asked"), playback->asked); // it may have yet to begin
-    dictionary_appendfloat(d, gensym("origin"), playback->origin);
-    dictionary_appendfloat(d, gensym("whole"), playback->getTime());
-    dictionary_appendsym(d, gensym("file"), getFile());
+    s_lineclass = class_new("playerline", nullptr, (method)playerline_free, sizeof(playerline),
+                            nullptr, ATYPE_CANT, 0);
+    class_addmethod(s_lineclass, (method)playerline_clone, "object_clone", ATYPE_CANT, 0);
+    class_register(gensym("nobox"), s_lineclass);
+}
+
+} // namespace
+
+// The values are for records that come back after a crash.
+void Player::appendProgress(_dictionary* d) {
+    const Progress now = getProgress();
+    if (!line)
+        line = std::make_shared<std::optional<Progress>>();
+    if (playerline* const leads = playerline_new(line))
+        dictionary_appendobject(d, gensym("line"), leads);
+    dictionary_appendlong(d, gensym("untold"), now.untold);
+    dictionary_appendlong(d, gensym("loop"), now.loops);
+    dictionary_appendlong(d, gensym("plays"), now.plays);
+    dictionary_appendfloat(d, gensym("place"), now.place);
+    dictionary_appendfloat(d, gensym("written"), now.written);
+    dictionary_appendfloat(d, gensym("asked"), now.asked);
+    dictionary_appendfloat(d, gensym("origin"), now.origin);
+    dictionary_appendfloat(d, gensym("whole"), now.whole);
+    if (now.file)
+        dictionary_appendsym(d, gensym("file"), now.file);
+}
+
+static Player::Progress progress_in(_dictionary* d) {
+    Player::Progress then;
+    long untold = 0, loop = 0, plays = 0;
+    dictionary_getlong(d, gensym("untold"), &untold);
+    dictionary_getlong(d, gensym("loop"), &loop);
+    dictionary_getlong(d, gensym("plays"), &plays);
+    dictionary_getfloat(d, gensym("place"), &then.place);
+    dictionary_getfloat(d, gensym("written"), &then.written);
+    dictionary_getfloat(d, gensym("asked"), &then.asked);
+    dictionary_getfloat(d, gensym("origin"), &then.origin);
+    dictionary_getfloat(d, gensym("whole"), &then.whole);
+    dictionary_getsym(d, gensym("file"), &then.file);
+    then.untold = untold;
+    then.loops = loop;
+    then.plays = plays;
+    return then;
 }
 
 void Player::takeProgress(_dictionary* d) {
     const std::lock_guard hold(lock);
-    long plays = 0, looping = 0, untold = 0;
-    double place = 0, asked = 0, origin = 0, whole = 0, written = 0, now = 0;
-    symbol* file = nullptr;
-    dictionary_getlong(d, gensym("player"), &number);
-    if (const auto last = s_last.find(number); last != s_last.end())
-        d = last->second; // what undo has recorded may be long ago
-    dictionary_getlong(d, gensym("untold"), &untold);
-    dictionary_getfloat(d, gensym("written"), &written);
-    dictionary_getlong(d, gensym("loop"), &looping);
-    dictionary_getlong(d, gensym("plays"), &plays);
-    dictionary_getfloat(d, gensym("place"), &place);
-    dictionary_getfloat(d, gensym("asked"), &asked);
-    dictionary_getfloat(d, gensym("origin"), &origin);
-    dictionary_getfloat(d, gensym("whole"), &whole);
-    dictionary_getsym(d, gensym("file"), &file);
-    loop(looping);
+    void* leads = nullptr;
+    dictionary_getobject(d, gensym("line"), &leads);
+    if (leads && object_classname(leads) == gensym("playerline"))
+        line = *((playerline*)leads)->line;
+    Progress last = line && *line ? **line : progress_in(d);
+    double now = 0;
+    loop(last.loops);
     scheduler_getaudioschedulertime(scheduler_getglobal(), &now);
-    if (plays && origin != 0 && whole > 0 && engine().isActive()) { // undo may come much later
-        place = std::max(0., (now - origin) / whole);
-        if (looping)
-            place -= std::floor(place);
-        plays = place < 1;
-        untold = !plays;
+    if (last.plays && last.origin != 0 && last.whole > 0 &&
+        engine().isActive()) { // undo may come much later
+        last.place = std::max(0., (now - last.origin) / last.whole);
+        if (last.loops)
+            last.place -= std::floor(last.place);
+        last.plays = last.place < 1;
+        last.untold = !last.plays;
     }
-    if (!plays && (place <= 0 || place >= 1)) {
-        if (file != getFile())
-            open(file);
+    if (!last.plays && (last.place <= 0 || last.place >= 1)) {
+        if (last.file != getFile())
+            open(last.file);
         // It ended during the edit, which makes the cords last: clocks may not wait for them.
-        if (untold && playback && now - written < 1000)
+        if (last.untold && playback && now - last.written < 1000)
             defer_low(
                 x,
                 (method) + [](playerobject* self, symbol*, long,
@@ -499,19 +555,21 @@ void Player::takeProgress(_dictionary* d) {
         return;
     }
     std::shared_ptr<Playback> next =
-        file ? Playback::open(x, file, channels, engine().getRate(), loops, place) : nullptr;
+        last.file ? Playback::open(x, last.file, channels, engine().getRate(), loops, last.place)
+                  : nullptr;
     if (!next)
         return;
-    if (plays) {
-        next->joins = origin;
-        next->playFrom(asked);
+    if (last.plays) {
+        next->joins = last.origin;
+        next->playFrom(last.asked);
     }
-    begun = plays ? next.get() : nullptr;
+    begun = last.plays ? next.get() : nullptr;
     play(std::move(next));
     changed();
 }
 
 void Player::addProgressTo(zubclass* c) {
+    playerline_initclass();
     class_addmethod(
         c, (method) + [](playerobject* x, _dictionary* d) { x->player->appendProgress(d); },
         "appendprogress", ATYPE_CANT, 0);

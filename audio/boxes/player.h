@@ -8,6 +8,7 @@
 #include "zub/atom.h"
 #include "zub/clock.h"
 
+#include <optional>
 #include <type_traits>
 
 struct _dictionary;
@@ -73,7 +74,18 @@ public:
     void rateChanged(long rate);
     void getState(long* playing, double* position, long* looping) const;
     // When an edit makes the object anew: a file that plays goes on there.
-    void appendProgress(_dictionary* d) const;
+    struct Progress {
+        symbol* file = nullptr; // null: none
+        double place = 0;       // from 0 to 1
+        double asked = 0;       // when to play
+        double origin = 0;      // when it began, or would have: 0 before it plays
+        double whole = 0;       // its length in ms
+        double written = 0;     // when it was so
+        bool plays = false, loops = false;
+        bool untold = false; // its end
+    };
+    Progress getProgress() const;
+    void appendProgress(_dictionary* d);
     void takeProgress(_dictionary* d);
     static void addProgressTo(zubclass* c);
     symbol* getFile() const;
@@ -110,6 +122,7 @@ private:
     void leave();
     std::shared_ptr<Playback> getReady(size_t index); // main thread
     void readyNext();
+    void followRate(double rate);
     void play(std::shared_ptr<Playback> next, bool behind = false); // the newest one
     std::shared_ptr<Playback> openAgain() const;
     bool waitsBefore(double when); // the newest one does, with room behind it
@@ -128,8 +141,10 @@ private:
     std::shared_ptr<Playback> playback;
     Playing* playing = nullptr; // the signal's state
     bool loops = false;
-    bool follows = false;    // `playback` was put behind another one that waits
-    mutable long number = 0; // of this and of those that take its place in edits; 0: in none yet
+    bool follows = false; // `playback` was put behind another one that waits
+    bool refused = false; // the last file to open: the one before isn't meant any more
+    // What the last player did of all that edits have put in each other's place. Null: alone.
+    std::shared_ptr<std::optional<Progress>> line;
     std::vector<listedfile> files;
     size_t unready = 0; // the next of these to get ready
     // Only compared, as they may be gone: the clock can come when something else plays already.

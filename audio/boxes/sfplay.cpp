@@ -14,6 +14,7 @@
 #include "zub/jbox.h"
 #include "zub/object.h"
 #include "zub/path.h"
+#include "zub/post.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -151,13 +152,26 @@ void sfplay_assist(sfplay* x, void*, long kind, long index, char* text) {
     give_assistance(text, line);
 }
 
+// All arguments are numbers, but what people want to say first is which file.
+long count_numbers(sfplay* x, long argc, atom* argv) {
+    const long count = attr_args_offset((short)argc, argv);
+    for (long i = 0; i < count; ++i)
+        if (const symbol* const name = atom_getsym(argv + i); *name->name) {
+            if (*name->name != '#') // an argument that nobody gave
+                object_error(x, "write \"@audiofile %s\" to name a sound file", name->name);
+            return i;
+        }
+    return count;
+}
+
 void* sfplay_new(symbol*, long argc, atom* argv) {
     auto* const x = (sfplay*)object_alloc(s_class);
     if (!x)
         return nullptr;
+    const long numbers = count_numbers(x, argc, argv);
     outlet* const end = bangout(x);
-    x->channels = std::clamp((long)argument(argc, argv, 0, 1), 1L, (long)most_channels - 1);
-    x->ob.player = new Player(&x->ob, end, x->channels, argument(argc, argv, 2, 0) != 0);
+    x->channels = std::clamp((long)argument(numbers, argv, 0, 1), 1L, (long)most_channels - 1);
+    x->ob.player = new Player(&x->ob, end, x->channels, argument(numbers, argv, 2, 0) != 0);
     attr_args_process(x, (short)argc, argv);
     x->typed = x->chosen;
     return x;

@@ -125,7 +125,7 @@ bool Device::prepare() {
     if (!device || std::find(all.begin(), all.end(), device) == all.end())
         return false;
     object_method(wrapper, gensym("createdevice"), nullptr, device);
-    long outputs = 0;
+    outputs = 0;
     object_method(wrapper, gensym("getnumoutputchannels"), &outputs);
     if (!outputs)
         return false;

@@ -33,6 +33,7 @@ public:
     bool isSubstitute() const { return settings.output ? !isChosen() : isSilent(); }
     bool isSilent() const { return attempt == nobody(); }
     const std::string& getName() const { return name; }
+    long getOutputs() const { return outputs; } // 0 before it was opened
 
     static std::vector<symbol*> types();
     static std::vector<symbol*> names(symbol* driver); // null: of the first one that has any
@@ -58,6 +59,7 @@ private:
     std::vector<Driver> drivers; // that are tried
     double rate = 44100;
     long frames = 512;
+    long outputs = 0;
     std::string name;
     struct systhread* thread = nullptr; // plays to nobody
     std::atomic<bool> stops{false};

@@ -85,6 +85,8 @@ void Engine::compile() {
     }
     if (!dirty.exchange(false) && !again)
         return;
+    if (!renders && !device.isSilent())
+        graph_tellmissing(device.getOutputs(), device.getName().c_str());
     std::unique_ptr<Program> made = graph.compile(active, rate, rampTime());
     again = made && (made->fades || !graph.isComplete());
     unfinished = again;
@@ -118,7 +120,8 @@ void Engine::start(bool following) {
         rate = device.getRate();
     }
     substitute = !renders && device.isSubstitute();
-    heard = renders || !device.isSilent();
+    if (const bool found = renders || !device.isSilent(); heard.exchange(found) != found)
+        patcherbus_tellmissing();
     dirty = true; // for the rate, too
     compile();
     time = systimer_gettime();
@@ -127,7 +130,7 @@ void Engine::start(bool following) {
     load = 0;
     blocks = late = 0;
     settled = true;
-    quiet = lost = looks = hangs = toldofhanging = false;
+    quiet = lost = looks = hangs = waits = toldofhanging = false;
     active = true;
     if (!renders) {
         if (device.isSilent())
@@ -144,20 +147,27 @@ void Engine::start(bool following) {
         pulse_start();
 }
 
-// An object or a plug-in may never come back from a block.
-bool Engine::isBlockHanging() {
+// Whoever closes a device waits for its block to end, and an object or a plug-in may never come
+// back from one. Once the block has had its time, the pulse tells when it is over.
+bool Engine::isBlockStuck(int patience) {
     const long count = blocks;
-    for (int i = 0; i < 500 && !hangs && computing && blocks == count; ++i)
+    const auto stuck = [&] { return computing && blocks == count; };
+    for (int i = 0; i < patience && !hangs && !waits && stuck(); ++i)
         systhread_sleep(1);
-    if (computing && blocks == count)
-        hangs = true;
-    return hangs;
+    waits = stuck();
+    return waits;
 }
 
+constexpr int moment = 20, last_patience = 500; // ms
+
 bool Engine::stop() {
+    return stopWithin(moment);
+}
+
+bool Engine::stopWithin(int patience) {
     if (!active)
         return true;
-    if (!renders && isBlockHanging()) // whoever waited for its thread would hang, too
+    if (!renders && isBlockStuck(patience))
         return false;
     takeOver(false);
     device.close();
@@ -174,7 +184,8 @@ bool Engine::stop() {
 
 // No queue element runs any more, and plug-ins have to go before their code does.
 void Engine::end() {
-    const bool stopped = stop();
+    waits = false;
+    const bool stopped = stopWithin(last_patience);
     pulse_end();
     if (!stopped)
         return;
@@ -350,7 +361,7 @@ void Engine::lookForBlocks(double now) {
     const long count = blocks;
     if (counted.exchange(count) != count) {
         lastblock = now;
-        if (hangs.exchange(false)) {
+        if (hangs.exchange(false) | waits.exchange(false)) {
             toldofhanging = false;
             qelem_set(power); // for what was asked meanwhile
         }

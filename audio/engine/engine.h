@@ -27,7 +27,7 @@ public:
     void powered(); // a patcher's switch did
 
     // Main thread.
-    bool stop(); // at once. False when an object hangs in a block: it goes on
+    bool stop(); // at once. False while a block doesn't end: the device goes on
     void end();  // for good: what sounded is freed
     void status();
     void render(double* const* channels, long count, long frames); // with the driver "None"
@@ -62,7 +62,8 @@ private:
     void followDevice();
     void lookForBlocks(double now);
     bool hasLeftPrograms() const;
-    bool isBlockHanging();
+    bool isBlockStuck(int patience);
+    bool stopWithin(int patience);
     double rampTime() const;
 
     void* dsp = nullptr;
@@ -99,6 +100,7 @@ private:
     std::atomic<long> blocks{0}, late{0};
     std::atomic<bool> computing{false}; // a block is under way
     std::atomic<bool> hangs{false};     // and doesn't end
+    std::atomic<bool> waits{false};     // the device is to stop once it has
     std::atomic<bool> toldofhanging{false};
     std::atomic<long> counted{0};                // blocks, when the pulse last looked,
     std::atomic<double> lastblock{0};            // and when their number last changed

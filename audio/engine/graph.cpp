@@ -12,9 +12,11 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <string>
 #include <tuple>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 // By the place in memory: whoever computes sound is found again from the end of a cord.
 static auto& s_nodes = *new std::unordered_map<void*, std::unique_ptr<signalnode>>;
@@ -226,6 +228,20 @@ static void tell_all(long rate) {
     for (signalnode* const each : all)
         if (std::find(s_order.begin(), s_order.end(), each) != s_order.end())
             tell_rate(each, rate);
+}
+
+void graph_tellmissing(long outputs, const char* device) {
+    for (signalnode* const each : s_order) {
+        std::string missing;
+        long count = 0;
+        if (each->sound)
+            for (const int channel : each->sound->speakers)
+                if (channel >= outputs)
+                    missing += (count++ ? ", " : "") + std::to_string(channel + 1);
+        if (const long before = std::exchange(each->toldmissing, count); count > before)
+            object_warn(each->owner, "audio device \"%s\" has no %s %s: only %ld", device,
+                        count > 1 ? "channels" : "channel", missing.c_str(), outputs);
+    }
 }
 
 // --- Programs
@@ -522,6 +538,7 @@ std::unique_ptr<Program> Graph::compile(bool playing, double rate, double rampms
     auto program = std::make_unique<Program>();
     program->rate = rate;
     program->rampframes = std::max(1L, (long)(rate * rampms / 1000));
+    program->emergeframes = (long)(rate * 0.3);
     program->fades = !coming.empty() || !going.empty();
     program->faded = !program->fades;
     Builder builder(*program);

@@ -19,6 +19,7 @@ struct signalnode {
     };
     std::vector<Probe> probes; // of each outlet
     long toldrate = 0;         // the rate that its owner was last told by "dsp64"
+    long toldmissing = 0;      // how many channels of dac~ its owner was told that the device lacks
 };
 
 // The parts of the patchers' cords that matter here: subpatchers are no stops.
@@ -63,5 +64,7 @@ void graph_run(signalnode* s, signal_perform perform, void* state, signal_end en
 void graph_run(signalnode* s, std::shared_ptr<Sound> sound);
 void graph_silence(signalnode* s); // until it gets a new state
 void graph_drop(signalnode* s);
+// Warns of channels that dac~ objects name and the device doesn't have: once for each.
+void graph_tellmissing(long outputs, const char* device);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -12,9 +12,11 @@
 #include "zub/outlet.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <cmath>
 #include <string>
 
 namespace {
@@ -61,12 +63,37 @@ void tell_attribute(void* x, const char* name) {
     object_notify(x, gensym("attr_modified"), object_attr_get(x, gensym(name)));
 }
 
+// The patcher keeps how loud it is, in decibels; -200 are silence.
+
+constexpr double silence = -200;
+
+double to_decibels(double gain) {
+    return gain > 0 ? std::max(std::round(2000 * std::log10(gain)) / 100, silence) : silence;
+}
+
+double to_gain(double decibels) {
+    return decibels > silence ? std::pow(10, decibels / 20) : 0;
+}
+
+void take_level(mixerowner* x) {
+    Bus& bus = **x->bus;
+    const double level = object_attr_getfloat(x->patcher, gensym("outputlevel"));
+    if (level != to_decibels(bus.gain)) // which knows it better
+        bus.gain = to_gain(level);
+    bus.muted = object_attr_getchar(x->patcher, gensym("outputmuted")) != 0;
+}
+
 // Their switches have changed.
 void update_owners() {
     std::vector<mixerowner*> changed;
-    for (mixerowner* const each : s_owners)
-        if ((*each->bus)->on.exchange(is_on(each)) != is_on(each))
-            changed.push_back(each);
+    for (mixerowner* const each : s_owners) {
+        const bool on = is_on(each);
+        if ((*each->bus)->on == on)
+            continue;
+        (*each->bus)->emerges = on;
+        (*each->bus)->on = on;
+        changed.push_back(each);
+    }
     engine().powered();
     for (mixerowner* const each : changed)
         if (std::find(s_owners.begin(), s_owners.end(), each) != s_owners.end())
@@ -91,6 +118,8 @@ void* owner_new(void*, void* patcher) {
     x->name = symbol_unique();
     x->bus = new std::shared_ptr<Bus>(std::make_shared<Bus>());
     s_owners.push_back(x);
+    take_level(x);
+    (*x->bus)->begin();
     (*x->bus)->on = is_on(x);
     engine().edited();
     engine().powered();
@@ -103,12 +132,27 @@ void* owner_new(void*, void* patcher) {
     return x;
 }
 
+void tell_gain(const mixerowner* x) {
+    for (gaincontrol* const each : std::vector(s_gains))
+        if (std::find(s_gains.begin(), s_gains.end(), each) != s_gains.end() &&
+            each->name == x->name)
+            tell_attribute(each, "gain");
+}
+
 void owner_notify(mixerowner* x, symbol*, symbol* message, void*, void* data) {
-    if (message != gensym("attr_modified") || !data ||
-        object_method(data, gensym("getname")) != gensym("isolateaudio"))
+    if (message != gensym("attr_modified") || !data)
         return;
-    x->own = (*x->bus)->on; // it goes on as it was
-    update_owners();
+    void* const name = object_method(data, gensym("getname"));
+    if (name == gensym("isolateaudio")) {
+        x->own = (*x->bus)->on; // it goes on as it was
+        update_owners();
+    } else if (name == gensym("outputlevel")) {
+        take_level(x);
+        tell_gain(x);
+    } else if (name == gensym("outputmuted")) {
+        take_level(x);
+        tell_attribute(x, "muted");
+    }
 }
 
 // The patcher is half gone by now.
@@ -124,9 +168,8 @@ void owner_audiopower(mixerowner* x, symbol*, long count, atom* atoms, atom*) {
 }
 
 void owner_audiomute(mixerowner* x, symbol*, long count, atom* atoms, atom*) {
-    std::atomic<bool>& muted = (*x->bus)->muted;
-    muted = count ? atom_getlong(atoms) != 0 : !muted;
-    tell_attribute(x, "muted");
+    const bool muted = count ? atom_getlong(atoms) != 0 : !(*x->bus)->muted;
+    object_attr_setchar(x->patcher, gensym("outputmuted"), muted);
 }
 
 long answer_enabled(void*, symbol*) {
@@ -139,6 +182,13 @@ long owner_getstarted(mixerowner* x, void*, long* count, atom** atoms) {
 
 long owner_getmuted(mixerowner* x, void*, long* count, atom** atoms) {
     return give_atoms(count, atoms, {to_atom((long)(*x->bus)->muted)});
+}
+
+// Why nothing is heard though it is on.
+long owner_getmissing(mixerowner* x, void*, long* count, atom** atoms) {
+    const bool silent = is_on(x) && !engine().isHeard();
+    return give_atoms(count, atoms,
+                      {to_atom(gensym(silent ? str_tr("No audio device: nothing is heard") : ""))});
 }
 
 long owner_setexclusive(mixerowner* x, void*, long count, atom* atoms) {
@@ -182,7 +232,6 @@ long gain_get(gaincontrol* x, void*, long* count, atom** atoms) {
     return give_atoms(count, atoms, {to_atom(owner ? (*owner->bus)->gain.load() : 0)});
 }
 
-// The one that is set tells its clients by itself.
 long gain_set(gaincontrol* x, void*, long count, atom* atoms) {
     const mixerowner* const owner = find_owner(x->name);
     if (!owner || !count)
@@ -190,13 +239,8 @@ long gain_set(gaincontrol* x, void*, long count, atom* atoms) {
     const double gain = atom_getfloat(atoms);
     if (!(gain >= 0 && gain <= 1000))
         return KERR_GENERIC;
-    if ((*owner->bus)->gain.exchange(gain) == gain)
-        return KERR_NONE;
-    const std::vector<gaincontrol*> all = s_gains;
-    for (gaincontrol* const each : all)
-        if (each != x && std::find(s_gains.begin(), s_gains.end(), each) != s_gains.end() &&
-            each->name == x->name)
-            tell_attribute(each, "gain");
+    if ((*owner->bus)->gain.exchange(gain) != gain)
+        object_attr_setfloat(owner->patcher, gensym("outputlevel"), to_decibels(gain));
     return KERR_NONE;
 }
 
@@ -234,6 +278,7 @@ void patcherbus_initclasses() {
                                      (method)refuse, offsetof(mixerowner, name)));
     add_attribute(c, "started", "long", (method)owner_getstarted, (method)refuse);
     add_attribute(c, "muted", "long", (method)owner_getmuted, (method)refuse);
+    add_attribute(c, "missing", "symbol", (method)owner_getmissing, (method)refuse);
     class_addattr(c, attr_offset_new("exclusivepatcher", gensym("long"), 0, nullptr,
                                      (method)owner_setexclusive, offsetof(mixerowner, exclusive)));
     class_register(gensym("nobox"), s_owner_class = c);
@@ -297,6 +342,12 @@ void patcherbus_switch(void* x, bool on) {
 
 bool patcherbus_isanyon() {
     return std::any_of(s_owners.begin(), s_owners.end(), is_on);
+}
+
+void patcherbus_tellmissing() {
+    for (mixerowner* const each : std::vector(s_owners))
+        if (std::find(s_owners.begin(), s_owners.end(), each) != s_owners.end())
+            tell_attribute(each, "missing");
 }
 
 void patcherbus_silence() {

@@ -15,6 +15,7 @@ void patcherbus_setpower(bool on); // patchers with their own switch go off with
 bool patcherbus_getpower();
 void patcherbus_switch(void* x, bool on); // the patcher around x alone, or with all others
 bool patcherbus_isanyon();
-void patcherbus_silence(); // nothing plays any more
+void patcherbus_tellmissing(); // there is a device now, or none any more
+void patcherbus_silence();     // nothing plays any more
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -47,7 +47,9 @@ static void add_fading(const double* __restrict from, double* __restrict to,
 
 bool Program::run(Group& group, double* const* device, int channels, long frames) {
     Bus& bus = *group.bus;
-    bus.power.aim(bus.on.load(std::memory_order_relaxed), rampframes);
+    const bool on = bus.on.load(std::memory_order_acquire);
+    const bool emerges = on && bus.emerges.load(std::memory_order_relaxed);
+    bus.power.aim(on, emerges ? emergeframes : rampframes);
     bus.volume.aim(
         bus.muted.load(std::memory_order_relaxed) ? 0 : bus.gain.load(std::memory_order_relaxed),
         rampframes);

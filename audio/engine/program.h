@@ -49,11 +49,15 @@ struct Bus {
     std::atomic<double> gain{1};
     std::atomic<bool> muted{false};
     std::atomic<bool> on{false};
-    std::atomic<bool> sounds{false}; // it is on, or still falls
+    std::atomic<bool> emerges{false}; // switched on while it was there: rises slowly
+    std::atomic<bool> sounds{false};  // it is on, or still falls
     std::array<Meter, most_channels> meters;
     std::atomic<int> channels{2};
 
     Ramp volume{1}, power{0}; // the audio thread's
+
+    // Before any program has it: its first sample is as loud as all others.
+    void begin() { volume = Ramp(muted ? 0 : gain.load()); }
 };
 
 struct alignas(64) Vector {
@@ -93,6 +97,7 @@ struct Program {
     std::vector<std::shared_ptr<Swing>> meters; // of probed outlets
     double rate = 44100;
     long rampframes = 441;          // of fading cords, and of gain and power
+    long emergeframes = 13230;      // of what was switched on: nobody starts
     bool fades = false;             // some cords do
     std::atomic<bool> faded{false}; // all of them have
 

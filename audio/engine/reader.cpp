@@ -112,8 +112,6 @@ void reader_stop() {
 
 // --- Files
 
-namespace {
-
 struct Place {
     t_pathid path = 0;
     std::string name;
@@ -135,57 +133,129 @@ struct Stamp {
     std::array<int64_t, 5> values{};
 };
 
-} // namespace
+// Read from one frame of the device on, a chunk after the other. Files play two channels at most.
+class FileSource {
+public:
+    // Null when it can't be read. Begins at its beginning.
+    static std::unique_ptr<FileSource> open(const Place& place, int channels, double rate);
+    ~FileSource() { object_free(file); }
+    FileSource(const FileSource&) = delete;
 
-// Frames of the device for each of the file.
-static double ratio_of(void* source, double rate) {
-    const auto own = (double)(long)object_method(source, gensym("getsr"));
-    return own > 0 ? own / rate : 1;
+    int64_t getLength() const { return length; }
+    void setRate(double wanted); // and begins anew
+    void start();
+    void setLoop(bool on);
+    // As if all before a frame had been read. Gives how many frames are still to be read before it:
+    // filters need a moment, and frames of the file and of the device meet only now and then.
+    int64_t skipTo(int64_t frame);
+    void read(std::vector<double>& block); // the channels one after the other
+
+private:
+    explicit FileSource(void* opened) : file(opened) {}
+    void copyFrames(float* to, long frames);
+
+    void* const file;
+    int channels = 0;
+    double rate = 0;
+    int64_t length = 1; // in frames of the device
+    long ownrate = 0;
+    bool converts = false;
+
+    // Without a conversion the frames are taken as they are.
+    int64_t next = 0;
+    bool loops = false;
+    int stored = 1; // channels of these
+    std::vector<float> values;
+};
+
+std::unique_ptr<FileSource> FileSource::open(const Place& place, int channels, double rate) {
+    void* const opened = object_new(gensym("nobox"), gensym("jsoundfile"));
+    if (!opened)
+        return nullptr;
+    std::unique_ptr<FileSource> made(new FileSource(opened));
+    if (object_method(opened, gensym("open"), (long)place.path, place.name.c_str(), (long)channels,
+                      chunk))
+        return nullptr;
+    made->channels = channels;
+    made->ownrate = (long)object_method(opened, gensym("getsr"));
+    made->stored = (long)object_method(opened, gensym("getchannelcount")) > 1 ? 2 : 1;
+    made->setRate(rate);
+    return made;
 }
 
-// To be played from its beginning, in blocks of a chunk. Null when it can't be read.
-static void* open_source(const Place& place, int channels, double rate) {
-    void* const source = object_new(gensym("nobox"), gensym("jsoundfile"));
-    if (!source)
-        return nullptr;
-    if (object_method(source, gensym("open"), (long)place.path, place.name.c_str(), (long)channels,
-                      chunk)) {
-        object_free(source);
-        return nullptr;
+void FileSource::setRate(double wanted) {
+    rate = wanted;
+    converts = ownrate > 0 && (double)ownrate != rate;
+    const double ratio = converts ? (double)ownrate / rate : 1;
+    const auto frames = (double)(long)object_method(file, gensym("getlength"));
+    length = std::max<int64_t>(1, (int64_t)(frames / ratio));
+    if (converts) {
+        object_method(file, gensym("preparetoplay"), chunk, &rate);
+        object_method(file, gensym("speed"), &ratio);
     }
-    const double ratio = ratio_of(source, rate);
-    object_method(source, gensym("preparetoplay"), chunk, &rate);
-    object_method(source, gensym("speed"), &ratio);
-    object_method(source, gensym("start"));
-    return source;
+    setLoop(false);
+    start();
 }
 
-// As if all before a frame had been read. Gives how many frames are still to be read before it:
-// filters need a moment, and frames of the file and of the device meet only now and then.
-static int64_t skip_to(void* source, double rate, int64_t frame) {
-    const auto own = (long)object_method(source, gensym("getsr"));
+void FileSource::start() {
+    next = 0;
+    if (converts)
+        object_method(file, gensym("start"));
+}
+
+void FileSource::setLoop(bool on) {
+    loops = on;
+    if (converts)
+        object_method(file, gensym("loop"), (long)on);
+}
+
+int64_t FileSource::skipTo(int64_t frame) {
+    if (!converts) {
+        next = frame;
+        return 0;
+    }
     const auto device = (long)rate;
-    const int64_t every = device / std::gcd(chunk * own, device) * chunk;
+    const int64_t every = device / std::gcd(chunk * ownrate, device) * chunk;
     const int64_t place = std::max(0L, frame - 4 * chunk) / every * every;
-    object_method(source, gensym("skipto"), place * own / device);
+    object_method(file, gensym("skipto"), place * ownrate / device);
     return frame - place;
 }
 
-static void read_chunk(void* source, int channels, std::vector<double>& block) {
-    double* places[most_channels];
-    for (int c = 0; c < channels; ++c)
-        places[c] = block.data() + c * chunk;
-    object_method(source, gensym("playsamples"), (long)channels, chunk, places);
+void FileSource::copyFrames(float* to, long frames) {
+    while (frames > 0) {
+        if (loops)
+            next %= length;
+        const long part = (long)std::clamp<int64_t>(length - next, 0, frames);
+        if (!part)
+            return;
+        object_method(file, gensym("readfloats"), to, (long)next, part, (long)stored);
+        next += part;
+        to += part * stored;
+        frames -= part;
+    }
+}
+
+void FileSource::read(std::vector<double>& block) {
+    if (converts) {
+        double* places[most_channels];
+        for (int c = 0; c < channels; ++c)
+            places[c] = block.data() + c * chunk;
+        object_method(file, gensym("playsamples"), (long)channels, chunk, places);
+        return;
+    }
+    values.assign((size_t)(chunk * stored), 0);
+    copyFrames(values.data(), chunk);
+    for (int c = 0; c < channels; ++c) {
+        double* const to = block.data() + c * chunk;
+        const int from = std::min(c, stored - 1);
+        for (long i = 0; i < chunk; ++i)
+            to[i] = c < 2 ? values[(size_t)(i * stored + from)] : 0;
+    }
 }
 
 struct Beginning {
     Beginning(const Place& where, const Stamp& now, int count, double devicerate)
         : place(where), stamp(now), channels(count), rate(devicerate) {}
-    ~Beginning() {
-        for (void* const each : {source, spare})
-            if (each)
-                object_free(each);
-    }
     bool read(); // false: it was there
     bool isWhole() const { return frames == length; }
 
@@ -193,14 +263,14 @@ struct Beginning {
     const Stamp stamp;
     const int channels;
     const double rate;
-    int64_t length = 0;               // of the whole file, in frames of the device
-    int64_t frames = 0;               // of it that are here
-    std::atomic<bool> isthere{false}; // the samples don't change any more
-    std::atomic<bool> isold{false};   // the file was seen to hold something else
-    std::mutex lock;                  // guards what follows
-    void* source = nullptr;           // has come to what follows. Whoever plays that first takes it
-    std::vector<double> samples;      // the channels one after the other
-    void* spare = nullptr;            // main thread: still open, though the file's name has gone
+    int64_t length = 0;                 // of the whole file, in frames of the device
+    int64_t frames = 0;                 // of it that are here
+    std::atomic<bool> isthere{false};   // the samples don't change any more
+    std::atomic<bool> isold{false};     // the file was seen to hold something else
+    std::mutex lock;                    // guards what follows
+    std::unique_ptr<FileSource> source; // has come to what follows. Who plays that first takes it
+    std::vector<double> samples;        // the channels one after the other
+    std::unique_ptr<FileSource> spare;  // main thread: still open, though the file's name has gone
 };
 
 bool Beginning::read() {
@@ -210,7 +280,7 @@ bool Beginning::read() {
     samples.resize((size_t)(frames * channels));
     std::vector<double> block((size_t)(chunk * channels));
     for (int64_t at = 0; at < frames; at += chunk) {
-        read_chunk(source, channels, block);
+        source->read(block);
         for (int c = 0; c < channels; ++c)
             std::copy_n(block.data() + c * chunk, std::min(frames - at, (int64_t)chunk),
                         samples.data() + c * frames + at);
@@ -230,23 +300,32 @@ bool Playback::hasRoom() {
     return all_beginnings().size() < 256; // often a program can open 1024
 }
 
-// Null when it is no sound file. Main thread.
-static std::shared_ptr<Beginning> beginning_of(const Place& place, int channels, double rate) {
-    const Stamp stamp(place);
+static std::shared_ptr<Beginning> known_beginning(const Stamp& stamp, int channels, double rate) {
     for (const auto& each : all_beginnings())
         if (std::shared_ptr<Beginning> known = each.lock();
             known && known->stamp == stamp && known->channels == channels && known->rate == rate)
             return known;
-    void* const source = open_source(place, channels, rate);
-    if (!source)
-        return nullptr;
+    return nullptr;
+}
+
+static std::shared_ptr<Beginning> new_beginning(const Place& place, const Stamp& stamp,
+                                                int channels, double rate,
+                                                std::unique_ptr<FileSource> source) {
     const auto made = std::make_shared<Beginning>(place, stamp, channels, rate);
-    const auto frames = (double)(long)object_method(source, gensym("getlength"));
-    made->source = source;
-    made->length = std::max<int64_t>(1, (int64_t)(frames / ratio_of(source, rate)));
+    made->length = source->getLength();
     made->frames = std::min(made->length, frames_ahead(rate));
+    made->source = std::move(source);
     all_beginnings().push_back(made);
     return made;
+}
+
+// Null when it is no sound file. Main thread.
+static std::shared_ptr<Beginning> beginning_of(const Place& place, int channels, double rate) {
+    const Stamp stamp(place);
+    if (std::shared_ptr<Beginning> known = known_beginning(stamp, channels, rate))
+        return known;
+    std::unique_ptr<FileSource> source = FileSource::open(place, channels, rate);
+    return source ? new_beginning(place, stamp, channels, rate, std::move(source)) : nullptr;
 }
 
 // --- Reading
@@ -330,6 +409,22 @@ std::shared_ptr<Playback> Playback::make(std::shared_ptr<Beginning> beginning, s
     return made;
 }
 
+std::shared_ptr<Playback> Playback::atRate(void* x, double wanted, bool loop, double from) {
+    if (!beginning->stamp || Stamp(beginning->place))
+        return open(x, file, channels, wanted, loop, from);
+    handOnFile();
+    handOnBeginning();
+    const Stamp& stamp = beginning->stamp;
+    std::shared_ptr<Beginning> found = known_beginning(stamp, channels, wanted);
+    if (!found && beginning->spare) {
+        beginning->spare->setRate(wanted);
+        found = new_beginning(beginning->place, stamp, channels, wanted,
+                              std::exchange(beginning->spare, nullptr));
+    }
+    return found ? make(std::move(found), file, loop, from)
+                 : open(x, file, channels, wanted, loop, from);
+}
+
 std::shared_ptr<Playback> Playback::again(bool loop) const {
     return make(beginning, file, loop, 0);
 }
@@ -359,8 +454,6 @@ bool Playback::isReady() const {
 
 Playback::~Playback() {
     handOnFile();
-    if (source)
-        object_free(source);
 }
 
 bool Playback::readBeginning() {
@@ -423,15 +516,19 @@ void Playback::openSource() {
     }
     if (source)
         return;
-    source = open_source(beginning->place, channels, rate);
+    source = FileSource::open(beginning->place, channels, rate);
+    if (!source && !beginning->spare && !Stamp(beginning->place)) {
+        beginning->read(); // others may want it, too, before its file is played from elsewhere
+        handOnBeginning();
+    }
     if (!source && beginning->spare) {
         source = std::exchange(beginning->spare, nullptr);
-        object_method(source, gensym("loop"), 0L);
-        object_method(source, gensym("start"));
+        source->setLoop(false);
+        source->start();
     }
     if (source) {
         if (!end) // from there it goes on at the beginning
-            skips = skip_to(source, rate, written);
+            skips = source->skipTo(written);
         return;
     }
     error("can't read \"%s\" any more", file->name);
@@ -447,10 +544,6 @@ double Playback::getPosition() const {
 long Playback::writable() const {
     return (long)(size - (written.load(std::memory_order_relaxed) -
                           taken.load(std::memory_order_acquire)));
-}
-
-void Playback::read() {
-    read_chunk(source, channels, block);
 }
 
 // What was read ahead may hold the file many times. Not within the blocks that play now.
@@ -473,21 +566,21 @@ bool Playback::readOn() {
     block.resize((size_t)(chunk * channels));
     if (looping != loops) {
         looping = loops;
-        object_method(source, gensym("loop"), (long)looping);
+        source->setLoop(looping);
         if (!looping)
             endThisPass();
         else if (end && !ended) { // it goes on behind its last sample
             if (end == written)
-                object_method(source, gensym("start"));
+                source->start();
             end.store(0, std::memory_order_release);
         }
     }
     for (int i = 0; i < 256 && skips > 0; ++i, skips -= chunk) // others wait for theirs
-        read();
+        source->read(block);
     if (skips > 0)
         return true;
     while (writable() >= chunk && !end) {
-        read();
+        source->read(block);
         const int64_t at = written.load(std::memory_order_relaxed);
         const int64_t passend = (at / length + 1) * length;
         const bool last = !looping && passend <= at + chunk;

@@ -13,6 +13,7 @@
 #include <vector>
 
 struct Beginning;
+class FileSource;
 
 // One playback of a file, from its beginning. Its player makes and ends it and sets the switches,
 // the reader fills it, the audio thread empties it. Only the main thread opens files.
@@ -28,6 +29,8 @@ public:
     // One of these once more, or null.
     static std::shared_ptr<Playback> takeLeft(symbol* file, int channels, double rate, bool loops,
                                               double from = 0);
+    // The same for a device of another rate, also when the file has gone from the disk.
+    std::shared_ptr<Playback> atRate(void* x, double rate, bool loops, double from = 0);
     // The same once more, without asking the disk.
     std::shared_ptr<Playback> again(bool loops) const;
     // Main thread. The file is what it was, or has gone and is in memory or still open.
@@ -68,8 +71,8 @@ public:
     double getPosition() const; // 0 to 1
     double getRate() const { return rate; }
     double getTime() const { return (double)length * 1000 / rate; } // of the whole file
-    symbol* getFile() const { return file; } // as it was asked for
-    symbol* getPlace() const;                // main thread; the complete name
+    symbol* getFile() const { return file; }                        // as it was asked for
+    symbol* getPlace() const; // main thread; the complete name
 
 private:
     Playback() = default;
@@ -85,14 +88,13 @@ private:
     void openSource();
     void handOnBeginning();
     bool readOn();
-    void read(); // the next frames into `block`
     void endThisPass();
 
     symbol* file = nullptr;
     std::shared_ptr<Beginning> beginning;
-    int64_t shared = 0;     // frames that are played from there
-    std::mutex lock;        // guards the file, with the next four
-    void* source = nullptr; // null: the beginning is enough
+    int64_t shared = 0;                 // frames that are played from there
+    std::mutex lock;                    // guards the file, with the next four
+    std::unique_ptr<FileSource> source; // null: the beginning is enough
     std::atomic<bool> loops{false};
     bool looping = false; // what the source was told last
     int64_t skips = 0;    // frames before those to be read next

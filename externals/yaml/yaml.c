@@ -8,6 +8,7 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <strings.h>
 #include <yaml.h>
 
 static zubclass* yaml_class;
@@ -181,6 +182,8 @@ static long yaml_read(void* x, const char* name, long path, _dictionary** d) {
         yaml_node_t* root = yaml_document_get_root_node(&r.document);
         if (root && root->type == YAML_MAPPING_NODE)
             *d = read_map(&r, root, 0);
+        else
+            error("%s: no map of keys and values", name);
         code = *d ? 0 : KERR_GENERIC;
         yaml_document_delete(&r.document);
     } else {
@@ -198,13 +201,23 @@ static int write_out(void* text, unsigned char* bytes, size_t count) {
     return !sysmem_ptrandhand(bytes, text, count);
 }
 
-static bool write_scalar(yaml_emitter_t* to, const char* text, bool istext) {
+// Without quotes, somebody would read a text as something else: numbers have many forms, among them
+// 0x1F, 1_000 and 12:30, dates begin with digits, too, and older readers take "no" for false.
+static bool needs_quotes(const char* text) {
+    static const char* const words[] = {"y",    "n",     "yes",  "no", "on", "off",
+                                        "true", "false", "null", "=",  "<<", NULL};
     atom meaning;
+    for (const char* const* word = words; *word; ++word)
+        if (!strcasecmp(text, *word))
+            return true;
+    const char* number = text + strspn(text, "+-.");
+    return (*number >= '0' && *number <= '9') || read_plain(text, &meaning);
+}
+
+static bool write_scalar(yaml_emitter_t* to, const char* text, bool istext) {
     yaml_event_t event;
-    // Quotes keep a text from being read as a number.
-    yaml_scalar_style_t style = istext && read_plain(text, &meaning)
-                                    ? YAML_DOUBLE_QUOTED_SCALAR_STYLE
-                                    : YAML_ANY_SCALAR_STYLE;
+    yaml_scalar_style_t style =
+        istext && needs_quotes(text) ? YAML_DOUBLE_QUOTED_SCALAR_STYLE : YAML_ANY_SCALAR_STYLE;
     return yaml_scalar_event_initialize(&event, NULL, NULL, (const unsigned char*)text,
                                         (int)strlen(text), 1, 1, style) &&
            yaml_emitter_emit(to, &event);

@@ -26,6 +26,8 @@ static float decode(const t_soundfileinfo& info, const uint8_t* bytes) {
     for (int i = 0; i < size; ++i)
         bits = bits << 8 | bytes[info.bigendian ? i : size - 1 - i];
     switch (info.format) {
+    case SOUNDFORMAT_UNSIGNED:
+        return (float)(*bytes - 128) / 128;
     case SOUNDFORMAT_ULAW:
         return (float)from_ulaw(*bytes) / 32768;
     case SOUNDFORMAT_ALAW:

@@ -1,6 +1,7 @@
 // Sound files that code opens, reads, writes and plays. Whoever plays one calls "playsamples" on
 // one thread, and nothing else meanwhile on another.
 #include "files/audio/EncodedAudioReader.h"
+#include "files/audio/Mp3AudioReader.h"
 #include "files/audio/Vx9RawAudioFormat.h"
 #include "files/paths/disktree.h"
 #include "files/types/filetype.h"
@@ -95,6 +96,7 @@ uint32_t format_of(const juce::String& name) {
         {"FLAC file", filetype("FLAC")},
         {"WAV file", filetype("WAVE")},
         {"AIFF file", filetype("AIFF")},
+        {Mp3AudioReader::name, filetype("MPG3")},
         {Vx9RawAudioFormat::name, filetype("DATA")},
     };
     for (const auto& each : known)
@@ -162,16 +164,22 @@ bool choose_reader(opened& f, const t_soundfileinfo& info,
     const bool knows = f.reader && info.format != SOUNDFORMAT_FLOAT64 &&
                        info.format != SOUNDFORMAT_ULAW && info.format != SOUNDFORMAT_ALAW &&
                        (info.format != SOUNDFORMAT_FLOAT32 || f.reader->bitsPerSample == 32) &&
+                       f.reader->bitsPerSample % 8 == 0 &&
+                       (f.reader->lengthInSamples || !info.frames) &&
                        (info.format != SOUNDFORMAT_UNKNOWN || !f.reader->lengthInSamples);
     if (!knows && info.channels) {
         std::unique_ptr<juce::InputStream> stream = open();
         if (!stream)
             return false;
-        const juce::String name = f.reader ? f.reader->getFormatName() : "AU file";
+        const juce::String name = f.reader                            ? f.reader->getFormatName()
+                                  : info.filetype == filetype("WAVE") ? "WAV file"
+                                                                      : "AU file";
         f.reader = std::make_unique<EncodedAudioReader>(stream.release(), name, info);
     }
     if (!f.reader || !f.reader->numChannels || f.reader->sampleRate <= 0)
         return false;
+    if (info.channels && f.reader->lengthInSamples > info.frames) // the file was cut off
+        f.reader->lengthInSamples = info.frames;
     constexpr unsigned int most = 5760; // bytes that the framework reads at once
     const unsigned int frame = f.reader->numChannels * f.reader->bitsPerSample / 8;
     return frame && frame <= most;
@@ -197,6 +205,7 @@ long jsoundfile_open(_jsoundfile* x, long path, const char* name, long channels,
     juce::AudioFormatManager formats;
     formats.registerBasicFormats();
     formats.registerFormat(new Vx9RawAudioFormat, false);
+    const bool mp3 = juce::String::fromUTF8(name).endsWithIgnoreCase(".mp3");
     auto f = std::make_unique<opened>();
     juce::File disk;
     int64_t size = 0;
@@ -207,17 +216,23 @@ long jsoundfile_open(_jsoundfile* x, long path, const char* name, long channels,
         *x->target = file;
         disk = juce::File(juce::String::fromUTF8(file));
         size = disk.getSize();
-        f->reader.reset(formats.createReaderFor(disk));
+        if (!mp3)
+            f->reader.reset(formats.createReaderFor(disk));
+        else if (std::unique_ptr<juce::InputStream> stream = disk.createInputStream())
+            f->reader = Mp3AudioReader::open(std::move(stream));
     } else {
         std::unique_ptr<juce::InputStream> stream = open_entry(name, path, *f);
         if (!stream)
             return -1;
         size = stream->getTotalLength();
-        f->reader.reset(formats.createReaderFor(std::move(stream)));
+        if (mp3)
+            f->reader = Mp3AudioReader::open(std::move(stream));
+        else
+            f->reader.reset(formats.createReaderFor(std::move(stream)));
     }
     const uint32_t format = f->reader ? format_of(f->reader->getFormatName()) : 0;
     t_soundfileinfo info{};
-    if (!format || format == filetype("AIFF") || format == filetype("WAVE"))
+    if ((!format && !mp3) || format == filetype("AIFF") || format == filetype("WAVE"))
         soundfile_info(name, (t_pathid)path, format, &info);
     const std::unique_ptr<void, void (*)(void*)> instrument(info.instrument, sysmem_freeptr);
     const auto open_again = [&]() -> std::unique_ptr<juce::InputStream> {
@@ -357,7 +372,7 @@ Written write_samples(int descriptor, const request& r) {
             juce::FlacAudioFormat().createWriterFor(stream, r.rate, channels, bits, {}, 0));
     else if (r.format == filetype("WAVE"))
         writer.reset(juce::WavAudioFormat().createWriterFor(stream, r.rate, channels, bits, {}, 0));
-    else
+    else if (r.format != filetype("MPG3")) // which is only read
         writer.reset(
             Vx9RawAudioFormat::createWriterForFloat(stream, r.rate, channels, bits, r.floats));
     if (!writer) {

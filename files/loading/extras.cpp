@@ -21,13 +21,25 @@ void extras_setpath(t_pathid id) {
     s_folder = id;
 }
 
+static _linklist* package_folders() {
+    return g_upcalls.packages_createsubpathlist("extras", 0);
+}
+
+static bool is_ofpackage(t_pathid folder) {
+    _linklist* const folders = package_folders();
+    const bool is = folders && linklist_objptr2index(folders, (void*)(long)folder) >= 0;
+    if (folders)
+        linklist_chuck(folders);
+    return is;
+}
+
 void extras_initdefault() {
     main_thread_only();
     void* zub = gensym("zub")->thing;
     symbol* translation = zub ? object_attr_getsym(zub, gensym("translation")) : nullptr;
     if (!translation || !strstr(translation->name, "(en)"))
         return;
-    if (path_sysnameinpath("extras", &s_folder) && nameinpath("extras", &s_folder))
+    if (path_sysnameinpath("extras", &s_folder))
         s_folder = 0;
 }
 
@@ -46,13 +58,10 @@ void extras_enumerate(void* menu, void* command) {
     if (!s_folder)
         extras_initdefault();
     replace_table(s_items);
-    if (s_folder)
+    // A package's folder may be the only one of that name. These are listed by themselves.
+    if (s_folder && !is_ofpackage(s_folder))
         g_upcalls.jmenu_enumerate_path(menu, command, s_folder, 3, extras_filter, nullptr, s_items,
                                        nullptr);
-}
-
-static _linklist* package_folders() {
-    return g_upcalls.packages_createsubpathlist("extras", 0);
 }
 
 void extras_packages_enumerate(void* menu, void* command) {

@@ -28,6 +28,8 @@
 #include <utility>
 #include <vector>
 
+void (*g_file_saved)(const char* path) = [](const char*) {};
+
 bool locate_item(const char* name, t_pathid id, pathobject* record, std::string& leaf) {
     leaf = name ? name : "";
     if (!id && path_namehasseparators(leaf.c_str(), nullptr)) {
@@ -74,7 +76,10 @@ long path_createsysfile(const char* name, t_pathid id, uint32_t type, sysfile** 
     if (id == path_getdefault())
         id = 0; // full path names, too
     return with_item(name, id, [&](pathobject* folder, const char* leaf) {
-        return pathobject_createfile(folder, leaf, file, type);
+        const long code = pathobject_createfile(folder, leaf, file, type);
+        if (!code)
+            g_file_saved(pathobject_itempath(folder, leaf).c_str());
+        return code;
     });
 }
 
@@ -226,10 +231,13 @@ long path_replacecontent(const char* name, t_pathid id, uint32_t type,
         tags.type = g_zub_notypeinfo ? 0 : type_by_suffix(leaf, type);
         tags.creator = type ? filetype("zub2") : 0;
         pathobject_getfilecreationdate(folder, leaf, &tags.created); // 0 for a new file
-        return disk_replacecontent(path, [&](int made) {
+        const long code = disk_replacecontent(path, [&](int made) {
             filetags_write(made, tags);
             return write(made);
         });
+        if (!code)
+            g_file_saved(path.c_str());
+        return code;
     });
 }
 

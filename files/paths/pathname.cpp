@@ -395,7 +395,7 @@ void path_normalize(char* pathname, char separator) {
 
 // ---- Names and folders
 
-bool pathname_todisk(const char* pathname, std::string& path) {
+static bool to_disk(const char* pathname, std::string& path) {
     char absolute[PATH_NAME_SIZE], conformed[PATH_NAME_SIZE];
     if (!pathname || !*pathname)
         return false;
@@ -410,6 +410,22 @@ bool pathname_todisk(const char* pathname, std::string& path) {
     path = disk_name(conformed);
     while (path.size() > 1 && path.back() == '/')
         path.pop_back();
+    return true;
+}
+
+bool pathname_todisk(const char* pathname, std::string& path) {
+    if (!to_disk(pathname, path))
+        return false;
+    const char* const slash = strchr(pathname, '/');
+    if (!slash || !strpbrk(slash, ":\\"))
+        return true;
+    // In "/takes/12:30.wav" the colon is part of a name, unless there is something behind it.
+    const auto is_there = [](std::string place) { return disk_findpath(place); };
+    std::string plain;
+    if (!is_there(path) &&
+        to_disk((std::string(pathname, slash) + system_name(slash)).c_str(), plain) &&
+        (is_there(plain) || (!is_there(disk_foldername(path)) && is_there(disk_foldername(plain)))))
+        path = plain;
     return true;
 }
 

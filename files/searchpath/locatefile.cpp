@@ -196,8 +196,11 @@ static std::string from_default(const char* name) {
     std::string rest = name + relative;
     std::replace_if(
         rest.begin(), rest.end(), [](char c) { return c == ':' || c == '\\'; }, '/');
-    std::string path = pathobject_frompath(&record, 0) ? "" : pathobject_diskpath(&record);
-    path = disk_join(path, disk_name(rest));
+    const std::string folder = pathobject_frompath(&record, 0) ? "" : pathobject_diskpath(&record);
+    std::string path = disk_join(folder, disk_name(rest));
+    if (std::string plain = disk_join(folder, disk_name(name + relative));
+        !disk_findpath(path) && disk_findpath(plain)) // one may be called so
+        path = plain;
     return disk_findpath(path) ? absolute_name(path) : relative ? "" : name;
 }
 
@@ -225,12 +228,35 @@ namespace {
 enum class collective { missing, spare, found };
 } // namespace
 
+// The folder of the document that is being worked on: 0 when it has none of its own, a volume when
+// it comes out of a collective. Nothing without a document.
+static std::optional<t_pathid> current_document() {
+    for (const eventcontext* each = eventcontext_get(); each; each = each->previous) {
+        void* patcher = each->object;
+        if (!patcher || object_isnogood(patcher))
+            continue;
+        if (!ispatcher(patcher))
+            patcher = patcher_around(patcher);
+        if (void* top = patcher ? g_upcalls.jpatcher_get_toppatcher(patcher) : nullptr)
+            return (t_pathid)object_attr_getlong(top, "vol"_sym);
+    }
+    return {};
+}
+
+// A document has its own collective first. To all others it makes no difference which ones are
+// open, as long as a folder has the file.
 static collective search_collectives(const char* name, t_pathid* id, uint32_t* type,
                                      const uint32_t* types, short count) {
     long spare = 0;
     if (g_upcalls.xpcoll_filesearch(name, 0, id, type, types, count, &spare))
         return collective::missing;
-    return spare ? collective::spare : collective::found;
+    if (g_collective_exclusive)
+        return spare ? collective::spare : collective::found;
+    const std::optional<t_pathid> document = current_document();
+    if (document && *document > 0 &&
+        !g_upcalls.xpcoll_filesearch(name, *document, id, type, types, count, &spare))
+        return spare ? collective::spare : collective::found;
+    return spare || document ? collective::spare : collective::found;
 }
 
 static collective search_collectives_with_suffix(char* name, t_pathid* id, uint32_t* type,
@@ -259,20 +285,6 @@ void locatefile_conformname(char* name) {
         copy_pathname(name, composed);
         sysmem_freeptr(composed);
     }
-}
-
-// The folder of the patcher that is being worked on; 0 when it has none of its own.
-static t_pathid current_patcher_folder() {
-    for (const eventcontext* each = eventcontext_get(); each; each = each->previous) {
-        void* patcher = each->object;
-        if (!patcher || object_isnogood(patcher))
-            continue;
-        if (!ispatcher(patcher))
-            patcher = patcher_around(patcher);
-        if (void* top = patcher ? g_upcalls.jpatcher_get_toppatcher(patcher) : nullptr)
-            return (t_pathid)object_attr_getlong(top, "vol"_sym);
-    }
-    return 0;
 }
 
 short locatefile_extended_flags_internal(char* name, t_pathid* id, uint32_t* type,
@@ -343,7 +355,7 @@ short locatefile_extended_flags_internal(char* name, t_pathid* id, uint32_t* typ
         return failed();
     }
     if (!(flags & LOCATE_NO_DEFAULT)) {
-        const t_pathid own = path_defaultisfixed() ? (t_pathid)0 : current_patcher_folder();
+        const t_pathid own = path_defaultisfixed() ? (t_pathid)0 : current_document().value_or(0);
         if (own < 0 && own != path_getdefault() &&
             folders(own).locate(name, id, type, types, count))
             return KERR_NONE;
@@ -401,14 +413,18 @@ static bool search_lists(char* name, t_pathid* id, uint32_t* type, const uint32_
 
 short locatefile(char* name, t_pathid* id, short* binary) {
     static constexpr uint32_t types[] = {filetype("zubb"), filetype("TEXT")};
-    uint32_t type = 0;
-    if (search_collectives(name, id, &type, nullptr, 0) == collective::missing) {
-        if (g_collective_exclusive) {
-            error("%s: can't find in collective", name);
+    uint32_t type = 0, sparetype = 0;
+    t_pathid spare = 0;
+    const collective result = search_collectives(name, &spare, &sparetype, nullptr, 0);
+    if (result == collective::found || g_collective_exclusive ||
+        !search_lists(name, id, &type, types, 0, std::size(types), 0)) {
+        if (result == collective::missing) {
+            if (g_collective_exclusive)
+                error("%s: can't find in collective", name);
             return 1;
         }
-        if (!search_lists(name, id, &type, types, 0, std::size(types), 0))
-            return 1;
+        *id = spare;
+        type = sparetype;
     }
     *binary = type == filetype("zubb");
     return 0;

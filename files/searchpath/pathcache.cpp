@@ -160,6 +160,7 @@ static void remove_file(cachetables& tables, file_entry* file) {
         (before ? before->nextinfolder : folder->first) = file->nextinfolder;
         if (folder->last == file)
             folder->last = before;
+        folder->listed = {}; // the file may come back with its folder, which is as it was then
     }
     free_entry(file);
 }

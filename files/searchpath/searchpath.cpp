@@ -5,6 +5,7 @@
 #include "files/paths/pathname.h"
 #include "files/paths/pathobject.h"
 #include "files/searchpath/pathcache.h"
+#include "files/watching/awaitedfolders.h"
 #include "kernel/checks.h"
 #include "kernel/upcalls.h"
 #include "zub/post.h"
@@ -367,6 +368,11 @@ void path_pathcache_notifyfolderchanged(void*, t_pathid id) {
     main_thread_only();
     pathobject record;
     if (pathobject_frompath(&record, id) || pathobject_diskpath(&record).empty()) {
+        const pathlink* const link = find_link(&s_pathlist_search, id);
+        if (link && !link->parent) // others come back with the folder around them
+            await_folder(last_path(id), [path = last_path(id), all = link->subfolders] {
+                path_build(&s_pathlist_search, pathid_fromdiskpath(path), all);
+            });
         path_remove(&s_pathlist_search, id, 1);
         return;
     }

@@ -82,14 +82,13 @@ int64_t even(int64_t size) {
     return size + (size & 1);
 }
 
-// Who writes into a pipe can't know how many samples will come, and promises a great many: they go
-// to the end of the file. False when the header promises more than there is otherwise.
+// The samples end where the file does, whatever its header says: who writes into a pipe can't know
+// how many will come and promises a great many, and recordings and downloads break off. False when
+// none of those that it promises is there.
 bool take_data(header& h, Source& s, int64_t size) {
-    if (size == 0xffffffff || (size >= 0x7ffff000 && size > s.left()))
-        size = s.left();
-    if (size < 0 || size > s.left())
+    if (size < 0 || (size > 0 && !s.left()))
         return false;
-    h.datasize = size;
+    h.datasize = std::min(size, s.left());
     h.dataoffset = s.position;
     return true;
 }
@@ -287,14 +286,16 @@ uint32_t wave_format(int tag, int64_t bytes) {
 
 bool wave_parse(header& h, Source& s) {
     h.bigendian = false;
+    bool unfinished = false; // whoever wrote it couldn't go back to the sizes
     uint8_t start[8];
     while (s.left() >= 8 && s.read(start, 8)) {
-        const auto size = (int64_t)little(start + 4, 4);
+        auto size = (int64_t)little(start + 4, 4);
         int64_t next = s.position + even(size);
         if (!memcmp(start, "RIFF", 4)) {
             char type[4];
             if (!s.read(type, 4) || memcmp(type, "WAVE", 4))
                 return false;
+            unfinished = size < 36; // shorter than any
             next = s.position;
         } else if (!memcmp(start, "fmt ", 4)) {
             uint8_t chunk[48] = {};
@@ -302,7 +303,7 @@ bool wave_parse(header& h, Source& s) {
                 return false;
             h.channels = (int64_t)little(chunk + 10, 2);
             h.rate = (int64_t)little(chunk + 12, 4);
-            h.bytespersample = (int64_t)little(chunk + 22, 2) >> 3;
+            h.bytespersample = ((int64_t)little(chunk + 22, 2) + 7) >> 3; // 12 bits fill two
             int tag = (int)little(chunk + 8, 2);
             if (tag == 0xfffe)
                 tag = subformat_tag(chunk + 32);
@@ -310,6 +311,8 @@ bool wave_parse(header& h, Source& s) {
                 post("wave_parse: unknown WAVE_FORMAT_EXTENSIBLE SubFormat");
             h.format = wave_format(tag, h.bytespersample);
         } else if (!memcmp(start, "data", 4)) {
+            if (!size && unfinished)
+                size = s.left();
             if (!take_data(h, s, size))
                 return false;
             next = s.position + even(h.datasize);

@@ -18,9 +18,14 @@ typedef void (*through_completion)(void* argument);
 
 void through_initclass(void);
 
-// The bus of that name, made when the name is free; null when it is bound to something else. Every
-// bus that this returns needs its through_detach.
+// Whether parts of the program find each other by this name. Some of these are free at times, and
+// whatever was bound there would be taken for what they expect.
+long name_isprograms(const symbol* name);
+
+// The bus of that name, made when the name is free; null when it is bound to something else or is
+// the program's. Every bus that this returns needs its through_detach.
 through* through_new(symbol* name);
+through* through_newown(symbol* name); // also under those of the program
 void through_detach(through* bus);
 
 // The bus's outlet and the atoms stored on it.

@@ -421,11 +421,11 @@ long append_number(jsonreader* reader, int state) {
     const char* from = reader->token;
     const char* to = from + reader->token_length;
     atom value;
-    if (state == number_zero || state == number_integer) {
-        value.type = ATYPE_LONG;
-        if (std::from_chars(from, to, value.value.as_long).ec == std::errc::result_out_of_range)
-            value.value.as_long = *from == '-' ? INT64_MIN : INT64_MAX;
-    } else {
+    value.type = ATYPE_LONG;
+    const bool whole = state == number_zero || state == number_integer;
+    // One that is too large for an integer stays nearly what it is as a float.
+    if (!whole ||
+        std::from_chars(from, to, value.value.as_long).ec == std::errc::result_out_of_range) {
         value.type = ATYPE_FLOAT;
         value.value.as_float = 0;
         if (std::from_chars(from, to, value.value.as_float).ec == std::errc::result_out_of_range) {

@@ -24,6 +24,7 @@
 #include <iterator>
 #include <limits>
 #include <mutex>
+#include <string_view>
 #include <utility>
 
 // A bus, or one of its peers: the same for the receivers on one scheduler.
@@ -226,15 +227,25 @@ static bool retain_peer(through* bus, scheduler* sched, through** peer) {
 
 // Buses and their receivers.
 
-// Names that tell where a box is being made are free between two boxes, but whatever is made while
-// they are bound takes the bus for its patcher.
-static bool tells_place(const symbol* name) {
-    return name == common_sym(hash_P) || name == common_sym(hash_B);
+long name_isprograms(const symbol* name) {
+    const std::string_view text = name->name;
+    if (text.starts_with('#') && text.size() > 1)
+        return text[1] == '#' || (text[1] >= 'A' && text[1] <= 'Z');
+    constexpr std::string_view others[] = {"__newobj_old_object__", "__patcherbrowser__",
+                                           "__zubwindow__", "_presetobj", "defs"};
+    return std::find(std::begin(others), std::end(others), text) != std::end(others);
 }
 
 through* through_new(symbol* name) {
+    if (!name_isprograms(name))
+        return through_newown(name);
+    error("%s: already exists", name->name);
+    return nullptr;
+}
+
+through* through_newown(symbol* name) {
     std::unique_lock hold(s_through_names);
-    if (!name->thing && !tells_place(name)) {
+    if (!name->thing) {
         through* x = through_alloc(nullptr, name);
         if (x) {
             x->references = 1;

@@ -1,4 +1,5 @@
 // Finds the drivers at the start, and asks them for ports.
+#include "files/paths/writingthread.h"
 #include "kernel/checks.h"
 #include "objects/midi/portsettings.h"
 #include "objects/midi/system.h"
@@ -85,10 +86,9 @@ void sysmidi_initdrivers() {
 void sysmidi_stop() {
     main_thread_only();
     sysmidi* const x = g_sysmidi;
-    for_each_driver([=](_sysmididriver* driver) {
-        x->settings->write(driver);
-        object_method(driver, gensym("stop"));
-    });
+    x->settings->write();
+    writing_finish();
+    for_each_driver([](_sysmididriver* driver) { object_method(driver, gensym("stop")); });
 }
 
 void sysmidi_openports(void* context) {

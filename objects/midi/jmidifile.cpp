@@ -4,6 +4,7 @@
 #include "files/paths/pathfiles.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
+#include "objects/midi/miditracks.h"
 #include "patcher/startupclasses.h"
 #include "system/diskfile.h"
 #include "zub/class.h"
@@ -62,12 +63,11 @@ long jmidifile_read(jmidifile* x, const char* name, long folder) {
     if (!bytes)
         return KERR_GENERIC;
     auto file = std::make_unique<MidiFile>();
-    juce::MemoryInputStream stream(*bytes, sysmem_handlesize(bytes), false);
-    const bool read = file->readFrom(stream);
+    const bool read =
+        miditracks_read((const uint8_t*)*bytes, (size_t)sysmem_handlesize(bytes), *file);
     sysmem_freehandle(bytes);
     if (!read)
         return KERR_GENERIC;
-    file->convertTimestampTicksToSeconds();
     auto all = std::make_unique<Sequence>();
     for (int i = 0; i < file->getNumTracks(); ++i)
         all->addSequence(*file->getTrack(i), 0);
@@ -80,6 +80,10 @@ long jmidifile_read(jmidifile* x, const char* name, long folder) {
 }
 
 // --- Writing
+
+static size_t length_of(uint8_t status) {
+    return (size_t)MidiMessage::getMessageLengthFromFirstByte(status);
+}
 
 namespace {
 
@@ -115,6 +119,22 @@ private:
 
 } // namespace
 
+// Files have room for all that stands between channel messages, as clocks, behind its length.
+static MidiMessage in_file(const MidiMessage& message) {
+    constexpr uint8_t escape = 0xf7;
+    const uint8_t* const data = message.getRawData();
+    const auto size = (size_t)message.getRawDataSize();
+    const bool plain = data[0] >= 0x80 && data[0] < 0xf0 && size == length_of(data[0]);
+    if (plain || message.isSysEx() || message.isMetaEvent())
+        return message;
+    std::vector<uint8_t> bytes{escape};
+    for (int shift = 21; shift >= 0; shift -= 7)
+        if (size >> shift || !shift)
+            bytes.push_back((uint8_t)((size >> shift & 0x7f) | (shift ? 0x80 : 0)));
+    bytes.insert(bytes.end(), data, data + size);
+    return {bytes.data(), (int)bytes.size(), message.getTimeStamp()};
+}
+
 static Sequence in_ticks(const Sequence& track, const TempoMap& tempos) {
     // The most that a file can hold. Events that were read may have later times, or no valid ones.
     constexpr double latest = INT32_MAX, longest_pause = 0x0fffffff;
@@ -127,7 +147,7 @@ static Sequence in_ticks(const Sequence& track, const TempoMap& tempos) {
     for (auto* each : result) {
         const double ticks = tempos.ticksAt(each->message.getTimeStamp());
         before = ticks > 0 ? std::min({ticks, latest, before + longest_pause}) : 0;
-        each->message.setTimeStamp(before);
+        each->message = in_file(each->message.withTimeStamp(before));
     }
     return result;
 }
@@ -265,10 +285,6 @@ static void add_message(Contents& contents, const uint8_t* bytes, size_t count, 
             *list = std::make_unique<Sequence>();
         (*list)->addEvent(message);
     }
-}
-
-static size_t length_of(uint8_t status) {
-    return (size_t)MidiMessage::getMessageLengthFromFirstByte(status);
 }
 
 long jmidifile_addbyte(jmidifile* x, const _midifile_byte* added) {

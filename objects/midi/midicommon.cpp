@@ -22,7 +22,15 @@ constexpr int port_channels = 16;
 
 // --- Which port
 
+// What would end its notes goes elsewhere from now on.
+static void leave_port(const midicommon* x) {
+    if (!x->isinput)
+        sysmidi_letgo(x);
+}
+
 static void set_port(midicommon* x, _midiportinfo* port) {
+    if (port != x->port)
+        leave_port(x);
     x->port = port;
     x->abbrev = port->abbrev;
     x->portnum = port->id + 1;
@@ -35,6 +43,7 @@ static void choose_port(midicommon* x, _midiportinfo* port) {
 }
 
 static void drop_port(midicommon* x, int8_t portmode) {
+    leave_port(x);
     x->port = nullptr;
     x->portnum = 0;
     x->abbrev = 0;
@@ -184,6 +193,8 @@ static void midicommon_portchanged(midicommon* x, _midiportinfo* changed) {
 
 static void midicommon_enable(midicommon* x, long on) {
     x->enabled = on != 0;
+    if (!on)
+        leave_port(x);
 }
 
 std::vector<atom> midicommon_values(midicommon* x) {
@@ -265,7 +276,7 @@ symbol* midicommon_getsymbol(const char* classname) {
 
 through* midicommon_newbus(const char* classname) {
     main_thread_only();
-    through* const bus = through_new(midicommon_getsymbol(classname));
+    through* const bus = through_newown(midicommon_getsymbol(classname));
     if (bus)
         through_setdirectmessage(bus, "input"_sym);
     return bus;
@@ -328,7 +339,7 @@ void midicommon_setup(midicommon* x, const midiargs& arguments, long channel, lo
         find_port_of(x, arguments, channel);
     }
     x->enabled = 1;
-    if (!isinput || !(x->bus = through_new(midicommon_getsymbol(name->name))))
+    if (!isinput || !(x->bus = through_newown(midicommon_getsymbol(name->name))))
         return;
     x->sched = scheduler_fromobject(x);
     while (through_add(x->bus, x->sched, x)) // busy for a moment

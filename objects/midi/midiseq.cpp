@@ -1,10 +1,15 @@
 #include "objects/midi/midiseq.h"
 
 #include "kernel/checks.h"
+#include "kernel/object/watch.h"
 #include "objects/leftbehind.h"
 #include "objects/startupclasses.h"
+#include "patcher/cords/jpatchline.h"
 #include "zub/dictionary.h"
 #include "zub/fileusage.h"
+#include "zub/jbox.h"
+#include "zub/jpatchline.h"
+#include "zub/qelem.h"
 
 #include <algorithm>
 #include <string>
@@ -37,7 +42,22 @@ void midiseq_int(midiseq* x, long n) {
     jmidifile_addbyte(x->store, &added);
 }
 
-void midiseq_stop(midiseq* x) {
+static bool let_go(midiseq* x) {
+    heldkeys held;
+    {
+        const Lock hold(*x->lock);
+        held = std::exchange(x->held, {});
+    }
+    Sender x_lives(x);
+    held.letGo([&](int status, int number, int value) {
+        for (const int byte : {status, number, value})
+            if (x_lives)
+                x->sendbyte(x, byte);
+    });
+    return (bool)x_lives;
+}
+
+bool midiseq_stop(midiseq* x) {
     bool incomplete;
     {
         const Lock hold(*x->lock);
@@ -49,6 +69,7 @@ void midiseq_stop(midiseq* x) {
     }
     if (incomplete)
         object_post(x, "incomplete sysex");
+    return let_go(x);
 }
 
 static void start_recording(midiseq* x, double offset) {
@@ -60,6 +81,8 @@ static void start_recording(midiseq* x, double offset) {
 }
 
 static void midiseq_record(midiseq* x) {
+    if (!let_go(x))
+        return;
     const Lock hold(*x->lock);
     jmidifile_clear(x->store);
     ++x->turns;
@@ -67,7 +90,8 @@ static void midiseq_record(midiseq* x) {
 }
 
 static void midiseq_append(midiseq* x) {
-    midiseq_stop(x);
+    if (!midiseq_stop(x))
+        return;
     const Lock hold(*x->lock);
     _midifile_event last = {};
     jmidifile_getevent(x->store, jmidifile_getnumevents(x->store) - 1, &last);
@@ -75,8 +99,11 @@ static void midiseq_append(midiseq* x) {
 }
 
 static void midiseq_clear(midiseq* x) {
-    const Lock hold(*x->lock);
-    jmidifile_clear(x->store);
+    {
+        const Lock hold(*x->lock);
+        jmidifile_clear(x->store);
+    }
+    let_go(x); // what would have ended them has gone
 }
 
 // --- Playback
@@ -89,7 +116,8 @@ static void play_after(midiseq* x, double delay) {
 
 static void midiseq_start(midiseq* x, long speed) {
     constexpr double normal_speed = 1024;
-    midiseq_stop(x);
+    if (!midiseq_stop(x))
+        return;
     const Lock hold(*x->lock);
     x->syncmode = speed < 0 ? -1 : 0;
     x->timefactor = speed > 0 ? normal_speed / (double)speed : 1;
@@ -139,6 +167,7 @@ static void midiseq_clk(midiseq* x) {
             return;
         if (event.size > 0 && event.data[0] != meta_event)
             bytes.assign(event.data, event.data + event.size);
+        x->held.follow(bytes.data(), (long)bytes.size());
         turn = x->turns;
         time = event.time;
     }
@@ -169,6 +198,35 @@ static void midiseq_tick(midiseq* x) {
         x->position += tick_length;
     }
     midiseq_clk(x);
+}
+
+// --- A cord goes, perhaps with this object: the notes that it carried end where it led
+
+static void end_notes(_jbox* box, symbol*, long count, atom* atoms) {
+    void* const inlet = jbox_getinlet(box, long_of(atoms[0]));
+    outlet* const cord = inlet ? outlet_new(nullptr, nullptr) : nullptr;
+    const ObjectWatch there(box);
+    if (cord && !outlet_add(cord, inlet))
+        for (long i = 1; i < count && there; ++i)
+            outlet_int(cord, long_of(atoms[i]));
+    freeobject(cord);
+}
+
+static void midiseq_patchlineupdate(midiseq* x, void* line, long type, const object* source,
+                                    long outlet, void*, long inlet) {
+    if (type != LINEUPDATE_DISCONNECTED || source != &x->ob || outlet != 0)
+        return;
+    std::vector<atom> atoms{long_value(inlet)};
+    {
+        const Lock hold(*x->lock);
+        x->held.letGo([&](int status, int number, int value) {
+            for (const int byte : {status, number, value})
+                atoms.push_back(long_value(byte));
+        });
+    }
+    if (atoms.size() > 1) // the edit isn't over
+        defer_low(jpatchline_get_box2(line), (method)end_notes, nullptr, (long)atoms.size(),
+                  atoms.data());
 }
 
 // --- Times
@@ -389,6 +447,7 @@ void midiseq_initclass() {
     class_addmethod(c, (method)midiseq_addeventdelay, "addeventdelay", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)midiseq_hook, "hook", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)midiseq_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)midiseq_patchlineupdate, "patchlineupdate", ATYPE_CANT, 0);
     class_addmethod(c, (method)midiseq_appendprogress, "appendprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)midiseq_takeprogress, "takeprogress", ATYPE_CANT, 0);
     s_midiseq_class = c;

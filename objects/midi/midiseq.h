@@ -4,6 +4,7 @@
 // Any thread. What is sent goes out with no lock held.
 #pragma once
 
+#include "objects/midi/heldkeys.h"
 #include "objects/midi/jmidifile.h"
 #include "objects/object_class.h"
 #include "zub/clock.h"
@@ -36,6 +37,7 @@ struct midiseq {
 
     std::recursive_mutex* lock; // guards all above but the outlets
     int64_t turns;              // how often playback was started or stopped
+    heldkeys held;              // by what was played; with the lock, too
     void (*sendbyte)(midiseq* x, long byte);
 };
 
@@ -49,7 +51,7 @@ void midiseq_takeprogress(midiseq* x, _dictionary* d);
 void midiseq_addcommon(zubclass* c);
 
 void midiseq_int(midiseq* x, long byte); // records it
-void midiseq_stop(midiseq* x);
+bool midiseq_stop(midiseq* x); // ends the notes that sound. False when a receiver freed it
 
 // Finds a file along the search path and reads it. False when there is none, or it can't be read.
 bool midiseq_locate(midiseq* x, symbol* name);

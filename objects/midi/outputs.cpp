@@ -3,6 +3,9 @@
 #include "objects/keepvalues.h"
 #include "objects/midi/midicommon.h"
 #include "objects/startupclasses.h"
+#include "patcher/cords/jpatchline.h"
+#include "zub/jpatchline.h"
+#include "zub/obex.h"
 #include "zub/qelem.h"
 
 #include <algorithm>
@@ -39,6 +42,13 @@ struct channeloutput {
     const outputkind* kind;
 };
 
+// What was sent, byte by byte, of the message under way.
+struct byteoutput {
+    midicommon common;
+    uint8_t status, first;
+    int8_t count; // data bytes since
+};
+
 constexpr int port_channels = 16;
 constexpr int highest_value = 127;
 
@@ -46,6 +56,38 @@ constexpr int highest_value = 127;
 
 static zubclass* s_classes[KINDS];
 static zubclass* s_midiout_class;
+
+// --- Notes end with what would have ended them
+
+static void let_go_without_cords(midicommon* x, symbol*, long, atom*) {
+    struct Search {
+        void* box;
+        bool found;
+    } search = {};
+    object_obex_lookup(x, "#B"_sym, &search.box);
+    if (search.box)
+        jbox_applytolines((_jbox*)search.box,
+                          (method) +
+                              [](_jpatchline* line, Search* cords) {
+                                  cords->found |= jpatchline_get_box2(line) == cords->box &&
+                                                  jpatchline_get_inletnum(line) == 0;
+                              },
+                          &search);
+    if (!search.found)
+        sysmidi_letgo(x);
+}
+
+// Edits may cut a cord and make it anew: it counts what there is afterwards.
+static void output_patchlineupdate(midicommon* x, void*, long type, object*, long,
+                                   const object* destination, long inlet) {
+    if (type == LINEUPDATE_DISCONNECTED && destination == &x->ob && inlet == 0)
+        defer_low(x, (method)let_go_without_cords, nullptr, 0, nullptr);
+}
+
+static void output_free(midicommon* x) {
+    sysmidi_letgo(x);
+    midicommon_free(x);
+}
 
 static int16_t clip(long n) {
     return (int16_t)std::clamp(n, 0L, (long)highest_value);
@@ -74,10 +116,9 @@ static void channeloutput_int(channeloutput* x, long value) {
         port = common.port;
     }
     const int16_t data = x->data, sent = clip(std::max(value, 0L) - x->kind->first);
-    sysmidi_sendbytes(port, x->count, x->status, x->datafirst ? data : sent,
-                      x->count < 3   ? 0
-                      : x->datafirst ? sent
-                                     : data);
+    const int16_t first = x->datafirst ? data : sent, second = x->datafirst ? sent : data;
+    sysmidi_sendbytes(port, x->count, x->status, first, x->count < 3 ? 0 : second);
+    sysmidi_sentfor(x, port, x->status, first, second);
 }
 
 static void channeloutput_float(channeloutput* x, double value) {
@@ -133,9 +174,8 @@ static void channeloutput_assist(channeloutput* x, void*, long kind, long index,
 }
 
 template <int index> static void output_initclass() {
-    zubclass* const c =
-        class_new(kinds[index].name, (method)new_output<index>, (method)midicommon_free,
-                  sizeof(channeloutput), nullptr, ATYPE_GIMME, 0);
+    zubclass* const c = class_new(kinds[index].name, (method)new_output<index>, (method)output_free,
+                                  sizeof(channeloutput), nullptr, ATYPE_GIMME, 0);
     midicommon_addcommon(c, false);
     class_addmethod(c, (method)channeloutput_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)channeloutput_float, "float", ATYPE_FLOAT, 0);
@@ -143,6 +183,7 @@ template <int index> static void output_initclass() {
     if (has_middle(kinds[index]))
         class_addmethod(c, (method)channeloutput_in2, "in2", ATYPE_LONG, 0);
     class_addmethod(c, (method)channeloutput_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)output_patchlineupdate, "patchlineupdate", ATYPE_CANT, 0);
     class_keepvalues<channeloutput>(
         c,
         [](auto* x) {
@@ -181,12 +222,29 @@ void bendout_initclass() {
 
 // --- midiout
 
-static void midiout_int(midicommon* x, long byte) {
-    if (x->enabled)
-        sysmidi_sendbytes(midicommon_getport(x), 1, byte & 0xff, 0, 0);
+static void follow_byte(byteoutput* x, _midiportinfo* port, uint8_t byte) {
+    if (byte >= 0xf8) // clocks may come anywhere
+        return;
+    if (byte & 0x80) {
+        x->status = byte;
+        x->count = 0;
+    } else if (!x->count++) {
+        x->first = byte;
+    } else {
+        x->count = 0;
+        sysmidi_sentfor(x, port, x->status, x->first, byte);
+    }
 }
 
-static void midiout_list(midicommon* x, symbol*, long argc, atom* argv) {
+static void midiout_int(byteoutput* x, long byte) {
+    _midiportinfo* const port = x->common.enabled ? midicommon_getport(&x->common) : nullptr;
+    if (!port)
+        return;
+    sysmidi_sendbytes(port, 1, byte & 0xff, 0, 0);
+    follow_byte(x, port, (uint8_t)byte);
+}
+
+static void midiout_list(byteoutput* x, symbol*, long argc, atom* argv) {
     for (long i = 0; i < argc; ++i)
         if (argv[i].type == ATYPE_LONG)
             midiout_int(x, argv[i].value.as_long);
@@ -201,9 +259,9 @@ static void midiout_info(midicommon* x) {
 }
 
 static void* make_midiout(const midiargs& arguments) {
-    auto* const x = (midicommon*)object_alloc(s_midiout_class);
+    auto* const x = (byteoutput*)object_alloc(s_midiout_class);
     if (x)
-        midicommon_setup(x, arguments, arguments.numbers[0], 0);
+        midicommon_setup(&x->common, arguments, arguments.numbers[0], 0);
     return x;
 }
 
@@ -216,14 +274,15 @@ static void midiout_assist(midicommon*, void*, long kind, long, char* text) {
 }
 
 void midiout_initclass() {
-    zubclass* const c = class_new("midiout", (method)midiout_new, (method)midicommon_free,
-                                  sizeof(midicommon), nullptr, ATYPE_GIMME, 0);
+    zubclass* const c = class_new("midiout", (method)midiout_new, (method)output_free,
+                                  sizeof(byteoutput), nullptr, ATYPE_GIMME, 0);
     midicommon_addcommon(c, false);
     class_addmethod(c, (method)midiout_int, "int", ATYPE_LONG, 0);
     class_addmethod(c, (method)stdfloat, "float", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)midiout_list, "list", ATYPE_GIMME, 0);
     class_addmethod(c, (method)midiout_info, "info", 0);
     class_addmethod(c, (method)midiout_assist, "assist", ATYPE_CANT, 0);
+    class_addmethod(c, (method)output_patchlineupdate, "patchlineupdate", ATYPE_CANT, 0);
     midicommon_keepvalues(c);
     s_midiout_class = c;
     class_register("box"_sym, c);

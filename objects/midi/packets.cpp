@@ -100,8 +100,8 @@ long sysmidi_rcvpacket(midipacketheader* header, midipacketbuffer* buffer) {
         clock_getftime(&header->time);
     if (g_zub_debug)
         post("got data %ld bytes port %ld", (long)header->length, (long)header->port);
-    note_held_keys((portrecord*)header->port, buffer->block ? buffer->block : buffer->bytes,
-                   header->length);
+    ((portrecord*)header->port)
+        ->held.follow(buffer->block ? buffer->block : buffer->bytes, header->length);
     return KERR_NONE;
 }
 
@@ -114,34 +114,6 @@ void sysmidi_sendbytes(_midiportinfo* port, long count, long byte1, long byte2, 
 
 // --- Keys that a vanished keyboard can't let go
 
-constexpr int sustain_pedal = 64;
-
-void note_held_keys(portrecord* port, const uint8_t* bytes, long length) {
-    heldkeys& held = port->held;
-    if (length > 0 && bytes[0] & 0x80) {
-        if (bytes[0] >= 0xf8)
-            return;
-        held.status = bytes[0];
-        ++bytes;
-        --length;
-    }
-    if (length < 2)
-        return;
-    const int channel = held.status & 15, number = bytes[0] & 127;
-    switch (held.status & 0xf0) {
-    case 0x80:
-        held.notes[channel].reset(number);
-        break;
-    case 0x90:
-        held.notes[channel].set(number, bytes[1]);
-        break;
-    case 0xb0:
-        if (number == sustain_pedal)
-            held.pedals = (uint16_t)((held.pedals & ~(1 << channel)) | (bytes[1] >= 64) << channel);
-        break;
-    }
-}
-
 void release_held_keys(portrecord* port) {
     critical_region* const region = scheduler_get_timer_critical(scheduler_getglobal());
     critical_enter(region);
@@ -149,18 +121,49 @@ void release_held_keys(portrecord* port) {
     port->held = {};
     double now = 0;
     scheduler_gettime(scheduler_getglobal(), &now);
-    const auto deliver = [&](int status, int number, int value) {
+    held.letGo([&](int status, int number, int value) {
         const uint8_t message[] = {(uint8_t)status, (uint8_t)number, (uint8_t)value};
         sched_midipacket_scheduler(&port->info, message, sizeof message, nullptr, now);
-    };
-    for (int channel = 0; channel < 16; ++channel) {
-        for (int note = 0; held.notes[channel].any() && note < 128; ++note)
-            if (held.notes[channel][note])
-                deliver(0x80 | channel, note, 64);
-        if (held.pedals >> channel & 1)
-            deliver(0xb0 | channel, sustain_pedal, 0);
-    }
+    });
     critical_exit(region);
+}
+
+// --- Notes that a vanished object can't end
+
+// The pedal stands behind the notes.
+static std::atomic<const void*>* holder_of(_midiportinfo* port, long status, long number) {
+    auto& holders = ((portrecord*)port)->holders[status & 15];
+    const long kind = status & 0xf0;
+    return kind == 0x80 || kind == 0x90                        ? holders + (number & 127)
+           : kind == 0xb0 && number == heldkeys::sustain_pedal ? holders + 128
+                                                               : nullptr;
+}
+
+void sysmidi_sentfor(const void* x, _midiportinfo* port, long status, long number, long value) {
+    std::atomic<const void*>* const holder = port ? holder_of(port, status, number) : nullptr;
+    if (!holder)
+        return;
+    const bool down = (status & 0xf0) == 0xb0 ? value >= 64 : (status & 0xf0) == 0x90 && value;
+    holder->store(down ? x : nullptr, std::memory_order_relaxed);
+}
+
+// Null: whoever holds them.
+void let_go(_midiportinfo* port, const void* x) {
+    for (int channel = 0; channel < 16; ++channel)
+        for (int i = 0; i <= 128; ++i) {
+            std::atomic<const void*>& holder = ((portrecord*)port)->holders[channel][i];
+            const void* held = holder.load(std::memory_order_relaxed);
+            if (!held || (x && held != x) || !holder.compare_exchange_strong(held, nullptr))
+                continue;
+            if (i < 128)
+                sysmidi_sendbytes(port, 3, 0x80 | channel, i, 64);
+            else
+                sysmidi_sendbytes(port, 3, 0xb0 | channel, heldkeys::sustain_pedal, 0);
+        }
+}
+
+void sysmidi_letgo(const void* x) {
+    for_each_port(0, [x](_midiportinfo* port) { let_go(port, x); });
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

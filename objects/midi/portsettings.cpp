@@ -1,10 +1,14 @@
 #include "objects/midi/portsettings.h"
 
+#include "files/paths/replacetext.h"
+#include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
 #include "kernel/checks.h"
 #include "objects/midi/system.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
+#include "zub/sysfile.h"
+#include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -19,15 +23,23 @@ static std::string file_name(const _sysmididriver* driver) {
     return std::string("midi@") + driver->name->name + ".txt";
 }
 
+static void changed() {
+    if (const sysmidi* const x = g_sysmidi)
+        x->settings->writeSoon();
+}
+
 // --- Switches: which ports are used, and for what
 
 void sysmidi_doportenable(_midiportinfo* port, long on) {
     main_thread_only();
     const long before = port->enabled;
-    __atomic_store_n(&port->enabled, on != 0, __ATOMIC_RELAXED);
     auto* const record = (portrecord*)port;
+    if (before && !on && !record->isinput)
+        let_go(port, nullptr); // nothing more reaches it
+    __atomic_store_n(&port->enabled, on != 0, __ATOMIC_RELAXED);
     if (before && !on && record->isinput)
         release_held_keys(record); // nothing more comes of them
+    changed();
     if (port->driver)
         object_method(port->driver, gensym("portenable"), port, before);
 }
@@ -37,6 +49,7 @@ void sysmidi_domappingenable(_midiportinfo* port, long on, long isinput) {
     const bool before = std::exchange(port->mapping, on != 0);
     if (sysmidi* const x = g_sysmidi; x && !isinput)
         x->outgoing_mappings += (on != 0) - before;
+    changed();
 }
 
 // --- Letters and offsets
@@ -77,6 +90,7 @@ void PortSettings::settle(_midiportinfo* port, long isinput) {
     });
     if (before == absent.end()) {
         number(port, isinput != 0);
+        writeSoon();
         return;
     }
     const saved was = *before;
@@ -121,6 +135,7 @@ void PortSettings::read(_sysmididriver* driver) {
     reading = nullptr;
     receiver->thing = nullptr;
     ready.push_back(driver->name);
+    writeSoon();
     for (const long isinput : {1L, 0L}) {
         for_each_port(isinput, [&](_midiportinfo* port) {
             const bool known =
@@ -153,13 +168,21 @@ static void add_port(binbuf* file, const PortSettings::saved& port) {
                            output);
 }
 
-void PortSettings::write(_sysmididriver* driver) const {
-    t_pathid folder = 0;
-    if (preferences_path(nullptr, 1, &folder))
-        return;
+static std::string text_of(binbuf* file) {
+    std::string text;
+    long size = 0;
+    if (const sysmem_handle handle = sysmem_newhandle(0)) {
+        if (!binbuf_totext(file, handle, &size))
+            text.assign(*handle, (size_t)size);
+        sysmem_freehandle(handle);
+    }
+    return text;
+}
+
+std::string PortSettings::describe(_sysmididriver* driver) const {
     binbuf* const file = textpreferences_open();
     if (!file)
-        return;
+        return "";
     textpreferences_add(file, "sss", gensym("midi"), gensym("driverselect"), gensym(""));
     for (const long isinput : {1L, 0L}) {
         for_each_port(isinput, [&](const _midiportinfo* port) {
@@ -172,7 +195,40 @@ void PortSettings::write(_sysmididriver* driver) const {
                 add_port(file, each);
     }
     getfn(driver, gensym("saveprefs"))(driver, gensym("#MD"), file); // posts an error without one
-    textpreferences_close(file, file_name(driver).c_str(), folder);
+    std::string text = text_of(file);
+    object_free(file);
+    return text;
+}
+
+void PortSettings::write() {
+    t_pathid folder = 0;
+    if (preferences_path(nullptr, 1, &folder))
+        return;
+    for_each_driver([&](_sysmididriver* driver) {
+        if (std::find(ready.begin(), ready.end(), driver->name) == ready.end())
+            return;
+        const std::string text = describe(driver);
+        const sysmem_handle copy =
+            text.empty() || text == written[driver->name] ? nullptr : sysmem_newhandle(text.size());
+        if (!copy)
+            return;
+        memcpy(*copy, text.data(), text.size());
+        written[driver->name] = text;
+        replace_textfile_later(file_name(driver).c_str(), folder, filetype("TEXT"), copy, TEXT_LF);
+    });
+}
+
+PortSettings::PortSettings()
+    : soon(qelem_new(
+          this, (method) + [](PortSettings* x) { x->write(); })) {
+}
+
+PortSettings::~PortSettings() {
+    qelem_free(soon);
+}
+
+void PortSettings::writeSoon() {
+    qelem_set(soon);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

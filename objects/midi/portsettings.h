@@ -6,13 +6,23 @@
 
 #include "zub/binbuf.h"
 #include "zub/mididriver.h"
+#include "zub/qelem.h"
 
+#include <map>
+#include <string>
 #include <vector>
 
 class PortSettings {
 public:
+    PortSettings();
+    ~PortSettings();
+    PortSettings(const PortSettings&) = delete;
+
     void read(_sysmididriver* driver); // once, after the driver's "setup"
-    void write(_sysmididriver* driver) const;
+    // Hands the file of each driver that was read to the thread that writes, if it says anything
+    // new. The program may be killed, so this runs soon after each change, too.
+    void write();
+    void writeSoon();
 
     // A new port gets what it had before, else the first free letter and offset. Until its driver's
     // file was read it gets nothing, or it might take a letter that another one had.
@@ -38,12 +48,15 @@ private:
     };
     bool is_taken(int16_t saved::*what, int16_t value, long isinput) const;
     void number(_midiportinfo* port, long isinput) const;
+    std::string describe(_sysmididriver* driver) const; // its file
 
     std::vector<saved> absent;
     std::vector<key> named;            // in the file that is being read
     std::vector<_midiportinfo*> fresh; // whose numbers don't count yet
     std::vector<symbol*> ready;        // drivers whose files were read
     _sysmididriver* reading = nullptr;
+    std::map<symbol*, std::string> written; // by driver
+    qelem* soon;
 };
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

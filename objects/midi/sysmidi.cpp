@@ -84,6 +84,7 @@ void sysmidi_createinstance() {
 
 void sysmidi_updateobjects(_midiportinfo* port, long isinput) {
     main_thread_only();
+    g_sysmidi.load()->settings->writeSoon(); // its letter may be another one
     object_method(g_sysmidi.load(), gensym("updateobjects"), port, isinput);
 }
 
@@ -161,6 +162,7 @@ static void sysmidi_autosetup(sysmidi* x) {
             port->abbrev = ++i;
         });
     }
+    x->settings->writeSoon();
     object_method(x, gensym("midisetup_invalidate"));
 }
 

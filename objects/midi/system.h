@@ -1,12 +1,12 @@
 // What the files of the MIDI system share.
 #pragma once
 
+#include "objects/midi/heldkeys.h"
 #include "objects/midi/packetring.h"
 #include "objects/midi/sysmidi.h"
 #include "zub/linklist.h"
 
 #include <atomic>
-#include <bitset>
 
 class PortSettings;
 
@@ -23,24 +23,20 @@ struct sysmidi {
 
 extern std::atomic<sysmidi*> g_sysmidi; // the one there is, or null
 
-// Keys that an input port holds down, so that they can be let go when it vanishes. Guarded by the
-// region in which the global scheduler runs.
-struct heldkeys {
-    std::bitset<128> notes[16];
-    uint16_t pedals; // a bit for each channel
-    uint8_t status;  // of the last message
-};
-
 // A port as it is allocated. Drivers and objects see its first part.
 struct portrecord {
     _midiportinfo info;
+    // Of an input port, so that they can be let go when it vanishes. Guarded by the region in which
+    // the global scheduler runs.
     heldkeys held;
+    // Of an output port: the objects that began a note which wasn't ended, or pressed the pedal.
+    std::atomic<const void*> holders[16][129];
     int8_t isinput;
     int8_t announced; // objects know that it is there
 };
 
-void note_held_keys(portrecord* port, const uint8_t* bytes, long length);
 void release_held_keys(portrecord* port);
+void let_go(_midiportinfo* port, const void* x); // an output port's that x holds; null: all
 
 bool port_isdeleted(const _midiportinfo* port);
 

@@ -16,6 +16,7 @@
 #include "zub/linklist.h"
 #include "zub/object_attr.h"
 #include "zub/post.h"
+#include "zub/quit.h"
 #include "zub/registry.h"
 #include "zub/stringutil.h"
 #include "zub/symbol.h"
@@ -147,11 +148,11 @@ private:
             return add_package(need);
         if (need.type == FOLDER) {
             const t_pathid folder = folder_of(need);
-            return folder ? add_archive(folder, "", need.name + "/zipfolder", FOLDER, need.name)
-                          : fail(need.name, "can't be found");
+            return !folder || // the user knows
+                   add_archive(folder, "", need.name + "/zipfolder", FOLDER, need.name);
         }
         if (!need.path)
-            return fail(need.name, "can't be found");
+            return true;
         if (need.type == EXTERNAL)
             return add_external(need);
         // Such as audio plug-ins, which are bundles.
@@ -256,16 +257,19 @@ void add_placeholder(xpcoll* collective) {
                      XPCENTRY_FLAG_LOWPRIORITY, (uint32_t)systime_seconds());
 }
 
-// A collective finds files by their names alone.
-void warn_of_namesakes(void* list, _jpatcher* patcher) {
-    for (long i = 0; i < dependencylist_getsize(list); ++i)
-        if (void* const entry = dependencylist_getindex(list, i);
-            object_attr_getlong(entry, "flags"_sym) & DEPENDENCY_FLAG_NAMESAKE)
-            object_warn(patcher, "several files are called \"%s\": the collective holds only one",
-                        object_attr_getsym(entry, "name"_sym)->name);
-}
-
 } // namespace
+
+bool collective_goeson(void* client, const std::vector<std::string>& problems) {
+    std::string lines;
+    for (const std::string& each : problems) {
+        object_warn(client, "collective: %s", each.c_str());
+        lines += (lines.empty() ? "" : "\n") + each;
+    }
+    return problems.empty() ||
+           g_desktop.advise(nullptr, str_tr("Not everything can go into the collective."),
+                            lines.c_str(), str_tr("Go On"), str_tr("Cancel"), nullptr, 1, 1,
+                            0) == ADVISE_FIRST;
+}
 
 bool xpcoll_addfiles(xpcoll* x, void* client,
                      const std::vector<std::pair<symbol*, t_pathid>>& files) {
@@ -296,7 +300,8 @@ long dependencylist_buildcollective(void* list, void* collective, long flags) {
         if (void* const entry = dependencylist_getindex(list, i);
             !dependencylist_isexcludedfromcollective(entry, flags))
             needs.emplace_back(entry);
-    warn_of_namesakes(list, patcher);
+    if (!(flags & 4) && !collective_goeson(patcher, dependencylist_problems(list, flags)))
+        return KERR_GENERIC;
     Builder builder(patcher, x);
     if (!builder.add_patcher(patcher) || !builder.add_needs(needs))
         return KERR_GENERIC;

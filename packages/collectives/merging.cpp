@@ -11,6 +11,7 @@
 #include "packages/files.h"
 #include "packages/projects/records.h"
 #include "patcher/saving/movedfiles.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "system/diskfile.h"
 #include "zub/attr.h"
 #include "zub/jpatcher.h"
@@ -19,6 +20,7 @@
 #include "zub/post.h"
 #include "zub/stringutil.h"
 #include "zub/symbol.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -206,6 +208,17 @@ public:
             jpatcher_dopupdate(file);
     }
 
+    // In the device's window, as the console may be closed.
+    void tell_replaced(void* device) const {
+        char text[PATH_NAME_SIZE + 256];
+        snprintf(text, sizeof text,
+                 format_tr("The device has replaced files that differed from its own. They are in "
+                           "the folder %s now."),
+                 full_name(discarded, "").c_str());
+        if (backedup)
+            jpatcher_error_obtrusive(device, device, text, nullptr, nullptr, nullptr);
+    }
+
     // The device takes the files that stay instead of its own.
     void reload_chosen(void* device) const {
         const ObjectWatch there(device); // something may close it
@@ -240,7 +253,7 @@ private:
         return workshop;
     }
 
-    using keeping = std::string (*)(t_pathid, const char*, t_pathid, const char*);
+    using keeping = std::string (*)(const diskfolder&, const char*, const diskfolder&, const char*);
     bool back_up(t_pathid folder, const char* file, keeping keep = copy_keeping) {
         const std::string source = full_name(folder, file);
         const t_pathid target = get_discarded();
@@ -251,6 +264,7 @@ private:
         else
             post("copied original disk file from %s to %s", source.c_str(),
                  full_name(target, copy.c_str()).c_str());
+        backedup |= !copy.empty();
         return !copy.empty();
     }
 
@@ -376,6 +390,7 @@ private:
     const t_pathid project;
     const long flags;
     t_pathid discarded = 0, workshop = 0;
+    bool backedup = false; // files of the user
     std::string workshopname;
     std::set<const symbol*> unpacked;      // names in lower case
     std::vector<symbol*> replaced, chosen; // patchers
@@ -476,6 +491,8 @@ long xpcoll_unfreezedevice(xpcoll* x, void* patcher, void* project) {
         jpatcher_leavevolume((_jpatcher*)patcher, xpcoll_getvol(x));
         if (device)
             merging.reload_chosen(patcher);
+        if (device)
+            merging.tell_replaced(patcher);
         return true;
     }();
     x->hidden &= ~1L;

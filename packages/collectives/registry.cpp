@@ -18,9 +18,11 @@
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/post.h"
+#include "zub/quit.h"
 #include "zub/stringutil.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -408,6 +410,7 @@ xpcoll* xpcoll_open(const char* name, t_pathid path, uint32_t type, long load, l
     }
     if (const long code = xpcoll_loaddirectory(x)) {
         error("%s: error %d making directory", name, (int)code);
+        ouchstring(format_tr("%s is damaged and can't be opened: a part of it is missing."), name);
         object_free(x);
         return nullptr;
     }

@@ -1,4 +1,5 @@
 // The six categories into which a project sorts its files.
+#include "files/paths/diskname.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/projects/records.h"
 #include "zub/filekind.h"
@@ -95,12 +96,7 @@ catref* project_find_cat(symbol* kind) {
 }
 
 symbol* lower_name(const char* name) {
-    char text[PATH_NAME_SIZE];
-    strncpy_zero(text, name, sizeof text);
-    for (char* c = text; *c; ++c)
-        if (*c >= 'A' && *c <= 'Z')
-            *c += 'a' - 'A';
-    return gensym(text);
+    return gensym(name_key(name).c_str());
 }
 
 long project_find_catname(catref* category, const char* name) {

@@ -1,4 +1,5 @@
 // A project as one file: the collective that others open, and the one that a device carries.
+#include "files/paths/diskname.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
@@ -22,6 +23,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
 #include <string>
 
 // --- What goes in
@@ -42,33 +44,27 @@ static bool add_items(_project* x, xpcoll* collective) {
         }
     // The folder of a device holds what it brought with it. A development folder is the user's.
     const bool own = x->devicepatcher && x->pluginvol && !x->devpathtype;
-    std::vector<t_pathid> seen; // links may lead back
     for (const searchpathentry* entry : project_searchpath_entries(x))
         if ((entry->includeincollective || (entry->self && own)) && entry->path)
-            project_each_folder(entry->path, [&](t_pathid folder) {
-                char name[PATH_NAME_SIZE];
-                t_pathid around = 0;
-                if (std::find(seen.begin(), seen.end(), folder) != seen.end() ||
-                    (!path_getname(folder, name, &around) &&
-                     xpcoll_getnamedentry(collective,
-                                          gensym((std::string(name) + "/zipfolder").c_str()))))
+            project_each_folder(entry->path, [&](const listedfolder& folder) {
+                const std::string name = system_name(disk_lastname(folder.path));
+                if (xpcoll_getnamedentry(collective, gensym((name + "/zipfolder").c_str())))
                     return false;
-                seen.push_back(folder);
-                for (const folderentry& each : list_folder(folder))
-                    if (!each.inner && each.name[0] != '.' &&
-                        path_exists(folder, each.name.c_str()))
-                        files.emplace_back(gensym(each.name.c_str()), folder);
+                const t_pathid id = folder.holdsfiles() ? folder.id() : (t_pathid)0;
+                for (const folderentry& each : folder.entries)
+                    if (!each.folder && each.name[0] != '.' && path_exists(id, each.name.c_str()))
+                        files.emplace_back(gensym(each.name.c_str()), id);
                 return entry->recursive;
             });
     return xpcoll_addfiles(collective, x, files);
 }
 
-// Without the plug-ins that ship with the program.
-static long add_patcher(void* patcher, xpcoll* collective) {
+// Without the plug-ins that ship with the program. Flag 4: somebody has asked what may be missing.
+static long add_patcher(void* patcher, xpcoll* collective, long flags = 0) {
     void* const list = dependencylist_new(patcher);
     if (!list)
         return KERR_OUT_OF_MEMORY;
-    const long result = dependencylist_buildcollective(list, collective, 1);
+    const long result = dependencylist_buildcollective(list, collective, 1 | flags);
     object_free(list);
     return result;
 }
@@ -79,13 +75,12 @@ long project_buildtohandle(_project* x, char** bytes) {
     sysfile* file = nullptr;
     xpcoll* collective = nullptr;
     if (!x->devicepatcher || !bytes || sysmem_resizehandle(bytes, 0) ||
-        sysfile_openhandle(
-            bytes, SYSFILE_MEMORY_WRITABLE | SYSFILE_MEMORY_GROWS | SYSFILE_MEMORY_KEEP, &file) ||
-        !file)
+        sysfile_openhandle(bytes, SYSFILE_MEMORY_WRITABLE | SYSFILE_MEMORY_GROWS, &file) || !file)
         return KERR_GENERIC;
     const InProject context(x);
     long result = xpcoll_beginwritetofilehandle(x->name->name, x->pluginvol, file, &collective);
     if (!result && collective) {
+        project_read_ownneeds(x);
         result = add_patcher(x->devicepatcher, collective);
         if (!result && !add_items(x, collective))
             result = KERR_GENERIC;
@@ -173,6 +168,47 @@ long project_freezedevice_and_ziptofile(_project* x, const char* innername, shor
 
 // --- A collective of what opens with the project
 
+namespace {
+
+// As it is open, or else from its file.
+class ToplevelPatcher {
+public:
+    ToplevelPatcher(_project* x, symbol* name) {
+        dataspec* item = nullptr;
+        if (project_itemname_is_unique(x, name->name, &item))
+            return;
+        const bool open = item->document && jpatcher_is_patcher(item->document);
+        patcher = open ? (void*)item->document : own = project_spec_getfilepatcher(x, item);
+    }
+    ~ToplevelPatcher() { object_free(own); }
+    ToplevelPatcher(const ToplevelPatcher&) = delete;
+
+    void* patcher = nullptr;
+
+private:
+    void* own = nullptr;
+};
+
+} // namespace
+
+// Once for all patchers, before anything is written. False when the user cancels.
+static bool goes_on(_project* x, const std::vector<symbol*>& toplevel) {
+    std::set<std::string> problems;
+    for (symbol* name : toplevel) {
+        const ToplevelPatcher top(x, name);
+        if (void* const list = top.patcher ? dependencylist_new(top.patcher) : nullptr) {
+            for (std::string& each : dependencylist_problems(list, 1))
+                problems.insert(std::move(each));
+            object_free(list);
+        }
+    }
+    for (const auto& [lower, item] : x->parts->byname)
+        if (item->missing)
+            problems.insert("\"" + std::string(item->name->name) + "\" " +
+                            str_tr("can't be found"));
+    return collective_goeson(x, {problems.begin(), problems.end()});
+}
+
 // Errors were posted, unless the user has cancelled, and the last one is the problem.
 long project_build_collective(_project* x, const char* name, t_pathid folder,
                               std::string* problem) {
@@ -190,6 +226,9 @@ long project_build_collective(_project* x, const char* name, t_pathid folder,
     std::sort(toplevel.begin(), toplevel.end(),
               [](const symbol* a, const symbol* b) { return strcmp(a->name, b->name) < 0; });
     const InProject context(x);
+    const ObjectWatch there(x); // events are handled on the way
+    if (!goes_on(x, toplevel) || !there)
+        return KERR_GENERIC;
     xpcoll* collective = nullptr;
     const std::string unwritten = "\"" + std::string(name) + "\" can't be written";
     if (xpcoll_beginwrite(name, folder, &collective) || !collective) {
@@ -197,25 +236,13 @@ long project_build_collective(_project* x, const char* name, t_pathid folder,
         return KERR_GENERIC;
     }
     long result = KERR_NONE;
-    const ObjectWatch there(x); // events are handled on the way
-    for (symbol* each : toplevel) {
-        dataspec* item = nullptr;
-        if (!there)
-            break;
-        if (project_itemname_is_unique(x, each->name, &item))
-            continue;
-        void* const open =
-            item->document && jpatcher_is_patcher(item->document) ? (void*)item->document : nullptr;
-        void* const patcher = open ? open : project_spec_getfilepatcher(x, item);
-        if (!patcher) {
-            why = "\"" + std::string(each->name) + "\" can't be opened";
+    for (size_t i = 0; !result && there && i < toplevel.size(); ++i) {
+        const ToplevelPatcher top(x, toplevel[i]);
+        if (!top.patcher) {
+            why = "\"" + std::string(toplevel[i]->name) + "\" can't be opened";
             object_error(x, "can't build the collective: %s", why.c_str());
         }
-        result = patcher ? add_patcher(patcher, collective) : (long)KERR_GENERIC;
-        if (patcher && !open)
-            object_free(patcher);
-        if (result)
-            break;
+        result = top.patcher ? add_patcher(top.patcher, collective, 4) : (long)KERR_GENERIC;
     }
     if (!result && (!there || !add_items(x, collective)))
         result = KERR_GENERIC;
@@ -230,6 +257,9 @@ long project_build_collective(_project* x, const char* name, t_pathid folder,
 }
 
 void project_savecoll(_project* x) {
+    const ObjectWatch there(x);
+    if (!project_save_edits(x) || !there)
+        return;
     const uint32_t types[] = {filetype("zb@c")};
     char name[PATH_NAME_SIZE];
     t_pathid folder = 0;
@@ -242,7 +272,6 @@ void project_savecoll(_project* x) {
     if (!eventcontext_unwatch() || cancelled)
         return;
     const symbol* const project = x->name;
-    const ObjectWatch there(x);
     std::string problem;
     if (!project_build_collective(x, name, folder, &problem))
         object_post(there.x, "Successfully built project %s to %s.", project->name, "collective");
@@ -252,6 +281,9 @@ void project_savecoll(_project* x) {
 // --- A device
 
 long project_do_exportkdev(_project* x) {
+    const ObjectWatch watch(x);
+    if (!project_save_edits(x) || !watch)
+        return KERR_NONE;
     dataspec* const only = only_toplevel(x);
     if (!only) {
         object_error(x, "Project needs to have exactly one top-level patcher.");

@@ -3,11 +3,17 @@
 // Files are only ever moved to free places: first out of the way, into a working folder, then each
 // to its category, and what nobody uses into "_DeletedItems". So whenever it ends, every file is
 // somewhere in the project's folder.
+#include "files/paths/diskname.h"
+#include "files/paths/disktree.h"
+#include "files/paths/pathobject.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "packages/archive.h"
+#include "packages/editedfiles.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
+#include "platform/desktop.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
@@ -17,10 +23,14 @@
 #include "zub/post.h"
 #include "zub/registry.h"
 #include "zub/stringutil.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
+#include <cerrno>
 #include <cstring>
 #include <string>
+#include <sys/stat.h>
+#include <unordered_map>
 
 const char* const CONSOLIDATING_FOLDER = "_ConsolidateTemp";
 
@@ -74,66 +84,89 @@ static void reopen(_project* x, dataspec* item) {
 
 // --- Out of the way
 
+namespace {
+
+struct Consolidation {
+    _project* x;
+    diskfolder temp; // the working folder; none in a copy of the project, which keeps its files
+    leftfolders left;
+    linkedfiles linked;
+    std::set<std::string> open;           // the files that windows show
+    std::vector<std::string> unchanged{}; // names of files that stay, against the user's wish
+    std::unordered_map<std::string, std::string> own{}; // the folder of each file of the project
+};
+
+} // namespace
+
 // All that may move, each below a folder of its old name. What is left alone stays in its place.
-static void gather(_project* x, t_pathid from, t_pathid to) {
-    for (const folderentry& each : list_folder(from)) {
+static void gather(Consolidation& run, const listedfolder& from, const std::string& to) {
+    for (const folderentry& each : from.entries) {
         const char* const name = each.name.c_str();
         if (each.link || !strcmp(name, CONSOLIDATING_FOLDER))
             continue;
-        if (!each.inner) {
-            if (project_may_move(name))
-                move_keeping(from, name, to);
+        const std::string written = disk_name(each.name);
+        if (!each.folder) {
+            if (project_may_move(name) && !run.open.contains(disk_join(from.path, written)) &&
+                !run.linked.has(from, name))
+                move_keeping(from, name, diskfolder(to));
             continue;
         }
-        t_pathid there = 0;
-        if (project_folder_filtered_impl(x, from, name, 1) || path_createfolder(to, name, &there) ||
-            !there)
+        const listedfolder inner(from.pathof(each));
+        const std::string there = disk_join(to, written);
+        if (run.left.has(name, inner) || (mkdir(there.c_str(), 0777) && errno != EEXIST))
             continue;
-        gather(x, each.inner, there);
-        remove_emptyfolder(each.inner);
-        remove_emptyfolder(there);
+        gather(run, inner, there);
+        remove_emptyfolder(inner);
+        remove_emptyfolder(diskfolder(there));
     }
 }
 
 // Those that files have left.
-static void remove_emptyfolders_in(t_pathid folder) {
-    for (const folderentry& each : list_folder(folder, true))
-        if (each.inner) {
-            remove_emptyfolders_in(each.inner);
-            remove_emptyfolder(each.inner);
+static void remove_emptyfolders_in(const listedfolder& folder) {
+    for (const folderentry& each : folder.entries)
+        if (each.folder) {
+            const listedfolder inner(folder.pathof(each));
+            remove_emptyfolders_in(inner);
+            remove_emptyfolder(inner);
         }
 }
 
 // --- And back
 
-struct Consolidation {
-    t_pathid temp; // the working folder
-};
-
-static bool in_filtered(_project* x, t_pathid folder) {
-    char name[PATH_NAME_SIZE];
-    t_pathid parent = 0;
-    for (; folder && folder != x->path; folder = parent)
-        if (path_getname(folder, name, &parent) || !parent || parent == folder ||
-            project_folder_filtered_impl(x, parent, name, 1))
-            return true;
-    return false;
+static bool lies_in(t_pathid folder, const diskfolder& around) {
+    return !around.path.empty() && disk_isinside(diskfolder(folder).path, around.path);
 }
 
-// Into the folder of its category. False when it stays where it is.
-static bool place(_project* x, dataspec* item, catref* category, const char* name, t_pathid from,
-                  bool move) {
+// Every copy of the program has these.
+static bool ships_with_program(t_pathid folder) {
+    return path_inpath(folder, path_getapppath());
+}
+
+// Into the folder of its category, under the name that patchers know. False when it stays where it
+// is.
+static bool place(Consolidation& run, dataspec* item, catref* category, const char* name,
+                  t_pathid from) {
+    _project* const x = run.x;
     const t_pathid target = project_getpathforcategory(x, category);
     if (!target)
         return false;
-    std::string now = name;
-    if (target != from && !(exists_exactly(target, name) && same_content(from, name, target, name)))
-        now = move ? move_keeping(from, name, target) : copy_keeping(from, name, target);
+    const char* const wanted = item->name->name;
+    std::string now = wanted;
+    const bool there = target != from && exists_exactly(target, wanted);
+    if (there && same_content(from, name, target, wanted)) {
+        // A link would lead nowhere on another machine.
+        if (is_link(target, wanted) && !copy_over(from, name, target, wanted))
+            now.clear();
+    } else if (target != from) {
+        now = lies_in(from, run.temp) ? move_keeping(from, name, target)
+                                      : copy_keeping(from, name, target, wanted);
+    }
     if (now.empty()) {
+        run.unchanged.emplace_back(wanted);
         object_error(x, "could not bring %s into the project", name);
         return false;
     }
-    if (now != item->name->name)
+    if (now != wanted)
         project_rename_dataspec(x, item, now.c_str());
     item->path = 0;
     item->missing = false;
@@ -144,21 +177,26 @@ static bool place(_project* x, dataspec* item, catref* category, const char* nam
 
 static long project_itfn_postconsolidate(_project* x, dataspec* item, catref* category,
                                          void* data) {
-    const t_pathid temp = ((Consolidation*)data)->temp;
+    auto& run = *(Consolidation*)data;
     char name[PATH_NAME_SIZE];
     t_pathid found = 0;
     long local = item->local;
     if (item->path == PROJECT_INPATCHER)
         return 0;
     if (project_locate_dataspec(x, item, name, &found, &local) || found >= 0) {
+        if (!found)
+            run.unchanged.emplace_back(item->name->name);
         reopen(x, item);
         return 0;
     }
-    const bool inproject = path_inpath(found, x->path);
-    if (inproject && !path_inpath(found, temp) && in_filtered(x, found)) {
+    if (ships_with_program(found)) {
+        reopen(x, item);
+        return 0;
+    }
+    if (path_inpath(found, x->path) && !lies_in(found, run.temp)) { // it was to stay there
         project_watch_dataspec_forfile(x, item, found);
         reopen(x, item);
-    } else if (!place(x, item, category, name, found, path_inpath(found, temp))) {
+    } else if (!place(run, item, category, name, found)) {
         return 0;
     }
     item->local = true;
@@ -167,80 +205,122 @@ static long project_itfn_postconsolidate(_project* x, dataspec* item, catref* ca
     return 0;
 }
 
-static long project_itfn_deconsolidate(_project* x, dataspec* item, catref* category, void* data) {
-    const t_pathid temp = ((Consolidation*)data)->temp, before = path_getdefault();
-    char name[PATH_NAME_SIZE];
+// Where it is outside, by its place in the search path, not by what the project knows of it.
+static t_pathid original_of(_project* x, dataspec* item, char* name, bool& searched) {
+    const t_pathid before = path_getdefault();
     t_pathid found = 0;
     uint32_t type = 0;
-    long local = 0;
+    path_setdefault(path_getapppath(), 0);
+    strncpy_zero(name, item->name->name, PATH_NAME_SIZE);
+    searched =
+        !locatefile_extended_flags_internal(name, &found, &type, nullptr, 0, LOCATE_NO_DEFAULT);
+    if (!searched && project_doresolvefile(x, name, &found, 0))
+        found = 0;
+    path_restoredefault(before);
+    return found < 0 && !path_inpath(found, x->path) ? found : (t_pathid)0;
+}
+
+static long project_itfn_deconsolidate(_project* x, dataspec* item, catref* category, void* data) {
+    auto& run = *(Consolidation*)data;
+    char name[PATH_NAME_SIZE];
+    bool searched = false;
     if (item->path == PROJECT_INPATCHER)
         return 0;
-    path_setdefault(path_getapppath(), 0);
-    strncpy_zero(name, item->name->name, sizeof name);
-    // By its place in the search path, not by what the project knows of it.
-    const bool outside =
-        !locatefile_extended_flags_internal(name, &found, &type, nullptr, 0, LOCATE_NO_DEFAULT);
-    if (!outside)
-        local = !project_doresolvefile(x, name, &found, 0);
-    path_restoredefault(before);
-    if ((outside || local) && found && !path_inpath(found, x->path)) {
-        item->local = !outside;
+    const t_pathid original = original_of(x, item, name, searched);
+    const char* const ownname = item->name->name;
+    const auto known = run.own.find(ownname);
+    const t_pathid own = known == run.own.end() ? (t_pathid)0 : pathid_fromdiskpath(known->second);
+    if (original && (!own || same_content(original, name, own, ownname))) {
+        item->local = !searched;
         item->path = 0;
         item->missing = false;
-        project_watch_dataspec_forfile(x, item, found);
+        project_watch_dataspec_forfile(x, item, original);
         reopen(x, item);
-    } else if (strncpy_zero(name, item->name->name, sizeof name);
-               !project_path_resolvefile_recursive(name, temp, &found)) {
-        place(x, item, category, name, found, true);
     } else {
-        reopen(x, item);
-        return 0;
+        if (original)
+            run.unchanged.emplace_back(ownname);
+        if (own && lies_in(own, run.temp)) {
+            place(run, item, category, ownname, own);
+        } else {
+            if (own)
+                project_watch_dataspec_forfile(x, item, own);
+            reopen(x, item);
+            return 0;
+        }
     }
     item->localchanged = false;
     return 0;
 }
 
-static t_pathid inner_folder(t_pathid folder, const char* name) {
-    t_pathid inner = 0;
-    return folder && !path_getpath(folder, name, &inner) ? inner : (t_pathid)0;
+static void tell_unchanged(const Consolidation& run, const char* message) {
+    if (run.unchanged.empty())
+        return;
+    std::string names;
+    for (const std::string& each : run.unchanged)
+        names += (names.empty() ? "" : "\n") + each;
+    g_desktop.advise(nullptr, message, names.c_str(), str_tr("OK"), nullptr, nullptr, 1, 0, 0);
 }
 
-static long consolidate(_project* x, bool collect) {
+enum class collecting { originals, files, copies }; // copies: what is there stays in its place
+
+static long consolidate(_project* x, collecting what) {
+    const bool collect = what != collecting::originals;
     if (!project_has_path(x) || x->busy || x->unreadable)
         return 0;
+    project_take_savedfiles();
     project_save_now(x);
     if (project_iterate_specs(x, project_itfn_preconsolidate, nullptr))
         return 0;
     // What patchers need goes with them.
     const char shown = std::exchange(x->showdependencies, 1);
+    x->parts->namesakes.clear();
     project_find_dependencies(x, nullptr);
     project_read_needs(x, 0);
+    if (collect)
+        project_ask_objects(x);
 
     x->busy = 1;
     project_filewatchers_free(x);
     project_iterate_specs(x, project_itfn_disablewatchers, nullptr);
+    const diskfolder top(x->path), temp(disk_join(top.path, CONSOLIDATING_FOLDER));
     // A run that didn't come to its end has left files there.
-    if (const t_pathid old = inner_folder(x->path, CONSOLIDATING_FOLDER))
-        merge_keeping(old, x->path);
-    Consolidation run{0};
-    if (!path_createfolder(x->path, CONSOLIDATING_FOLDER, &run.temp) && run.temp) {
-        gather(x, x->path, run.temp);
+    if (listedfolder(temp).there)
+        merge_keeping(temp, top);
+    const bool gathers = what != collecting::copies;
+    Consolidation run{.x = x,
+                      .temp = gathers ? temp : diskfolder(""),
+                      .left = leftfolders(x),
+                      .linked = linkedfiles(top),
+                      .open = files_inwindows()};
+    if (!gathers || !mkdir(temp.path.c_str(), 0777)) {
+        if (gathers)
+            gather(run, listedfolder(top), temp.path);
         auto* const self = (searchpathentry*)linklist_getindex(x->searchpaths, 0);
         const bool hide = !collect && self && self->self;
         if (hide)
             self->enabled = false;
+        if (!collect)
+            project_each_folder(top, [&](const listedfolder& folder) {
+                for (const folderentry& each : folder.entries)
+                    if (!each.folder && !each.link)
+                        run.own.try_emplace(each.name, folder.path);
+                return true;
+            });
         project_pathcache_rebuild(x);
         project_iterate_specs(
             x, collect ? project_itfn_postconsolidate : project_itfn_deconsolidate, &run);
         if (hide)
             self->enabled = true;
         project_pathcache_free(x);
-        remove_emptyfolders_in(run.temp);
-        t_pathid left = 0;
-        if (!is_emptyfolder(run.temp) && !path_createfolder(x->path, "_DeletedItems", &left) &&
-            left)
-            merge_keeping(run.temp, left);
-        remove_emptyfolder(run.temp);
+        if (gathers) {
+            remove_emptyfolders_in(listedfolder(temp));
+            if (!remove_emptyfolder(temp)) {
+                const diskfolder left(disk_join(top.path, "_DeletedItems"));
+                if (!mkdir(left.path.c_str(), 0777) || errno == EEXIST)
+                    merge_keeping(temp, left);
+                remove_emptyfolder(temp);
+            }
+        }
     } else {
         object_error(x, "could not make a folder for the files of the project");
     }
@@ -254,12 +334,34 @@ static long consolidate(_project* x, bool collect) {
     x->unsaved = 1;
     project_save_now(x);
     project_view_update(x);
+    run.unchanged.insert(run.unchanged.end(), x->parts->namesakes.begin(),
+                         x->parts->namesakes.end());
+    tell_unchanged(run, str_tr(collect ? "These files couldn't be collected:"
+                                       : "These files differ from the originals, and stay in the "
+                                         "project:"));
     return 0;
 }
 
 // --- Archives
 
+// Their edits aren't on disk yet. False when the user cancels.
+bool project_save_edits(_project* x) {
+    std::set<std::string> files;
+    for (const auto& [lower, item] : x->parts->byname) {
+        char name[PATH_NAME_SIZE];
+        if (const t_pathid folder = project_dataspec_topath(x, item, name).path; folder < 0)
+            files.insert(disk_join(diskfolder(folder).path, disk_name(name)));
+    }
+    const std::string top = diskfolder(x->path).path;
+    return save_editedfiles([&](const std::string& path) {
+        return files.contains(path) || (!top.empty() && disk_isinside(path, top));
+    });
+}
+
 static void pack_snapshot(_project* x) {
+    const ObjectWatch there(x);
+    if (!project_save_edits(x) || !there)
+        return;
     const bool device = project_is_device(x);
     const std::string suffix = device ? ".zip" : ".zubzip", inner = device ? ".kdev" : "";
     std::string stem = x->name->name;
@@ -287,6 +389,20 @@ static void pack_snapshot(_project* x) {
     project_pack(x, archive.substr(0, archive.find(suffix)).c_str(), folder, archive.c_str());
 }
 
+// Files outside that links in a folder lead to stand in the place of the links.
+static void bring_linked(const listedfolder& folder, const std::string& top) {
+    for (const folderentry& each : folder.entries) {
+        const std::string path = folder.pathof(each);
+        const std::string target = each.link ? disk_realpath(path) : "";
+        struct stat status;
+        if (each.folder)
+            bring_linked(listedfolder(path), top);
+        else if (!target.empty() && !disk_isinside(target, top) && !stat(target.c_str(), &status) &&
+                 S_ISREG(status.st_mode))
+            disk_copyitem(target, path);
+    }
+}
+
 long project_pack(_project* x, const char* clonename, short folder, const char* archive) {
     // In a folder of its own: an earlier one may be left there.
     t_pathid temp = 0;
@@ -294,11 +410,14 @@ long project_pack(_project* x, const char* clonename, short folder, const char* 
     if (path_createfolder(path_tempfolder(), symbol_unique()->name, &temp) || !temp)
         return KERR_GENERIC;
     long result = KERR_GENERIC;
-    if (_project* const clone = project_clone(x, clonename, temp)) {
-        consolidate(clone, true);
-        const t_pathid made = clone->path;
+    project_take_savedfiles();
+    if (_project* const clone = project_clone_forothers(x, clonename, temp)) {
+        const listedfolder made(clone->path);
+        bring_linked(made, made.path);
+        consolidate(clone, collecting::copies);
         object_free(clone);
-        if (!path_topathname(made, "", source) && !path_topotentialname(folder, archive, target, 0))
+        if (!path_topathname(made.id(), "", source) &&
+            !path_topotentialname(folder, archive, target, 0))
             result = archive_zip(source, target);
     }
     if (result)
@@ -314,7 +433,7 @@ long project_consolidate(_project* x, long collect, long snapshot) {
     if (snapshot)
         pack_snapshot(x);
     else
-        consolidate(x, collect != 0);
+        consolidate(x, collect ? collecting::files : collecting::originals);
     return 0;
 }
 

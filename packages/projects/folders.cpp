@@ -8,7 +8,9 @@
 #include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/post.h"
+#include "zub/quit.h"
 #include "zub/stringutil.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <cstring>
@@ -277,6 +279,15 @@ bool project_isopen(const void* x) {
     return open_projects() && linklist_objptr2index(open_projects(), (void*)x) >= 0;
 }
 
+void project_each_open(const std::function<void(_project*)>& visit) {
+    std::vector<_project*> all;
+    for (const linklistelem* e = open_projects() ? open_projects()->head : nullptr; e; e = e->next)
+        all.push_back((_project*)e->thing);
+    for (_project* x : all)
+        if (project_isopen(x))
+            visit(x);
+}
+
 static long project_load_find(_project* x, const std::string& filename, t_pathid folder) {
     return project_filename(x) == filename && project_getprojectfolder(x) == folder;
 }
@@ -318,6 +329,9 @@ _project* project_load(const char* filename, short folder) {
                   "name)",
                   filename);
             error("to avoid unwanted side effects, project '%s' will not be loaded.", filename);
+            ouchstring(format_tr("%s can't be opened: its folder is called \"%s\". Give both the "
+                                 "same name."),
+                       filename, foldername);
             return nullptr;
         }
     }
@@ -329,6 +343,7 @@ _project* project_load(const char* filename, short folder) {
         linklist_flags(open_projects(), KFLAG_REF);
     if (open_projects())
         linklist_append(open_projects(), x);
+    project_watch_savedfiles(linklist_getsize(open_projects()));
     if (!x->hideprojectwindow)
         object_method(x, "vis"_sym);
     return x;
@@ -339,6 +354,7 @@ long project_unload(_project* x) {
     if (!project_isopen(x))
         return KERR_GENERIC;
     linklist_chuckobject(list, x);
+    project_watch_savedfiles(linklist_getsize(list));
     if (!linklist_getsize(list))
         object_free(std::exchange(list, nullptr));
     return KERR_NONE;

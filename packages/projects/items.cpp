@@ -155,7 +155,7 @@ long project_locate_dataspec(_project* x, dataspec* item, char* name, short* pat
         *path = item->path;
         return KERR_NONE;
     }
-    if (item->local && !project_doresolvefile(x, name, path, 1)) {
+    if (item->local && !project_resolvefile(x, name, path, 1)) {
         item->path = 0;
         return KERR_NONE;
     }

@@ -1,11 +1,17 @@
 // What a project hears of its files on disk: which of them are missing, come back or have changed.
+#include "files/paths/diskname.h"
+#include "files/paths/disktree.h"
+#include "files/paths/pathfiles.h"
+#include "files/paths/pathobject.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/projects/records.h"
 #include "zub/attr.h"
 #include "zub/obex.h"
 #include "zub/object.h"
 
+#include <atomic>
 #include <iterator>
+#include <mutex>
 #include <utility>
 
 void project_check_missing(_project* x) {
@@ -60,6 +66,62 @@ void project_filechanged(_project* x, const char* name, long path) {
         project_filewatchers_start(x);
     }
     project_check_missing(x);
+}
+
+// --- Files that the program itself saves there
+
+static std::atomic<long> s_open; // projects: without one nobody wants to know
+static std::mutex s_lock;        // guards the next
+static auto& s_saved = *new std::vector<std::string>;
+static qelem* s_savedqelem;
+
+static void file_saved(const char* path) {
+    if (!s_open)
+        return;
+    {
+        const std::lock_guard hold(s_lock);
+        s_saved.emplace_back(path);
+    }
+    qelem_set(s_savedqelem);
+}
+
+static bool wants_saved(_project* x, const std::string& path) {
+    const std::string top =
+        x->freeing || x->busy || x->devicepatcher || x->unreadable ? "" : diskfolder(x->path).path;
+    if (top.empty() || !disk_isinside(path, top) || path == top)
+        return false;
+    const std::string name = disk_lastname(path);
+    if (!project_may_move(name.c_str()))
+        return false;
+    for (size_t at = top.size() + 1, end; (end = path.find('/', at)) != path.npos; at = end + 1)
+        if (const std::string folder = path.substr(at, end - at);
+            folder[0] == '.' || project_setaside(folder.c_str()))
+            return false;
+    return true;
+}
+
+void project_take_savedfiles() {
+    std::vector<std::string> saved;
+    {
+        const std::lock_guard hold(s_lock);
+        saved.swap(s_saved);
+    }
+    for (const std::string& path : saved)
+        project_each_open([&](_project* x) {
+            const std::string name = system_name(disk_lastname(path));
+            dataspec* item = nullptr;
+            if (wants_saved(x, path) &&
+                (project_itemname_is_unique(x, name.c_str(), &item) || item->missing))
+                project_add_file(x, name.c_str(), pathid_fromdiskpath(disk_foldername(path)),
+                                 nullptr, nullptr);
+        });
+}
+
+void project_watch_savedfiles(long open) {
+    if (!s_savedqelem)
+        s_savedqelem = qelem_new(nullptr, (method)project_take_savedfiles);
+    g_file_saved = file_saved;
+    s_open = open;
 }
 
 void project_filewatchers_start(_project* x) {

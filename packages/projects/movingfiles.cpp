@@ -1,38 +1,38 @@
 // Moving and copying the user's files so that nothing is ever replaced or deleted with them.
 #include "files/paths/diskname.h"
 #include "files/paths/disktree.h"
-#include "files/paths/pathobject.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
-#include "zub/stringutil.h"
-#include "zub/sysfile.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
-#include <filesystem>
 #include <sys/stat.h>
 #include <unistd.h>
 
-namespace fs = std::filesystem;
-
-static std::string disk_path(t_pathid folder, const char* name) {
-    pathobject record;
-    return folder < 0 && !pathobject_frompath(&record, folder) ? pathobject_itempath(&record, name)
-                                                               : "";
+static std::string disk_path(const diskfolder& folder, const char* name) {
+    const std::string written = disk_name(name);
+    return !folder.path.empty() && disk_isfilename(written) ? disk_join(folder.path, written) : "";
 }
 
-static std::string disk_path(t_pathid folder) {
-    pathobject record;
-    return folder < 0 && !pathobject_frompath(&record, folder) ? pathobject_diskpath(&record) : "";
+// The file itself that a name leads to, also in other letters or through a link; or empty.
+static std::string real_file(const diskfolder& folder, const char* name) {
+    std::string written = disk_name(name);
+    return !folder.path.empty() && disk_findname(folder.path, written)
+               ? disk_realpath(disk_join(folder.path, written))
+               : "";
 }
 
-bool exists_exactly(t_pathid folder, const char* name) {
+bool exists_exactly(const diskfolder& folder, const char* name) {
     struct stat status;
     const std::string path = disk_path(folder, name);
     return !path.empty() && !lstat(path.c_str(), &status);
+}
+
+bool is_link(const diskfolder& folder, const char* name) {
+    struct stat status;
+    return !lstat(disk_path(folder, name).c_str(), &status) && S_ISLNK(status.st_mode);
 }
 
 bool project_file_changed_since(t_pathid folder, const char* name, const timespec& since) {
@@ -46,11 +46,14 @@ bool project_file_changed_since(t_pathid folder, const char* name, const timespe
 }
 
 // Calls put(path) with free names until one works. The name, or empty.
-template <class Put> static std::string put_free(t_pathid to, std::string name, Put put) {
+template <class Put> static std::string put_free(const diskfolder& to, std::string name, Put put) {
     const std::string wanted = name;
     for (int tries = 0; tries < 1000; ++tries) {
         if (exists_exactly(to, name.c_str()))
-            name = free_filename(to, wanted);
+            name = free_name(wanted, [&](std::string each) {
+                each = disk_name(each);
+                return disk_findname(to.path, each);
+            });
         const std::string path = disk_path(to, name.c_str());
         if (path.empty())
             return "";
@@ -77,7 +80,8 @@ static int move_new(const std::string& from, const std::string& to) {
     return disk_delete(from) ? EIO : 0;
 }
 
-std::string move_keeping(t_pathid from, const char* name, t_pathid to, const char* newname) {
+std::string move_keeping(const diskfolder& from, const char* name, const diskfolder& to,
+                         const char* newname) {
     const std::string source = disk_path(from, name);
     if (source.empty() || !exists_exactly(from, name))
         return "";
@@ -85,13 +89,9 @@ std::string move_keeping(t_pathid from, const char* name, t_pathid to, const cha
                     [&](const std::string& target) { return move_new(source, target); });
 }
 
-std::string copy_keeping(t_pathid from, const char* name, t_pathid to, const char* newname) {
-    char found[PATH_NAME_SIZE];
-    t_pathid folder = 0;
-    strncpy_zero(found, name, sizeof found);
-    if (path_resolvefile(found, from, &folder) || !folder) // what a link leads to
-        return "";
-    const std::string source = disk_path(folder, found);
+std::string copy_keeping(const diskfolder& from, const char* name, const diskfolder& to,
+                         const char* newname) {
+    const std::string source = real_file(from, name);
     if (source.empty())
         return "";
     return put_free(to, newname ? newname : name, [&](const std::string& target) {
@@ -105,17 +105,15 @@ std::string copy_keeping(t_pathid from, const char* name, t_pathid to, const cha
     });
 }
 
-bool copy_over(t_pathid from, const char* name, t_pathid to) {
-    char found[PATH_NAME_SIZE];
-    t_pathid folder = 0;
-    strncpy_zero(found, name, sizeof found);
-    if (path_resolvefile(found, from, &folder) || !folder)
-        return false;
-    const std::string source = disk_path(folder, found), target = disk_path(to, name);
+bool copy_over(const diskfolder& from, const char* name, const diskfolder& to,
+               const char* newname) {
+    const std::string source = real_file(from, name),
+                      target = disk_path(to, newname ? newname : name);
     return !source.empty() && !target.empty() && !disk_copyitem(source, target);
 }
 
-bool same_content(t_pathid a, const char* name_a, t_pathid b, const char* name_b) {
+bool same_content(const diskfolder& a, const char* name_a, const diskfolder& b,
+                  const char* name_b) {
     FILE* files[] = {fopen(disk_path(a, name_a).c_str(), "rbe"),
                      fopen(disk_path(b, name_b).c_str(), "rbe")};
     bool same = files[0] && files[1];
@@ -131,47 +129,27 @@ bool same_content(t_pathid a, const char* name_a, t_pathid b, const char* name_b
     return same;
 }
 
-bool remove_emptyfolder(t_pathid folder) {
-    const std::string path = disk_path(folder);
-    return !path.empty() && !rmdir(path.c_str()); // which refuses one that holds anything
+bool is_copy(const diskfolder& folder, const char* name, const diskfolder& other) {
+    struct stat one, two;
+    return !lstat(disk_path(folder, name).c_str(), &one) &&
+           !lstat(disk_path(other, name).c_str(), &two) && S_ISREG(one.st_mode) &&
+           S_ISREG(two.st_mode) && (one.st_dev != two.st_dev || one.st_ino != two.st_ino) &&
+           same_content(folder, name, other, name);
 }
 
-std::vector<folderentry> list_folder(t_pathid folder, bool onlyfolders) {
-    std::vector<folderentry> entries;
-    std::error_code failed, unknown;
-    const std::string path = disk_path(folder);
-    if (path.empty())
-        return entries;
-    for (fs::directory_iterator i(path, failed), end; !failed && i != end; i.increment(failed)) {
-        const bool link = i->is_symlink(unknown), inner = !link && i->is_directory(unknown);
-        if (!link && !inner && (onlyfolders || !i->is_regular_file(unknown)))
-            continue;
-        folderentry entry{system_name(i->path().filename().native()), 0, link};
-        if (inner && !package_suffix(entry.name) &&
-            (path_getpath(folder, entry.name.c_str(), &entry.inner) || !entry.inner))
-            continue;
-        entries.push_back(std::move(entry));
-    }
-    std::sort(entries.begin(), entries.end(), [](const folderentry& a, const folderentry& b) {
-        return entry_isbefore(a.name.c_str(), b.name.c_str());
-    });
-    return entries;
+bool remove_emptyfolder(const diskfolder& folder) {
+    return !folder.path.empty() && !rmdir(folder.path.c_str()); // refuses one that holds anything
 }
 
-bool is_emptyfolder(t_pathid folder) {
-    std::error_code failed;
-    return fs::is_empty(disk_path(folder), failed) && !failed;
-}
-
-bool merge_keeping(t_pathid from, t_pathid to) {
+bool merge_keeping(const diskfolder& from, const diskfolder& to) {
     bool whole = true;
-    for (const folderentry& each : list_folder(from)) {
-        t_pathid there = 0;
+    for (const folderentry& each : listedfolder(from).entries) {
         const char* const name = each.name.c_str();
-        if (each.inner && remove_emptyfolder(each.inner))
+        const diskfolder inner(each.folder ? disk_path(from, name) : "");
+        if (each.folder && remove_emptyfolder(inner))
             continue;
-        if (each.inner && exists_exactly(to, name) && !path_getpath(to, name, &there) && there)
-            whole &= merge_keeping(each.inner, there);
+        if (const listedfolder there(each.folder ? disk_path(to, name) : ""); there.there)
+            whole &= merge_keeping(inner, there);
         else
             whole &= !move_keeping(from, name, to).empty();
     }

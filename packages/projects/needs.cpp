@@ -1,22 +1,40 @@
 // What the patchers of a project need. Their files are read for it, a few at a time: they list what
 // they found when they were saved, and their boxes name files.
+#include "files/loading/damagedfiles.h"
+#include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/bundleproperties.h"
+#include "packages/dependencies.h"
 #include "packages/projects/records.h"
+#include "patcher/patcher.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
+#include "zub/attr.h"
+#include "zub/fileformat.h"
+#include "zub/jpatcher.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/stringutil.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
 #include "zub/zubstring.h"
 
 #include <algorithm>
 #include <chrono>
 #include <cstring>
+#include <map>
 #include <set>
 #include <string>
 
 namespace {
 
+struct Needed {
+    t_pathid folder; // 0: found by its name
+    bool searched;   // on the search path, outside of the project
+};
+
+// Files that texts name. What is neither in the project nor anywhere else is just a word.
 class Needs {
 public:
     explicit Needs(_project* x) : x(x) {}
@@ -27,22 +45,25 @@ public:
             atom* atoms = nullptr;
             if (dictionary_getatoms(d, key, &count, &atoms))
                 continue;
-            const bool listed = key == "dependency_cache"_sym;
+            const bool listed = key == "dependency_cache"_sym, text = key == "text"_sym;
             for (long i = 0; i < count; ++i)
                 if (auto* const inner = (_dictionary*)atom_getobjclass(atoms + i, "dictionary"_sym))
                     listed ? take_listed(inner) : read(inner);
-                else if (atoms[i].type == ATYPE_SYM)
-                    take_text(atom_getsym(atoms + i)->name, key == "text"_sym);
+                else if (const symbol* const word =
+                             atoms[i].type == ATYPE_SYM ? atom_getsym(atoms + i) : nullptr;
+                         word && (text || !take_word(word->name, false)))
+                    take_text(word->name, text);
         }
     }
 
-    std::set<std::string> names;
+    std::map<std::string, Needed> files;
 
 private:
     void take_listed(_dictionary* entry) {
         symbol* name = ps_;
-        if (!dictionary_getsym(entry, "name"_sym, &name) && name != ps_)
-            names.insert(name->name);
+        if (!dictionary_getsym(entry, "name"_sym, &name) && name != ps_ &&
+            !take_word(name->name, false))
+            files.try_emplace(name->name); // it is missing
     }
 
     // Words of box texts, also in quotes.
@@ -52,37 +73,118 @@ private:
             text += strspn(text, " \t\r\n,;");
             const char end = *text == '"' ? *text++ : (char)0;
             const size_t length = end ? strcspn(text, "\"") : strcspn(text, " \t\r\n,;");
-            if (length && length < 256)
+            if (length)
                 take_word(std::string(text, length), std::exchange(first, false));
             text += length + (end && text[length]);
         }
     }
 
-    void take_word(const std::string& word, bool classname) {
-        t_pathid folder = 0;
+    // False when it is no file.
+    bool take_word(const std::string& word, bool classname) {
         const size_t slash = word.find_last_of('/');
         const std::string name = slash == std::string::npos ? word : word.substr(slash + 1);
-        if (const size_t dot = name.rfind('.'); dot != std::string::npos && dot + 1 < name.size()) {
-            if (!isdigit((unsigned char)name.back()) || isalpha((unsigned char)name[dot + 1]))
-                if (!project_doresolvefile(x, name.c_str(), &folder, 0))
-                    names.insert(name);
-        } else if (classname && !name.empty()) {
-            const std::string file = name + ".zubpat";
-            if (!project_doresolvefile(x, file.c_str(), &folder, 0))
-                names.insert(file);
-        }
+        const size_t dot = name.rfind('.');
+        const bool complete =
+            dot != std::string::npos && dot + 1 < name.size() &&
+            (!isdigit((unsigned char)name.back()) || isalpha((unsigned char)name[dot + 1]));
+        if (name.empty() || name.size() >= FILE_NAME_SIZE || word.size() >= PATH_NAME_SIZE ||
+            (!complete && !classname))
+            return false;
+        if (const auto [known, fresh] = words.try_emplace(word); !fresh)
+            return known->second;
+        return words[word] = (complete && slash != std::string::npos && take_pathname(word)) ||
+                             take_own(complete ? name : name + ".zubpat") ||
+                             take_searched(name, complete);
+    }
+
+    bool take_pathname(const std::string& word) {
+        t_pathid folder = 0;
+        char name[PATH_NAME_SIZE] = "";
+        if (path_frompathname(word.c_str(), &folder, name) || folder >= 0 || !*name ||
+            path_namesfolder(folder, name, 1))
+            return false;
+        if (path_inpath(folder, x->path))
+            return take_own(name);
+        return project_brings(gensym(name), folder) &&
+               files.try_emplace(name, Needed{folder, false}).second;
+    }
+
+    bool take_own(const std::string& name) {
+        char found[PATH_NAME_SIZE];
+        t_pathid folder = 0;
+        strncpy_zero(found, name.c_str(), sizeof found);
+        if (project_resolvefile(x, found, &folder, 0))
+            return false;
+        files.try_emplace(found);
+        return true;
+    }
+
+    bool take_searched(const std::string& name, bool complete) {
+        char found[PATH_NAME_SIZE];
+        t_pathid folder = 0;
+        uint32_t types[TYPELIST_MOST], type = 0;
+        short count = 0;
+        if (!complete)
+            typelist_make(types, TYPELIST_PATCHERS | TYPELIST_EXTERNALS, &count);
+        strncpy_zero(found, name.c_str(), sizeof found);
+        if (locatefile_extended_flags_internal(found, &folder, &type, types, count,
+                                               LOCATE_NO_COLLECTIVES | LOCATE_NO_DEFAULT) ||
+            folder >= 0)
+            return false;
+        if (project_brings(gensym(found), folder))
+            files.try_emplace(found, Needed{0, true});
+        return true;
     }
 
     _project* const x;
+    std::unordered_map<std::string, bool> words;
 };
 
 } // namespace
+
+bool project_brings(symbol* file, t_pathid folder) {
+    const auto is = [=](symbol* property) {
+        return classfilename_getproperty_forfile(file, folder, property) == "yes"_sym;
+    };
+    return !path_inpath(folder, path_getapppath()) &&
+           (!std::string_view(file->name).ends_with(".zbo") ||
+            (!is("vx9factoryexternal"_sym) && !is("vx9excludefromcollectives"_sym)));
+}
 
 static void add_dependent(dataspec* item, symbol* name) {
     if (!item->dependents && (item->dependents = hashtab_new(7)))
         hashtab_flags(item->dependents, KFLAG_DATA);
     if (item->dependents)
         hashtab_storelong(item->dependents, name, 0);
+}
+
+// In place of another file of that name nothing comes.
+static void add_need(_project* x, const char* file, const Needed& place, symbol* dependent) {
+    dataspec* needed = nullptr;
+    char name[PATH_NAME_SIZE];
+    if (project_itemname_is_unique(x, file, &needed)) {
+        needed = project_create_dataspec(x, file, nullptr, 0, !place.searched, 0, place.folder);
+        if (needed && project_add_dataspec(x, needed)) {
+            project_free_dataspec(x, needed);
+            needed = nullptr;
+        }
+    } else if (const t_pathid known =
+                   place.folder ? project_dataspec_topath(x, needed, name).path : (t_pathid)0;
+               known < 0 && known != place.folder &&
+               !same_content(known, name, place.folder, file)) {
+        x->parts->namesakes.insert(full_pathname(place.folder) + file);
+        return;
+    }
+    if (needed)
+        add_dependent(needed, dependent);
+}
+
+static void add_needs(_project* x, _dictionary* d, symbol* dependent) {
+    Needs needs(x);
+    needs.read(d);
+    for (const auto& [each, place] : needs.files)
+        if (each != dependent->name)
+            add_need(x, each.c_str(), place, dependent);
 }
 
 static void read_needs(_project* x, symbol* name) {
@@ -97,23 +199,20 @@ static void read_needs(_project* x, symbol* name) {
     if (project_locate_dataspec(x, item, file, &folder, &local) || folder >= 0 ||
         dictionary_read(file, folder, &d) || !d)
         return;
-    Needs needs(x);
-    needs.read(d);
+    add_needs(x, d, name);
     object_free(d);
-    for (const std::string& each : needs.names) {
-        dataspec* needed = nullptr;
-        if (each == name->name)
-            continue;
-        if (project_itemname_is_unique(x, each.c_str(), &needed)) {
-            needed = project_create_dataspec(x, each.c_str(), nullptr, 0, 1, 0, 0);
-            if (needed && project_add_dataspec(x, needed)) {
-                project_free_dataspec(x, needed);
-                needed = nullptr;
-            }
-        }
-        if (needed)
-            add_dependent(needed, name);
+}
+
+void project_read_ownneeds(_project* x) {
+    const sysmem_handle text = sysmem_newhandle(0);
+    if (!text)
+        return;
+    object_method(x->devicepatcher, "savetohandle"_sym, text);
+    if (_dictionary* const d = parse_patcherfile(x->name->name, *text, sysmem_handlesize(text))) {
+        add_needs(x, d, x->name);
+        object_free(d);
     }
+    sysmem_freehandle(text);
 }
 
 // Until the time is up; 0: all.
@@ -132,6 +231,50 @@ void project_read_needs(_project* x, long milliseconds) {
         project_view_update(x);
     if (!unread.empty())
         qelem_set(x->needsqelem);
+}
+
+// The files that objects name when they are asked, with those of the patchers inside.
+static void ask_objects(_project* x, void* patcher, symbol* name, std::set<std::string>& asked) {
+    const InProject context(x);
+    void* const list = dependencylist_new(patcher);
+    for (long i = 0; i < dependencylist_getsize(list); ++i) {
+        void* const entry = dependencylist_getindex(list, i);
+        const std::string file = object_attr_getsym(entry, "name"_sym)->name;
+        const auto type = (uint32_t)object_attr_getlong(entry, "type"_sym);
+        const auto folder = (t_pathid)object_attr_getlong(entry, "path"_sym);
+        asked.insert(file);
+        if (type == filetype("fold") || type == filetype("pkg@"))
+            x->parts->namesakes.insert(file); // folders aren't searched for by name in projects
+        else if (!folder || (folder < 0 && project_brings(gensym(file.c_str()), folder)))
+            add_need(x, file.c_str(), {path_inpath(folder, x->path) ? (t_pathid)0 : folder, false},
+                     name);
+    }
+    object_free(list);
+}
+
+void project_ask_objects(_project* x) {
+    std::vector<symbol*> patchers;
+    for (const auto& [lower, item] : x->parts->byname)
+        if (project_spec_ispatcher(item))
+            patchers.push_back(item->name);
+    std::set<std::string> asked;
+    for (symbol* name : patchers) {
+        dataspec* item = nullptr;
+        char file[PATH_NAME_SIZE];
+        if (asked.contains(name->name) || project_itemname_is_unique(x, name->name, &item))
+            continue;
+        const t_pathid folder = project_dataspec_topath(x, item, file).path;
+        if (folder >= 0)
+            continue;
+        loadbang_suspend(); // it plays nothing, neither when it comes nor when it goes
+        void* const patcher = primload(file, folder);
+        if (patcher && jpatcher_is_patcher(patcher)) {
+            ask_objects(x, patcher, name, asked);
+            ((_jpatcher*)patcher)->freeing = 1;
+        }
+        object_free(patcher);
+        loadbang_resume();
+    }
 }
 
 void project_find_dependencies(_project* x, symbol* name) {

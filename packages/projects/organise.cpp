@@ -1,14 +1,18 @@
 // Files come into a project, and each finds its way into the folder of its category.
+#include "files/paths/diskname.h"
+#include "files/paths/disktree.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/archive.h"
 #include "packages/bundleproperties.h"
+#include "packages/editedfiles.h"
 #include "packages/files.h"
 #include "packages/projects/messages.h"
 #include "patcher/functions.h"
 #include "patcher/newpatcher.h"
 #include "patcher/patcher.h"
 #include "patcher/views/openwindows.h"
+#include "platform/desktop.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
@@ -18,6 +22,8 @@
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/post.h"
+#include "zub/qelem.h"
+#include "zub/quit.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/systime.h"
@@ -27,49 +33,13 @@
 #include <cstring>
 #include <string>
 
-// --- What stays where it is
-
-static bool begins_with(const char* text, const char* start) {
-    return !strncmp(text, start, strlen(start));
-}
-
-static bool is_nodepackage(t_pathid folder) {
-    _dictionary* d = nullptr;
-    if (!exists_exactly(folder, "package.json") || dictionary_read("package.json", folder, &d) ||
-        !d)
-        return false;
-    const bool is = dictionary_hasentry(d, "name"_sym) && dictionary_hasentry(d, "version"_sym);
-    object_free(d);
-    return is;
-}
-
-// Its files belong there, and not to the project around it.
-static bool is_project(t_pathid folder, const char* name) {
-    return exists_exactly(folder, (std::string(name) + PROJECT_SUFFIX).c_str());
-}
-
-long project_folder_filtered_impl(_project* x, short folder, const char* name, long packages) {
-    t_pathid inner = 0;
-    if (*name == '.' || !strcmp(name, "CVS") || !strcmp(name, "_DeletedItems") ||
-        !strcmp(name, "node_modules") || begins_with(name, "discarded") ||
-        begins_with(name, "duplicates") || path_getpath(folder, name, &inner) || !inner ||
-        exists_exactly(inner, ".zubignore") ||
-        (packages && (is_nodepackage(inner) || is_project(inner, name))))
-        return 1;
-    if (x)
-        for (const searchpathentry* each : project_searchpath_entries(x))
-            if (!each->self && each->path && path_inpath(each->path, inner))
-                return 1;
-    return 0;
-}
+// --- Organising
 
 bool project_may_move(const char* name) {
     return *name != '.' && strcmp(name, "openactions.txt") && !strstr(name, ".kdev") &&
-           !strstr(name, ".zubproj") && strcmp(name, "package.json") &&
+           !strstr(name, ".zubproj") && !strstr(name, ".zubzip") && strcmp(name, "package.json") &&
            strcmp(name, "package-lock.json");
 }
-
-// --- Organising
 
 std::string date_suffix(const char* format) {
     datetime now;
@@ -86,10 +56,14 @@ struct Organising {
     _project* x;
     bool force;             // also what is no item
     std::string duplicates; // the folder for what this run sets aside
+    diskfolder top;
+    leftfolders left;
+    linkedfiles linked;
+    std::set<std::string> open; // in text editors: patchers follow their files
     bool moved = false;
 };
 
-void set_aside(Organising& run, t_pathid folder, const char* name) {
+void set_aside(Organising& run, const diskfolder& folder, const char* name) {
     _project* const x = run.x;
     t_pathid all = 0, own = 0;
     if (path_createfolder(x->path, "duplicates", &all) || !all ||
@@ -103,24 +77,32 @@ void set_aside(Organising& run, t_pathid folder, const char* name) {
                 name, run.duplicates.c_str());
 }
 
-void organize_file(Organising& run, t_pathid folder, const std::string& leaf, catref* category) {
+void organize_file(Organising& run, const diskfolder& folder, const std::string& leaf,
+                   catref* category) {
     _project* const x = run.x;
     const char *const name = leaf.c_str(), *const where = category->name->name;
     dataspec* item = nullptr;
     project_itemname_is_unique(x, name, &item);
     t_pathid target = 0;
-    if (path_createfolder(x->path, where, &target) || !target || target == folder)
+    if (run.linked.has(folder, name) ||
+        run.open.contains(disk_join(folder.path, disk_name(leaf))) ||
+        path_createfolder(x->path, where, &target) || !target)
         return;
-    if (exists_exactly(target, name)) {
-        if (same_content(folder, name, target, name)) {
-            if (path_deletefile(name, folder))
+    const diskfolder there(target);
+    if (there.path == folder.path)
+        return;
+    if (exists_exactly(there, name)) {
+        if (is_copy(folder, name, there)) {
+            if (disk_delete(disk_join(folder.path, disk_name(name))))
                 return;
             object_warn(x,
                         "Multiple identical files named %s were found in the project folder. "
                         "Merged to %s.",
                         name, where);
-        } else if (folder == x->path) {
-            if (!jpatcher_windowalreadyopen(gensym(name), folder)) // else it is being worked on
+        } else if (same_content(folder, name, there, name)) {
+            return; // one file under two names
+        } else if (folder.path == run.top.path) {
+            if (!jpatcher_windowalreadyopen(gensym(name), x->path)) // else it is being worked on
                 set_aside(run, folder, name);
             return;
         } else {
@@ -129,38 +111,41 @@ void organize_file(Organising& run, t_pathid folder, const std::string& leaf, ca
                               "in %s). Please remove or rename any unused copies.",
                               name, where);
         }
-    } else if (move_keeping(folder, name, target).empty()) {
+    } else if (move_keeping(folder, name, there).empty()) {
         return;
     }
     run.moved = true;
-    if (item && item->folder && item->folder->path == folder) {
+    if (item && item->folder && diskfolder(item->folder->path).path == folder.path) {
         item->path = 0;
         project_watch_dataspec_forfile(x, item, target);
     }
 }
 
-// True when nothing is left in the folder.
-bool project_do_organize(Organising& run, t_pathid folder, const char* name) {
+void project_do_organize(Organising& run, const listedfolder& folder, const char* name) {
     _project* const x = run.x;
-    for (const folderentry& each : list_folder(folder)) {
+    for (const folderentry& each : folder.entries) {
         const char* const leaf = each.name.c_str();
-        if (each.link)
-            continue; // it may lead nowhere from another folder
-        if (each.inner) {
-            if (strcmp(leaf, CONSOLIDATING_FOLDER) &&
-                !project_folder_filtered_impl(x, folder, leaf, 1) &&
-                project_do_organize(run, each.inner, leaf) && project_folderinproject(x, leaf))
-                run.moved |= remove_emptyfolder(each.inner);
+        if (each.link || (each.folder && !strcmp(leaf, CONSOLIDATING_FOLDER)))
+            continue; // a link may lead nowhere from another folder
+        if (each.folder) {
+            const listedfolder inner(folder.pathof(each));
+            if (run.left.has(leaf, inner))
+                continue;
+            project_do_organize(run, inner, leaf);
+            if (project_folderinproject(x, leaf))
+                run.moved |= remove_emptyfolder(inner);
             continue;
         }
         dataspec* item = nullptr;
         if (!project_may_move(leaf) || (!run.force && project_itemname_is_unique(x, leaf, &item)))
             continue;
-        catref* const category = project_find_cat(kind_of_file(leaf, folder));
+        symbol* kind = kind_of_file(leaf, 0);
+        if (kind == "file"_sym) // its name doesn't say
+            kind = kind_of_file(leaf, folder.id());
+        catref* const category = project_find_cat(kind);
         if (category && strcmp(category->name->name, name))
             organize_file(run, folder, each.name, category);
     }
-    return is_emptyfolder(folder);
 }
 
 } // namespace
@@ -183,8 +168,15 @@ long project_organize(_project* x, long force) {
     if (!project_has_path(x) || x->busy || (!force && x->openitemcount > 0))
         return 0;
     project_filewatchers_stop(x);
-    Organising run{x, force != 0, date_suffix("duplicates_%.4u-%.2u-%.2u_%.2u-%.2u-%.2u")};
-    project_do_organize(run, x->path, x->name->name);
+    const diskfolder top(x->path);
+    Organising run{x,
+                   force != 0,
+                   date_suffix("duplicates_%.4u-%.2u-%.2u_%.2u-%.2u-%.2u"),
+                   top,
+                   leftfolders(x),
+                   linkedfiles(top),
+                   files_ineditors()};
+    project_do_organize(run, listedfolder(top), x->name->name);
     if (run.moved) {
         project_pathcache_rebuild(x);
         project_follow_files(x);
@@ -222,6 +214,29 @@ static bool refused_external(_project* x, const char* name) {
     return false;
 }
 
+static void tell_refused(_project* x) {
+    std::string names;
+    for (const std::string& each : std::exchange(x->parts->refused, {}))
+        names += (names.empty() ? "" : "\n") + each;
+    if (!names.empty())
+        g_desktop.advise(nullptr,
+                         str_tr("The project already has other files of these names. Rename them "
+                                "to add them, too:"),
+                         names.c_str(), str_tr("OK"), nullptr, nullptr, 1, 0, 0);
+}
+
+// Told soon: a whole folder may be on its way.
+static void refuse_namesake(_project* x, dataspec* item, const char* name, t_pathid folder) {
+    char known[PATH_NAME_SIZE], pathname[PATH_NAME_SIZE];
+    const t_pathid there = project_dataspec_topath(x, item, known).path;
+    if (there >= 0 || there == folder || same_content(there, known, folder, name) ||
+        path_topathname(folder, name, pathname))
+        return;
+    if (x->parts->refused.empty())
+        defer_low(x, (method)tell_refused, nullptr, 0, nullptr);
+    x->parts->refused.insert(pathname);
+}
+
 long project_add_file(_project* x, const char* name, short folder, symbol* before,
                       dataspec** made) {
     if (made)
@@ -235,6 +250,7 @@ long project_add_file(_project* x, const char* name, short folder, symbol* befor
     dataspec* item = nullptr;
     if (!project_itemname_is_unique(x, name, &item)) {
         if (!item->missing) {
+            refuse_namesake(x, item, name, folder);
             if (!item->isexplicit) {
                 item->isexplicit = true;
                 project_changed(x);
@@ -297,14 +313,11 @@ long project_add_file(_project* x, const char* name, short folder, symbol* befor
 long project_addfolder(_project* x, short folder) {
     if (folder >= 0)
         return KERR_GENERIC;
-    std::vector<t_pathid> seen;
-    project_each_folder(folder, [&](t_pathid each) {
-        if (std::find(seen.begin(), seen.end(), each) != seen.end())
-            return false;
-        seen.push_back(each);
-        for (const folderentry& file : list_folder(each))
-            if (!file.inner && file.name[0] != '.')
-                project_add_file(x, file.name.c_str(), each, nullptr, nullptr);
+    project_each_folder(folder, [&](const listedfolder& each) {
+        const t_pathid id = each.holdsfiles() ? each.id() : (t_pathid)0;
+        for (const folderentry& file : each.entries)
+            if (!file.folder && file.name[0] != '.')
+                project_add_file(x, file.name.c_str(), id, nullptr, nullptr);
         return true;
     });
     return KERR_NONE;
@@ -380,6 +393,7 @@ _project* project_unpack(const char* archive, short folder) {
         path_topathname(projects, "", target) ||
         archive_unzubzip(source, target, pathname, &found) || !found || !*pathname) {
         error("%s: could not unpack the project", archive);
+        ouchstring(format_tr("%s is damaged and can't be opened, or the disk is full."), archive);
         return nullptr;
     }
     void* const application = "zub"_sym->thing;

@@ -19,10 +19,12 @@
 #include "zub/object.h"
 #include "zub/outlet.h"
 #include "zub/post.h"
+#include "zub/quit.h"
 #include "zub/registry.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/systime.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <cstring>
@@ -73,6 +75,10 @@ static bool good_place(const char* name, t_pathid folder) {
           pathname.c_str());
     error("Please put the %s.zubproj file back in its original enclosing folder and try again.",
           name);
+    ouchstring(
+        format_tr("%s.zubproj can't be opened in the folder %s: other files than those of the "
+                  "project are there. Put it back into its own folder."),
+        name, pathname.c_str());
     return false;
 }
 

@@ -1,4 +1,6 @@
 // What a project keeps over time: the file in its folder, or a record in its device's patcher.
+#include "files/paths/diskname.h"
+#include "files/paths/disktree.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
@@ -15,6 +17,7 @@
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 #include "zub/systime.h"
+#include "zub/typedmess.h"
 
 #include <cstring>
 
@@ -222,10 +225,27 @@ std::string conformed_at(_dictionary* d, symbol* key) {
     return text;
 }
 
+void project_placebeside(_project* x, void* patcher) {
+    constexpr double gap = 60; // for the frames and the toolbar
+    _rect rect{};
+    jpatcher_get_rect(patcher, &rect);
+    jpatcher_setrect(patcher, x->viewrect[0] + x->viewrect[2] + gap, x->viewrect[1], rect.width,
+                     rect.height);
+}
+
 static void open_toplevel(_project* x, symbol* name) {
     dataspec* item = nullptr;
-    if (!project_itemname_is_unique(x, name->name, &item) && !item->document)
-        project_open_dataspec(x, item);
+    if (project_itemname_is_unique(x, name->name, &item) || item->document)
+        return;
+    project_open_dataspec_vis(x, item, 0);
+    if (project_itemname_is_unique(x, name->name, &item) || !item->document)
+        return;
+    // Nobody has given the window of an empty patcher its place. It would cover that of the
+    // project.
+    if (!x->hideprojectwindow && jpatcher_is_patcher(item->document) &&
+        !jpatcher_get_firstobject(item->document))
+        project_placebeside(x, item->document);
+    object_method(item->document, "vis"_sym);
 }
 
 t_pathid project_saved_place(_project* x, _dictionary* place) {
@@ -415,7 +435,26 @@ static void forget_old_folder(_dictionary* d, t_pathid old) {
     }
 }
 
-_project* project_clone(_project* x, const char* name, short destination) {
+// Files that were removed, versions of before, and older archives.
+static bool stays_athome(const std::string& path) {
+    const std::string name = disk_lastname(path);
+    const size_t backup = name.find(".bak");
+    return project_setaside(name.c_str()) || name == ".git" || name.ends_with(".zubzip") ||
+           (backup != name.npos && (name.size() == backup + 4 || strchr(". ", name[backup + 4])));
+}
+
+static t_pathid copy_folder(_project* x, t_pathid destination, const char* name, bool forothers) {
+    t_pathid made = 0;
+    if (!forothers)
+        return path_copyfolder(x->path, destination, name, 1, &made) ? (t_pathid)0 : made;
+    if (path_createfolder(destination, name, &made) || !made)
+        return 0;
+    const auto wanted = [](const std::string& below, bool) { return !stays_athome(below); };
+    return disk_copycontents(diskfolder(x->path).path, diskfolder(made).path, wanted) ? (t_pathid)0
+                                                                                      : made;
+}
+
+static _project* clone(_project* x, const char* name, t_pathid destination, bool forothers) {
     if (!destination)
         destination = project_get_defaultpath(x);
     if (!destination || !project_has_path(x) || !name || !is_plainname(name) ||
@@ -426,8 +465,8 @@ _project* project_clone(_project* x, const char* name, short destination) {
         if (project_save_now(x))
             return nullptr;
     }
-    t_pathid folder = 0;
-    if (path_copyfolder(x->path, destination, name, 1, &folder) || !folder)
+    const t_pathid folder = copy_folder(x, destination, name, forothers);
+    if (!folder)
         return nullptr;
     const std::string before = project_filename(x), now = std::string(name) + PROJECT_SUFFIX;
     _dictionary* d = nullptr;
@@ -441,6 +480,14 @@ _project* project_clone(_project* x, const char* name, short destination) {
     return failed ? nullptr
                   : (_project*)object_new("nobox"_sym, "project"_sym, gensym(name), (long)folder,
                                           (long)(PROJECT_NOAUTOOPEN | PROJECT_NODATABASE));
+}
+
+_project* project_clone(_project* x, const char* name, short destination) {
+    return clone(x, name, destination, false);
+}
+
+_project* project_clone_forothers(_project* x, const char* name, t_pathid destination) {
+    return clone(x, name, destination, true);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

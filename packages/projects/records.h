@@ -1,6 +1,7 @@
 // What the sources of projects share: the records, and small helpers.
 #pragma once
 
+#include "files/paths/listedfolder.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "packages/project.h"
 #include "zub/class.h"
@@ -13,6 +14,8 @@
 
 #include <ctime>
 #include <functional>
+#include <optional>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -84,6 +87,9 @@ struct projectparts {
     // By patcher: what only patchers need. Made anew when it isn't known.
     std::unordered_map<const symbol*, std::vector<implicititem>> implicit;
     bool implicitknown = false;
+    // Files that can't come, as another one has the name: those that patchers need, and those that
+    // somebody has just added.
+    std::set<std::string> namesakes, refused;
 };
 
 struct _project {
@@ -172,33 +178,64 @@ void project_free_open();
 
 // These never replace anything: where the name is taken, another one is found. They answer the name
 // that it has now, empty when nothing was moved or copied.
-std::string move_keeping(t_pathid from, const char* name, t_pathid to,
+std::string move_keeping(const diskfolder& from, const char* name, const diskfolder& to,
                          const char* newname = nullptr);
-std::string copy_keeping(t_pathid from, const char* name, t_pathid to,
+std::string copy_keeping(const diskfolder& from, const char* name, const diskfolder& to,
                          const char* newname = nullptr);
-bool copy_over(t_pathid from, const char* name, t_pathid to); // the old file goes, on purpose
-bool merge_keeping(t_pathid from, t_pathid to); // all that a folder holds; true when that worked
-bool same_content(t_pathid a, const char* name_a, t_pathid b, const char* name_b);
-bool remove_emptyfolder(t_pathid folder);               // false when it holds anything at all
-bool exists_exactly(t_pathid folder, const char* name); // in these letters, also a broken link
+bool copy_over(const diskfolder& from, const char* name, const diskfolder& to,
+               const char* newname = nullptr); // the old file goes, on purpose
+// All that a folder holds; true when that worked.
+bool merge_keeping(const diskfolder& from, const diskfolder& to);
+bool same_content(const diskfolder& a, const char* name_a, const diskfolder& b, const char* name_b);
+// Whether another folder has the same file once more. One file under two names is no copy.
+bool is_copy(const diskfolder& folder, const char* name, const diskfolder& other);
+bool remove_emptyfolder(const diskfolder& folder); // false when it holds anything at all
+// In these letters, also a broken link.
+bool exists_exactly(const diskfolder& folder, const char* name);
+bool is_link(const diskfolder& folder, const char* name);
 bool project_file_changed_since(t_pathid folder, const char* name, const timespec& since);
 
-struct folderentry {
-    std::string name;
-    t_pathid inner; // of a folder, else 0
-    bool link;
+// --- Folders of projects on disk
+
+// Folders in a project whose files stay in them.
+class leftfolders {
+public:
+    explicit leftfolders(_project* x);
+    bool has(const char* name, const listedfolder& folder) const;
+
+private:
+    std::vector<std::string> searched; // by themselves
 };
-std::vector<folderentry> list_folder(t_pathid folder, bool onlyfolders = false);
-bool is_emptyfolder(t_pathid folder);
-// A folder and those below it that projects don't leave alone, as far as `visit` answers true.
-// Links may lead back: `visit` has to know where it was.
-void project_each_folder(t_pathid folder, const std::function<bool(t_pathid)>& visit);
+bool project_setaside(const char* name); // a folder of files that were taken out of the project
+
+// Files that links in a folder lead to: elsewhere the links would lead nowhere.
+class linkedfiles {
+public:
+    explicit linkedfiles(const diskfolder& around) : around(around) {}
+    bool has(const diskfolder& folder, const char* name);
+
+private:
+    const diskfolder around;
+    std::optional<std::set<std::string>> targets; // not before somebody asks
+};
+
+// A folder and those below it that projects search, each once, as far as `visit` answers true.
+void project_each_folder(const diskfolder& folder,
+                         const std::function<bool(const listedfolder&)>& visit);
 
 extern const char* const CONSOLIDATING_FOLDER;
 bool project_may_move(const char* name);
 // Patchers that were opened without the project are saved where it has moved their files.
 void project_follow_files(_project* x);
+// For others: with all that it needs, and without what was removed from it.
 long project_pack(_project* x, const char* clonename, t_pathid folder, const char* archive);
+_project* project_clone_forothers(_project* x, const char* name, t_pathid destination);
+// Asks about edits that aren't on disk yet. False when the user cancels.
+bool project_save_edits(_project* x);
+// The program's own files in the folders of open projects join them soon, or now.
+void project_take_savedfiles();
+void project_watch_savedfiles(long open); // as long as there are open projects
+void project_each_open(const std::function<void(_project*)>& visit);
 
 // The folder of a device, which may be still to come; 0 when it can't be made. Once it has got its
 // files, the project has to hear of it.
@@ -208,6 +245,8 @@ void project_folderfilled(_project* x);
 // --- Items and entries
 
 std::string project_filename(_project* x);
+// As project_doresolvefile. The name becomes that on disk, which may differ in its letters.
+long project_resolvefile(_project* x, char* name, short* path, long collectives);
 t_pathid project_saved_place(_project* x, _dictionary* place); // 0: no such folder now
 void project_remove_items(_project* x);
 void project_rename_dataspec(_project* x, dataspec* item, const char* name);
@@ -230,6 +269,10 @@ bool project_write_newpatcher(const char* name, t_pathid folder);
 bool project_isopen(const void* x); // by its address only: anything may be asked
 void project_find_dependencies(_project* x, symbol* name);
 void project_read_needs(_project* x, long milliseconds); // 0: all that is left
+void project_ask_objects(_project* x); // loads all patchers: also files that no text names in full
+void project_read_ownneeds(_project* x); // of a device: those of its patcher, as it is now
+// Not what ships with the program, nor plug-ins that refuse to be taken along.
+bool project_brings(symbol* file, t_pathid folder);
 void project_forget_dependent(_project* x, symbol* name);
 void project_set_showdependencies(_project* x, long on);
 
@@ -251,6 +294,7 @@ long project_build_collective(_project* x, const char* name, t_pathid folder,
 void project_view_update(_project* x); // soon
 void project_view_updatenow(_project* x);
 void project_take_viewrect(_project* x);
+void project_placebeside(_project* x, void* patcher); // beside the project's window
 void project_forget_window(_project* x);
 
 // In packages/windows.

@@ -1,6 +1,8 @@
 // The folders that a project searches, and how its patchers find their files.
 #include "files/searchpath/searchpath.h"
 
+#include "files/paths/diskname.h"
+#include "files/paths/pathobject.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
@@ -16,18 +18,6 @@
 #include <cstring>
 #include <functional>
 #include <string>
-
-void project_each_folder(t_pathid folder, const std::function<bool(t_pathid)>& visit) {
-    if (!visit(folder))
-        return;
-    for (const folderentry& each : list_folder(folder, true)) {
-        t_pathid inner = each.inner;
-        if (each.link && path_namesfolder(folder, each.name.c_str(), 1))
-            path_getpath(folder, each.name.c_str(), &inner);
-        if (inner && !project_folder_filtered_impl(nullptr, folder, each.name.c_str(), 0))
-            project_each_folder(inner, visit);
-    }
-}
 
 std::string full_pathname(t_pathid folder) {
     char pathname[PATH_NAME_SIZE];
@@ -210,14 +200,17 @@ static void resolve_again(_project* x, searchpathentry* entry) {
 }
 
 static void project_pathcache_do_rebuild(_project* x, searchpathentry* entry) {
-    // A folder that is there already was walked already: links may lead back.
-    project_each_folder(entry->path, [&](t_pathid folder) {
-        if (pathcache_fast_containsfolder(x->pathcache, folder) ||
-            pathcache_fast_addfolder(x->pathcache, folder))
+    project_each_folder(entry->path, [&](const listedfolder& folder) {
+        if (!folder.holdsfiles())
+            return entry->recursive;
+        // One that is there already was walked already.
+        const t_pathid id = folder.id();
+        if (!id || pathcache_fast_containsfolder(x->pathcache, id) ||
+            pathcache_fast_addfolder(x->pathcache, id))
             return false;
         if (!x->nodatabase) {
-            g_upcalls.zubdb_addfolder(folder);
-            x->parts->listedfolders.push_back(folder);
+            g_upcalls.zubdb_addfolder(id);
+            x->parts->listedfolders.push_back(id);
         }
         return entry->recursive;
     });
@@ -240,27 +233,38 @@ void project_pathcache_rebuild(_project* x) {
 
 // --- Finding
 
-long project_doresolvefile(_project* x, const char* name, short* path, long collectives) {
+long project_resolvefile(_project* x, char* name, short* path, long collectives) {
     char found[PATH_NAME_SIZE];
     uint32_t type = 0;
     void* collective = nullptr;
+    const auto take = [&] {
+        strncpy_zero(name, found, PATH_NAME_SIZE);
+        return (long)KERR_NONE;
+    };
     *path = 0;
     strncpy_zero(found, name, sizeof found);
     if (collectives && project_is_frozendevice(x, &collective)) {
         const t_pathid volume = xpcoll_getvol((xpcoll*)collective);
         if (volume > 0 && !path_findfile(found, volume, path, &type, nullptr, 0, 0, 1) && *path)
-            return KERR_NONE;
+            return take();
         *path = 0;
     }
     if (x->pathcache && !pathcache_fast_locatefile(x->pathcache, found, path, &type, nullptr, 0) &&
         *path)
-        return KERR_NONE;
+        return take();
     *path = 0;
     if (!project_is_device(x))
         return KERR_GENERIC;
     const auto folder = (t_pathid)object_attr_getlong(x->devicepatcher, "vol"_sym);
     strncpy_zero(found, name, sizeof found);
-    return folder < 0 && !path_resolvefile(found, folder, path) && *path ? KERR_NONE : KERR_GENERIC;
+    return folder < 0 && !path_resolvefile(found, folder, path) && *path ? take()
+                                                                         : (long)KERR_GENERIC;
+}
+
+long project_doresolvefile(_project* x, const char* name, short* path, long collectives) {
+    char found[PATH_NAME_SIZE];
+    strncpy_zero(found, name, sizeof found);
+    return project_resolvefile(x, found, path, collectives);
 }
 
 // Calls try_name with the name and each suffix that files of these types may have.
@@ -307,7 +311,7 @@ long project_docontainsfile(_project* x, char* name, short* path, const uint32_t
                                                       (collectives ? 0 : LOCATE_NO_COLLECTIVES));
     }
     if (!found->path)
-        return project_doresolvefile(x, name, path, collectives);
+        return project_resolvefile(x, name, path, collectives);
     if (!path_exists(found->path, name))
         return KERR_GENERIC;
     *path = found->path;
@@ -319,10 +323,11 @@ static long resolve_of_types(_project* x, char* name, short* path, const uint32_
     if (!types || count <= 0)
         return KERR_GENERIC;
     const auto try_name = [&](const char* candidate) {
-        if (project_doresolvefile(x, candidate, path, collectives))
+        char found[PATH_NAME_SIZE];
+        strncpy_zero(found, candidate, sizeof found);
+        if (project_resolvefile(x, found, path, collectives))
             return false;
-        if (candidate != name)
-            strncpy_zero(name, candidate, PATH_NAME_SIZE);
+        strncpy_zero(name, found, PATH_NAME_SIZE);
         return true;
     };
     if (!is_complete(name, types, count))
@@ -398,7 +403,7 @@ static bool find(_project* x, char* name, short* path, uint32_t* type, const uin
         return tell(item->local);
     }
     if (types && count > 0 ? !resolve_of_types(x, name, path, types, count, collectives)
-                           : !project_doresolvefile(x, name, path, collectives)) {
+                           : !project_resolvefile(x, name, path, collectives)) {
         take_type(name, *path, type, types, count);
         return tell(1);
     }
@@ -431,18 +436,18 @@ long project_object_locatefile(void* x, char* name, short* path, uint32_t* type,
 long project_path_resolvefile_recursive(const char* name, short folder, short* path) {
     if (!name || !path || !folder)
         return KERR_GENERIC;
-    std::vector<t_pathid> seen;
     *path = 0;
-    project_each_folder(folder, [&](t_pathid each) {
-        char found[PATH_NAME_SIZE];
-        strncpy_zero(found, name, sizeof found);
-        if (*path || std::find(seen.begin(), seen.end(), each) != seen.end())
+    project_each_folder(folder, [&](const listedfolder& each) {
+        std::string written = disk_name(name);
+        if (*path)
             return false;
-        seen.push_back(each);
-        if (path_exists(each, name) && !path_resolvefile(found, each, path) && *path)
-            return false;
-        *path = 0;
-        return true;
+        if (!disk_findname(each.path, written))
+            return true;
+        const std::string real =
+            disk_realpath(disk_join(each.path, written)); // of a link, its file
+        if (!real.empty())
+            *path = pathid_fromdiskpath(disk_foldername(real));
+        return !*path;
     });
     return *path ? KERR_NONE : KERR_GENERIC;
 }
@@ -556,11 +561,12 @@ static void project_searchpath_gather(_project* x, std::vector<t_pathid>& folder
         known[(uint16_t)each] = true;
     for (const searchpathentry* entry : project_searchpath_entries(x))
         if (entry->path && wanted(entry))
-            project_each_folder(entry->path, [&](t_pathid folder) {
-                if (known[(uint16_t)folder])
-                    return false;
-                known[(uint16_t)folder] = true;
-                folders.push_back(folder);
+            project_each_folder(entry->path, [&](const listedfolder& folder) {
+                const t_pathid id = folder.id();
+                if (id && !known[(uint16_t)id]) {
+                    known[(uint16_t)id] = true;
+                    folders.push_back(id);
+                }
                 return entry->recursive;
             });
 }

@@ -1,6 +1,7 @@
 // Asks for the name of a copy of a project, in the overlay of the project's window.
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
 #include "view/frame/PatcherFrameComponent.h"
@@ -140,6 +141,9 @@ void projectsave_initclass() {
 }
 
 void project_duplicate(_project* x) {
+    const ObjectWatch there(x);
+    if (!project_save_edits(x) || !there)
+        return;
     project_vis(x);
     auto* const view =
         x->projectwindow ? (_patcherview*)jpatcher_get_firstview(x->projectwindow) : nullptr;

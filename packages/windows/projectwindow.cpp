@@ -1,5 +1,6 @@
 // The window of a project: the tree, and below it what there is to say of the selected item.
 #include "files/types/filetype.h"
+#include "files/userfolders/dialogfolders.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
@@ -153,13 +154,19 @@ void project_show_searchpaths(_project* x) {
 }
 
 void project_add_existingfile(_project* x) {
+    constexpr uint32_t key = filetype("pspa"); // where the last one was
+    t_pathid start = 0;
+    if (fileutils_getdialogpath(key, &start) || !start)
+        start = project_has_path(x) ? x->path : (t_pathid)0;
     _linklist* list = nullptr;
     eventcontext_watch(x);
-    jdialog_open_dialog_multi(&list, project_has_path(x) ? x->path : (t_pathid)0, nullptr, -1);
+    jdialog_open_dialog_multi(&list, start, nullptr, -1);
     const bool there = eventcontext_unwatch();
     for (const linklistelem* e = there && list ? list->head : nullptr; e; e = e->next)
-        if (const auto* const file = (chosenfile*)e->thing)
+        if (const auto* const file = (chosenfile*)e->thing) {
             project_add_file(x, file->name, file->path, nullptr, nullptr);
+            fileutils_savedialogpath(key, file->path, 0);
+        }
     object_free(list);
     if (there)
         project_view_update(x);
@@ -218,11 +225,7 @@ _project* project_create() {
     void* const patcher = project_open_patcher(made, (name + ".zubpat").c_str(), 0);
     if (!patcher)
         return made;
-    constexpr double gap = 60; // for the frames and the toolbar
-    _rect rect{};
-    jpatcher_get_rect(patcher, &rect);
-    jpatcher_setrect(patcher, made->viewrect[0] + made->viewrect[2] + gap, made->viewrect[1],
-                     rect.width, rect.height);
+    project_placebeside(made, patcher);
     object_method(patcher, "vis"_sym);
     if (void* const view = jpatcher_get_firstview(patcher))
         object_attr_setlong(view, "locked"_sym, 0); // there is nothing to play yet

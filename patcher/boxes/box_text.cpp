@@ -191,14 +191,11 @@ void jbox_setname(_jbox* x, symbol* name) {
     void* patcher = x->patcher;
     if (const _jbox* holder = name == ps_ ? nullptr : jpatcher_getnamedbox(patcher, name);
         holder && holder != x) {
-        symbol* asked = name;
-        const std::string stem = without_number(name->name);
-        for (long i = 1; (holder = jpatcher_getnamedbox(patcher, name)); ++i) {
-            if (holder == x)
-                return; // it has such a name already
-            name = name_withnumber(stem, i);
-        }
-        jpatcher_appendnamechange(patcher, asked, name);
+        symbol* const free = name_numberedbox(patcher, without_number(name->name), x);
+        if (jpatcher_getnamedbox(patcher, free) == x)
+            return; // it has such a name already
+        jpatcher_appendnamechange(patcher, name, free);
+        name = free;
     }
     if (x->varname && x->varname != ps_)
         jpatcher_boxnotify(patcher, x, "varname_unset"_sym);

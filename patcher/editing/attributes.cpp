@@ -207,7 +207,7 @@ static long setattr(jpatchercontroller* x, symbol* message, long count, atom* at
     if (name == ps_ || valuecount < 0 || objectcount < 1)
         return KERR_GENERIC;
     atom *const values = atoms + ATTR_VALUES, *const objects = values + valuecount;
-    const Transaction step(x, jpatchercontroller_begintransaction, message->name);
+    const Transaction step(x, begin_step, message, (const char*)message->name);
     if (step && name == "background"_sym && valuecount == 1)
         return change_layer(x, atom_getlong(values) != 0, objectcount, objects);
     const KeptPlaces places(x, objectcount, objects);
@@ -306,7 +306,7 @@ static long setownattr(jpatchercontroller* x, symbol* message, long count, atom*
     if (!object || name == ps_ ||
         (known && !object_attr_attr_getlong(object, name, "instanceattr"_sym)))
         return KERR_GENERIC;
-    const Transaction step(x, jpatchercontroller_begintransaction, message->name);
+    const Transaction step(x, begin_step, message, (const char*)message->name);
     if (step)
         jpatchercontroller_saveownattr(x, 0, 1, atoms + count - 1, name);
     else
@@ -452,7 +452,7 @@ static long setglobalattr(jpatchercontroller* x, symbol* message, long count, at
     symbol *const bound = atom_getsym(atoms), *const name = atom_getsym(atoms + 1);
     if (bound == ps_ || name == ps_ || !bound->thing)
         return KERR_GENERIC;
-    const Transaction step(x, jpatchercontroller_begintransaction, message->name);
+    const Transaction step(x, begin_step, message, (const char*)message->name);
     return object_attr_setvalueof(bound->thing, name, valuecount, atoms + 3);
 }
 

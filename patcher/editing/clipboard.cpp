@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "kernel/text/atomtext.h"
+#include "patcher/editing/controller.h"
 #include "patcher/functions.h"
 #include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
@@ -15,7 +16,6 @@
 #include "zub/class.h"
 #include "zub/compression.h"
 #include "zub/dictionary.h"
-#include "zub/jpatchercontroller.h"
 #include "zub/json.h"
 #include "zub/legacy.h"
 #include "zub/object.h"
@@ -346,7 +346,7 @@ static void open_boxes() {
         return;
     if (!patcher->path && s_copied == systemclip_changenumber())
         patcher->path = s_folder; // its boxes find their files there
-    jpatchercontroller_begintransaction(jpatcher_get_controller(patcher), "New From Clipboard");
+    begin_step(jpatcher_get_controller(patcher), "New From Clipboard"_sym, "New From Clipboard");
     jpatchercontroller_paste(jpatcher_get_controller(patcher));
     jpatchercontroller_endtransaction(jpatcher_get_controller(patcher));
     const ObjectWatch there(patcher);

@@ -184,6 +184,11 @@ long jpatchercontroller_dosaveboxrects(jpatchercontroller* x, undoable_command* 
 // Once the command is complete.
 void combine_rects(jpatchercontroller* x, undoable_command* command);
 
+// As jpatchercontroller_begintransaction, for what is part of the program: `kind` is the key or the
+// command that gives the step its name. What else depends on the step asks for it, as the name may
+// be translated.
+long begin_step(void* controller, symbol* kind, const char* name);
+
 // The transaction of one edit, which ends with it. None while undo or redo runs.
 class Transaction {
 public:

@@ -138,7 +138,7 @@ void jpatchercontroller_processnewgroups(void* controller) {
 
 long jpatchercontroller_pastefromdictionary(void* controller, _dictionary* d, long bits) {
     auto* const x = self(controller);
-    const Transaction step(x, jpatchercontroller_begintransaction, "pastefromdictionary");
+    const Transaction step(x, begin_step, "pastefromdictionary"_sym, "pastefromdictionary");
     std::optional<PasteOffset> offset;
     if (!x->offsetdisabled)
         offset.emplace(x, x->pasteoffset);
@@ -160,7 +160,7 @@ long jpatchercontroller_pastefromdictionary(void* controller, _dictionary* d, lo
 
 long jpatchercontroller_pastefrombinbuf(void* controller, binbuf* messages, long flag, long bits) {
     auto* const x = self(controller);
-    const Transaction step(x, jpatchercontroller_begintransaction, "pastefrombinbuf");
+    const Transaction step(x, begin_step, "pastefrombinbuf"_sym, "pastefrombinbuf");
     std::optional<PasteOffset> offset;
     if (!x->offsetdisabled)
         offset.emplace(x, x->pasteoffset);

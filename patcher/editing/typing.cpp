@@ -269,7 +269,7 @@ long jpatchercontroller_applyboxprototype(void* controller, void* box, symbol* n
     const std::string text = std::string(label) + " (" + name->name + ")";
     atom a;
     atom_setobj(&a, box);
-    jpatchercontroller_begintransaction(controller, text.c_str());
+    begin_step(controller, "applyprototype"_sym, text.c_str());
     jpatchercontroller_replaceboxes(controller, d, 1, &a, bits);
     jpatchercontroller_endtransaction(controller);
     object_free(d);

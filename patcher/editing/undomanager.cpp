@@ -96,7 +96,7 @@ undoable_command* undoable_command_new(const char* name) {
     x->name = copy_text(name);
     x->do_list = linklist_new_readonly(1);
     x->undo_list = linklist_new_readonly(1);
-    x->category = gensym("");
+    x->kind = x->category = gensym("");
     if (x->name && x->do_list && x->undo_list)
         return x;
     object_free(x);

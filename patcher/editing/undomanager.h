@@ -30,7 +30,8 @@ using mergetable = std::unordered_map<const void*, invocation*>;
 
 struct undoable_command {
     object ob;
-    char* name;
+    char* name;   // which the menus show
+    symbol* kind; // a command or a key of the "transactions"; empty where a plug-in gave a name
     long serialnumber;
     long changes; // how often something was recorded for redo
     _linklist* do_list;

@@ -55,26 +55,35 @@ static constexpr long longest_name = 2047;
 
 // A run of small edits of one kind, such as nudging a box, becomes one step. After an undo it
 // begins a new one: what can be redone follows the step as it is.
-static undoable_command* take_step_to_continue(jpatchercontroller* x, const char* name) {
-    if (!name || !*name || strcmp(name, undomanager_topundoname(x->undo)) != 0 ||
-        systimer_gettime() >= x->endtime + continues_within || x->undo->redostack->head ||
-        !editorlog_maycontinue(x, (undoable_command*)x->undo->undostack->head->thing))
+static undoable_command* take_step_to_continue(jpatchercontroller* x, const symbol* kind,
+                                               const char* name) {
+    const linklistelem* const top = x->undo->undostack->head;
+    const auto* const last = top ? (const undoable_command*)top->thing : nullptr;
+    const bool same = name && *name && last && last->kind == kind &&
+                      (*kind->name || !strcmp(name, last->name));
+    if (!same || systimer_gettime() >= x->endtime + continues_within || x->undo->redostack->head ||
+        !editorlog_maycontinue(x, last))
         return nullptr;
     return undomanager_popundoablecommand(x->undo);
 }
 
 long jpatchercontroller_begintransaction(void* controller, const char* name) {
+    return begin_step(controller, ps_, name);
+}
+
+long begin_step(void* controller, symbol* kind, const char* name) {
     jpatchercontroller* const x = self(controller);
     if (x->command) {
         ++x->depth;
         return KERR_NONE;
     }
     record_waitingboxes();
-    x->command = take_step_to_continue(x, name);
+    x->command = take_step_to_continue(x, kind, name);
     if (!x->command)
         x->command = undoable_command_new(name);
     if (!x->command)
         return KERR_OUT_OF_MEMORY;
+    x->command->kind = kind;
     x->continued = x->command->changes;
     x->recorded = x->command->undo_list->count;
     x->corners = new KeptCorners(x);
@@ -90,8 +99,8 @@ static const char* label_of(symbol* command) {
 }
 
 long jpatchercontroller_begintransaction_command(void* controller, symbol* command) {
-    return jpatchercontroller_begintransaction(
-        controller, jpatchercontroller_insidetransaction(controller) ? "" : label_of(command));
+    return begin_step(controller, command,
+                      jpatchercontroller_insidetransaction(controller) ? "" : label_of(command));
 }
 
 long jpatchercontroller_begintransaction_submenu_command(void* controller, symbol* menu,
@@ -106,7 +115,7 @@ long jpatchercontroller_begintransaction_submenu_command(void* controller, symbo
         if (long(name.size()) > longest_name)
             name.resize(whole_characters(name.c_str(), longest_name));
     }
-    return jpatchercontroller_begintransaction(controller, name.c_str());
+    return begin_step(controller, command, name.c_str());
 }
 
 static const char* translated(symbol* key) {
@@ -115,8 +124,8 @@ static const char* translated(symbol* key) {
 }
 
 long jpatchercontroller_begintransaction_localized(void* controller, symbol* key) {
-    return jpatchercontroller_begintransaction(
-        controller, jpatchercontroller_insidetransaction(controller) ? "" : translated(key));
+    return begin_step(controller, key ? key : ps_,
+                      jpatchercontroller_insidetransaction(controller) ? "" : translated(key));
 }
 
 long jpatchercontroller_renametransaction_localized(void* controller, symbol* key) {
@@ -124,6 +133,7 @@ long jpatchercontroller_renametransaction_localized(void* controller, symbol* ke
     if (!command)
         return KERR_GENERIC;
     undoable_command_setname(command, translated(key));
+    command->kind = key ? key : ps_;
     return KERR_NONE;
 }
 

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 inline std::atomic<uint64_t> g_namesfreed;
@@ -22,5 +23,8 @@ inline uint64_t jpatcher_countnamesfreed() {
 
 // "osc[3]". Of a stem as long as symbols can be, the end goes rather than the number.
 symbol* name_withnumber(std::string_view stem, long number);
+
+// Main thread. The first of stem[1], stem[2]... that no box but `own` has.
+symbol* name_numberedbox(void* patcher, const std::string& stem, const struct _jbox* own);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -18,9 +18,11 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <cstdlib>
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 
 constexpr size_t longest_component = 511;
 constexpr size_t most_components = 255;
@@ -82,6 +84,31 @@ symbol* jpatcher_uniqueboxname(void* patcher, symbol* name) {
         last = {patcher, name, freed, 0};
     return unique_name(name, last.number,
                        [=](symbol* s) { return jpatcher_getnamedbox(patcher, s) != nullptr; });
+}
+
+// As above, for many stems at once: whoever duplicates boxes names one of each after the other.
+symbol* name_numberedbox(void* patcher, const std::string& stem, const _jbox* own) {
+    static struct {
+        void* patcher;
+        uint64_t freed;
+        std::unordered_map<std::string, long> numbers; // all before these are taken
+    } known;
+    if (const uint64_t freed = jpatcher_countnamesfreed();
+        known.patcher != patcher || known.freed != freed)
+        known = {patcher, freed, {}};
+    long& number = known.numbers.try_emplace(stem, 1).first->second;
+    const std::string_view name = own->varname ? own->varname->name : "";
+    if (name.size() > stem.size() && name.starts_with(stem) && name[stem.size()] == '[')
+        if (const long before = atol(name.data() + stem.size() + 1);
+            before > 0 && before < number && name_withnumber(stem, before) == own->varname &&
+            jpatcher_getnamedbox(patcher, own->varname) == own)
+            return own->varname;
+    for (;; ++number) {
+        symbol* const candidate = name_withnumber(stem, number);
+        const _jbox* const holder = jpatcher_getnamedbox(patcher, candidate);
+        if (!holder || holder == own)
+            return candidate;
+    }
 }
 
 static _jpatcher* global_patcher(symbol* name) {

@@ -2,16 +2,20 @@
 
 #include "patcher/saving/movedfiles.h"
 
+#include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/binbuf.h"
 #include "zub/class.h"
+#include "zub/evaluate.h"
 #include "zub/fileformat.h"
 #include "zub/jbox.h"
 #include "zub/obex.h"
+#include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/post.h"
@@ -20,20 +24,26 @@
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
+#include <cstdio>
+#include <map>
 #include <set>
+#include <string>
+#include <utility>
 
-static bool is_found(const char* filename) {
+// On disk: a collective that is open now may be closed the next time.
+static bool is_found(const char* filename, long types = 0) {
     char name[PATH_NAME_SIZE];
     strncpy_zero(name, filename, sizeof(name));
-    uint32_t types[TYPELIST_MOST], type = 0;
+    uint32_t wanted[TYPELIST_MOST], type = 0;
     short count = 0;
     t_pathid folder = 0;
-    typelist_make(types, TYPELIST_PATCHERS, &count);
-    return !locatefile_extended(name, &folder, &type, types, count);
+    if (types)
+        typelist_make(wanted, types, &count);
+    return !locatefile_extended_flags(name, &folder, &type, wanted, count, LOCATE_NO_COLLECTIVES);
 }
 
 void warn_unlessfound(_jbox* box, const char* filename) {
-    if (!is_found(filename))
+    if (!is_found(filename, TYPELIST_PATCHERS))
         object_warn((object*)box, format_tr("%s: patcher is not in the search path"), filename);
 }
 
@@ -41,25 +51,118 @@ void warn_unlessfound(_jbox* box, const char* filename) {
 static bool names_place(const _jbox* box) {
     const atombuf* const text = box->text;
     return text && text->count && text->atoms->type == ATYPE_SYM &&
-           is_found(text->atoms->value.as_sym->name);
+           is_found(text->atoms->value.as_sym->name, TYPELIST_PATCHERS);
 }
 
-void patcher_warnofmissing(_jpatcher* x, t_pathid folder) {
+namespace {
+
+// Hears from objects which files they use.
+struct usedfiles {
+    object header;
+    std::map<symbol*, t_pathid>* files;
+};
+
+void usedfiles_add(usedfiles* x, long, symbol* name, long folder) {
+    x->files->emplace(name, (t_pathid)folder);
+}
+
+void usedfiles_addname(usedfiles* x, long, symbol* name) {
+    x->files->emplace(name, (t_pathid)0);
+}
+
+void do_nothing() {
+}
+
+zubclass* usedfiles_class() {
+    static zubclass* c;
+    if (c)
+        return c;
+    constexpr int8_t number = ATYPE_LONG, name = ATYPE_SYM;
+    c = class_new("usedfiles", nullptr, nullptr, sizeof(usedfiles), nullptr, ATYPE_CANT, 0);
+    const messagerow messages[] = {
+        {"addfile", (method)usedfiles_add, {number, name, number}},
+        {"addfiletype", (method)usedfiles_add, {number, name, number, name}},
+        {"addfilename", (method)usedfiles_addname, {number, name}},
+        {"addpathname", (method)usedfiles_addname, {number, name}},
+        {"copyfolder", (method)do_nothing, {name, number}},
+        {"makefolder", (method)do_nothing, {name}},
+        {"addpackage", (method)do_nothing, {name, name}},
+        {"addfolder", (method)do_nothing, {number, number}},
+    };
+    class_addmessages(c, messages);
+    class_register("nobox"_sym, c);
+    return c;
+}
+
+long ask_box(binbuf* reports, _jbox* box) {
+    void* const held = jbox_getobject(box);
+    if (const method report = held ? zgetfn(held, "fileusage"_sym) : nullptr)
+        report(held, reports);
+    return 0;
+}
+
+long ask_boxes(_jpatcher* x, binbuf* reports) {
+    jpatcher_iterate(x, (method)ask_box, reports, PI_WANTBOX, nullptr);
+    return 0;
+}
+
+} // namespace
+
+// The files that the objects of a document use, each with its folder where that is known.
+static std::map<symbol*, t_pathid> used_files(_jpatcher* x) {
+    std::map<symbol*, t_pathid> files;
+    binbuf* const reports = binbuf_new();
+    auto* const collector = (usedfiles*)object_alloc(usedfiles_class());
+    if (collector && reports) {
+        collector->files = &files;
+        jpatcher_traverse_flags(x, (method)ask_boxes, reports, nullptr, PT_SKIPFILES);
+        void* const before = std::exchange("#CX"_sym->thing, collector);
+        binbuf_eval(reports, 0, nullptr, nullptr);
+        "#CX"_sym->thing = before;
+    }
+    object_free(collector);
+    object_free(reports);
+    return files;
+}
+
+void patcher_warnofmissing(_jpatcher* x, t_pathid folder, t_pathid before) {
     const Making making(x);
+    std::set<std::string> missing;
+    const std::map<symbol*, t_pathid> files = used_files(x);
     path_setdefault(folder, 0); // which is searched, too
+    for (const auto& [name, where] : files)
+        if (!is_found(name->name))
+            missing.insert(name->name);
+    // Those that were found by name before. Others are named with their folders.
+    path_setdefault(before < 0 ? before : folder, 0);
+    std::erase_if(missing, [&](const std::string& name) {
+        const t_pathid where = files.at(gensym(name.c_str()));
+        return where <= 0 && !(before < 0 && is_found(name.c_str()));
+    });
+    path_setdefault(folder, 0);
     struct Walk {
         const _jpatcher* document;
         std::set<symbol*> names;
-    } walk{x, {}};
+        std::set<std::string>& missing;
+    } walk{x, {}, missing};
     const auto look = +[](const _jpatcher* inner, Walk* w) -> long {
         if (inner == w->document || !inner->path || inner->filename == ps_)
             return 0;
         _jbox* const box = inner->box;
-        if (inner->path < 0 && box && w->names.insert(inner->filename).second && !names_place(box))
-            warn_unlessfound(box, inner->filename->name);
+        if (box && w->names.insert(inner->filename).second && !names_place(box) &&
+            !is_found(inner->filename->name, TYPELIST_PATCHERS))
+            w->missing.insert(inner->filename->name);
         return 1; // it finds its own files
     };
     jpatcher_traverse_flags(x, (method)look, &walk, nullptr, PT_PRUNE);
+    std::string names;
+    for (const std::string& each : missing)
+        names += (names.empty() ? "" : ", ") + each;
+    char text[2048];
+    snprintf(text, sizeof text, format_tr("Not found from the new place the next time: %s"),
+             names.c_str());
+    if (!missing.empty())
+        jpatcher_error_obtrusive(x, x, text, nullptr, nullptr, nullptr);
 }
 
 // 1 when it lies elsewhere now, and will be loaded from there.

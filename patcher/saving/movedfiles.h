@@ -9,8 +9,9 @@ struct _jpatcher;
 // Warns at the box that its patcher file won't be found by its name when the box is made again.
 void warn_unlessfound(_jbox* box, const char* filename);
 
-// The patcher was saved to this folder. What lay beside its old file may not lie there.
-void patcher_warnofmissing(_jpatcher* x, t_pathid folder);
+// The patcher was saved to this folder. What lay beside its old file, or in the collective that it
+// came in, may not lie there.
+void patcher_warnofmissing(_jpatcher* x, t_pathid folder, t_pathid before);
 
 // The collective that a device came in is gone, and what it held lies in folders now.
 void jpatcher_leavevolume(_jpatcher* x, t_pathid volume);

@@ -61,6 +61,9 @@ static void append_text(_dictionary* d, symbol* key, symbol* text) {
         dictionary_appendsym(d, key, text);
 }
 
+// Attributes that change without an edit.
+constexpr const char* output_settings[] = {"outputlevel", "outputmuted"};
+
 // --- Keeping
 
 static bool quitting() {
@@ -176,6 +179,8 @@ void jpatcher_getzubworkspacedata(_jpatcher* x, _dictionary* d) {
             return;
         dictionary_appendsym(d, "name"_sym, x->name);
     }
+    for (const char* const name : output_settings)
+        dictionary_appendattribute(d, gensym(name), gensym(name), x);
     if (const auto& lesson = peek_record<patcherlesson>(x); given(lesson.file)) {
         dictionary_appendsym(d, "lesson"_sym, lesson.file);
         dictionary_appendlong(d, "lessonstep"_sym, lesson.step);
@@ -321,6 +326,9 @@ void jpatcher_restorefromzubworkspace_initpatcher(_jpatcher* x, _dictionary* d) 
             jwind_setuntitlednum_inuse(number);
         object_method(x, "setname"_sym, name);
     }
+    for (const char* const each : output_settings)
+        if (dictionary_hasentry(d, gensym(each)))
+            dictionary_getattribute(d, gensym(each), gensym(each), x);
     init_patcher(x, d);
 }
 

@@ -27,7 +27,7 @@ static bool is_on(_jpatcher* x, symbol* attribute) {
     if (!value.count)
         return false;
     return value.atoms->type == ATYPE_SYM ? *value.atoms->value.as_sym->name != 0
-                                          : atom_getlong(value.atoms) != 0;
+                                          : atom_getfloat(value.atoms) != 0;
 }
 
 static bool is_written(_jpatcher* x, const savedsetting& setting) {

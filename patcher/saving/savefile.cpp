@@ -307,7 +307,7 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
                                    x->name != ps_ ? x->name : x->title);
         tell_project(x);
         if (path != before && type != TYPE_DEVICE) // which comes with a project
-            patcher_warnofmissing(x, path);
+            patcher_warnofmissing(x, path, (t_pathid)before);
     }
     x->displayname = ps_;
     if (const auto& [project, owned] = peek_record<patcherproject>(x); owned && project) {

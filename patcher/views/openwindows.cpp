@@ -1,5 +1,6 @@
 #include "patcher/views/openwindows.h"
 
+#include "files/paths/pathname.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
@@ -15,6 +16,15 @@ struct Search {
 };
 } // namespace
 
+// Until visit(data, window) answers 1.
+static void each_window(method visit, void* data) {
+    main_thread_only();
+    zubclass* const windows = class_getifloaded("nobox"_sym, "jwind"_sym);
+    const method iterate = windows ? class_method(windows, "iterate"_sym) : nullptr;
+    if (iterate && iterate != (method)method_false)
+        iterate(nullptr, (void*)visit, data);
+}
+
 static long look(void*, Search* search, void* window) {
     void* const view = object_attr_getobj(window, "assoc"_sym);
     void* const x = view ? object_attr_getobj(view, "patcher"_sym) : nullptr;
@@ -24,13 +34,26 @@ static long look(void*, Search* search, void* window) {
 }
 
 _jpatcher* patcher_inwindow(const std::function<bool(_jpatcher* x, void* window)>& test) {
-    main_thread_only();
     Search search{test};
-    zubclass* const windows = class_getifloaded("nobox"_sym, "jwind"_sym);
-    const method iterate = windows ? class_method(windows, "iterate"_sym) : nullptr;
-    if (iterate && iterate != (method)method_false)
-        iterate(nullptr, (void*)look, &search);
+    each_window((method)look, &search);
     return search.found;
+}
+
+static long add_shown(void*, std::vector<shownfile>* all, void* window) {
+    auto* const document = (object*)object_attr_getobj(window, "assoc"_sym);
+    const symbol* const pathname = document && object_attr_get(document, "filepath"_sym)
+                                       ? object_attr_getsym(document, "filepath"_sym)
+                                       : nullptr;
+    std::string path;
+    if (pathname && *pathname->name && pathname_todisk(pathname->name, path))
+        all->push_back({path, document, window});
+    return 0;
+}
+
+std::vector<shownfile> files_shown() {
+    std::vector<shownfile> all;
+    each_window((method)add_shown, &all);
+    return all;
 }
 
 _jpatcher* jpatcher_windowalreadyopen(symbol* filename, long path) {

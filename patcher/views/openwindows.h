@@ -4,9 +4,19 @@
 #include "zub/jpatcher.h"
 
 #include <functional>
+#include <string>
+#include <vector>
 
 // The first window, from the last one opened on, for which the test answers true: its patcher.
 _jpatcher* patcher_inwindow(const std::function<bool(_jpatcher* x, void* window)>& test);
+
+// A file that a window shows, by its path on disk.
+struct shownfile {
+    std::string path;
+    object* document; // that shows it: a view, or a text editor
+    void* window;
+};
+std::vector<shownfile> files_shown();
 
 extern "C" {
 // A document with this file. Any folder when `path` is 0.

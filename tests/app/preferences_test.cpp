@@ -367,13 +367,16 @@ TEST_F(Preferences, ReadAndWriteTheSettingsTheyBelongTo) {
     EXPECT_EQ(posted(), "");
 }
 
-TEST_F(Preferences, LetNoMessageChooseTheProgramsThatRun) {
+TEST_F(Preferences, LetNoMessageChooseWhatIsForPeopleToChoose) {
     preferences_setsym("externaleditor", "gedit"_sym);
     atom other = symbol_atom("/tmp/script"), on = long_atom(1);
     typedmess("zub"_sym->thing, "externaleditor"_sym, 1, &other);
     typedmess("zub"_sym->thing, "useexternaleditor"_sym, 1, &on);
     EXPECT_EQ(value("externaleditor"), "sgedit");
     EXPECT_EQ(preferences_getlong("useexternaleditor"), 0);
+    atom never = symbol_atom("Never");
+    typedmess("zub"_sym->thing, "crashrecovery"_sym, 1, &never);
+    EXPECT_FALSE(g_zubapp_disablecrashrecovery);
     posted();
     preferences_setsym("externaleditor", ps_);
 }

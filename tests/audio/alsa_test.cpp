@@ -1,6 +1,7 @@
 // The engine with the drivers of real sound cards, of which ALSA's library has one made for tests.
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
+#include "tests/app/support/program.h"
 #include "tests/audio/engine.h"
 #include "tests/support/folder.h"
 #include "zub/attr.h"
@@ -10,6 +11,7 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -19,25 +21,38 @@ namespace fs = std::filesystem;
 
 namespace {
 
-class SoundCards : public EngineTest {
-protected:
-    void SetUp() override {
-        EngineTest::SetUp();
-        std::ofstream(files.folder / "cards") << R"(
+// Two, which play into files of their names. What the library has to read to know them.
+std::string make_cards(const fs::path& folder) {
+    std::ofstream(folder / "cards") << R"(
             pcm_type.testcard { lib ")" SOUNDCARD R"(" }
             pcm.speakers {
-                type testcard file ")" << card("speakers")
-                                              << R"("
+                type testcard file ")"
+                                    << (folder / "speakers").string() << R"("
                 hint { show on description "Speakers" }
             }
             pcm.phones {
                 type testcard rate 48000 file ")"
-                                              << card("phones") << R"("
+                                    << (folder / "phones").string() << R"("
                 hint { show on description "Phones" }
             }
             pcm.!default { type plug slave.pcm "speakers" })";
-        setenv("ALSA_CONFIG_PATH",
-               ("/usr/share/alsa/alsa.conf:" + (files.folder / "cards").string()).c_str(), true);
+    return "/usr/share/alsa/alsa.conf:" + (folder / "cards").string();
+}
+
+// The left channel of what a card has played until now.
+std::vector<double> played_into(const fs::path& card) {
+    std::ifstream file(card, std::ios::binary);
+    std::vector<double> samples;
+    for (int32_t frame[2]; file.read((char*)frame, sizeof frame);)
+        samples.push_back(frame[0] / 0x1p31);
+    return samples;
+}
+
+class SoundCards : public EngineTest {
+protected:
+    void SetUp() override {
+        EngineTest::SetUp();
+        setenv("ALSA_CONFIG_PATH", make_cards(files.folder).c_str(), true);
         object_attr_setsym(dsp(), "driver"_sym, "ALSA"_sym);
         object_attr_setlong(dsp(), "samplerate"_sym, 0);
         make("osc: cycle~ 441\n"
@@ -52,14 +67,7 @@ protected:
     }
     std::string card(const char* name) const { return (files.folder / name).string(); }
 
-    // The left channel of what a card has played until now.
-    std::vector<double> played(const char* name) const {
-        std::ifstream file(card(name), std::ios::binary);
-        std::vector<double> samples;
-        for (int32_t frame[2]; file.read((char*)frame, sizeof frame);)
-            samples.push_back(frame[0] / 0x1p31);
-        return samples;
-    }
+    std::vector<double> played(const char* name) const { return played_into(card(name)); }
     // The next half a second of it, while the main thread works.
     std::vector<double> hear(const char* name, size_t frames = 22050) {
         const size_t before = played(name).size();
@@ -181,6 +189,59 @@ TEST_F(SoundCards, GoOnWithoutADriverThatHangs) {
     object_attr_setsym(dsp(), "output"_sym, "Phones"_sym);
     hear("phones");
     EXPECT_NEAR(frequency(hear("phones"), 48000), 441, 0.01);
+}
+
+// As somebody left them who saved, and whose program was killed.
+TEST(ProgramWithSoundCard, PlaysFilesAsLoudAsTheyWere) {
+    if (!Program::isBuilt())
+        GTEST_SKIP() << "the program is not built";
+    const TestFolder files;
+    files.write("tone.zubpat", R"({"patcher": {"fileversion": 1, "rect": [100, 100, 700, 450],
+        "boxes": [
+            {"box": {"zubclass": "newobj", "id": "tone", "text": "cycle~ 441"}},
+            {"box": {"zubclass": "newobj", "id": "on", "text": "loadmess 1"}},
+            {"box": {"zubclass": "newobj", "id": "out", "text": "dac~"}}],
+        "lines": [{"patchline": {"source": ["tone", 0], "destination": ["out", 0]}},
+                  {"patchline": {"source": ["on", 0], "destination": ["out", 0]}}]}})");
+    const std::string cards = "ALSA_CONFIG_PATH=" + make_cards(files.folder);
+    const std::string file = files.folder / "tone.zubpat";
+    const char *const fader = "mousemove 716 380 click 1 ", *const mute =
+                                                                "mousemove 229 466 click 1 ";
+    // Of a second that has yet to come, and begins when nothing rises any more.
+    const auto hear = [&] {
+        const fs::path card = files.folder / "speakers";
+        const size_t before = played_into(card).size();
+        std::vector<double> all;
+        for (int i = 0; i < 1000 && all.size() < before + 66150; ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            all = played_into(card);
+        }
+        const size_t from = std::min(before + 22050, all.size());
+        return EngineTest::peak({all.begin() + (long)from, all.end()});
+    };
+    double level = 0;
+    {
+        Program zub({file}, {cards});
+        ASSERT_TRUE(zub.shows("tone"));
+        EXPECT_NEAR(hear(), 1, 0.01);
+        ASSERT_TRUE(zub.play("tone", fader));
+        level = hear();
+        EXPECT_GT(level, 0.05);
+        EXPECT_LT(level, 0.5);
+        ASSERT_TRUE(zub.play("tone", mute));
+        EXPECT_EQ(hear(), 0);
+        ASSERT_TRUE(zub.play("tone", "key ctrl+s"));
+        for (int i = 0; i < 500 && files.read("tone.zubpat").find("muted") == std::string::npos;
+             ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        zub.end(SIGKILL);
+    }
+    fs::remove(files.folder / "speakers");
+    Program zub({file}, {cards});
+    ASSERT_TRUE(zub.shows("tone"));
+    EXPECT_EQ(hear(), 0);
+    ASSERT_TRUE(zub.play("tone", mute));
+    EXPECT_NEAR(hear(), level, 0.01);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -6,6 +6,7 @@
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/itm.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/signal.h"
@@ -195,6 +196,30 @@ TEST_F(EngineDevices, AreLookedForInEachDriver) {
     object_attr_setsym(dsp(), "output"_sym, "Speakers"_sym);
     EXPECT_TRUE(wait([&] { return std::string(devices.playing) == "Speakers"; }));
     EXPECT_EQ(posted(), "");
+}
+
+TEST_F(EngineDevices, TellWhatIsMissing) {
+    make("out: dac~ 1 3 4\n"
+         "osc: cycle~ 441\n"
+         "osc 0 -> out 0");
+    ASSERT_TRUE(wait([&] { return fake_devices().peak > 0.9f; }));
+    EXPECT_EQ(posted(), "audio device \"Speakers\" has no channels 3, 4: only 2");
+    add("late", "dac~ 1 9");
+    sched_dequeue();
+    EXPECT_EQ(posted(), "audio device \"Speakers\" has no channel 9: only 2");
+
+    // All of them.
+    void* owner = nullptr;
+    object_obex_lookup(p, "##mixerpatcherowner##"_sym, &owner);
+    const auto missing = [&] {
+        return std::string(object_attr_getsym(owner, "missing"_sym)->name);
+    };
+    EXPECT_EQ(missing(), "");
+    fake_devices().names.clear();
+    fake_devices().pulled = true;
+    EXPECT_TRUE(wait([&] { return missing() == "No audio device: nothing is heard"; }));
+    send("out", "0");
+    EXPECT_EQ(missing(), "");
 }
 
 // Opening a server's device anew would drop connections that were made by hand.

@@ -36,6 +36,7 @@ void EngineTest::SetUp() {
     load_engine();
     object_attr_setsym(dsp(), "driver"_sym, "None"_sym);
     object_attr_setlong(dsp(), "samplerate"_sym, 44100);
+    object_attr_setlong(dsp(), "attr_dspstate"_sym, 1);
     ::heard();
 }
 

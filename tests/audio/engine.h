@@ -1,11 +1,10 @@
-// Patchers that sound, without a device: tests take the samples that come out.
+// Patchers that sound, without a device: tests take the samples that come out. The sound is on.
 //
 //     using Gain = EngineTest;
 //     TEST_F(Gain, IsHeard) {
 //         make("osc: cycle~ 441\n"
 //              "out: dac~\n"
 //              "osc 0 -> out 0"); // from outlet 0 to inlet 0
-//         send("out", "1");
 //         EXPECT_NEAR(peak(render(4410)), 1, 0.001);
 #pragma once
 

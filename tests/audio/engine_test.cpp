@@ -1,11 +1,15 @@
 #include "audio/engine/blocktime.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/newpatcher.h"
 #include "tests/audio/engine.h"
+#include "tests/support/folder.h"
 #include "tests/support/goingon.h"
 #include "tests/support/receiver.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/dictionary.h"
 #include "zub/inlet.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
@@ -34,8 +38,6 @@ TEST_F(Engine, PlaysATone) {
     make("osc: cycle~ 441\n"
          "out: dac~\n"
          "osc 0 -> out 0");
-    EXPECT_EQ(peak(render(1000)), 0); // it is off
-    send("out", "1");
     EXPECT_LT(roughness(render(1000)), smooth(441));
     const std::vector<double> tone = render(4410);
     EXPECT_NEAR(peak(tone), 1, 0.001);
@@ -188,12 +190,13 @@ TEST_F(Engine, MixesAndMetersEachPatcher) {
     void* owner = nullptr;
     object_obex_lookup(p, "##mixerpatcherowner##"_sym, &owner);
     ASSERT_TRUE(owner);
+    send("out", "0");
     EXPECT_EQ(object_attr_getlong(owner, "started"_sym), 0);
     atom on, result;
     atom_setlong(&on, 1);
     object_handlecommand(owner, "audiopower"_sym, 1, &on, &result);
     EXPECT_EQ(object_attr_getlong(owner, "started"_sym), 1);
-    render(2000);
+    render(22050);
 
     const std::string name = object_attr_getsym(owner, "uniquename"_sym)->name;
     void* const gain =
@@ -237,7 +240,7 @@ TEST_F(Engine, SwitchesIsolatedPatchersAlone) {
     render(1000);
     EXPECT_EQ(peak(render(1000)), 0);
     send("out", "1");
-    render(1000);
+    render(22050);
     EXPECT_NEAR(peak(render(1000)), 1, 0.001);
     object_attr_setlong(dsp(), "attr_dspstate"_sym, 0); // really all
     render(1000);
@@ -246,7 +249,7 @@ TEST_F(Engine, SwitchesIsolatedPatchersAlone) {
     // Isolated while it plays, it goes on, and hears no more of the others.
     object_attr_setlong(p, "isolateaudio"_sym, 0);
     send("out", "1");
-    render(1000);
+    render(22050);
     object_attr_setlong(p, "isolateaudio"_sym, 1);
     EXPECT_NEAR(peak(render(1000)), 1, 0.001);
     send("out", "0");
@@ -254,8 +257,82 @@ TEST_F(Engine, SwitchesIsolatedPatchersAlone) {
     EXPECT_EQ(peak(render(1000)), 0);
     EXPECT_EQ(object_attr_getlong(dsp(), "attr_dspstate"_sym), 1);
     object_attr_setlong(p, "isolateaudio"_sym, 0);
-    render(1000);
+    render(22050);
     EXPECT_NEAR(peak(render(1000)), 1, 0.001);
+}
+
+// Nobody asked how loud it would be.
+TEST_F(Engine, RisesWhenTheSoundComesOn) {
+    const char* const tone = "osc: cycle~ 441\n"
+                             "out: dac~ 1\n"
+                             "osc 0 -> out 0";
+    make(tone);
+    send("out", "0");
+    render(1000);
+    for (int i = 0; i < 2; ++i) {
+        send("out", "1");
+        EXPECT_LT(peak(render(2205)), 0.1);
+        const std::vector<double> rise = render(19845);
+        EXPECT_LT(roughness(rise), smooth(441));
+        EXPECT_GT(peak(render(441)), 0.999);
+        send("out", "0");
+        render(1000);
+        EXPECT_EQ(peak(render(441)), 0);
+    }
+    // But whoever opens a patcher meanwhile loses no beat.
+    send("out", "1");
+    make(tone);
+    render(441);
+    EXPECT_GT(peak(render(441)), 0.999);
+}
+
+TEST_F(Engine, KeepsLevelAndMuteInTheFile) {
+    const TestFolder files;
+    make("osc: cycle~ 441\n"
+         "out: dac~ 1\n"
+         "osc 0 -> out 0");
+    object_attr_setlong(dsp(), "attr_dspstate"_sym, 1);
+    const auto owner = [&] {
+        void* found = nullptr;
+        object_obex_lookup(p, "##mixerpatcherowner##"_sym, &found);
+        return found;
+    };
+    const auto set = [&](double level, long muted) {
+        const std::string name = object_attr_getsym(owner(), "uniquename"_sym)->name;
+        void* const gain = object_new("nobox"_sym, "mixer_gaincontrol"_sym,
+                                      gensym((name + ".OutputGain").c_str()));
+        object_attr_setfloat(gain, "gain"_sym, level);
+        EXPECT_EQ(object_attr_getfloat(gain, "gain"_sym), level);
+        object_free(gain);
+        atom value, result;
+        atom_setlong(&value, muted);
+        object_handlecommand(owner(), "audiomute"_sym, 1, &value, &result);
+    };
+    const struct {
+        double level;
+        long muted;
+        const char* saved;
+    } cases[] = {{0.1, 0, "\"outputlevel\" : -20.0"},
+                 {0.1, 1, "\"outputmuted\" : 1"},
+                 {0.95, 0, "\"outputlevel\" : -0.4"}, // less than one is something, too
+                 {0, 0, "\"outputlevel\" : -200.0"},
+                 {1, 0, nullptr}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.level);
+        set(each.level, each.muted);
+        EXPECT_FALSE(jpatcher_getdirty(p)); // no star
+        ASSERT_EQ(jpatcher_saveto(p, nullptr, "tone.zubpat", files.id(), 0), 0);
+        const std::string text = files.read("tone.zubpat");
+        EXPECT_NE(text.find(each.saved ? each.saved : "boxes"), std::string::npos) << text;
+        EXPECT_EQ(text.find("output") != std::string::npos, each.saved != nullptr);
+        object_free(std::exchange(p, nullptr));
+        _dictionary* const file = parse(text.c_str());
+        p = newpatcher_fromdictionary(dictionary_clone(dictionary_in(file, "patcher"_sym)));
+        object_free(file);
+        render(1000);
+        EXPECT_NEAR(peak(render(441)), each.muted ? 0 : each.level, 0.001);
+        EXPECT_EQ(object_attr_getlong(owner(), "muted"_sym), each.muted);
+    }
 }
 
 TEST_F(Engine, SendsWhatItObserves) {

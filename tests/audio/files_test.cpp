@@ -444,6 +444,34 @@ TEST_F(PlayedFiles, PlayOnWhenTheyAreMovedAway) {
         }
 }
 
+// Another device may have another rate, and the file may have gone by then.
+TEST_F(PlayedFiles, KeepTheirPitchWhenTheDeviceChanges) {
+    for (const std::string player : {"sfplay~ 1 @audiofile ", "playlist~ "})
+        for (const bool moved : {false, true}) {
+            SCOPED_TRACE(player + (moved ? "moved" : ""));
+            const std::string file = save("pad.wav", 176400);
+            make("play: " + player + file +
+                 "\n"
+                 "out: dac~ 1\n"
+                 "play 0 -> out 0");
+            send("out", "1");
+            render(22050);
+            send("play", "1");
+            render(44100);
+            if (moved)
+                std::filesystem::remove(file);
+            posted();
+            object_attr_setlong(dsp(), "samplerate"_sym, 22050);
+            const double before = render(6615).back();
+            EXPECT_GT(before, 0.25);
+            EXPECT_NEAR(render(22050).back() - before, 0.25, 0.001); // a second of four
+            send("play", "1");
+            EXPECT_NEAR(render(22050).back(), 0.25, 0.01);
+            EXPECT_EQ(posted(), "");
+            object_attr_setlong(dsp(), "samplerate"_sym, 44100);
+        }
+}
+
 // Packing and undo make the players anew, which look for their files.
 TEST_F(PlayedFiles, OutliveEditsWhenTheyAreMovedAway) {
     const std::pair<std::string, const char*> players[] = {
@@ -578,16 +606,18 @@ TEST_F(PlayedFiles, LeaveRoomForOthers) {
 
 TEST_F(PlayedFiles, EndWhereTheFileHasGone) {
     const std::string file = save("gone.wav", 44100);
-    make("play: sfplay~ 1 @audiofile " + file +
+    make("first: sfplay~ 1 @audiofile " + file + "\nplay: sfplay~ 1 @audiofile " + file +
          "\n"
          "out: dac~ 1\n"
          "play 0 -> out 0");
     listen("play");
-    send("out", "1");
+    send("first", "loop 1"); // has the file that was opened when it was still there
     send("play", "loop 1");
     render(2000);
     std::filesystem::remove(file);
     posted();
+    send("first", "1");
+    EXPECT_EQ(posted(), "");
     send("play", "1");
     render(1000);
     EXPECT_EQ(posted(), "can't read \"" + file + "\" any more");
@@ -696,7 +726,18 @@ TEST_F(PlayedFiles, ReplaceEachOtherWithoutAClick) {
     posted();
     send("play", "open missing.wav");
     EXPECT_EQ(posted(), "can't find \"missing.wav\"");
+    add("typed", "sfplay~ song.wav"); // as people expect
+    EXPECT_EQ(posted(), "write \"@audiofile song.wav\" to name a sound file");
     EXPECT_GT(peak(render(1000)), 0); // the old one goes on
+    send("play", "0");
+    render(1000);
+    send("play", "1"); // but isn't what is meant now
+    EXPECT_EQ(peak(render(1000)), 0);
+    EXPECT_EQ(posted(), "the last file to open can't be played");
+    send("play", "open " + a);
+    send("play", "1");
+    render(1000);
+    EXPECT_GT(peak(render(1000)), 0);
 
     make("list: playlist~ @autochan 1 @sources " + a + " " + b +
          "\n"

@@ -88,6 +88,21 @@ TEST_F(Yaml, WritesWhatItReadsBack) {
     EXPECT_EQ(first, R"({"a":1,"b":2.0,"c":"3","d":"true","e":[1],"f":[[],{"g":"x:y"}],)"
                      R"("h":"","i":"#1"})");
 
+    // Others take these for something else without their quotes.
+    std::string texts;
+    for (const char* text : {"yes", "No", "ON", "y", "null", "0x1F", "0o17", "1_000", "12:30",
+                             "+.5", "2026-12-29", "~", "<<"})
+        texts += std::string(texts.empty() ? "\"" : ", \"") + text + "\"";
+    write("texts.yaml", "all: [" + texts + "]\nyes: word\n");
+    dictionary_clear(d);
+    object_free(d);
+    ASSERT_EQ(dictionary_read_yaml("texts.yaml", id(), &d), 0);
+    EXPECT_EQ(dictionary_write_yaml(d, "texts.yaml", id()), 0);
+    std::string written = read("texts.yaml");
+    for (size_t at; (at = written.find("\n- ")) != std::string::npos;)
+        written.replace(at, 3, at == 4 ? " [" : ", ");
+    EXPECT_EQ(written, "all: [" + texts + "\n\"yes\": word\n");
+
     dictionary_clear(d);
     dictionary_appendfloat(d, gensym("a"), INFINITY);
     dictionary_appendfloat(d, gensym("b"), -INFINITY);

@@ -67,6 +67,51 @@ TEST_F(Images, AreRefusedWhenTheyPromiseTooMuch) {
         EXPECT_FALSE(jgraphics_image_surface_create(SURFACE_ARGB, size, size));
 }
 
+// The colours at the corners, as those of a photo that stands upright.
+static std::string corners(t_jsurface* s) {
+    const long width = jgraphics_image_surface_get_width(s),
+               height = jgraphics_image_surface_get_height(s);
+    std::string all = std::to_string(width) + "x" + std::to_string(height);
+    for (const auto& [x, y] : {std::pair(0L, 0L), {width - 1, 0L}, {0L, height - 1}}) {
+        _jrgba color;
+        jgraphics_image_surface_get_pixel(s, x, y, &color);
+        all += color.red > 0.6     ? " red"
+               : color.green > 0.6 ? " green"
+               : color.blue > 0.6  ? " blue"
+                                   : " dark";
+    }
+    return all;
+}
+
+// Written by ImageMagick in each way to hold a camera, for screens and for printers.
+TEST_F(Images, StandUprightAndKeepTheColorsOfPrinters) {
+    const std::string place = (folder / "photo").string();
+    const std::string make = "convert -size 16x16 xc:red xc:lime +append "
+                             "\\( -size 16x16 xc:blue xc:black +append \\) -append "
+                             "-resize 48x32! -sampling-factor 1x1 -quality 95 " +
+                             place;
+    ASSERT_EQ(system((make + ".jpg").c_str()), 0);
+    ASSERT_EQ(system(("convert " + place + ".jpg -colorspace CMYK " + place + "4.jpg").c_str()), 0);
+    EXPECT_EQ(corners(decode(read("photo4.jpg")).get()), "48x32 red green blue");
+    const std::string photo = read("photo.jpg");
+    const char* const expected[] = {
+        "48x32 red green blue",  "48x32 green red dark", "48x32 dark blue green",
+        "48x32 blue dark red",   "32x48 red blue green", "32x48 blue red dark",
+        "32x48 dark green blue", "32x48 green dark red",
+    };
+    for (char way = 0; way <= 9; ++way)
+        for (const bool big : {false, true}) {
+            SCOPED_TRACE((int)way);
+            std::string exif("Exif\0\0", 6);
+            exif += big ? std::string("MM\0*\0\0\0\x8\0\1\x1\x12\0\3\0\0\0\1\0", 19) + way
+                        : std::string("II*\0\x8\0\0\0\1\0\x12\x1\3\0\1\0\0\0", 18) + way + '\0';
+            exif += std::string(6, '\0');
+            const std::string marked = photo.substr(0, 2) + "\xff\xe1" + '\0' +
+                                       (char)(exif.size() + 2) + exif + photo.substr(2);
+            EXPECT_EQ(corners(decode(marked).get()), expected[way < 1 || way > 8 ? 0 : way - 1]);
+        }
+}
+
 TEST_F(Images, ComeFromAPluginsResources) {
     const surface_ptr s(jgraphics_image_surface_create(SURFACE_ARGB, 3, 2),
                         jgraphics_surface_destroy);

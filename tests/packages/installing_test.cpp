@@ -7,6 +7,7 @@
 #include "tests/support/failing.h"
 
 #include <chrono>
+#include <random>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -72,6 +73,51 @@ TEST_F(Installing, MakesWhatIsInThereFoundAtOnce) {
     EXPECT_FALSE(finds("thing2.0.0.txt"));
     EXPECT_EQ(packages_removepackage(gensym("Kwt")), -1);
     posted();
+}
+
+// A few bytes changed on the way, or the end is missing: such an archive is refused, or brings all
+// that it should.
+TEST_F(Installing, NeverTakesHalfAPackageForAWhole) {
+    const char* const asked = getenv("ZUB_TEST_SEEDS"); // a long run
+    const unsigned seeds = asked ? (unsigned)atoi(asked) : 60;
+    std::string text;
+    for (int i = 0; i < 900; ++i)
+        text += std::to_string(i * i) + (i % 7 ? " " : "\n");
+    make("old.zubpack", "1.0.0");
+    make("new.zubpack", "2.0.0", "song/",
+         {{"song/media/long.txt", text}, {"song/media/"}, {"song/code/play.js", "post()", 0100755}});
+    const auto contents = [this] {
+        std::string all = read("user/Packages/Song/package-info.json");
+        all.resize(std::min(all.size(), all.find("installdate")));
+        for (const char* each : {"patchers/thing1.0.0.txt", "patchers/thing2.0.0.txt",
+                                 "media/long.txt", "code/play.js"})
+            all += read("user/Packages/Song/" + std::string(each)) + "|";
+        return listing("user/Packages") + " " + std::to_string(std::hash<std::string>()(all));
+    };
+    ASSERT_EQ(install("new.zubpack"), 0);
+    const std::string newer = contents(), whole = read("new.zubpack");
+    ASSERT_EQ(install("old.zubpack"), 0);
+    const std::string older = contents();
+    unsigned refused = 0;
+    for (unsigned seed = 1; seed <= seeds && !HasFailure(); ++seed) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        std::mt19937 random(seed);
+        std::string damaged = whole;
+        for (unsigned i = random() % 4 + 1; i; --i)
+            damaged[random() % damaged.size()] = (char)random();
+        if (random() % 8 == 0)
+            damaged.resize(random() % damaged.size());
+        write("damaged.zubpack", damaged);
+        if (install("damaged.zubpack")) {
+            EXPECT_EQ(contents(), older);
+            ++refused;
+        } else {
+            EXPECT_EQ(contents(), newer);
+            ASSERT_EQ(install("old.zubpack"), 0);
+        }
+        posted();
+    }
+    EXPECT_GT(refused, seeds / 2);
 }
 
 TEST_F(Installing, KeepsWhatTheUserChanged) {

@@ -307,35 +307,42 @@ TEST_F(Registration, SurvivesUndo) {
     EXPECT_EQ(setting(back, "parameter_range"), "0. 10.");
 }
 
+// Whatever the step is called in the user's language; a plug-in gives nothing but a name.
 TEST_F(Registration, LetsABoxThatReplacesAnotherTakeItsNameOnly) {
-    _jpatcher* const patcher = new_patcher();
-    show(patcher);
-    dial* const old =
-        new_dial(patcher, {.max = 10, .more = R"(, "parameter_order": 3)", .id = "a"});
-    dial* const other = new_dial(patcher, {.name = "other", .max = 50});
-    set(old, 7);
-    atom box, replace[2];
-    atom_setobj(&box, other);
-    jpatchercontroller_copytodictionary(jpatcher_get_controller(patcher), 1, &box,
-                                        (_dictionary**)&replace[0].value);
-    replace[0].type = ATYPE_OBJ;
-    atom_setobj(&replace[1], old);
-    const auto before = std::exchange(
-        g_upcalls.localize_lookupstring, [](symbol*, symbol* name, const char** text) -> long {
-            *text = name == "replace"_sym ? "Replace" : name->name; // as the menu says it
-            return 0;
-        });
-    jpatchercontroller_begintransaction(jpatcher_get_controller(patcher), "Paste Replace");
-    jpatcher_replace(patcher, "replace"_sym, 2, replace);
-    jpatchercontroller_endtransaction(jpatcher_get_controller(patcher));
-    g_upcalls.localize_lookupstring = before;
-    object_free(replace[0].value.as_obj);
-    EXPECT_EQ(names(patcher).find("level") != std::string::npos, true) << names(patcher);
-    auto* const p = (param_object*)object_parameter_get_param_object(patcher, "level"_sym);
-    ASSERT_TRUE(p && p->owner);
-    EXPECT_EQ(p->order, 3);
-    EXPECT_EQ(((dial*)p->owner)->value, 7);
-    EXPECT_EQ(setting(p->owner, "parameter_range"), "0. 50.");
+    const struct {
+        const char *kind, *name;
+    } steps[] = {{"pastereplace", "Ersetzen"}, {"", "Paste Replace"}};
+    for (const auto& step : steps) {
+        SCOPED_TRACE(step.name);
+        _jpatcher* const patcher = new_patcher();
+        show(patcher);
+        dial* const old =
+            new_dial(patcher, {.max = 10, .more = R"(, "parameter_order": 3)", .id = "a"});
+        dial* const other = new_dial(patcher, {.name = "other", .max = 50});
+        set(old, 7);
+        atom box, replace[2];
+        atom_setobj(&box, other);
+        jpatchercontroller_copytodictionary(jpatcher_get_controller(patcher), 1, &box,
+                                            (_dictionary**)&replace[0].value);
+        replace[0].type = ATYPE_OBJ;
+        atom_setobj(&replace[1], old);
+        const auto before = std::exchange(
+            g_upcalls.localize_lookupstring, [](symbol*, symbol* name, const char** text) -> long {
+                *text = name == "replace"_sym ? "Replace" : name->name; // as the menu says it
+                return 0;
+            });
+        begin_step(jpatcher_get_controller(patcher), gensym(step.kind), step.name);
+        jpatcher_replace(patcher, "replace"_sym, 2, replace);
+        jpatchercontroller_endtransaction(jpatcher_get_controller(patcher));
+        g_upcalls.localize_lookupstring = before;
+        object_free(replace[0].value.as_obj);
+        EXPECT_EQ(names(patcher).find("level") != std::string::npos, true) << names(patcher);
+        auto* const p = (param_object*)object_parameter_get_param_object(patcher, "level"_sym);
+        ASSERT_TRUE(p && p->owner);
+        EXPECT_EQ(p->order, 3);
+        EXPECT_EQ(((dial*)p->owner)->value, 7);
+        EXPECT_EQ(setting(p->owner, "parameter_range"), "0. 50.");
+    }
 }
 
 // Both say it, so both change.

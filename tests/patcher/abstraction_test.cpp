@@ -287,17 +287,15 @@ TEST_F(Abstraction, IsNamedWhenItStaysBehind) {
     ASSERT_TRUE(inside(box(p, "obj-4")));
     posted(); // not all of them have ports for the cords
     const struct {
-        const char *to, *warning;
-    } cases[] = {
-        {"", ""},
-        {"songs", "adder.zubpat: patcher is not in the search path"},
-        {"parts", ""},
-        {"songs", "adder.zubpat: patcher is not in the search path"},
-    };
+        const char* to;
+        bool warned;
+    } cases[] = {{"", false}, {"songs", true}, {"parts", false}, {"songs", true}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.to);
         EXPECT_EQ(jpatcher_saveto(p, nullptr, "song.zubpat", id(c.to), 0), 0);
-        EXPECT_EQ(posted(), c.warning);
+        const std::string lines = posted(); // the patcher has no window
+        EXPECT_EQ(lines.find("adder.zubpat") != lines.npos, c.warned) << lines;
+        EXPECT_EQ(lines.empty(), !c.warned) << lines;
     }
 }
 

@@ -122,21 +122,16 @@ TEST_F(Patcher, FromOldArgumentsStaysCurrentUntilItsTextWasRead) {
 // "receive" and "value" make one under any name that somebody types.
 TEST_F(Patcher, TakesNoBusForWhatTheProgramKeepsUnderItsName) {
     through_initclass();
-    std::vector<through*> buses;
-    for (const char* name : {"#PD", "##nextobexprototype##"}) {
-        buses.push_back(through_new(gensym(name)));
-        ASSERT_TRUE(buses.back()) << name;
-    }
-    for (const char* name : {"#P", "#B"}) {
+    for (const char* name : {"#P", "#B", "#PD", "##nextobexprototype##",
+                             "##currently_open_projects##", "__newobj_old_object__", "defs"}) {
         EXPECT_EQ(through_new(gensym(name)), nullptr);
         EXPECT_EQ(posted(), std::string(name) + ": already exists");
     }
-    EXPECT_EQ(jpatcher_dictionary_modernui(nullptr), 1);
-    _jpatcher* const p = new_patcher(R"({"boxes": [{"box": {"zubclass": "testbox"}}]})");
-    EXPECT_TRUE(new_subpatcher(p));
-    EXPECT_EQ("##nextobexprototype##"_sym->thing, buses[1]);
-    for (through* bus : buses)
+    for (const char* name : {"#1", "#", "#verse", "__volume", "definitions"}) {
+        through* const bus = through_new(gensym(name));
+        EXPECT_TRUE(bus) << name;
         through_detach(bus);
+    }
 }
 
 TEST_F(Patcher, OpensAWindowWhenItsFileSaysSo) {
@@ -149,15 +144,17 @@ TEST_F(Patcher, OpensAWindowWhenItsFileSaysSo) {
     object_free(view);
 }
 
-TEST_F(Patcher, NewFromTheMenuIsShownUnlocked) {
+TEST_F(Patcher, NewFromTheMenuIsShownUnlockedAndPlaysSoftly) {
     _jpatcher* p = jpatcher_newdefault();
     ASSERT_TRUE(p);
     void* view = jpatcher_get_firstview(p);
     EXPECT_EQ(object_attr_getlong(view, "locked"_sym), 0);
     EXPECT_EQ(std::string(p->name->name).rfind(jwind_getuntitledprefix(), 0), 0u);
     EXPECT_EQ(jpatcher_getdirty(p), 0);
+    EXPECT_EQ(object_attr_getfloat(p, "outputlevel"_sym), -12);
     object_free(view);
     object_free(p);
+    EXPECT_EQ(object_attr_getfloat(new_patcher(), "outputlevel"_sym), 0); // as files without one
 }
 
 TEST_F(Patcher, RunsFreebangOncePerPatcher) {

@@ -52,6 +52,94 @@ TEST_F(VectorDrawings, FitIntoARectangleAndChangeTheirColors) {
     jsvg_destroy(svg);
 }
 
+// As icon sets, drawing programs and web pages have them, in a square of 40 by 40 pixels.
+TEST_F(VectorDrawings, LookAsTheirAuthorsMeantThem) {
+    const char* const square = "width='10' height='10'";
+    const struct {
+        const char *what, *size, *inside, *colors; // at the left, in the middle, at the right
+    } cases[] = {
+        {"coordinates of their own", "width='10' height='10' viewBox='0 0 512 512'",
+         "<rect width='170' height='512' fill='red'/>", "FF0000 none none "},
+        {"coordinates that begin elsewhere", "width='1em' height='1em' viewBox='-50 -50 100 100'",
+         "<rect x='-50' y='-50' width='70' height='100' fill='red'/>", "FF0000 FF0000 none "},
+        {"one side and coordinates", "width='10' viewBox='0 0 1 1'",
+         "<rect x='50%' width='50%' height='1' fill='red'/>", "none FF0000 FF0000 "},
+        {"what lies outside", "viewBox='0 0 10 5'", "<rect y='5.1' width='10' height='5'/>",
+         "none none none "},
+        {"the colour of the text", square,
+         "<g fill='currentColor'><rect width='3' height='10'/>"
+         "<g color='red'><rect x='3' width='3' height='10'/></g></g>"
+         "<rect x='7' width='3' height='10' color='blue' fill='currentColor'/>",
+         "000000 FF0000 0000FF "},
+        {"copies", square,
+         "<defs><rect id='a' width='3' height='10'/>"
+         "<symbol id='b' viewBox='0 0 100 100'><use href='#a' "
+         "transform='scale(50)'/></symbol></defs>"
+         "<use xlink:href='#a' x='3.5' fill='red'/>"
+         "<use href='#b' x='7' width='3' height='10' fill='blue'/>",
+         "none FF0000 0000FF "},
+        {"style sheets", square,
+         "<style>/* {} */ @media print { rect { fill: black } } rect { fill: red }"
+         " .a.b { fill: #00ff00 } #c, .none { fill: blue } g > rect { fill: black }</style>"
+         "<rect width='3' height='10' fill='black'/>"
+         "<rect x='3' width='4' height='10' class='b a'/>"
+         "<g><rect id='c' x='7' width='3' height='10'/></g>",
+         "FF0000 00FF00 0000FF "},
+        {"styles over attributes", square,
+         "<style>rect { fill: red !important } path { fill: blue }</style>"
+         "<rect width='3' height='10' style='fill: blue'/>"
+         "<path d='M3 0H7V10H3' fill='red'/><path d='M7 0H10V10H7' style='fill:#00ff00'/>",
+         "FF0000 0000FF 00FF00 "},
+        {"masks", square,
+         "<mask id='m'><rect width='10' height='10' fill='white'/>"
+         "<circle cx='5' cy='5' r='1'/></mask>"
+         "<g mask='url(#m)'><rect width='7' height='10' fill='red'/></g>",
+         "FF0000 none none "},
+        {"what is hidden", square,
+         "<g visibility='hidden'><rect width='7' height='10'/>"
+         "<rect x='3' width='4' height='10' fill='red' style='visibility: visible'/></g>"
+         "<rect x='7' width='3' height='10' display='none'/>",
+         "none FF0000 none "},
+        {"clips of moved groups", square,
+         "<clipPath id='c'><rect width='3' height='10'/></clipPath>"
+         "<g transform='translate(3.5)' clip-path='url(#c)'>"
+         "<g transform='translate(-9)'><rect width='50' height='10' fill='red'/></g></g>",
+         "none FF0000 none "},
+        {"faint groups", square,
+         "<g opacity='0.4'><rect width='3' height='10' opacity='1'/></g>"
+         "<rect x='3' width='4' height='10' fill='red'/>",
+         "none FF0000 none "},
+        {"gradients in moved groups", square,
+         "<linearGradient id='a'><stop offset='0.5' stop-color='red'/>"
+         "<stop offset='0.5' style='stop-color:blue'/></linearGradient>"
+         "<linearGradient id='b' href='#a' gradientUnits='userSpaceOnUse' x1='0' x2='100'/>"
+         "<g transform='translate(-95 0)'><rect x='95' width='10' height='10' fill='url(#b)'/></g>"
+         "<g transform='translate(-43 0)'><rect x='43' width='4' height='10' fill='url(#b)'/></g>",
+         "FF0000 0000FF 0000FF "},
+        {"what can't be drawn", square,
+         "<pattern id='p'/><rect width='3' height='10' fill='url(#p)'/>"
+         "<rect x='3' width='4' height='10' fill='url(#p) red'/>",
+         "none FF0000 none "},
+        {"open lines", square, "<path d='M0 0H3V10H0'/>", "000000 none none "},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const std::string text = std::string("<svg xmlns='http://www.w3.org/2000/svg' "
+                                             "xmlns:xlink='http://www.w3.org/1999/xlink' ") +
+                                 c.size + ">" + c.inside + "</svg>";
+        t_jsvg* const svg = jsvg_create_from_xmlstring(text.c_str());
+        ASSERT_TRUE(svg);
+        EXPECT_EQ(colors(svg, {{4, 20}, {20, 20}, {36, 20}}), c.colors);
+        t_jsvg_remap* const remap = jsvg_remap_create(svg); // copies each part
+        t_jsvg* copy = nullptr;
+        jsvg_remap_perform(remap, &copy);
+        EXPECT_EQ(colors(copy, {{4, 20}, {20, 20}, {36, 20}}), c.colors);
+        jsvg_remap_destroy(remap);
+        jsvg_destroy(copy);
+        jsvg_destroy(svg);
+    }
+}
+
 // As from a damaged file: each is drawn in part or refused.
 TEST_F(VectorDrawings, ComeToAnEnd) {
     const auto nested = [](int depth) {
@@ -67,6 +155,19 @@ TEST_F(VectorDrawings, ComeToAnEnd) {
         "<linearGradient id='a' xlink:href='#a'/><rect fill='url(#a)' width='9' height='9'/>",
         "<clipPath id='a'><g><rect clip-path='url(#a)' width='9' height='9'/></g></clipPath>"
         "<rect clip-path='url(#a)' width='9' height='9'/>",
+        "<mask id='a'><rect mask='url(#a)' width='9' height='9'/></mask>"
+        "<rect mask='url(#a)' width='9' height='9'/>",
+        "<g id='a0'><path/><path/></g>" +
+            [] {
+                std::string copies; // of copies of copies
+                for (int i = 1; i < 30; ++i)
+                    for (int n = 0; n < 10; ++n)
+                        copies += (n ? "" : "<g id='a" + std::to_string(i) + "'>") +
+                                  "<use href='#a" + std::to_string(i - 1) + "'/>" +
+                                  (n < 9 ? "" : "</g>");
+                return copies;
+            }(),
+        "<style>" + std::string(10000, '{') + "</style><style>@media {</style>",
         nested(100),
         nested(100000),
         "<rect width='1e30' height='nan' transform='scale(0)'/>",

@@ -337,7 +337,7 @@ void ZubWindowEventViewerModel::openFiles(const juce::StringArray& files) {
     for (const juce::String& each : files) {
         char path[PATH_NAME_SIZE], name[FILE_NAME_SIZE];
         t_pathid folder = 0;
-        if (!path_nameconform(each.toRawUTF8(), path, PATH_STYLE_NATIVE, PATH_TYPE_BOOT) &&
+        if (!path_fromabsolutesystempath(each.toRawUTF8(), path) &&
             !path_frompathname(path, &folder, name))
             dropload(name, folder);
     }

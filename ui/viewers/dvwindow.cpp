@@ -108,8 +108,10 @@ static void read_chosen(dvwindow* x, symbol*, long, atom*) {
         return;
     _dictionary* read = nullptr;
     const int code = dictionary_read(name, folder, &read);
-    if (code || !read)
+    if (code)
         return object_error(x, "cannot read dictionary: %d", code);
+    if (!read)
+        return object_error(x, "cannot read dictionary: \"%s\" holds something else", name);
     if (_dictionary* const before = std::exchange(x->dictionary, read))
         object_free(before); // an open window keeps it
 }

@@ -7,6 +7,7 @@
 #include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/facebox.h"
 #include "patcher/cords/jpatchline.h"
+#include "patcher/editing/controller.h"
 #include "ui/editors/jed.h"
 #include "ui/tables/jdataview.h"
 #include "ui/tables/tableinbox.h"
@@ -17,7 +18,6 @@
 #include "zub/class.h"
 #include "zub/jcolor.h"
 #include "zub/jpatcher.h"
-#include "zub/jpatchercontroller.h"
 #include "zub/object.h"
 #include "zub/patcherview.h"
 #include "zub/qelem.h"
@@ -197,7 +197,7 @@ static void set_info(_jpatcher* patcher, const std::vector<atom>& cords, const c
     atom_setlong(values, id);
     atom_setlong(values + 1, flags);
     void* const controller = jpatcher_get_controller(patcher);
-    jpatchercontroller_begintransaction(controller, str_tr(name));
+    begin_step(controller, gensym(name), str_tr(name));
     jpatchercontroller_setattr(controller, (long)cords.size(), cords.data(), "wiretap_info"_sym, -1,
                                2, values);
     jpatchercontroller_endtransaction(controller);

@@ -145,6 +145,8 @@ juce::String PatcherToolbarItemComponent::getCaption() const {
         return {};
     const _patcherview* const view = getActivePatcherview();
     symbol* text = nullptr;
+    if (const method ask = object ? zgetfn(object, "caption"_sym) : nullptr)
+        ask(object, &text);
     if (const method ask = command && view && view->captionowner
                                ? zgetfn(view->captionowner, "caption"_sym)
                                : nullptr)
@@ -157,6 +159,11 @@ juce::String PatcherToolbarItemComponent::getCaption() const {
     if (!text || !*text->name)
         jtoolbaritem_getlabel(item, &text);
     return juce::String::fromUTF8(text->name);
+}
+
+void PatcherToolbarItemComponent::captionChanged() {
+    if (over)
+        toolbar.showCaption(*this);
 }
 
 // --- Acting

@@ -45,6 +45,7 @@ public:
     bool answers(symbol* message) const; // the object of the control does
     void* getObject() const { return object; }
     juce::String getCaption() const;
+    void captionChanged(); // of the control: shows it anew under the mouse
 
     // Runs the command, or opens the menu.
     void act(bool popup);

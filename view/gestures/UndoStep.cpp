@@ -27,11 +27,9 @@ void UndoStep::close() {
     if (!std::exchange(isOpen, false) || !controller)
         return;
     if (controller->command && controller->depth == 1) {
-        const symbol* const label = jcommand_getlabel(name);
-        if (label)
+        jpatchercontroller_renametransaction_localized(controller, name);
+        if (const symbol* const label = jcommand_getlabel(name))
             undoable_command_setname(controller->command, label->name);
-        else
-            jpatchercontroller_renametransaction_localized(controller, name);
     }
     jpatchercontroller_endtransaction(controller);
 }

@@ -11,6 +11,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/object.h"
+#include "zub/symbol.h"
 
 #include <cstddef>
 #include <memory>
@@ -19,6 +20,12 @@ namespace {
 
 struct _toolbaraudiopower;
 void* toolbaraudiopower_getmixerpatcherowner(_toolbaraudiopower* x);
+
+// Why nothing is heard though the sound is on, or an empty text.
+symbol* toolbaraudiopower_getmissing(void* mixer) {
+    symbol* const missing = mixer ? object_attr_getsym(mixer, "missing"_sym) : nullptr;
+    return missing ? missing : ps_;
+}
 
 class ToolbarAudioPowerComponent : public ToolbarControlComponent {
 public:
@@ -51,6 +58,8 @@ public:
             getDisabledColor(color);
         else if (!mixer || !object_attr_getlong(mixer, "started"_sym))
             getEnabledColors(on, color);
+        else if (*toolbaraudiopower_getmissing(mixer)->name)
+            color = interface_color("zubwindow_warningtext"_sym);
         else
             color = interface_color(toolbaritem_islocalaudio(*item, mixer) ? "local_audiocolor"_sym
                                                                            : "audiocolor"_sym);
@@ -113,6 +122,14 @@ void toolbaraudiopower_notify(_toolbaraudiopower* x, symbol*, symbol* message, v
         x->mixer = nullptr;
     else if (x->component && toolbarcontrol_ischange(message, data, "started"_sym))
         x->component->repaint();
+    if (x->component && toolbarcontrol_ischange(message, data, "missing"_sym)) {
+        x->component->repaint();
+        x->item->captionChanged();
+    }
+}
+
+void toolbaraudiopower_caption(_toolbaraudiopower* x, symbol** text) {
+    *text = toolbaraudiopower_getmissing(toolbaraudiopower_getmixerpatcherowner(x));
 }
 
 } // namespace
@@ -124,6 +141,7 @@ void toolbaraudiopower_initclass() {
     class_obexoffset_set(c, offsetof(_toolbaraudiopower, obex));
     class_addmethod(c, (method)toolbaraudiopower_createcomponent, "createcomponent", ATYPE_CANT, 0);
     class_addmethod(c, (method)toolbaraudiopower_notify, "notify", ATYPE_CANT, 0);
+    class_addmethod(c, (method)toolbaraudiopower_caption, "caption", ATYPE_CANT, 0);
     class_register("nobox"_sym, c);
     s_class = c;
 }

@@ -2,6 +2,7 @@
 
 #include "browser/windows/lists/paintthrough.h"
 #include "browser/windows/lists/rowgestures.h"
+#include "files/paths/diskname.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/dragging/jdrag.h"
 #include "ui/lookandfeel/ZubLookAndFeel.h"
@@ -85,7 +86,7 @@ private:
 std::vector<atom> atoms_of(const juce::StringArray& files) {
     std::vector<atom> atoms((size_t)files.size());
     for (int i = 0; i < files.size(); ++i)
-        atom_setsym(&atoms[(size_t)i], gensym(files[i].toRawUTF8()));
+        atom_setsym(&atoms[(size_t)i], gensym(system_name(files[i].toStdString()).c_str()));
     return atoms;
 }
 

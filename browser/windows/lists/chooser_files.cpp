@@ -3,6 +3,7 @@
 #include "browser/windows/lists/ask.h"
 #include "browser/windows/lists/chooser.h"
 #include "files/paths/diskname.h"
+#include "files/paths/listedfolder.h"
 #include "files/types/filetype.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/containers/dictionaryparts.h"
@@ -13,6 +14,7 @@
 #include "zub/atomtext.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/fileformat.h"
 #include "zub/filekind.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -65,51 +67,47 @@ class FolderListing {
 public:
     explicit FolderListing(_chooser* chooser) : x(chooser), types(x->items->types) {}
 
-    void add(t_pathid folder, const std::string& way, long level) {
-        if (x->depth < level)
-            return;
+    void add(const listedfolder& folder, const std::string& way, long level) {
         // A link may lead back to a folder that is being read.
-        char place[PATH_NAME_SIZE] = "";
-        path_toabsolutesystempath(folder, "", place);
-        const std::string real = disk_realpath(place);
-        if (std::find(around.begin(), around.end(), real) != around.end())
+        if (x->depth < level ||
+            std::find(around.begin(), around.end(), folder.path) != around.end())
             return;
-        folderstate* const state = path_openfolder(folder);
-        if (!state) {
-            object_post(x, "no folder");
-            return;
-        }
-        around.push_back(real);
-        uint32_t type = 0;
-        char name[FILE_NAME_SIZE];
-        while (path_foldernextfile(state, &type, name, 0)) {
-            if (passes(x, name) && hasType(folder, name, type))
+        if (!folder.there)
+            return object_post(x, "no folder");
+        around.push_back(folder.path);
+        for (const folderentry& each : folder.entries) {
+            const char* const name = each.name.c_str();
+            const std::string path = each.link ? disk_realpath(folder.pathof(each)) : "";
+            const listedfolder linked(package_suffix(each.name) ? "" : path);
+            const bool inner = each.folder || linked.there;
+            if (passes(x, name) && hasType(folder, name, inner))
                 found.push_back(way + name);
-            t_pathid inner = 0;
-            if (type == type_folder && x->depth > 0 && (*name != '.' || x->showdotfiles) &&
-                !path_getpath(folder, name, &inner))
-                add(inner, way + name + "/", level + 1);
+            if (inner && x->depth > 0 && (*name != '.' || x->showdotfiles))
+                add(each.link ? linked : listedfolder(folder.pathof(each)), way + name + "/",
+                    level + 1);
         }
-        path_closefolder(state);
         around.pop_back();
     }
 
     std::vector<std::string> found;
 
 private:
-    bool hasType(t_pathid folder, const char* name, uint32_t type) const {
+    bool hasType(const listedfolder& folder, const char* name, bool inner) const {
         if (types.empty())
             return true;
+        uint32_t type = inner ? type_folder : 0;
         fileinfo info{};
-        if (!type &&
-            !path_extendedfileinfo(name, folder, &info, types.data(), (short)types.size(), 1))
+        if (!inner)
+            fileformat_filetype_foldertest(name, 0, &type, nullptr, 0, 0, 0);
+        if (!type && !path_extendedfileinfo(name, folder.id(), &info, types.data(), // looks inside
+                                            (short)types.size(), 1))
             type = info.type;
         return std::find(types.begin(), types.end(), type) != types.end();
     }
 
     _chooser* const x;
     const std::vector<uint32_t> types;
-    std::vector<std::string> around; // the folders that are being read
+    std::vector<std::string> around; // the folders that are being read, without links
 };
 
 } // namespace
@@ -151,7 +149,7 @@ void chooser_populate(_chooser* x) {
         found = search_database(x);
     } else {
         FolderListing listing(x);
-        listing.add(x->folder, "", 0);
+        listing.add(listedfolder(x->folder), "", 0);
         found = std::move(listing.found);
     }
     atom count;

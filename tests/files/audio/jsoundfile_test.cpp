@@ -12,6 +12,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <fcntl.h>
+#include <filesystem>
 #include <random>
 #include <sys/resource.h>
 
@@ -262,6 +263,74 @@ TEST_F(SoundFiles, ReadSamplesBehindOurHeaders) {
     }
 }
 
+// As streams and stopped recorders leave them: the file's end is that of the sound.
+TEST_F(SoundFiles, ReadWaveFilesWithoutTheirLength) {
+    ASSERT_EQ(save("whole.wav", "WAVE", 16, 0, slope()), 0);
+    const std::string whole = TestFolder::read("whole.wav");
+    const size_t data = whole.find("data") + 4;
+    for (const std::string size : {std::string(4, '\xff'), std::string("\0\xf0\xff\x7f", 4),
+                                   std::string("\0\0\0\x80", 4), std::string(4, '\0')}) {
+        SCOPED_TRACE((int)(uint8_t)size[3]);
+        write("open.wav", std::string(whole).replace(4, 4, size).replace(data, 4, size));
+        ASSERT_EQ(open("open.wav"), 0);
+        EXPECT_EQ(get("getlength"), 1000);
+        EXPECT_EQ(get("getformat"), (long)filetype("WAVE"));
+        float read[4];
+        object_method(x, "readfloats"_sym, read, 998L, 2L, 2L);
+        EXPECT_NEAR(read[2], 0.999, 1e-4);
+        EXPECT_NEAR(read[3], -0.999, 1e-4);
+    }
+}
+
+// Samples of 12 or 20 bits fill two or three bytes from the top.
+TEST_F(SoundFiles, ReadSamplesThatFillTheirBytesInPart) {
+    for (const auto& [bytes, bits] : {std::pair(2, 12), {3, 20}}) {
+        ASSERT_EQ(save("part.wav", "WAVE", 8 * bytes, 0, slope()), 0);
+        std::string file = TestFolder::read("part.wav");
+        const size_t format = file.find("fmt ");
+        ASSERT_EQ(file[format + 22], 8 * bytes);
+        file[format + 22] = (char)bits;
+        write("part.wav", file);
+        ASSERT_EQ(open("part.wav"), 0);
+        EXPECT_EQ(get("getlength"), 1000);
+        float read[2];
+        object_method(x, "readfloats"_sym, read, 500L, 1L, 2L);
+        EXPECT_NEAR(read[0], 0.5, 1e-4);
+        EXPECT_NEAR(read[1], -0.5, 1e-4);
+    }
+}
+
+// Four thousand frames of a sine of 50, as an encoder wrote them.
+TEST_F(SoundFiles, ReadMp3FilesToTheSample) {
+    std::filesystem::copy("tests/files/audio/sine.mp3", folder / "Sine.MP3");
+    ASSERT_EQ(open("Sine.MP3", -1, 256), 0);
+    EXPECT_EQ(get("getsr"), 16000);
+    EXPECT_EQ(get("getchannelcount"), 1);
+    EXPECT_EQ(get("getlength"), 4000);
+    for (const long start : {0L, 1234L, 3000L, 100L}) {
+        std::vector<float> read(1010, 7);
+        object_method(x, "readfloats"_sym, read.data(), start, 1010L, 1L);
+        for (long i = 0; i < 1010; ++i)
+            ASSERT_NEAR(read[(size_t)i],
+                        start + i < 4000 ? 0.49 * std::sin((double)(start + i) * 2 * M_PI / 50) : 0,
+                        0.05)
+                << start << " " << i;
+    }
+    EXPECT_EQ(save("Sine.MP3", "MPG3", 16, 0, slope()), -1); // nobody writes them
+    posted();
+    const std::string whole = TestFolder::read("Sine.MP3");
+    std::mt19937 random(3);
+    for (int i = 0; i < 200; ++i) { // each is read in part or refused
+        std::string damaged = whole.substr(0, i % 2 ? whole.size() : random() % whole.size());
+        for (int n = 0; n < 5 && !damaged.empty(); ++n)
+            damaged[random() % damaged.size()] = (char)random();
+        write("damaged.mp3", damaged);
+        std::vector<float> read(5000);
+        if (!open("damaged.mp3"))
+            object_method(x, "readfloats"_sym, read.data(), 0L, 5000L, 1L);
+    }
+}
+
 // Another program's files. The same as sox writes them, where it is installed.
 TEST_F(SoundFiles, AgreeWithSox) {
     if (system("sox --version > /dev/null 2>&1"))
@@ -306,7 +375,24 @@ TEST_F(SoundFiles, AgreeWithSox) {
         for (int i = 0; i < 1000; ++i) { // a sine of 50 frames
             ASSERT_NEAR(read[i], std::sin(i * 2 * M_PI / 50), 0.04) << i;
         }
+        // Cut off, as by a crash, it has what is there.
+        const int64_t rest = 500;
+        std::filesystem::resize_file(place + "/" + each.name,
+                                     (uint64_t)(info.dataoffset + rest * info.bytesperframe + 1));
+        EXPECT_EQ(sndfile_info(each.name, id(), 0, &info), 0);
+        EXPECT_EQ(info.frames, rest);
+        ASSERT_EQ(open(each.name), 0);
+        EXPECT_EQ((long)object_method(x, "getlength"_sym), rest);
+        object_method(x, "readfloats"_sym, read.data(), 0L, rest, 1L);
+        EXPECT_NEAR(read[rest - 38], std::sin((rest - 38) * 2 * M_PI / 50), 0.04);
     }
+    // Into a pipe, where it can't come back to write the length.
+    const std::string piped =
+        "sox -r 22050 -n -b 16 -t wav - synth 1000s sine 441 2> /dev/null | cat > " + place +
+        "/piped.wav";
+    ASSERT_EQ(system(piped.c_str()), 0);
+    ASSERT_EQ(open("piped.wav"), 0);
+    EXPECT_EQ(get("getlength"), 1000);
     for (const char* name : {"ours.wav", "ours.aiff", "floats.aiff", "ours.flac"}) {
         SCOPED_TRACE(name);
         const bool aiff = strstr(name, "aiff"), floats = strstr(name, "floats");

@@ -162,6 +162,37 @@ TEST_F(PathName, TellsFilesFromFolders) {
         EXPECT_STREQ(name, c.rest);
     }
 
+    // As people write it, where the two signs separate as well. A folder of that name goes first.
+    write("take 12:30.txt", "");
+    write("2/00.txt", "");
+    write("2:00.txt", "");
+    const struct {
+        const char *name, *rest;
+        t_pathid id;
+        bool exists;
+    } plain[] = {
+        {"take 12:30.txt",
+         "take 12\xEF\x80\xBA"
+         "30.txt",
+         id(), true},
+        {"sub/a\\b: c",
+         "a\xEF\x81\x9C"
+         "b\xEF\x80\xBA c",
+         id("sub"), false},
+        {"2:00.txt", "00.txt", id("2"), true},
+        {"2:30.txt", "30.txt", id("2"), false},
+    };
+    for (const auto& c : plain) {
+        SCOPED_TRACE(c.name);
+        t_pathid found;
+        char name[FILE_NAME_SIZE];
+        const std::string pathname = (folder / c.name).string();
+        EXPECT_EQ(path_frompathname(pathname.c_str(), &found, name), c.exists ? 0 : -1);
+        EXPECT_EQ(path_frompotentialpathname(pathname.c_str(), &found, name), 0);
+        EXPECT_EQ(found, c.id);
+        EXPECT_STREQ(name, c.rest);
+    }
+
     t_pathid found;
     char name[FILE_NAME_SIZE];
     const std::string up = "/usr/.." + (folder / "sub/../sub/a.txt").string();

@@ -40,6 +40,7 @@ TEST_F(LocateFile, CompletesNamesAndLeavesThemWhenNothingIsThere) {
     write("default/near.zubpat", "{}");
     write("default/sub/deep.zubpat", "{}");
     write("default/take 1:2.zubpat", "{}");
+    write("default/sub/take 3:4.zubpat", "{}");
     search("a");
     const struct {
         const char* name;
@@ -58,6 +59,8 @@ TEST_F(LocateFile, CompletesNamesAndLeavesThemWhenNothingIsThere) {
         {"sub/deep.zubpat", {"JSON"}, "default/sub/deep.zubpat JSON"},
         {"./near.zubpat", {}, "default/near.zubpat JSON"},
         {"take 1:2", {"JSON"}, "default/take 1:2.zubpat JSON"}, // which could be a place, too
+        {"sub/take 3:4.zubpat", {}, "default/sub/take 3:4.zubpat JSON"},
+        {"./take 1:2.zubpat", {}, "default/take 1:2.zubpat JSON"},
         {"take 1:3", {"JSON"}, "(none)"},
         {"other/verse.zubpat", {"JSON"}, "(none)"}, // its last part alone isn't looked for
         {"", {}, "(none)"},
@@ -227,6 +230,35 @@ TEST_F(SearchPath, FollowsFoldersWhereverTheyMove) {
     EXPECT_EQ(found("four", {"JSON"}), "a/x/deep/four.zubpat JSON");
     EXPECT_EQ(moved("a/y", "outside/y", "a", "a"), "(none)");
     EXPECT_EQ(folders(s_pathlist_search, folder), "a a/x a/x/deep ");
+}
+
+// As a drive does.
+TEST_F(SearchPath, TakesFoldersAgainThatComeBack) {
+    write("drive/one.zubpat", "{}");
+    write("drive/deep/two.zubpat", "{}");
+    fs::last_write_time(folder / "drive", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    const t_pathid drive = search("drive");
+    id("away");
+    const auto soon_finds = [this](const char* name) {
+        for (int i = 0; i < 100 && found(name) == "(none)"; ++i) {
+            wait_for_notice();
+            settle();
+        }
+        return found(name);
+    };
+    // It is back before anybody has heard that it went, but somebody has looked.
+    fs::rename(folder / "drive", folder / "away/drive");
+    EXPECT_EQ(found("one.zubpat"), "(none)");
+    fs::rename(folder / "away/drive", folder / "drive");
+    path_pathcache_notifyfolderchanged(nullptr, drive);
+    EXPECT_EQ(found("one.zubpat"), "drive/one.zubpat JSON");
+    // Much later.
+    fs::rename(folder / "drive", folder / "away/drive");
+    path_pathcache_notifyfolderchanged(nullptr, drive);
+    EXPECT_EQ(found("two.zubpat"), "(none)");
+    fs::rename(folder / "away/drive", folder / "drive");
+    EXPECT_EQ(soon_finds("two.zubpat"), "drive/deep/two.zubpat JSON");
+    EXPECT_EQ(found("one.zubpat"), "drive/one.zubpat JSON");
 }
 
 TEST_F(SearchPath, ReadsAFolderThatItCouldNotReadBefore) {

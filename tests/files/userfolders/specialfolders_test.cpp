@@ -104,6 +104,12 @@ TEST_F(SpecialFolders, ExtrasComeFromTheProgramThenFromPackages) {
     extras_packages_enumerate(nullptr, nullptr);
     EXPECT_EQ(s_menu, "-4:3 -5:3 -6:11 ");
     EXPECT_NE(extras_fromname("a"), 0);
+    // Without a folder of the program, the search path has that of a package.
+    s_menu = "";
+    extras_setpath(-5);
+    extras_enumerate(nullptr, nullptr);
+    extras_packages_enumerate(nullptr, nullptr);
+    EXPECT_EQ(s_menu, "-5:3 -6:11 ");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -133,6 +133,68 @@ TEST_F(MidiFiles, KeepTracksTemposAndTimes) {
     EXPECT_EQ(read_back("split.mid"), events + ", 4000 145 62 1, 4100 240 1 247, 4100 149 63 1");
 }
 
+// Other programs care less for the sizes and numbers in a file.
+TEST_F(MidiFiles, AreReadAlsoWhenTheirHeadersAreOdd) {
+    const std::string whole = two_tempos(), header = whole.substr(0, 14), tracks = whole.substr(14);
+    const std::string chunk("XFIH\0\0\0\3abc", 11);
+    const std::string events = "0 144 60 64, 1500 144 60 0, 2500 145 61 64, 3500 129 61 0";
+    const auto changed = [&](size_t at, char to) {
+        std::string file = whole;
+        file[at] = to;
+        return file;
+    };
+    const std::string cases[] = {
+        whole,
+        header + chunk + tracks,
+        whole + chunk,
+        whole + "\r\n",
+        whole + std::string(100, '\0'),
+        std::string("MThd\0\0\0\x8", 8) + header.substr(8) + "ab" + tracks,
+        changed(11, 1),                     // one track
+        changed(11, 9),                     // nine
+        changed(9, 0),                      // the format that has only one
+        whole.substr(0, whole.size() - 4),  // cut off behind the last event
+        changed(whole.size() - 24 + 3, 99), // a track that is too long
+        std::string("RIFF\0\0\0\0RMIDdata\0\0\0\0", 20) + whole,
+    };
+    for (const std::string& file : cases) {
+        SCOPED_TRACE(&file - cases);
+        write("odd.mid", file);
+        ASSERT_EQ(jmidifile_read(x, "odd.mid", id()), 0);
+        EXPECT_EQ(events_of(x), events);
+    }
+    for (const std::string& none : {header, std::string("no song"), std::string()}) {
+        write("none.mid", none);
+        EXPECT_EQ(jmidifile_read(x, "none.mid", id()), -1);
+    }
+}
+
+TEST_F(MidiFiles, KeepExclusiveMessagesInPacketsAndWhatStandsBetweenMessages) {
+    const std::string track("\0\xf0\2\1\2"     // begins
+                            "\x60\xf7\2\3\xf7" // goes on, and ends
+                            "\0\xf7\1\xf8"     // a clock
+                            "\0\x90\x3c\x40"
+                            "\0\xff\x2f\0",
+                            22);
+    write("packets.mid", std::string("MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\x16", 22) + track);
+    ASSERT_EQ(jmidifile_read(x, "packets.mid", id()), 0);
+    const std::string events = "500 240 1 2 3 247, 500 248, 500 144 60 64";
+    EXPECT_EQ(events_of(x), events);
+    ASSERT_EQ(jmidifile_write(x, "again.mid", id(), 0), 0);
+    EXPECT_EQ(read_back("again.mid"), events);
+    EXPECT_EQ(csv_of("again.mid"), std::vector<std::string>{"500 144 60 64"}); // read to its end
+}
+
+TEST_F(MidiFiles, FollowTheFramesOfFilms) {
+    for (const auto& [frames, time] : {std::pair(24, 1000), {25, 960}, {29, 801}, {30, 800}}) {
+        const std::string track("\0\x90\x3c\x40\x87\x40\x3c\0", 8); // 960 ticks, 40 a frame
+        write("film.mid", std::string("MThd\0\0\0\6\0\0\0\1", 12) + (char)-frames +
+                              std::string("\x28MTrk\0\0\0\x8", 9) + track);
+        ASSERT_EQ(jmidifile_read(x, "film.mid", id()), 0);
+        EXPECT_EQ(events_of(x), "0 144 60 64, " + std::to_string(time) + " 144 60 0");
+    }
+}
+
 // Damaged files have such times.
 TEST_F(MidiFiles, KeepEventsOfTimesThatNoFileHolds) {
     add(0, {0x90, 60, 1});

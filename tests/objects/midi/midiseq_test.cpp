@@ -5,6 +5,7 @@
 #include "zub/object.h"
 #include "zub/path.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <regex>
@@ -111,6 +112,33 @@ TEST_F(Sequences, RecordOnInAnotherBox) {
     other.send("x", "print");
     const std::regex time(R"(\(\d+\) )");
     EXPECT_EQ(std::regex_replace(posted(), time, ""), "midiseq:\n144 60 100\n144 62 90\n144 64 80");
+}
+
+TEST_F(Sequences, EndTheNotesThatTheyLeave) {
+    path_setdefault(id(), 0);
+    write("held.txt", "0 144 60 100; 0 145 62 100; 0 144 64 100; 10 144 64 0; 10 176 64 127;"
+                      "1000 144 60 0;");
+    Network net("x: seq held.txt");
+    path_restoredefault(0);
+    posted();
+    net.listen("x");
+    for (const char* const message : {"stop", "start", "record", "append", "clear"}) {
+        SCOPED_TRACE(message);
+        net.send("x", "start");
+        for (int i = 0; i < 50; ++i)
+            pass_time(1);
+        heard();
+        net.send("x", message);
+        std::string bytes = heard();
+        for (size_t at = 0; (at = bytes.find("x 0: int ")) != std::string::npos;)
+            bytes.erase(at, 9);
+        std::replace(bytes.begin(), bytes.end(), '\n', ' ');
+        EXPECT_EQ(bytes, "128 60 64 176 64 0 129 62 64");
+        net.send("x", "stop");
+        EXPECT_EQ(heard(), "");         // once
+        if (!strcmp(message, "record")) // which has cleared it
+            net.send("x", "read " + (folder / "held.txt").string());
+    }
 }
 
 TEST_F(Sequences, PlayWhatWasRecordedAtAnySpeed) {

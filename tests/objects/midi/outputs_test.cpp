@@ -11,7 +11,7 @@ TEST_F(MidiOutputs, SendMessagesToTheirPortAndChannel) {
     const struct {
         const char *box, *messages, *sent;
     } cases[] = {
-        {"noteout", "1: 100; 60", "Synth: 144 60 100"},
+        {"noteout", "1: 100; 60", "Synth: 144 60 100\nSynth: 128 60 64"}, // ends it when it goes
         {"noteout 18", "60.9", "Drums: 145 60 0"},
         {"noteout 40", "60", "Drums: 159 60 0"}, // there are 32
         {"noteout 3", "2: 17; 60; 2: -1; 60", "Drums: 144 60 0\nSynth: 144 60 0"},
@@ -59,6 +59,7 @@ TEST_F(MidiOutputs, GoOnInAnotherBox) {
         for (const auto& [inlet, message] : c.set)
             net.send("x", message, inlet);
         go_on(net["x"], net["y"]);
+        midi->sent();
         net.send("y", c.ask);
         EXPECT_EQ(midi->sent(), c.sent);
     }
@@ -87,6 +88,55 @@ TEST_F(MidiOutputs, GoOnInAnotherBox) {
     heard();
     net.send("y", "5", 3);
     EXPECT_NE(heard().find("midievent 194 5"), std::string::npos);
+}
+
+// Nobody else could.
+TEST_F(MidiOutputs, EndTheNotesThatTheyLeave) {
+    start_midi({}, {"Synth", "Drums"});
+    const struct {
+        const char* box;
+        std::vector<std::pair<long, const char*>> messages;
+        const char* ended;
+    } cases[] = {
+        {"noteout", {{1, "100"}, {0, "60"}, {0, "62"}, {1, "0"}, {0, "62"}}, "Synth: 128 60 64"},
+        {"noteout",
+         {{1, "100"}, {0, "60"}, {2, "18"}, {0, "64"}},
+         "Synth: 128 60 64\nDrums: 129 64 64"},
+        {"midiout", {{0, "144 60 100 62 90 62 0"}}, "Synth: 128 60 64"},
+        {"midiout", {{0, "176 64 127 128 60 0"}}, "Synth: 176 64 0"},
+        {"ctlout", {{0, "5"}}, ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.box);
+        Network net("x: " + std::string(c.box));
+        for (const auto& [inlet, message] : c.messages)
+            net.send("x", message, inlet);
+        midi->sent();
+        net.free("x");
+        EXPECT_EQ(midi->sent(), c.ended);
+    }
+
+    // Also when it isn't there that their ends would go.
+    Network net("x: midiout\ny: noteout");
+    for (const char* const message : {"port Drums", "port none", "enable 0"}) {
+        net.send("x", "port Synth");
+        net.send("x", "enable 1");
+        net.send("x", "144 60 100");
+        midi->sent();
+        net.send("x", message);
+        EXPECT_EQ(midi->sent(), "Synth: 128 60 64") << message;
+    }
+    // Two hold the same note: it ends once, and not with the one that began it first.
+    net.send("x", "enable 1");
+    net.send("x", "port Synth");
+    net.send("x", "144 60 100");
+    net.send("y", "100", 1);
+    net.send("y", "60");
+    midi->sent();
+    net.free("x");
+    EXPECT_EQ(midi->sent(), "");
+    net.free("y");
+    EXPECT_EQ(midi->sent(), "Synth: 128 60 64");
 }
 
 TEST_F(MidiOutputs, FollowTheChannelsOfTheirPorts) {

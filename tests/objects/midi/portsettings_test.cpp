@@ -1,4 +1,6 @@
+#include "files/paths/writingthread.h"
 #include "tests/objects/midi/support/virtualmidi.h"
+#include "zub/qelem.h"
 #include "zub/symbol.h"
 
 using PortSettingsFile = MidiTest;
@@ -43,6 +45,18 @@ TEST_F(PortSettingsFile, OutlivesTheProgramAndAbsentDevices) {
     EXPECT_EQ(settings_of(1), "Piano: 0 0 1 1\nStrings: 2 32 1 1\nMade: 1 16 1 1\n"
                               "Other: 3 48 1 1\nPads: 5 64 0 1\n");
     EXPECT_EQ(posted(), "");
+}
+
+// A mapping names its keyboard by the letter.
+TEST_F(PortSettingsFile, OutlivesAProgramThatIsKilled) {
+    start_midi({"Piano", "Pads"}, {}, "killed");
+    tell_midi("portabbrev innum Pads 7");
+    midi->plug_in("Strings");
+    sched_dequeue();
+    writing_finish();
+    end_midi();
+    start_midi({"Strings", "Pads", "Piano"}, {}, "killed");
+    EXPECT_EQ(settings_of(1), "Strings: 2 32 1 1\nPads: 7 16 1 1\nPiano: 1 0 1 1\n");
 }
 
 TEST_F(PortSettingsFile, KeepsNamesThatLookLikeSomethingElse) {

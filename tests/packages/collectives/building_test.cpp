@@ -4,6 +4,7 @@
 #include "packages/dependencies.h"
 #include "packages/packages.h"
 #include "packages/projects/messages.h"
+#include "patcher/patcher.h"
 #include "patcher/saving/dependencies.h"
 #include "patcher/saving/patcherfile.h"
 #include "platform/desktop.h"
@@ -13,6 +14,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/eventcontext.h"
 #include "zub/fileusage.h"
 #include "zub/legacy.h"
 #include "zub/linklist.h"
@@ -23,6 +25,7 @@
 #include "zub/typedmess.h"
 
 #include <functional>
+#include <unistd.h>
 #include <utility>
 
 namespace fs = std::filesystem;
@@ -207,22 +210,47 @@ TEST_F(Building, MayBeClosedWhileItLoads) {
     object_free(other);
 }
 
-TEST_F(Building, WarnsOfFilesWithOneName) {
-    write("source/a/x.txt", "a");
-    write("source/b/x.txt", "b");
+TEST_F(Building, AsksOnceAboutAllThatCantGoInBeforeItWrites) {
+    static std::string asked, old;
+    static long answer;
+    static Building* test;
+    const KeptDesktop desktop;
+    test = this;
+    g_desktop.advise = [](void*, const char*, const char* explanation, const char*, const char*,
+                          const char*, long, long, long) {
+        asked += std::string(explanation) + "\n";
+        old = test->read("song.zbf");
+        return answer;
+    };
+    for (const char* each : {"a", "b"}) {
+        write("source/" + std::string(each) + "/x.txt", each);
+        write("source/" + std::string(each) + "/same.txt", "the same");
+    }
+    write("source/song.zubpat", patcher(object("nosuchobject 1")));
+    object_free(std::exchange(song, (_jpatcher*)fileload("song.zubpat", id("source"))));
     s_report = [this](void* collector) {
         for (const char* place : {"source/a", "source/b", "source/a"})
-            fileusage_addfile(collector, 0, "x.txt", id(place));
+            for (const char* name : {"x.txt", "same.txt"})
+                fileusage_addfile(collector, 0, name, id(place));
+        fileusage_addfilename(collector, 0, "lost.txt");
     };
-    EXPECT_EQ(build("song.zbf"), 0);
-    EXPECT_EQ(posted(), "several files are called \"x.txt\": the collective holds only one");
+    write("song.zbf", "old");
+    for (const long each : {3L, 1L}) { // Cancel, Go On
+        asked = "";
+        answer = each;
+        EXPECT_EQ(build("song.zbf") == 0, each == 1);
+        EXPECT_EQ(old, "old");
+        EXPECT_EQ(std::count(asked.begin(), asked.end(), '\n'), 3) << asked;
+        for (const char* part : {"\"x.txt\": that of", "source/a", "\"lost.txt\" can't be found",
+                                 "there is no object \"nosuchobject\""})
+            EXPECT_NE(asked.find(part), asked.npos) << part << " in " << asked;
+        EXPECT_EQ(read("song.zbf") == "old", each == 3);
+    }
+    posted();
 }
 
-TEST_F(Building, NamesWhatIsMissingAndKeepsTheOldFile) {
+TEST_F(Building, KeepsTheOldFileWhenItIsCancelled) {
     write("song.zbf", "old");
-    s_report = [](void* collector) { fileusage_addfilename(collector, 0, "lost.txt"); };
-    EXPECT_NE(build("song.zbf"), 0);
-    EXPECT_EQ(posted(), "can't build the collective: \"lost.txt\" can't be found");
     s_report = nullptr;
     g_cancelled = true;
     EXPECT_NE(build("song.zbf"), 0);
@@ -257,13 +285,76 @@ TEST_F(Building, TellsWhoWantedItWhyThereIsNone) {
         object_method_typed(song, "dependency"_sym, 1, &what, nullptr);
         return std::exchange(told, "");
     };
-    EXPECT_EQ(build("lost.txt"), "\"lost.txt\" can't be found");
     EXPECT_EQ(build("hit.txt"), "");
     meanwhile = [](void* collector) { fileusage_addfilename(collector, 0, "lost.txt"); };
     EXPECT_EQ(build("hit.txt"), "\"lost.txt\" can't be found");
     meanwhile = nullptr;
+    fs::permissions(folder / "source/hit.txt", fs::perms::none);
+    if (access((folder / "source/hit.txt").c_str(), R_OK)) // root reads all
+        EXPECT_EQ(build("hit.txt"), "\"hit.txt\" can't be read");
+    fs::permissions(folder / "source/hit.txt", fs::perms::owner_all);
     g_cancelled = true;
     EXPECT_EQ(build("hit.txt"), "");
+}
+
+// Its names mean the same as without any collective, unless it comes out of one.
+TEST_F(Building, LeavesOtherDocumentsAsTheyAre) {
+    write("first/tone.txt", "first");
+    write("second/tone.txt", "second");
+    write("disk/tone.txt", "disk");
+    write("disk/adder.zubpat", patcher(""));
+    write("disk/mine.zubpat", patcher(object("adder")));
+    const auto pack = [&](const char* name) {
+        s_report = [this, name](void* collector) {
+            fileusage_addfile(collector, 0, "tone.txt", id(name));
+        };
+        EXPECT_EQ(build((std::string(name) + ".zbf").c_str()), 0) << posted();
+        return xpcoll_open((std::string(name) + ".zbf").c_str(), id(), 0x7a624063, 0, 0, nullptr);
+    };
+    xpcoll *const first = pack("first"), *const second = pack("second");
+    ASSERT_TRUE(first && second);
+    s_loaded.clear();
+    for (xpcoll* each : {first, second}) {
+        xpcoll_setclientcallback(each, this, (method)take);
+        xpcoll_load(each, 0, nullptr);
+    }
+    ASSERT_EQ(s_loaded.size(), 2u);
+    const auto folder_for = [](void* document, const char* file) {
+        char name[PATH_NAME_SIZE];
+        strcpy(name, file);
+        t_pathid path = 0;
+        uint32_t type = 0;
+        eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr, document);
+        locatefile_extended(name, &path, &type, nullptr, 0);
+        eventcontext_end();
+        return path;
+    };
+    EXPECT_EQ(folder_for(s_loaded[0], "tone.txt"), xpcoll_getvol(first));
+    EXPECT_EQ(folder_for(s_loaded[1], "tone.txt"), xpcoll_getvol(second));
+    auto* const mine = (_jpatcher*)fileload("mine.zubpat", id("disk"));
+    ASSERT_TRUE(mine);
+    EXPECT_EQ(folder_for(mine, "tone.txt"), id("disk"));
+    EXPECT_LT(folder_for(mine, "deep.zubpat"), 0); // on the search path
+    long index = 0;
+    auto* const adder = (_jpatcher*)object_subpatcher(
+        jbox_getobject(jpatcher_getboxfromid(mine, "o"_sym)), &index, nullptr);
+    ASSERT_TRUE(adder);
+    EXPECT_EQ(adder->path, id("disk"));
+    object_free(mine);
+    // A collective of a patcher out of a collective has its parts, too.
+    path_remove(&s_pathlist_search, id("source"), 1);
+    fs::rename(folder / "source", folder / "away");
+    s_report = nullptr;
+    object_free(std::exchange(song, s_loaded[1]));
+    EXPECT_EQ(build("again.zbf"), 0) << posted();
+    xpcoll* const again = xpcoll_open("again.zbf", id(), 0x7a624063, 0, 0, nullptr);
+    ASSERT_TRUE(again);
+    for (symbol* name : {"adder.zubpat"_sym, "deep.zubpat"_sym})
+        EXPECT_TRUE(xpcoll_getnamedentry(again, name)) << name->name;
+    object_free(again);
+    object_free(s_loaded[0]);
+    fs::rename(folder / "away", folder / "source");
+    posted();
 }
 
 TEST_F(Building, StoresPluginsForAllCollectives) {

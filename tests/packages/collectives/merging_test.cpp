@@ -133,7 +133,8 @@ TEST_F(FrozenDevice, LosesNothingOfWhatWasOnDisk) {
     change("kit/beat.txt", "my tick");
     change("kit/more.txt", "more");
     _jpatcher* const x = open_and_unfreeze();
-    EXPECT_EQ(patcher_collective(x), nullptr) << posted();
+    EXPECT_EQ(patcher_collective(x), nullptr);
+    EXPECT_NE(posted().find("They are in the folder " + name_of("discarded")), std::string::npos);
     EXPECT_EQ(read(in_files("hit.txt")), "boom");
     EXPECT_EQ(read(in_files("kit/beat.txt")), "tick");
     const std::string discarded = listing(in_files("discarded"));

@@ -13,15 +13,13 @@ namespace fs = std::filesystem;
 namespace {
 
 // Every content in a folder and below it, and how often a file has it. Links count as what they
-// say.
+// lead to.
 using Contents = std::map<std::string, int>;
 
 Contents contents_of(const fs::path& folder) {
     Contents all;
     for (const auto& each : fs::recursive_directory_iterator(folder)) {
-        if (each.is_symlink()) {
-            ++all["-> " + each.path().filename().string()];
-        } else if (each.is_regular_file()) {
+        if (each.is_regular_file()) {
             std::ifstream file(each.path());
             ++all[std::string(std::istreambuf_iterator<char>(file), {})];
         }
@@ -67,6 +65,40 @@ protected:
         fs::create_symlink("../../outside/loop.wav", folder / "song/takes/link.wav", ignored);
         fs::create_symlink("..", folder / "song/takes/up", ignored);
         fs::create_symlink("nowhere", folder / "song/broken.wav", ignored);
+        link_some(random);
+    }
+
+    // One file under several names, also where it would be sorted to.
+    void link_some(Random& random) const {
+        std::vector<fs::path> files;
+        for (const auto& each : fs::recursive_directory_iterator(folder / "song"))
+            if (each.is_regular_file() && !each.is_symlink() &&
+                each.path().string().find("_ConsolidateTemp") == std::string::npos)
+                files.push_back(each.path());
+        std::sort(files.begin(), files.end());
+        for (unsigned i = 0, count = random() % 8; i < count; ++i) {
+            const fs::path& target = files[random() % files.size()];
+            const fs::path place = folder / "song" / pick(random, {"", "media", "takes", "data"}),
+                           link = place / (random() % 3 ? target.filename() : "alias.wav");
+            std::error_code ignored;
+            fs::create_directories(place, ignored);
+            if (fs::symlink_status(link).type() != fs::file_type::not_found)
+                continue;
+            if (random() % 2)
+                fs::create_hard_link(target, link, ignored);
+            else
+                fs::create_symlink(target.lexically_relative(place), link, ignored);
+        }
+    }
+
+    // What each link to a file leads to.
+    std::map<std::string, std::string> links() const {
+        std::map<std::string, std::string> all;
+        for (const auto& each : fs::recursive_directory_iterator(folder / "song"))
+            if (each.is_symlink() && each.is_regular_file())
+                all[each.path().lexically_relative(folder)] =
+                    read(each.path().lexically_relative(folder));
+        return all;
     }
 
     void use(_project* x, Random& random) const {
@@ -119,11 +151,15 @@ TEST_F(KeepingFiles, LosesNoFileWhateverAProjectDoesToItsFolder) {
         Random random(seed);
         make_tree(random);
         const Contents before = contents_of(folder);
+        const auto linked = links();
         _project* const x = open();
         ASSERT_TRUE(x);
         use(x, random);
         object_free(x);
         expect_kept(before);
+        for (const auto& [link, content] : linked)
+            if (link.find("_ConsolidateTemp") == link.npos) // these are taken up
+                EXPECT_EQ(read(link), content) << link;
         for (const char* each : {"song", "outside", "archives"})
             fs::remove_all(folder / each);
         posted();

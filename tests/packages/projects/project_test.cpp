@@ -1,9 +1,11 @@
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "packages/archive.h"
 #include "packages/projects/messages.h"
 #include "patcher/snapshots/snapshot.h"
 #include "tests/packages/projects/projecttest.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -13,6 +15,7 @@
 #include "zub/object_attr.h"
 #include "zub/objectfiles.h"
 #include "zub/registry.h"
+#include "zub/sysfile.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -290,7 +293,7 @@ TEST_F(Projects, TakeAllTheirFoldersOutOfTheFileDatabase) {
         std::erase(listed, folder);
         return 0;
     };
-    write("song/media/loops/beat.wav", "");
+    write("song/media/loops/beat.kdev", ""); // which stays there
     _project* const x = open();
     const auto has = [this](const char* name) {
         return std::count(listed.begin(), listed.end(), id(name));
@@ -475,6 +478,100 @@ TEST_F(Projects, CollectWhatTheyUse) {
     EXPECT_EQ(located(x, "loop.wav"), "search/loop.wav");
     EXPECT_EQ(read("song/media/kick.wav"), "kick");
     pathcache_fast_removefolder(path_getcache(), id("search"));
+}
+
+TEST_F(Projects, LeaveOneFileUnderTwoNamesAlone) {
+    write("song/kick.wav", "kick");
+    write("song/snare.wav", "snare");
+    fs::create_directories(folder / "song/media");
+    fs::create_symlink("../kick.wav", folder / "song/media/kick.wav");
+    fs::create_hard_link(folder / "song/snare.wav", folder / "song/media/snare.wav");
+    _project* const x = open();
+    ASSERT_TRUE(x);
+    EXPECT_EQ(listing("song"), "kick.wav media media/kick.wav media/snare.wav snare.wav "
+                               "song.zubproj");
+    EXPECT_EQ(read("song/media/kick.wav"), "kick");
+}
+
+TEST_F(Projects, TakeInWhatIsSavedInTheirFolder) {
+    write("song/patchers/main.zubpat", "{}");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    write("song/media/foreign.wav", "from another program");
+    sysfile* file = nullptr;
+    ASSERT_EQ(path_createsysfile("take.wav", id("song/media"), 0, &file), 0);
+    sysfile_close(file);
+    project_consolidate(x, 1, 0);
+    EXPECT_TRUE(item(x, "take.wav"));
+    EXPECT_TRUE(fs::exists(folder / "song/media/take.wav"));
+    EXPECT_FALSE(fs::exists(folder / "song/media/foreign.wav"));
+}
+
+TEST_F(Projects, UseOriginalsOfTheSameContentsOnly) {
+    write("search/loop.wav", "loop");
+    write("search/kick.wav", "somebody else's kick");
+    write("song/media/loop.wav", "loop");
+    write("song/media/kick.wav", "kick");
+    pathcache_fast_addfolder(path_getcache(), id("search"));
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {"media": {
+        "loop.wav": {"kind": "audiofile", "local": 1},
+        "kick.wav": {"kind": "audiofile", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    static std::string told;
+    const KeptDesktop desktop;
+    g_desktop.advise = [](void*, const char*, const char* explanation, const char*, const char*,
+                          const char*, long, long, long) {
+        told += explanation;
+        return 1L;
+    };
+    project_consolidate(x, 0, 0);
+    EXPECT_EQ(told, "kick.wav");
+    EXPECT_EQ(located(x, "loop.wav"), "search/loop.wav");
+    EXPECT_EQ(located(x, "kick.wav"), "song/media/kick.wav");
+    EXPECT_EQ(read("song/media/kick.wav"), "kick");
+    pathcache_fast_removefolder(path_getcache(), id("search"));
+}
+
+// Whatever patchers use from elsewhere, and nothing that was removed.
+TEST_F(Projects, HandOutWhatTheyNeedAndNothingElse) {
+    write("search/voice.zubpat",
+          R"({"patcher": {"boxes": [{"box": {"text": "sfplay~ deep.wav"}}]}})");
+    write("search/deep.wav", "deep");
+    write("my desktop/dropped.wav", "dropped");
+    write("song/patchers/main.zubpat", R"({"patcher": {"boxes": [
+        {"box": {"text": "voice 3"}}, {"box": {"text": "t b i"}},
+        {"box": {"text": "sfplay~ \")" + (folder / "my desktop/dropped.wav").string() +
+                                           R"(\""}}]}})");
+    for (const char* each : {"_DeletedItems/old.wav", "patchers/main.bak.zubpat", "notes.bak",
+                             "song_2024.zubzip", "duplicates/duplicates_1/kick.wav"})
+        write("song/" + std::string(each), "removed");
+    write("song/media/take1.wav", "played by a number that a message makes");
+    pathcache_fast_addfolder(path_getcache(), id("search"));
+    _project* x = open(R"({"name": "song", "readonly": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    EXPECT_EQ(project_pack(x, "packed", id("archives"), "song.zubzip"), 0);
+    object_free(x);
+    pathcache_fast_removefolder(path_getcache(), id("search"));
+    const std::string archive = (folder / "archives/song.zubzip").string(),
+                      out = (folder / "out").string();
+    ASSERT_EQ(archive_unzip(archive.c_str(), out.c_str()), 0);
+    EXPECT_EQ(listing("out"), "packed packed/media packed/media/deep.wav packed/media/dropped.wav "
+                              "packed/media/take1.wav packed/packed.zubproj packed/patchers "
+                              "packed/patchers/main.zubpat packed/patchers/voice.zubpat");
+}
+
+TEST_F(Projects, FindFilesInAnyLetters) {
+    const std::string decomposed = "cafe\xCC\x81.wav", composed = "caf\xC3\xA9.wav";
+    write("song/media/lead.wav", "lead");
+    write("song/media/" + decomposed, "cafe");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {"media": {
+        ")" + composed + R"(": {"kind": "audiofile", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    EXPECT_EQ(located(x, "Lead.WAV"), "song/media/lead.wav");
+    EXPECT_EQ(located(x, composed.c_str()), "song/media/" + decomposed);
+    EXPECT_FALSE(item(x, composed.c_str())->missing);
 }
 
 TEST_F(Projects, OpenWhereverTheyAreTakenTo) {

@@ -6,6 +6,7 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherproject.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
 #include "zub/attr.h"
@@ -148,6 +149,45 @@ TEST_F(ProjectFolders, KeepPatchersTogetherWithTheirFiles) {
     EXPECT_EQ(listing("song"), "patchers patchers/verse.zubpat song.zubproj");
     EXPECT_EQ(verse->path, id("song/patchers"));
     object_free(verse);
+    project_free_open();
+}
+
+TEST_F(ProjectFolders, LeaveWhatIsOpenInItsPlaceAndAskAboutItsEdits) {
+    if (!runs_on_display())
+        return;
+    project_init();
+    if (!path_getcache())
+        path_buildcache();
+    write("song/sketches/idea.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    write("song/sketches/other.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    write("song/song.zubproj", R"({"name": "song", "hideprojectwindow": 1, "autoorganize": 0})");
+    auto* const idea = (_jpatcher*)fileload("idea.zubpat", id("song/sketches"));
+    ASSERT_TRUE(idea);
+    object_method(idea, "vis"_sym);
+    _project* const x = project_load("song.zubproj", id("song"));
+    ASSERT_TRUE(x);
+    project_consolidate(x, 1, 0);
+    EXPECT_EQ(listing("song"), "_DeletedItems _DeletedItems/sketches "
+                               "_DeletedItems/sketches/other.zubpat sketches "
+                               "sketches/idea.zubpat song.zubproj");
+    static std::string asked;
+    static long answer;
+    const KeptDesktop desktop;
+    g_desktop.advise = [](void*, const char*, const char* explanation, const char*, const char*,
+                          const char*, long, long, long) {
+        asked += explanation;
+        return answer;
+    };
+    EXPECT_TRUE(project_save_edits(x));
+    EXPECT_EQ(asked, "");
+    jpatcher_set_dirty(idea, 1);
+    for (const long each : {3L, 2L, 1L}) { // Cancel, Don't Save, Save
+        answer = each;
+        EXPECT_EQ(project_save_edits(x), each != 3) << each;
+        EXPECT_EQ(jpatcher_getdirty(idea) != 0, each != 1) << each;
+    }
+    EXPECT_EQ(asked, "idea.zubpatidea.zubpatidea.zubpat");
+    object_free(idea);
     project_free_open();
 }
 

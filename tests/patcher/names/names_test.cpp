@@ -7,8 +7,11 @@
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
 
+#include <algorithm>
+#include <random>
 #include <set>
 #include <string>
+#include <vector>
 
 using Names = PatcherTest;
 
@@ -44,6 +47,35 @@ TEST_F(Names, AreMadeUnique) {
         all.insert(names[i]->name);
     sysmem_freeptr(names);
     EXPECT_EQ(all, (std::set<std::string>{"osc[1]", "osc[3]"}));
+}
+
+// However many boxes there are, and whatever they were called before.
+TEST_F(Names, GetTheFirstNumberThatIsFree) {
+    _jpatcher* p = new_patcher();
+    std::vector<_jbox*> boxes;
+    for (int i = 0; i < 40; ++i)
+        boxes.push_back(new_box(p));
+    const auto holder = [&](const std::string& name) -> _jbox* {
+        const auto found = std::find_if(boxes.begin(), boxes.end(),
+                                        [&](const _jbox* each) { return name_of(each) == name; });
+        return found == boxes.end() ? nullptr : *found;
+    };
+    std::minstd_rand random(9);
+    for (int i = 0; i < 3000; ++i) {
+        _jbox* const box = boxes[random() % boxes.size()];
+        const char* const stems[] = {"osc", "lfo", "osc[a]"};
+        const std::string stem = stems[random() % 3];
+        const long number = random() % 2 ? 0 : (long)(random() % 20);
+        const std::string asked = number ? stem + "[" + std::to_string(number) + "]" : stem;
+        std::string expected = asked;
+        const std::string counted = number || stem != "osc[a]" ? stem : "osc";
+        for (int n = 1; holder(expected) && holder(expected) != box; ++n)
+            expected = counted + "[" + std::to_string(n) + "]";
+        if (random() % 10 == 0)
+            jbox_setname(box, ps_);
+        else if (jbox_setname(box, gensym(asked.c_str())); name_of(box) != expected)
+            FAIL() << asked << " gave " << name_of(box) << " for " << expected << ", step " << i;
+    }
 }
 
 TEST_F(Names, KeepTheirNumbersHoweverLong) {

@@ -126,7 +126,7 @@ TEST_F(Loading, PastesOldTextIntoAPatcher) {
 }
 
 TEST_F(Loading, TakesNoBusForThePatcherOfAnOldText) {
-    through* const bus = through_new("#PO"_sym);
+    through* const bus = through_newown("#PO"_sym);
     atom edges[4];
     for (atom& edge : edges)
         atom_setlong(&edge, 100);

@@ -15,6 +15,7 @@
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/clock.h"
 #include "zub/dictionary.h"
 #include "zub/loader.h"
@@ -115,6 +116,27 @@ TEST_F(PatcherWorkspace, BringsUnsavedEditsBack) {
     writing_finish();
     object_method(crashed, "restorefromzubworkspace"_sym, data, 0L);
     EXPECT_EQ(listing("logs"), "");
+}
+
+// How loud it was is no edit, and may be anything else than what its file says.
+TEST_F(PatcherWorkspace, BringsItsLoudnessBack) {
+    for (const bool muted : {true, false}) {
+        auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
+        show(crashed);
+        object_attr_setfloat(crashed, "outputlevel"_sym, muted ? -20 : 0);
+        object_attr_setchar(crashed, "outputmuted"_sym, muted);
+        EXPECT_FALSE(jpatcher_getdirty(crashed));
+        dictionary_clear(data);
+        object_method(crashed, "getzubworkspacedata"_sym, data);
+        write("song.zubpat", R"({"patcher": {"fileversion": 1, "outputlevel": -6.5}})");
+        const auto before = documents();
+        jpatcher_restorefromzubworkspace(data, 1);
+        _jpatcher* const x = opened_beside(before);
+        ASSERT_TRUE(x);
+        EXPECT_EQ(object_attr_getfloat(x, "outputlevel"_sym), muted ? -20 : 0);
+        EXPECT_EQ(object_attr_getchar(x, "outputmuted"_sym), muted);
+        EXPECT_FALSE(jpatcher_getdirty(x));
+    }
 }
 
 // The log of one without a file begins after its first edits, and holds all of it.

@@ -120,7 +120,7 @@ TEST(InterfaceFile, HasLabelsAndIconsForAll) {
             << name;
 }
 
-// Other parts find steps of undo by these texts.
+// Steps that plug-ins name after a command are known by these texts.
 TEST(InterfaceFile, NamesStepsOfUndoAsTheirCommands) {
     Interface x;
     std::map<juce::String, juce::String> texts;

@@ -157,6 +157,10 @@ TEST_F(CanvasDrops, OpenFilesWhereTheyFall) {
     EXPECT_EQ(made->patching_rect.y, 40);
     made = drop("hidden/Other one.zubpat", 10, 90);
     EXPECT_NE(text_of(made).find("hidden/Other one.zubpat"), std::string::npos);
+    write("hidden/take 12:30.zubpat", R"({"patcher": {"boxes": [], "lines": []}})");
+    made = drop("hidden/take 12:30.zubpat", 10, 90);
+    ASSERT_TRUE(jbox_get_object(made));
+    EXPECT_EQ(object_classname(jbox_get_object(made)), "jpatcher"_sym); // found
     load_external("umenu");
     made = drop("hidden", 200, 90);
     EXPECT_EQ(object_classname(made), "umenu"_sym);

@@ -31,6 +31,7 @@ protected:
              "out: dac~ 1\n"
              "osc 0 -> out 0",
              R"({"rect": [100, 100, 700, 450]})");
+        send("out", "0");
     }
     ToolbarControlComponent* open(const char* name) {
         object_method(p, "vis"_sym);
@@ -138,7 +139,7 @@ TEST_F(AudioItems, SetTheGainAndShowLevels) {
     };
     EXPECT_EQ(lit(), 0);
     send("out", "1");
-    render(3000);
+    render(22050);
     for (int i = 0; i < 100 && !lit(); ++i)
         settle();
     EXPECT_NEAR(lit(), height * 100 / 127 * 3 / 4, 5); // each fourth row is a line

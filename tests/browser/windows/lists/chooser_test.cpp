@@ -514,6 +514,17 @@ TEST_F(Chooser, PlaysThroughWhatIsConnected) {
     EXPECT_NEAR(box->progress, 0.6, 1e-9);
     EXPECT_EQ(tell().find("bang"), std::string::npos);
 
+    write("songs/one", ""); // no folder of the search path
+    object_attr_setsym(box, "prefix"_sym, gensym((folder / "songs").c_str()));
+    const std::pair<const char*, std::string> wanted[] = {
+        {"play 0", "s" + chooser_pathname(box, "one")}, {"play 1", "stwo,"}}; // isn't there
+    for (const auto& [message, file] : wanted) {
+        send_text(box, 0, message);
+        settle();
+        const std::string told = tell();
+        EXPECT_NE(told.find(file), std::string::npos) << told;
+    }
+
     connect(&box->box, 4, player, 0);
     window.reset(); // boxes fade from a window
     object_free(view);

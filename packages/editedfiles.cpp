@@ -1,0 +1,59 @@
+#include "packages/editedfiles.h"
+
+#include "kernel/object/symbol_literal.h"
+#include "patcher/views/openwindows.h"
+#include "platform/desktop.h"
+#include "zub/attr.h"
+#include "zub/object_attr.h"
+#include "zub/quit.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+
+std::set<std::string> files_inwindows() {
+    std::set<std::string> paths;
+    for (const shownfile& each : files_shown())
+        paths.insert(each.path);
+    return paths;
+}
+
+std::set<std::string> files_ineditors() {
+    std::set<std::string> paths;
+    for (const shownfile& each : files_shown())
+        if (!object_attr_get(each.document, "patcher"_sym))
+            paths.insert(each.path);
+    return paths;
+}
+
+static std::vector<shownfile> edited(const std::function<bool(const std::string&)>& concerned) {
+    std::vector<shownfile> all;
+    std::set<std::string> paths;
+    for (const shownfile& each : files_shown())
+        if (object_attr_getchar(each.document, "dirty"_sym) && concerned(each.path) &&
+            paths.insert(each.path).second) // several windows may show one file
+            all.push_back(each);
+    return all;
+}
+
+bool save_editedfiles(const std::function<bool(const std::string&)>& concerned) {
+    std::vector<shownfile> files = edited(concerned);
+    if (files.empty())
+        return true;
+    std::string names;
+    for (const shownfile& each : files)
+        names += (names.empty() ? "" : "\n") + each.path.substr(each.path.rfind('/') + 1);
+    const long answer = g_desktop.advise(
+        nullptr, str_tr("Save the changes first? Files go in as they are on disk."), names.c_str(),
+        str_tr("Save"), str_tr("Cancel"), str_tr("Don't Save"), 1, 1, 1);
+    if (answer != ADVISE_FIRST)
+        return answer == ADVISE_THIRD;
+    std::set<std::string> saved;
+    while (!(files = edited(concerned)).empty()) // saving may open and close others
+        if (!saved.insert(files.front().path).second ||
+            object_method(files.front().window, "save"_sym))
+            return false;
+    return true;
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,205 @@
+// A patcher that uses files from all over the disk, as somebody else opens it: out of an archive, a
+// collective and a device.
+#include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
+#include "packages/archive.h"
+#include "packages/collective.h"
+#include "packages/packages.h"
+#include "packages/projects/records.h"
+#include "patcher/patcher.h"
+#include "platform/desktop.h"
+#include "tests/audio/engine.h"
+#include "tests/externals/support/externals.h"
+#include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
+#include "tests/support/objects.h"
+#include "tests/support/receiver.h"
+#include "tests/support/searched.h"
+#include "tests/ui/support/display.h"
+#include "zub/jbox.h"
+#include "zub/jpatcher.h"
+#include "zub/legacy.h"
+#include "zub/loader.h"
+#include "zub/object.h"
+#include "zub/outlet.h"
+#include "zub/stringutil.h"
+#include "zub/typedmess.h"
+
+#include <cstdlib>
+#include <memory>
+
+namespace fs = std::filesystem;
+
+static t_pathid s_devices;
+static void* s_opened;
+
+class TakenAlong : public EngineTest, public TestFolder {
+protected:
+    void SetUp() override {
+        EngineTest::SetUp();
+        for (const char* name : {"coll", "fpic"})
+            load_external(name);
+        project_init();
+        upcalls = g_upcalls;
+        packages_fillupcalls();
+        xpcoll_init();
+        project_setdefaultpath(id("home"), 0);
+        project_setdefaultpath(id("home"), 1);
+        make_files();
+        posted();
+    }
+    void TearDown() override {
+        project_free_open();
+        for (const long devices : {0, 1})
+            project_clean_defaultpath(devices);
+        g_upcalls = upcalls;
+        pass_time(2000);
+        EngineTest::TearDown();
+    }
+
+    void make_files() {
+        std::string wave("RIFF\0\0\0\0WAVEfmt \x10\0\0\0\1\0\1\0\x44\xac\0\0\x88\x58\1\0\2\0\x10\0"
+                         "data\0\0\0\0",
+                         44);
+        for (int i = 0; i < 44100; ++i)
+            wave += std::string("\0\x60", 2); // three quarters
+        const auto put = [&](size_t at, uint32_t size) { memcpy(wave.data() + at, &size, 4); };
+        put(4, (uint32_t)wave.size() - 8);
+        put(40, (uint32_t)wave.size() - 44);
+        write("my desktop/drop.wav", wave);
+        write("search/voice.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "i", "text": "inlet"}},
+            {"box": {"zubclass": "newobj", "id": "o", "text": "own"}}]}})");
+        write("search/words.txt", "1, la la;\n");
+        fs::copy("resources/packages/Zub/lessons/sound/sound-cover.png",
+                 folder / "search/face.png");
+        write("own.c", R"(#include "zub.h"
+            static zubclass* c;
+            static void* own_new(void) { return object_alloc(c); }
+            void ext_main(void* bundle) {
+                c = class_new("own", (method)own_new, NULL, sizeof(object), NULL, 0);
+                class_register(gensym("box"), c);
+            })");
+        fs::create_directories(folder / "search/own.zbo/Contents/Linux");
+        const std::string build = "cc -std=gnu11 -shared -fPIC -Iinclude '" +
+                                  (folder / "own.c").string() + "' -o '" +
+                                  (folder / "search/own.zbo/Contents/Linux/own.so").string() + "'";
+        ASSERT_EQ(system(build.c_str()), 0);
+        write("song/patchers/main.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "words", "text": "coll words.txt @embed 0",
+                     "embed": 0}},
+            {"box": {"zubclass": "fpic", "id": "face", "pic": "face.png"}},
+            {"box": {"zubclass": "newobj", "id": "play", "text": "sfplay~ 1 @audiofile \")" +
+                                               (folder / "my desktop/drop.wav").string() + R"(\""}},
+            {"box": {"zubclass": "newobj", "id": "voice", "text": "voice"}},
+            {"box": {"zubclass": "newobj", "id": "own", "text": "own"}},
+            {"box": {"zubclass": "newobj", "id": "out", "text": "dac~ 1"}}],
+            "lines": [{"patchline": {"source": ["play", 0], "destination": ["out", 0]}}]}})");
+        write("song/song.zubproj", R"({"name": "song", "readonly": 0, "hideprojectwindow": 1,
+            "contents": {"patchers": {
+            "main.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1}}}})");
+    }
+
+    // What it shows and plays: empty when that is all.
+    std::string faults(void* patcher) {
+        std::string all = posted();
+        constexpr std::string_view noapplication = "zub: no such object"; // with recent files
+        for (size_t at; (at = all.find(noapplication)) != all.npos;)
+            all.erase(at, noapplication.size() + (all[at + noapplication.size()] == '\n'));
+        const auto box = [=](const char* name) {
+            return jpatcher_getboxfromid((_jpatcher*)patcher, gensym(name));
+        };
+        for (const char* name : {"words", "face", "play", "voice", "own", "out"})
+            if (!box(name) || jbox_get_bogus(box(name)))
+                return all + name + " is missing";
+        long index = 0;
+        auto* const voice =
+            (_jpatcher*)object_subpatcher(jbox_get_object(box("voice")), &index, nullptr);
+        if (!voice || !jpatcher_getboxfromid(voice, "o"_sym))
+            all += "the voice is empty ";
+        ::heard();
+        void* const receiver = receiver_new("words");
+        outlet_add(outlet_nth(jbox_get_object(box("words")), 0), receiver);
+        send_text(jbox_get_object(box("words")), 0, "1");
+        if (const std::string told = ::heard(); told.find("la la") == told.npos)
+            all += "no words: " + told;
+        object_free(receiver);
+        send_text(jbox_get_object(box("out")), 0, "1");
+        send_text(jbox_get_object(box("play")), 0, "1");
+        for (int i = 0; i < 20; ++i)
+            sched_dequeue();
+        double loudest = 0;
+        for (int i = 0; i < 100 && loudest < 0.7; ++i) // it is read from disk meanwhile
+            loudest = std::max(loudest, peak(render(441)));
+        if (std::abs(loudest - 0.75) > 0.01)
+            all += "it sounds otherwise: " + std::to_string(loudest);
+        send_text(jbox_get_object(box("play")), 0, "0");
+        send_text(jbox_get_object(box("out")), 0, "0");
+        for (int i = 0; i < 20; ++i)
+            sched_dequeue();
+        render(44100);
+        return all + posted();
+    }
+
+    kernel_upcalls upcalls;
+};
+
+TEST_F(TakenAlong, SoundsTheSameWithTheOriginalsAway) {
+    if (!runs_on_display())
+        return;
+    {
+        const Searched search(id("search"));
+        _project* const x = project_load("song.zubproj", id("song"));
+        ASSERT_TRUE(x) << posted();
+        EXPECT_EQ(faults(project_open_patcher(x, "main.zubpat", 0)), "");
+        const KeptDesktop desktop;
+        s_devices = id("devices");
+        g_desktop.savefile = [](char* name, short* path, uint32_t* type, const uint32_t*, long,
+                                short, const char* proposed, const char*, const char*, long) {
+            strncpy_zero(name, proposed, FILE_NAME_SIZE);
+            *path = s_devices;
+            *type = 0x6b646576;
+            return 0L;
+        };
+        EXPECT_EQ(project_pack(x, "packed", id("devices"), "song.zubzip"), 0) << posted();
+        EXPECT_EQ(project_build_collective(x, "song.zbf", id("devices")), 0) << posted();
+        EXPECT_EQ(project_do_exportkdev(x), 0) << posted();
+        project_free_open();
+    }
+    for (const char* each : {"search", "my desktop", "song"})
+        fs::rename(folder / each, folder / ("gone " + std::string(each)));
+    path_restoredefault(path_getapppath());
+    for (int i = 0; i < 20; ++i)
+        sched_dequeue();
+    posted();
+
+    _project* const x = project_unpack("song.zubzip", id("devices"));
+    ASSERT_TRUE(x) << posted();
+    EXPECT_EQ(faults(project_open_patcher(x, "main.zubpat", 0)), "") << listing("home");
+    EXPECT_TRUE(
+        fs::exists(folder / "home/Projects/packed/externals/own.zbo/Contents/Linux/own.so"));
+    project_free_open();
+
+    xpcoll* const collective = xpcoll_open("song.zbf", s_devices, 0x7a624063, 0, 0, nullptr);
+    ASSERT_TRUE(collective) << posted();
+    EXPECT_TRUE(xpcoll_getnamedentry(collective, "own.zbo"_sym));
+    const auto take = +[](void*, xpcoll* volume, void* document) {
+        s_opened = document;
+        jpatcher_setcoll(document, volume);
+    };
+    xpcoll_setclientcallback(collective, this, (method)take);
+    xpcoll_load(collective, 0, nullptr);
+    ASSERT_TRUE(s_opened) << posted();
+    EXPECT_EQ(faults(s_opened), "");
+    object_free(s_opened);
+
+    void* const device = fileload("song.kdev", s_devices);
+    ASSERT_TRUE(device) << posted();
+    for (int i = 0; i < 20; ++i)
+        sched_dequeue();
+    posted(); // where its files went
+    EXPECT_EQ(faults(device), "") << listing("home");
+    object_free(device);
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,88 @@
+// Notes end where they sound when an edit cuts what would have ended them.
+#include "kernel/object/symbol_literal.h"
+#include "tests/objects/midi/support/virtualmidi.h"
+#include "tests/patcher/support/textbox.h"
+#include "zub/jbox.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+
+class CutNotes : public CordTest {
+protected:
+    void SetUp() override {
+        CordTest::SetUp();
+        start_objects();
+        sysmidi_initclass();
+        gensym("zub")->thing = application = receiver_new("zub");
+        sysmidi_createinstance();
+        midi = std::make_unique<VirtualMidi>("notes", std::vector<std::string>{},
+                                             std::vector<std::string>{"Synth"});
+        patcher = new_patcher();
+    }
+    void TearDown() override {
+        if (patcher)
+            object_free(patcher);
+        object_free(sysmidi_getinstance());
+        midi.reset();
+        gensym("zub")->thing = nullptr;
+        freeobject(application);
+        CordTest::TearDown();
+    }
+    _jbox* box(const std::string& text) const {
+        return newobject_fromboxtext(patcher, text.c_str());
+    }
+    static void send(_jbox* to, const std::string& message) {
+        send_text(jbox_get_object(to), 0, message);
+    }
+    std::string sent() const {
+        for (int i = 0; i < 3; ++i)
+            sched_dequeue();
+        return midi->sent();
+    }
+
+    void* application = nullptr;
+    std::unique_ptr<VirtualMidi> midi;
+    _jpatcher* patcher = nullptr;
+};
+
+TEST_F(CutNotes, EndWithTheLastCord) {
+    _jbox *const out = box("noteout"), *const a = box("int"), *const b = box("int"),
+                 *const velocity = box("int");
+    _jpatchline *const first = connect(a, 0, out, 0), *const second = connect(b, 0, out, 0);
+    connect(velocity, 0, out, 1);
+    send(velocity, "100");
+    send(a, "60");
+    EXPECT_EQ(sent(), "Synth: 144 60 100");
+    object_free(first);
+    EXPECT_EQ(sent(), ""); // the other one may end it
+    object_free(second);
+    _jpatchline* again = connect(a, 0, out, 0); // as edits do that move a cord
+    EXPECT_EQ(sent(), "");
+    object_free(again);
+    EXPECT_EQ(sent(), "Synth: 128 60 64");
+    connect(a, 0, out, 0);
+    send(a, "60");
+    sent();
+    object_free(std::exchange(patcher, nullptr));
+    EXPECT_EQ(sent(), "Synth: 128 60 64");
+}
+
+// Other boxes lie between, and have cords of their own.
+TEST_F(CutNotes, EndWithTheSequenceThatPlaysThem) {
+    _jbox *const seq = box("seq"), *const parse = box("midiparse"),
+                 *const format = box("midiformat"), *const out = box("midiout"),
+                 *const other = box("int");
+    connect(seq, 0, parse, 0);
+    connect(parse, 0, format, 0);
+    connect(format, 0, out, 0);
+    connect(other, 0, out, 0);
+    send(seq, "record");
+    for (const char* const byte : {"144", "60", "100"})
+        send(seq, byte);
+    send(seq, "start");
+    pass_time(1000);
+    EXPECT_EQ(sent(), "Synth: 144\nSynth: 60\nSynth: 100");
+    object_free(seq);
+    EXPECT_EQ(sent(), "Synth: 144\nSynth: 60\nSynth: 0");
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

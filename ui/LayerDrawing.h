@@ -1,0 +1,29 @@
+// A part of a vector drawing that is drawn at once: inside an outline, through a mask, or faintly.
+#pragma once
+
+#include <juce_gui_basics/juce_gui_basics.h>
+
+#include <memory>
+
+class LayerDrawing : public juce::Drawable {
+public:
+    // Without a clip or a mask, nothing is cut off. Where the mask is white, all is drawn.
+    LayerDrawing(std::unique_ptr<juce::Drawable> whatIsDrawn, std::unique_ptr<juce::Drawable> clip,
+                 std::unique_ptr<juce::Drawable> mask, float opacity);
+
+    juce::Drawable& drawn() { return *content; }
+
+    std::unique_ptr<juce::Drawable> createCopy() const override;
+    juce::Path getOutlineAsPath() const override;
+    juce::Rectangle<float> getDrawableBounds() const override;
+    bool replaceColour(juce::Colour from, juce::Colour to) override;
+    void paint(juce::Graphics& g) override;
+
+private:
+    const std::unique_ptr<juce::Drawable> content, outline, shade;
+    const float alpha;
+
+    bool clipToMask(juce::Graphics& g) const;
+};
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,552 @@
+#include "ui/svgdocument.h"
+
+#include "ui/LayerDrawing.h"
+#include "ui/svgstyles.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <optional>
+#include <utility>
+
+using juce::AffineTransform;
+using juce::String;
+using juce::XmlElement;
+
+namespace {
+
+// Elements that nobody sees; they mark what becomes a LayerDrawing.
+constexpr const char *layer_mark = "layer ", *clip_mark = "clip", *mask_mark = "mask";
+
+// What an element gets from those around it, beyond what the framework's reader looks up there.
+struct Surroundings {
+    String color = "#000000"; // "currentColor"
+    bool fillfollows = false, strokefollows = false;
+    bool hidden = false;
+    bool clipping = false; // only outlines count
+    float width, height;   // what "50%" is a part of
+    int depth = 0;
+};
+
+bool is_one_of(const String& tag, std::initializer_list<const char*> tags) {
+    return std::any_of(tags.begin(), tags.end(), [&](const char* each) { return tag == each; });
+}
+
+// In pixels; 0 for none and for parts of what lies around.
+float length_of(const String& text) {
+    const struct {
+        const char* name;
+        float pixels;
+    } units[] = {{"px", 1},          {"pt", 96 / 72.f},  {"pc", 16}, {"in", 96},
+                 {"mm", 96 / 25.4f}, {"cm", 96 / 2.54f}, {"em", 16}, {"ex", 8}};
+    const String trimmed = text.trim();
+    if (trimmed.endsWithChar('%'))
+        return 0;
+    for (const auto& unit : units)
+        if (trimmed.endsWithIgnoreCase(unit.name))
+            return trimmed.getFloatValue() * unit.pixels;
+    return trimmed.getFloatValue();
+}
+
+// The coordinates of what lies inside. Without valid ones, nothing.
+std::optional<juce::Rectangle<float>> viewbox_of(const XmlElement& element) {
+    auto numbers =
+        juce::StringArray::fromTokens(element.getStringAttribute("viewBox"), " ,\t\r\n", "");
+    numbers.removeEmptyStrings();
+    const juce::Rectangle<float> box(numbers[0].getFloatValue(), numbers[1].getFloatValue(),
+                                     numbers[2].getFloatValue(), numbers[3].getFloatValue());
+    return numbers.size() == 4 && box.isFinite() ? std::optional(box) : std::nullopt;
+}
+
+AffineTransform fit(const XmlElement& element, juce::Rectangle<float> area) {
+    const auto box = viewbox_of(element);
+    if (!box)
+        return AffineTransform::translation(area.getPosition());
+    const String way = element.getStringAttribute("preserveAspectRatio").trim();
+    using Place = juce::RectanglePlacement;
+    const int flags = way.startsWith("none")
+                          ? Place::stretchToFit
+                          : (way.contains("slice") ? Place::fillDestination : 0) |
+                                (way.contains("xMin")   ? Place::xLeft
+                                 : way.contains("xMax") ? Place::xRight
+                                                        : Place::xMid) |
+                                (way.contains("YMin")   ? Place::yTop
+                                 : way.contains("YMax") ? Place::yBottom
+                                                        : Place::yMid);
+    return box == area ? AffineTransform() : Place(flags).getTransformToFit(*box, area);
+}
+
+// For what lies in the element.
+void add_transform(XmlElement& element, const AffineTransform& t) {
+    if (t.isIdentity())
+        return;
+    String text = element.getStringAttribute("transform") + " matrix(";
+    for (const float each : {t.mat00, t.mat10, t.mat01, t.mat11, t.mat02, t.mat12})
+        text += String(each, 9) + " ";
+    element.setAttribute("transform", (text + ")").trimStart());
+}
+
+String linked(const XmlElement& element) {
+    return element.getStringAttribute("href", element.getStringAttribute("xlink:href")).trim();
+}
+
+// "url(#name)"
+String name_in(const String& url) {
+    return url.startsWithIgnoreCase("url") ? url.fromFirstOccurrenceOf("#", false, false)
+                                                 .upToFirstOccurrenceOf(")", false, false)
+                                                 .trim()
+                                                 .unquoted()
+                                           : String();
+}
+
+class Writer {
+public:
+    explicit Writer(const XmlElement& source) : styles(source) { findNames(source); }
+
+    std::unique_ptr<XmlElement> write(const XmlElement& root, float width, float height);
+
+private:
+    const SvgStyles styles;
+    std::map<String, const XmlElement*> names;
+    std::vector<const XmlElement*> referred; // those that are being written, one for another
+    int copies = 50000; // that may still be written: a few lines could ask for any number
+
+    void findNames(const XmlElement& element);
+    const XmlElement* named(const String& name) const;
+    std::unique_ptr<XmlElement> styled(const XmlElement& from, const String& tag) const;
+
+    void writeGradient(const XmlElement& from, XmlElement& into) const;
+    void writeElement(const XmlElement& from, XmlElement& into, Surroundings around);
+    void writeChildren(const XmlElement& from, XmlElement& into, const Surroundings& around);
+    void writeCopy(const XmlElement& use, const XmlElement& target, XmlElement& into,
+                   Surroundings around);
+    void writeViewport(const XmlElement& from, XmlElement& into, juce::Rectangle<float> area,
+                       Surroundings around);
+    void writeShade(const XmlElement& from, XmlElement& into, const char* mark,
+                    Surroundings around);
+    template <class Write> void follow(const XmlElement* target, Write write);
+    void takeColours(XmlElement& element, Surroundings& around) const;
+    XmlElement& makeLayer(XmlElement& element, XmlElement& into, const Surroundings& around);
+};
+
+void Writer::findNames(const XmlElement& element) {
+    for (const XmlElement* child : element.getChildIterator()) {
+        if (child->hasAttribute("id"))
+            names.emplace(child->getStringAttribute("id"), child);
+        findNames(*child);
+    }
+}
+
+const XmlElement* Writer::named(const String& name) const {
+    const auto found = names.find(name);
+    return found == names.end() ? nullptr : found->second;
+}
+
+// Without its children.
+std::unique_ptr<XmlElement> Writer::styled(const XmlElement& from, const String& tag) const {
+    auto result = std::make_unique<XmlElement>(tag);
+    for (int i = 0; i < from.getNumAttributes(); ++i)
+        if (!is_one_of(from.getAttributeName(i), {"id", "class", "style"}))
+            result->setAttribute(from.getAttributeName(i), from.getAttributeValue(i));
+    styles.apply(from, *result);
+    if (const String moved = result->getStringAttribute("transform"); moved.isNotEmpty())
+        result->setAttribute("transform", moved
+                                              .replaceCharacters("\t\r\n", "   ") // as it is read
+                                              .replace("),", ") ")
+                                              .trim());
+    return result;
+}
+
+// Writes what another element refers to, unless that led here itself.
+template <class Write> void Writer::follow(const XmlElement* target, Write write) {
+    constexpr size_t deepest = 10;
+    if (!target || referred.size() >= deepest ||
+        std::find(referred.begin(), referred.end(), target) != referred.end())
+        return;
+    referred.push_back(target);
+    write(*target);
+    referred.pop_back();
+}
+
+// --- Colours
+
+bool is_gradient(const XmlElement* element) {
+    return element && (element->hasTagNameIgnoringNamespace("linearGradient") ||
+                       element->hasTagNameIgnoringNamespace("radialGradient"));
+}
+
+// With all that it takes from others, which need only one of its attributes each.
+void Writer::writeGradient(const XmlElement& from, XmlElement& into) const {
+    auto* const result = new XmlElement(from.getTagNameWithoutNamespace());
+    into.addChildElement(result);
+    const XmlElement* stops = nullptr;
+    const XmlElement* next = &from;
+    for (int i = 0; i < 8 && is_gradient(next); ++i, next = named(linked(*next).substring(1))) {
+        for (int a = 0; a < next->getNumAttributes(); ++a)
+            if (const String name = next->getAttributeName(a);
+                !name.endsWith("href") && !result->hasAttribute(name))
+                result->setAttribute(name, next->getAttributeValue(a));
+        if (!stops && next->getChildByName("stop"))
+            stops = next;
+    }
+    result->setAttribute("id", from.getStringAttribute("id"));
+    // Plain numbers are parts of the shape, too.
+    if (result->getStringAttribute("gradientUnits") != "userSpaceOnUse")
+        for (const char* name : {"x1", "y1", "x2", "y2", "cx", "cy", "r"})
+            if (const String value = result->getStringAttribute(name);
+                value.isNotEmpty() && !value.endsWithChar('%'))
+                result->setAttribute(name, String(value.getFloatValue() * 100) + "%");
+    if (!stops)
+        return;
+    const auto copy_end = [&](int at, const char* offset) {
+        if (const XmlElement* const end = result->getChildElement(at)) {
+            auto* const copy = new XmlElement(*end);
+            copy->setAttribute("offset", offset);
+            result->insertChildElement(copy, at ? -1 : 0);
+        }
+    };
+    for (const XmlElement* stop : stops->getChildIterator()) {
+        if (!stop->hasTagNameIgnoringNamespace("stop"))
+            continue;
+        std::unique_ptr<XmlElement> own = styled(*stop, "stop");
+        if (own->getStringAttribute("stop-color").equalsIgnoreCase("currentColor"))
+            own->setAttribute("stop-color", own->getStringAttribute("color", "#000000"));
+        result->addChildElement(own.release());
+    }
+    // The colours at the ends go on.
+    copy_end(0, "0");
+    copy_end(result->getNumChildElements() - 1, "1");
+}
+
+void Writer::takeColours(XmlElement& element, Surroundings& around) const {
+    const String own = element.getStringAttribute("color").trim();
+    const bool changes = own.isNotEmpty() && !own.equalsIgnoreCase("inherit") &&
+                         !own.equalsIgnoreCase("currentColor");
+    if (changes)
+        around.color = own;
+    for (const auto& [name, follows] :
+         {std::pair("fill", &around.fillfollows), {"stroke", &around.strokefollows}}) {
+        String value = element.getStringAttribute(name).trim();
+        if (const String url = name_in(value); url.isNotEmpty() && !is_gradient(named(url))) {
+            // The colour that stands behind it is for those who can't draw it.
+            value = value.fromFirstOccurrenceOf(")", false, false).trim();
+            element.setAttribute(name, value.isEmpty() ? "none" : value);
+        }
+        if (value.equalsIgnoreCase("transparent"))
+            element.setAttribute(name, "none");
+        if (value.isNotEmpty() && !value.equalsIgnoreCase("inherit"))
+            *follows = value.equalsIgnoreCase("currentColor");
+        if (*follows && (value.isNotEmpty() || changes))
+            element.setAttribute(name, around.color);
+    }
+}
+
+// --- Elements
+
+void Writer::writeChildren(const XmlElement& from, XmlElement& into, const Surroundings& around) {
+    for (const XmlElement* child : from.getChildIterator())
+        writeElement(*child, into, around);
+}
+
+// What a clip or a mask consists of. It looks the same wherever it is used.
+void Writer::writeShade(const XmlElement& from, XmlElement& into, const char* mark,
+                        Surroundings around) {
+    std::unique_ptr<XmlElement> group = styled(from, "g");
+    for (const auto& [name, value] : {std::pair("fill", "#000000"),
+                                      {"stroke", "none"},
+                                      {"fill-opacity", "1"},
+                                      {"fill-rule", "nonzero"}})
+        if (!group->hasAttribute(name))
+            group->setAttribute(name, value);
+    around = {.clipping = mark == clip_mark,
+              .width = around.width,
+              .height = around.height,
+              .depth = around.depth + 1};
+    takeColours(*group, around);
+    for (const char* name : {"x", "y", "width", "height", "clip-path", "mask", "opacity"})
+        group->removeAttribute(name);
+    group->setAttribute("id", mark);
+    follow(&from, [&](const XmlElement&) { writeChildren(from, *group, around); });
+    into.addChildElement(group.release());
+}
+
+// Moves what can't be said about a single shape to a group around it.
+XmlElement& Writer::makeLayer(XmlElement& element, XmlElement& into, const Surroundings& around) {
+    const String opacity = element.getStringAttribute("opacity").trim();
+    const float alpha =
+        opacity.isEmpty()
+            ? 1
+            : juce::jlimit(0.f, 1.f,
+                           opacity.getFloatValue() * (opacity.endsWithChar('%') ? 0.01f : 1));
+    const XmlElement* const clip = named(name_in(element.getStringAttribute("clip-path")));
+    const XmlElement* const mask = named(name_in(element.getStringAttribute("mask")));
+    for (const char* name : {"opacity", "clip-path", "mask"})
+        element.removeAttribute(name);
+    const bool clips = clip && clip->hasTagNameIgnoringNamespace("clipPath") &&
+                       clip->getStringAttribute("clipPathUnits") != "objectBoundingBox";
+    const bool masks = mask && mask->hasTagNameIgnoringNamespace("mask") &&
+                       mask->getStringAttribute("maskContentUnits") != "objectBoundingBox";
+    if (around.clipping || !(alpha < 1 || clips || masks))
+        return into;
+    XmlElement* const layer = into.createNewChildElement("g");
+    layer->setAttribute("id", layer_mark + String(alpha, 4));
+    if (element.hasAttribute("transform")) // holds for the clip, too
+        layer->setAttribute("transform", element.getStringAttribute("transform"));
+    element.removeAttribute("transform");
+    if (clips)
+        writeShade(*clip, *layer, clip_mark, around);
+    if (masks)
+        writeShade(*mask, *layer, mask_mark, around);
+    return *layer;
+}
+
+// An area with coordinates of its own.
+void Writer::writeViewport(const XmlElement& from, XmlElement& into, juce::Rectangle<float> area,
+                           Surroundings around) {
+    add_transform(into, fit(from, area));
+    const juce::Rectangle<float> inside = viewbox_of(from).value_or(area);
+    around.width = inside.getWidth();
+    around.height = inside.getHeight();
+    writeChildren(from, into, around);
+}
+
+void Writer::writeCopy(const XmlElement& use, const XmlElement& target, XmlElement& into,
+                       Surroundings around) {
+    const float x = length_of(use.getStringAttribute("x")),
+                y = length_of(use.getStringAttribute("y"));
+    if (!target.hasTagNameIgnoringNamespace("symbol") &&
+        !target.hasTagNameIgnoringNamespace("svg")) {
+        add_transform(into, AffineTransform::translation(x, y));
+        writeElement(target, into, around);
+        return;
+    }
+    std::unique_ptr<XmlElement> own = styled(target, "g");
+    takeColours(*own, around);
+    const auto side = [&](const char* name, float whole) {
+        const float wanted = length_of(use.getStringAttribute(name));
+        const float usual = length_of(own->getStringAttribute(name));
+        return wanted > 0 ? wanted : usual > 0 ? usual : whole;
+    };
+    const juce::Rectangle<float> area(x, y, side("width", around.width),
+                                      side("height", around.height));
+    for (const char* name : {"x", "y", "width", "height", "transform"})
+        own->removeAttribute(name);
+    writeViewport(target, *own, area, around);
+    into.addChildElement(own.release());
+}
+
+void Writer::writeElement(const XmlElement& from, XmlElement& into, Surroundings around) {
+    constexpr int deepest = 250; // whoever reads or draws it goes down into each
+    if (++around.depth > deepest || (!referred.empty() && --copies < 0))
+        return;
+    if (from.isTextElement()) {
+        if (is_one_of(into.getTagName(), {"text", "tspan"}))
+            into.addTextElement(from.getText());
+        return;
+    }
+    const String tag = from.getTagNameWithoutNamespace();
+    const bool shape =
+        is_one_of(tag, {"path", "rect", "circle", "ellipse", "line", "polyline", "polygon"});
+    const bool leaf = shape || is_one_of(tag, {"text", "tspan", "image"});
+    if (!leaf && !is_one_of(tag, {"g", "a", "svg", "switch", "use"}))
+        return;
+    std::unique_ptr<XmlElement> element = styled(from, leaf ? tag : "g");
+    if (element->getStringAttribute("display").trim() == "none")
+        return;
+    element->removeAttribute("display");
+    if (const String seen = element->getStringAttribute("visibility").trim();
+        seen.isNotEmpty() && seen != "inherit")
+        around.hidden = seen != "visible";
+    if (leaf && around.hidden)
+        return;
+    takeColours(*element, around);
+    if (around.clipping) {
+        element->setAttribute("fill", "#000000");
+        element->removeAttribute("stroke");
+        if (element->hasAttribute("clip-rule"))
+            element->setAttribute("fill-rule", element->getStringAttribute("clip-rule"));
+    }
+    const auto resolve = [&](float whole, std::initializer_list<const char*> lengths) {
+        for (const char* name : lengths)
+            if (const String value = element->getStringAttribute(name).trim();
+                value.endsWithChar('%'))
+                element->setAttribute(name, value.getFloatValue() / 100 * whole);
+    };
+    resolve(around.width, {"x", "width", "cx", "r", "rx", "x1", "x2"});
+    resolve(around.height, {"y", "height", "cy", "ry", "y1", "y2"});
+    if (tag == "image")
+        element->setAttribute("xlink:href", linked(from));
+    // A single shape is as faint as its colours.
+    const String faint = shape ? element->getStringAttribute("opacity") : String();
+    if (shape)
+        element->removeAttribute("opacity");
+    XmlElement& place = makeLayer(*element, into, around);
+    if (faint.isNotEmpty())
+        element->setAttribute("opacity", faint);
+
+    const XmlElement own(*element);
+    if (!leaf)
+        for (const char* name : {"x", "y", "width", "height"})
+            element->removeAttribute(name);
+    if (tag == "use") {
+        follow(named(linked(from).substring(1)),
+               [&](const XmlElement& target) { writeCopy(own, target, *element, around); });
+    } else if (tag == "svg") {
+        const float width = length_of(own.getStringAttribute("width")),
+                    height = length_of(own.getStringAttribute("height"));
+        writeViewport(from, *element,
+                      {length_of(own.getStringAttribute("x")),
+                       length_of(own.getStringAttribute("y")), width > 0 ? width : around.width,
+                       height > 0 ? height : around.height},
+                      around);
+    } else if (tag == "switch") {
+        for (const XmlElement* child : from.getChildIterator())
+            if (!child->hasAttribute("requiredExtensions") &&
+                !child->hasTagNameIgnoringNamespace("foreignObject")) {
+                writeElement(*child, *element, around);
+                break;
+            }
+    } else if (!shape) {
+        writeChildren(from, *element, around);
+    }
+    place.addChildElement(element.release());
+}
+
+std::unique_ptr<XmlElement> Writer::write(const XmlElement& root, float width, float height) {
+    auto result = std::make_unique<XmlElement>("svg");
+    result->setAttribute("width", width);
+    result->setAttribute("height", height);
+    XmlElement* const colours = result->createNewChildElement("defs");
+    for (const auto& [name, element] : names)
+        if (is_gradient(element))
+            writeGradient(*element, *colours);
+    Surroundings around{.width = width, .height = height};
+    std::unique_ptr<XmlElement> all = styled(root, "g");
+    if (all->getStringAttribute("display").trim() == "none")
+        return result;
+    if (!all->hasAttribute("fill")) // also where a line doesn't end at its start
+        all->setAttribute("fill", "#000000");
+    takeColours(*all, around);
+    around.hidden = all->getStringAttribute("visibility", "visible").trim() != "visible";
+    for (const char* name : {"x", "y", "width", "height"})
+        all->removeAttribute(name);
+    XmlElement& place = makeLayer(*all, *result, around);
+    writeViewport(root, *all, {width, height}, around);
+    place.addChildElement(all.release());
+    return result;
+}
+
+// --- Lines that end elsewhere than they began
+
+bool is_open(const juce::Path& path) {
+    bool open = false;
+    for (juce::Path::Iterator part(path); part.next();) {
+        if (open && part.elementType == juce::Path::Iterator::startNewSubPath)
+            return true;
+        open = part.elementType != juce::Path::Iterator::closePath;
+    }
+    return open;
+}
+
+juce::Path closed(const juce::Path& path) {
+    juce::Path result;
+    result.setUsingNonZeroWinding(path.isUsingNonZeroWinding());
+    bool open = false;
+    for (juce::Path::Iterator part(path); part.next();) {
+        using Part = juce::Path::Iterator;
+        if (part.elementType == Part::startNewSubPath) {
+            if (open)
+                result.closeSubPath();
+            result.startNewSubPath(part.x1, part.y1);
+        } else if (part.elementType == Part::lineTo) {
+            result.lineTo(part.x1, part.y1);
+        } else if (part.elementType == Part::quadraticTo) {
+            result.quadraticTo(part.x1, part.y1, part.x2, part.y2);
+        } else if (part.elementType == Part::cubicTo) {
+            result.cubicTo(part.x1, part.y1, part.x2, part.y2, part.x3, part.y3);
+        } else {
+            result.closeSubPath();
+        }
+        open = part.elementType != Part::closePath;
+    }
+    if (open)
+        result.closeSubPath();
+    return result;
+}
+
+// The framework fills only what is closed. A line around it would close, too, so that one is apart.
+void fill_open_shapes(juce::DrawableComposite& group) {
+    for (int i = group.getNumChildComponents(); --i >= 0;) {
+        if (auto* const inner = dynamic_cast<juce::DrawableComposite*>(group.getChildComponent(i)))
+            fill_open_shapes(*inner);
+        auto* const shape = dynamic_cast<juce::DrawablePath*>(group.getChildComponent(i));
+        if (!shape || shape->getFill().isInvisible() || !is_open(shape->getPath()))
+            continue;
+        auto inside = std::make_unique<juce::DrawablePath>();
+        inside->setPath(closed(shape->getPath()));
+        inside->setFill(shape->getFill());
+        shape->setFill(juce::Colours::transparentBlack);
+        group.addAndMakeVisible(inside.release(), i);
+    }
+}
+
+// --- Layers
+
+std::unique_ptr<juce::Drawable> take_first(juce::DrawableComposite& group) {
+    std::unique_ptr<juce::Component> part(group.removeChildComponent(0));
+    auto* const drawing = dynamic_cast<juce::Drawable*>(part.get());
+    if (drawing)
+        part.release();
+    return std::unique_ptr<juce::Drawable>(drawing);
+}
+
+void make_layers(juce::DrawableComposite& group) {
+    for (int i = group.getNumChildComponents(); --i >= 0;) {
+        auto* const child = dynamic_cast<juce::DrawableComposite*>(group.getChildComponent(i));
+        if (!child)
+            continue;
+        make_layers(*child);
+        const String name = child->getComponentID();
+        if (!name.startsWith(layer_mark))
+            continue;
+        const std::unique_ptr<juce::DrawableComposite> parts(child);
+        group.removeChildComponent(child);
+        std::unique_ptr<juce::Drawable> drawn, clip, mask;
+        while (parts->getNumChildComponents()) {
+            std::unique_ptr<juce::Drawable> part = take_first(*parts);
+            const String id = part ? part->getComponentID() : String();
+            (id == clip_mark ? clip : id == mask_mark ? mask : drawn) = std::move(part);
+        }
+        if (drawn)
+            group.addAndMakeVisible(
+                new LayerDrawing(std::move(drawn), std::move(clip), std::move(mask),
+                                 name.fromLastOccurrenceOf(" ", false, false).getFloatValue()),
+                i);
+    }
+}
+
+} // namespace
+
+SvgDocument svgdocument_read(const XmlElement& root) {
+    // A side that isn't given follows from the other one and the coordinates.
+    const juce::Rectangle<float> box = viewbox_of(root).value_or(juce::Rectangle<float>(100, 100));
+    if (box.isEmpty())
+        return {};
+    float width = length_of(root.getStringAttribute("width")),
+          height = length_of(root.getStringAttribute("height"));
+    if (!(width > 0))
+        width = height > 0 ? height * box.getWidth() / box.getHeight() : box.getWidth();
+    if (!(height > 0))
+        height = width * box.getHeight() / box.getWidth();
+    if (!(width > 0 && width < 1e6f && height > 0 && height < 1e6f))
+        return {};
+    SvgDocument result{nullptr, width, height};
+    result.drawing = juce::Drawable::createFromSVG(*Writer(root).write(root, width, height));
+    if (auto* const group = dynamic_cast<juce::DrawableComposite*>(result.drawing.get())) {
+        fill_open_shapes(*group);
+        make_layers(*group);
+    }
+    return result;
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
