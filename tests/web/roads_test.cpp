@@ -50,11 +50,11 @@ namespace {
 
 class Roads : public ViewTest, public TestFolder, public testing::WithParamInterface<int> {
 protected:
-    // How many lines that begin so came out since the round began: a form adds a question mark.
-    long count(const std::string& line) {
+    // How many lines that begin so came out since then: a form adds a question mark.
+    long count(const std::string& line, size_t since = 0) {
         all += ::heard() + '\n';
         long found = 0;
-        for (size_t at = 0; (at = all.find(line, at)) != std::string::npos; ++at)
+        for (size_t at = since; (at = all.find(line, at)) != std::string::npos; ++at)
             ++found;
         return found;
     }
@@ -65,7 +65,7 @@ protected:
         return condition();
     }
 
-    std::string all;
+    std::string all; // that came out since the round began
 };
 
 } // namespace
@@ -130,7 +130,6 @@ TEST_P(Roads, LeadOnlyWhereThePageMayGo) {
         {"open", "click 1"},
         {"blank", "click 1"},
         {"link", "click 2"},
-        {"link", "keydown ctrl click 1 keyup ctrl"},
         {"link", "keydown shift click 1 keyup shift"},
         {"redirect", "click 1"},
         {"redirectedframe", "click 1"},
@@ -164,16 +163,20 @@ TEST_P(Roads, LeadOnlyWhereThePageMayGo) {
                                            .c_str()));
             object_method_typed(boxes[i], "read"_sym, 1, &value, nullptr);
         }
+        size_t readyAt[std::size(cells)]; // what came before is of the page before
         for (size_t i = 0; i < std::size(cells); ++i) {
             ASSERT_TRUE(eventually([&] { return count(says(i, "ready")) > 0; })) << all;
+            readyAt[i] = all.size();
+            const auto isClicked = [&] {
+                return count(says(i, "clicked"), readyAt[i]) || count(cells[i].heard, readyAt[i]);
+            };
             // A click may be lost while the page comes into sight.
-            for (int n = 0; n < 50 && !count(says(i, "clicked")) && !count(cells[i].heard); ++n) {
+            for (int n = 0; n < 50 && !isClicked(); ++n) {
                 std::system(
                     ("xdotool mousemove " + std::to_string(i * 110 + 50) + " 50 " + road.click)
                         .c_str());
                 wait_until([&, until = juce::Time::getMillisecondCounter() + 300] {
-                    return count(says(i, "clicked")) || count(cells[i].heard) ||
-                           juce::Time::getMillisecondCounter() > until;
+                    return isClicked() || juce::Time::getMillisecondCounter() > until;
                 });
             }
         }
@@ -182,13 +185,14 @@ TEST_P(Roads, LeadOnlyWhereThePageMayGo) {
             if (i == 1 && framesMachine)
                 continue;
             if (isRedirected ? cells[i].allowedVia : cells[i].allowed) {
-                EXPECT_TRUE(eventually([&] { return count(cells[i].heard) > 0; })) << all;
+                EXPECT_TRUE(eventually([&] { return count(cells[i].heard, readyAt[i]) > 0; }))
+                    << all;
                 continue;
             }
             const long before = count(says(i, "ready"));
             object_method_typed(boxes[i], "reload"_sym, 0, nullptr, nullptr);
             EXPECT_TRUE(eventually([&] { return count(says(i, "ready")) > before; })) << all;
-            EXPECT_EQ(count(cells[i].heard), 0) << all;
+            EXPECT_EQ(count(cells[i].heard, readyAt[i]), 0) << all;
         }
     }
     "zub"_sym->thing = program;

@@ -167,10 +167,9 @@ void ChromiumPage::leave() {
     leaving = true;
     stopTimer();
     listen();
-    if (!openDialogs)
-        return;
-    engine.call(dialogSession, "Page.handleJavaScriptDialog", parameters("accept", false));
-    startTimer(hurry);
+    if (openDialogs)
+        engine.call(dialogSession, "Page.handleJavaScriptDialog", parameters("accept", false));
+    startTimer(openDialogs ? hurry : patience);
 }
 
 void ChromiumPage::navigate(const std::string& url) {

@@ -318,6 +318,10 @@ TEST_F(Chromium, KeepsNoPageThatNobodySees) {
         page->page->SendMouseClickEvent(50, 50, held | button, button, false, 1);
         page->page->SendMouseClickEvent(50, 50, held, button, true, 1);
         EXPECT_TRUE(eventually([&] { return page->popup == address("next.html"); }));
+        page->page->LoadURL(page->popup); // as the box does
+        EXPECT_TRUE(eventually([&] { return page->title == "Next"; }));
+        page->page->GoBack();
+        EXPECT_TRUE(eventually([&] { return page->title == "Link"; }));
         EXPECT_TRUE(eventually([&] { return targets(*engine) == 1; }));
     }
     // The next page gets the window that belongs to it.
