@@ -4,6 +4,7 @@
 #include "app/lostdisplay.h"
 #include "app/startup.h"
 #include "files/loading/openers.h"
+#include "files/loading/translated.h"
 #include "patcher/functions.h"
 #include "patcher/saving/recovery.h"
 #include "platform/desktop.h"
@@ -20,6 +21,7 @@
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/preferences.h"
+#include "zub/quit.h"
 #include "zub/symbol.h"
 #include "zub/sysprocess.h"
 #include "zub/typedmess.h"
@@ -72,12 +74,18 @@ void quitOnSignals() {
 
 int s_requests = -1; // files that the user opens in the desktop
 
+void warnOfMissing(const juce::String& file) {
+    if (!juce::File(file).exists())
+        ouchstring("%s", translated("%s isn't there.", file.toStdString()).c_str());
+}
+
 // The console may be closed, and nobody started the program to see what it writes there.
 void openRequested(const juce::String& file) {
     const long damaged = loader_damagedfiles(), windows = jwind_getcount();
     ZubApplication::processCommandLine({file});
     if (loader_damagedfiles() != damaged && jwind_getcount() == windows)
         warn_unopened(juce::File(file).getFileName().toRawUTF8(), true);
+    warnOfMissing(file);
 }
 
 void hearRequests() {
@@ -149,6 +157,11 @@ void ZubApplication::initialise(const juce::String&) {
     const long damaged = loader_damagedfiles(), tools = jwind_getcount();
     rescue_begin();
     processCommandLine(arguments);
+    if (arguments[0] == "--running") // from the desktop, as above
+        juce::MessageManager::callAsync([files = filesOfCommandLine(arguments)] {
+            for (const juce::String& each : files)
+                warnOfMissing(each);
+        });
     if (jwind_getcount() != tools)
         return;
     if (loader_damagedfiles() == damaged) { // there has to be a window: it has the menus

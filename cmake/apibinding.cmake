@@ -24,7 +24,8 @@ file(CONFIGURE OUTPUT ${generated}/unexported.map CONTENT "{ local:${unexported}
 target_include_directories(libzub PRIVATE ${CMAKE_BINARY_DIR}/generated)
 foreach(library libzub-chromium libzub-webkit)
     if(TARGET ${library})
-        target_link_options(${library} PRIVATE -Wl,--version-script=${generated}/unexported.map)
+        # Seen from the build folder, as "$" in a whole path wouldn't reach the linker.
+        target_link_options(${library} PRIVATE -Wl,--version-script=generated/apibinding/unexported.map)
         set_property(TARGET ${library} APPEND PROPERTY LINK_DEPENDS ${generated}/unexported.map)
     endif()
 endforeach()
@@ -38,16 +39,29 @@ set_target_properties(apiframework PROPERTIES PREFIX "" OUTPUT_NAME ZubAPI LIBRA
                       "${bundle}/Frameworks/ZubAPI.framework/Contents/Linux")
 add_dependencies(program apiframework)
 
-# For tests: a framework that writes down what it hears, and a plug-in that was linked with the real one.
+# For tests: a framework that writes down what it hears, and plug-ins that were linked with the real one,
+# in which nothing is left open.
 add_library(apirecorder MODULE EXCLUDE_FROM_ALL tests/apiframework/recorder.cpp)
 target_include_directories(apirecorder PRIVATE ${CMAKE_BINARY_DIR}/generated)
-add_library(linkedplugin MODULE EXCLUDE_FROM_ALL tests/apiframework/linked.c)
-target_include_directories(linkedplugin PRIVATE include)
-target_link_options(linkedplugin PRIVATE -Wl,--no-undefined "$<TARGET_FILE:apiframework>")
-add_dependencies(linkedplugin apiframework)
+add_custom_target(linkedplugins)
+function(add_linkedplugin name)
+    add_library(linked_${name} MODULE EXCLUDE_FROM_ALL ${ARGN})
+    set_target_properties(linked_${name} PROPERTIES PREFIX "" OUTPUT_NAME ${name}
+                          LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/linkedplugins)
+    target_include_directories(linked_${name} PRIVATE include)
+    target_link_options(linked_${name} PRIVATE -Wl,--no-undefined "$<TARGET_FILE:apiframework>")
+    add_dependencies(linked_${name} apiframework)
+    add_dependencies(linkedplugins linked_${name})
+endfunction()
+add_linkedplugin(linked tests/apiframework/linked.c)
+add_linkedplugin(linkedcpp tests/apiframework/linked.cpp)
+foreach(name metro delay)
+    file(GLOB sources CONFIGURE_DEPENDS externals/${name}/*.c)
+    add_linkedplugin(${name} ${sources})
+endforeach()
 set_source_files_properties(bench/apibinding/binding_bench.cpp PROPERTIES COMPILE_DEFINITIONS
                             "APIFRAMEWORK=\"$<TARGET_FILE:apiframework>\"")
 set_source_files_properties(tests/apibinding/binding_test.cpp PROPERTIES COMPILE_DEFINITIONS
-    "APIFRAMEWORK=\"$<TARGET_FILE:apiframework>\";APIRECORDER=\"$<TARGET_FILE:apirecorder>\";LINKEDPLUGIN=\"$<TARGET_FILE:linkedplugin>\"")
+    "APIFRAMEWORK=\"$<TARGET_FILE:apiframework>\";APIRECORDER=\"$<TARGET_FILE:apirecorder>\";LINKEDPLUGINS=\"${CMAKE_BINARY_DIR}/linkedplugins\"")
 
 # Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

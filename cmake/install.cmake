@@ -4,10 +4,12 @@ include(GNUInstallDirs)
 set(home "${CMAKE_INSTALL_LIBDIR}/zub")
 set(installed_bundle "${home}/Zub 8.app/Contents")
 
-# For the rules below. The desktop's entry and the list of files hold whole paths.
+# For the rules below. The desktop's entry holds whole paths.
 install(CODE [[
     set(CMAKE_INSTALL_DO_STRIP TRUE)
     get_filename_component(CMAKE_INSTALL_PREFIX "${CMAKE_INSTALL_PREFIX}" ABSOLUTE)]])
+configure_file(cmake/desktop/begin.cmake.in "${CMAKE_BINARY_DIR}/begin.cmake" @ONLY)
+install(SCRIPT "${CMAKE_BINARY_DIR}/begin.cmake")
 set_target_properties(zub pluginscanner PROPERTIES INSTALL_RPATH "$ORIGIN/../Frameworks")
 install(TARGETS zub RUNTIME DESTINATION "${installed_bundle}/Linux")
 install(TARGETS libzub-chromium LIBRARY DESTINATION "${installed_bundle}/Frameworks")
@@ -37,6 +39,7 @@ endforeach()
 
 # For people, and for the authors of plug-ins.
 install(FILES LICENSE NOTICES DESTINATION ${CMAKE_INSTALL_DATADIR}/doc/zub)
+install(FILES docs/packages.md DESTINATION ${CMAKE_INSTALL_DATADIR}/doc/zub/docs)
 install(DIRECTORY externals DESTINATION ${CMAKE_INSTALL_DATADIR}/doc/zub)
 install(DIRECTORY examples DESTINATION ${CMAKE_INSTALL_DATADIR}/doc/zub)
 install(DIRECTORY include/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/zub-8)
@@ -50,7 +53,7 @@ install(FILES resources/interfaces/zubpat.svg DESTINATION ${icons}/mimetypes
 configure_file(cmake/desktop/finish.cmake.in "${CMAKE_BINARY_DIR}/finish.cmake" @ONLY)
 install(SCRIPT "${CMAKE_BINARY_DIR}/finish.cmake")
 
-add_custom_target(uninstall COMMAND ${CMAKE_COMMAND} "-DFILES=${CMAKE_BINARY_DIR}/install_manifest.txt"
+add_custom_target(uninstall COMMAND ${CMAKE_COMMAND} "-DPLACES=${CMAKE_BINARY_DIR}/places"
                                     -P ${CMAKE_SOURCE_DIR}/cmake/uninstall.cmake VERBATIM)
 
 # Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

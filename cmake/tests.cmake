@@ -112,7 +112,7 @@ target_compile_definitions(soundcard PRIVATE PIC)
 set_target_properties(soundcard PROPERTIES PREFIX "")
 
 if(TARGET zub_tests)
-    add_dependencies(zub_tests apirecorder linkedplugin audioengine pluginscanner audioplugin_gain audioplugin_bare
+    add_dependencies(zub_tests apirecorder linkedplugins audioengine pluginscanner audioplugin_gain audioplugin_bare
                      audioplugin_crash soundcard)
     set_source_files_properties(tests/audio/vst_test.cpp PROPERTIES COMPILE_DEFINITIONS
         "AUDIOPLUGINS=\"${audioplugins}\";PLUGINSCANNER=\"$<TARGET_FILE:pluginscanner>\"")
@@ -142,8 +142,14 @@ if(NOT ZUB_SANITIZE)
              ${example_folders} ${package}/lessons ${package}/tours ${package}/clippings)
     add_test(NAME Content.ListsAllObjects
              COMMAND ${tools}/check-objects ${CMAKE_BINARY_DIR}/program ${CMAKE_SOURCE_DIR}/include)
-    set_tests_properties(Content.OpensWithoutAMessage Content.ListsAllObjects PROPERTIES
-                         ENVIRONMENT DISPLAY=) # they take one that nobody sees
+    set(framework ${CMAKE_SOURCE_DIR}/tests/apiframework)
+    add_test(NAME Content.FollowsThePagesForAuthors COMMAND ${framework}/pages ${CMAKE_BINARY_DIR}/program)
+    set_tests_properties(Content.OpensWithoutAMessage Content.ListsAllObjects Content.FollowsThePagesForAuthors
+                         PROPERTIES ENVIRONMENT DISPLAY=) # they take one that nobody sees
+    add_executable(desktop_icon tests/desktop/icon.c)
+    target_link_libraries(desktop_icon PRIVATE PkgConfig::webkit)
+    add_test(NAME Desktop.FindsWhatIsInstalledAndNothingAfterwards COMMAND
+             ${CMAKE_SOURCE_DIR}/tests/desktop/installing ${CMAKE_BINARY_DIR} $<TARGET_FILE:desktop_icon>)
 endif()
 
 # The object that edits at random, for tests/crash/run.

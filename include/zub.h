@@ -1,5 +1,7 @@
 // Everything that plug-ins and outside tests see of the system, except "zub/classic.h": its
 // short names ("setup", "alias") would clash with functions of their own.
+//
+// What is "framework only" is there for plug-ins that are linked with the program's framework.
 #pragma once
 
 #include "zub/asyncfile.h"
@@ -8,6 +10,7 @@
 #include "zub/atomlist.h"
 #include "zub/atomtext.h"
 #include "zub/attr.h"
+#include "zub/attributes.h"
 #include "zub/audiodevice.h"
 #include "zub/audioplugin.h"
 #include "zub/backgroundtask.h"
@@ -17,16 +20,20 @@
 #include "zub/binbuf.h"
 #include "zub/bitwrap.h"
 #include "zub/boxlists.h"
+#include "zub/boxpath.h"
 #include "zub/bus.h"
 #include "zub/charset.h"
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/coll.h"
+#include "zub/collection.h"
+#include "zub/collective.h"
 #include "zub/commonsyms.h"
 #include "zub/compression.h"
 #include "zub/connection.h"
 #include "zub/database.h"
 #include "zub/debughooks.h"
+#include "zub/defaults.h"
 #include "zub/desktop.h"
 #include "zub/desktopui.h"
 #include "zub/devicefile.h"
@@ -43,6 +50,7 @@
 #include "zub/fileusage.h"
 #include "zub/filewatcher.h"
 #include "zub/fill.h"
+#include "zub/fontinfo.h"
 #include "zub/format.h"
 #include "zub/funcall.h"
 #include "zub/geometry.h"
@@ -63,6 +71,7 @@
 #include "zub/keys.h"
 #include "zub/legacy.h"
 #include "zub/linklist.h"
+#include "zub/loadbang.h"
 #include "zub/loader.h"
 #include "zub/lockfreequeue.h"
 #include "zub/menu.h"
@@ -78,6 +87,7 @@
 #include "zub/objectfiles.h"
 #include "zub/objectlist.h"
 #include "zub/outlet.h"
+#include "zub/packages.h"
 #include "zub/parameter.h"
 #include "zub/patcherdomain.h"
 #include "zub/patcherview.h"
@@ -120,7 +130,9 @@
 #include "zub/systhread.h"
 #include "zub/systime.h"
 #include "zub/table.h"
+#include "zub/textdialog.h"
 #include "zub/textfield.h"
+#include "zub/textpreferences.h"
 #include "zub/timerthread.h"
 #include "zub/timevalue.h"
 #include "zub/toolfile.h"
@@ -131,6 +143,7 @@
 #include "zub/words.h"
 #include "zub/xmlnodes.h"
 #include "zub/xmltree.h"
+#include "zub/yaml.h"
 #include "zub/zubstring.h"
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -5,6 +5,7 @@
 // the caller frees, or null.
 #pragma once
 
+#include "zub/collection.h"
 #include "zub/path.h"
 
 #include <vector>
@@ -12,7 +13,6 @@
 typedef struct _dictionary _dictionary;
 
 enum { COLLECTION_CONTAINER = 1, COLLECTION_FILELIST = 2, COLLECTION_QUERY = 4 };
-enum { COLLECTIONS_USER = 1, COLLECTIONS_FACTORY = 2, COLLECTIONS_PACKAGES = 4 }; // sources
 
 struct collection;
 struct collectionlist;
@@ -31,7 +31,6 @@ void collection_maketestdictionary(collection* x, _dictionary** names);
 collectionlist* collectionlist_new();
 collectionlist* collectionlist_fromdictionary(_dictionary* d);
 _dictionary* collectionlist_todictionary(collectionlist* x);
-long collectionlist_read(const char* file, t_pathid path, collectionlist** list);
 long collectionlist_write(collectionlist* x, const char* file, t_pathid path);
 long collectionlist_writeindividual(collectionlist* x, t_pathid path);
 // A new array (sysmem_freeptr) of all names.
@@ -45,14 +44,8 @@ collection* collection_getnamedinvol(const char* file, t_pathid path, symbol* na
 _atomarray* collection_getatomarrayforvol(const char* file, t_pathid path);
 
 // In all sources that the flags name.
-long collection_getallnames(_atomarray** names, long flags); // -1 and null when there are none
 long collection_getall(_atomarray** dictionaries, long flags);
 collection* collection_findnamed(symbol* name, long flags);
-
-// The user's own.
-long collection_deletenamed(symbol* name);
-long collection_renamenamed(symbol* name, symbol* newname);
-long collection_updatefromdictionary(_dictionary* d);
 }
 
 std::vector<symbol*> collection_names(long flags); // in all sources that the flags name

@@ -6,10 +6,9 @@
 // be missing or damaged: an entry may have no name at all.
 #pragma once
 
-#include "zub/path.h"
+#include "zub/collective.h"
 
 struct _linklist;
-struct xpcoll;
 
 enum {
     XPCENTRY_FLAG_LOAD = 0x1, // a patcher that opens with the collective
@@ -61,20 +60,6 @@ extern "C" {
 void xpcoll_init();
 void xpcoll_close();
 void xpcoll_setdebug(long on); // writes directories that are read to the log
-// From a file of type 'zb@c'. With `load` its patchers open.
-xpcoll* xpcoll_open(const char* name, t_pathid path, uint32_t type, long load, long argc,
-                    atom* argv);
-// From an open handle on memory, which it owns from then on; after a failure it stays the caller's.
-xpcoll* xpcoll_opensysfile(const char* name, uint32_t type, sysfile* file, long load, long argc,
-                           atom* argv);
-// The open one that holds this name, or with `create` a new one that holds the data under it. It
-// lasts for a minute after its last use.
-xpcoll* xpcoll_fromnameddata(sysmem_handle data, long create, const char* name);
-void xpcoll_load(xpcoll* x, long argc, atom* argv);
-// Documents then go to callback(client, collective, document).
-void xpcoll_setclientcallback(xpcoll* x, void* client, method callback);
-void xpcoll_reference(xpcoll* x);
-void xpcoll_dereference(xpcoll* x);
 
 // --- Open collectives
 
@@ -82,7 +67,6 @@ xpcoll* xpcoll_fromvolid(t_pathid volume);
 xpcoll* xpcoll_fromname(symbol* name); // the first that holds it
 long xpcoll_voltoname(t_pathid volume, char* name);
 long xpcoll_sourcetype(const char* name, t_pathid volume); // 1 when made of resources
-t_pathid xpcoll_getvol(xpcoll* x);
 t_pathid xpcoll_getpath(xpcoll* x); // of its file's folder; 32767 when it has no file
 t_pathid xpcoll_gettemppath_forinstance(xpcoll* x); // what it has put on disk; 0: no such folder
 
@@ -106,7 +90,6 @@ long xpcoll_filesearch(const char* name, t_pathid volume, t_pathid* path, uint32
                        const uint32_t* types, short count, long* lowpriority);
 long xpcoll_gettype(const char* name, t_pathid volume, const uint32_t* types, short count,
                     fileinfo* info);
-long xpcoll_openfile(const char* name, t_pathid volume, sysfile** file, long permission);
 // While a patcher loads from a collective. 0 when found, else 1.
 long event_locatefile_collectiveload(char* name, t_pathid* path, uint32_t* type,
                                      const uint32_t* types, short count);

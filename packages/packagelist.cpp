@@ -5,6 +5,7 @@
 #include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
 #include "files/userfolders/productfolder.h"
+#include "files/userfolders/settingsfile.h"
 #include "kernel/checks.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
@@ -454,10 +455,15 @@ void packages_notifymanager() {
 _dictionary* packages_prefdict_get() {
     main_thread_only();
     t_pathid folder = 0;
-    if (!s_state && !preferences_path(nullptr, 1, &folder))
+    if (s_state)
+        return s_state;
+    const bool found = !preferences_path(nullptr, 1, &folder);
+    if (found)
         dictionary_read(STATE_FILE, folder, &s_state);
     if (!s_state)
         s_state = dictionary_new();
+    if (found)
+        settings_begin(STATE_FILE, folder, dictionary_clone(s_state));
     return s_state;
 }
 
@@ -465,7 +471,7 @@ _dictionary* packages_prefdict_update(_dictionary* preferences) {
     main_thread_only();
     t_pathid folder = 0;
     if (!preferences_path(nullptr, 1, &folder))
-        dictionary_write(preferences, STATE_FILE, folder);
+        settings_save(STATE_FILE, folder, nullptr, dictionary_clone(preferences));
     if (preferences != s_state) {
         object_free(s_state);
         s_state = preferences;

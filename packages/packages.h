@@ -6,10 +6,7 @@
 // 0 is none.
 #pragma once
 
-#include "zub/path.h"
-
-typedef struct _dictionary _dictionary;
-struct _linklist;
+#include "zub/packages.h"
 
 // Where a copy of a package comes from, and which copy the user wants.
 enum {
@@ -75,24 +72,9 @@ void packages_removepackage_infodict(symbol* name); // forgets it, and leaves it
 
 // --- The packages' subfolders
 
-// A new list of identifiers: the folders of that name in the enabled packages ("." for the packages
-// themselves). First comes `extra` when it identifies a folder, which a negative number does; for 1
-// it is the program's own.
-_linklist* packages_createsubpathlist(const char* name, long extra);
 // The package whose folders this one joins: itself, or the one that it extends.
 symbol* packages_getlogicalname(symbol* name);
 void packages_beginlogicalnames();
-
-// Plug-ins know this record.
-typedef struct packageentry {
-    symbol* filename;
-    symbol* name; // without extension
-    t_pathid path;
-} packageentry;
-// The files with an extension (".json") in the folders of that name, as a new list of folders and a
-// new dictionary of entries by name. Either result may be null.
-long packages_getsubpathcontents(const char* name, const char* extension, long extra,
-                                 _linklist** folders, _dictionary** contents);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

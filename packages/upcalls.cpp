@@ -2,20 +2,22 @@
 #include "kernel/upcalls.h"
 
 #include "files/loading/openers.h"
+#include "files/loading/translated.h"
 #include "packages/bundleproperties.h"
 #include "packages/collective.h"
 #include "packages/packages.h"
 #include "packages/project.h"
 #include "zub/loader.h"
-#include "zub/post.h"
+#include "zub/quit.h"
 
-// What the user opens or drops.
+// What the user opens or drops. The console may be closed.
 static long install(const char* name, short path) {
     const long result = packages_unpack(name, path, 1, 1);
-    if (!result)
-        post("The package \"%s\" is installed.", name);
-    else if (result > 0)
-        post("The package \"%s\" will be installed when Zub starts the next time.", name);
+    const char* const told = result < 0 ? "The package %s can't be installed. The console says why."
+                             : result
+                                 ? "The package %s will be installed when Zub starts the next time."
+                                 : "The package %s is installed.";
+    ouchstring("%s", translated(told, name).c_str());
     return result;
 }
 

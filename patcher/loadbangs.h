@@ -2,13 +2,12 @@
 // "setnextloadbang" messages; the newest is served first. Main thread.
 #pragma once
 
+#include "zub/loadbang.h"
 #include "zub/loader.h"
 
 extern "C" {
-void loadbang_queueobject(void* patcher);
 void loadbang_deleteobject(void* patcher);
 void loadbang_clearqueue();           // not during a pass
-void loadbang_dequeue();              // serves and removes all of them
 void loadbang_patcher(void* patcher); // this one and those nested in it, without the queue
 }
 

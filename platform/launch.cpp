@@ -1,6 +1,7 @@
 #include "platform/launch.h"
 
 #include "kernel/checks.h"
+#include "platform/userlanguage.h"
 #include "zub/class.h"
 #include "zub/object.h"
 #include "zub/path.h"
@@ -27,11 +28,18 @@ static void ask_for_ended() {
             each.status = status;
 }
 
+// As the system takes them; they stay in `texts`.
+static std::vector<char*> pointers_to(const std::vector<std::string>& texts) {
+    std::vector<char*> pointers;
+    for (const std::string& each : texts)
+        pointers.push_back(const_cast<char*>(each.c_str()));
+    pointers.push_back(nullptr);
+    return pointers;
+}
+
 int spawn_program(const std::vector<std::string>& arguments, pid_t* child) {
-    std::vector<char*> words;
-    for (const std::string& each : arguments)
-        words.push_back(const_cast<char*>(each.c_str()));
-    words.push_back(nullptr);
+    const std::vector<char*> words = pointers_to(arguments);
+    const std::vector<std::string> variables = userlanguage_environment();
     posix_spawnattr_t attributes;
     posix_spawnattr_init(&attributes);
     sigset_t usual; // we ignore these
@@ -44,7 +52,8 @@ int spawn_program(const std::vector<std::string>& arguments, pid_t* child) {
     posix_spawn_file_actions_t files;
     posix_spawn_file_actions_init(&files);
     posix_spawn_file_actions_addclosefrom_np(&files, 3);
-    const int failed = posix_spawnp(child, words[0], &files, &attributes, words.data(), environ);
+    const int failed = posix_spawnp(child, words[0], &files, &attributes, words.data(),
+                                    pointers_to(variables).data());
     posix_spawn_file_actions_destroy(&files);
     posix_spawnattr_destroy(&attributes);
     return failed;

@@ -9,7 +9,12 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <iterator>
+#include <optional>
 #include <string>
+#include <string_view>
+#include <unistd.h>
+#include <utility>
 
 static std::string environment(const char* name) {
     const char* value = getenv(name);
@@ -23,19 +28,11 @@ static std::string language_of(std::string locale) {
     return locale == "C" || locale == "POSIX" ? "" : locale;
 }
 
-// Where a program that we start anew finds the locale that start-up has replaced.
-static const char KEPT[] = "ZUB_USER_LOCALE";
-
-static std::string user_locale() {
+static std::string find_language() {
     std::string locale;
-    for (const char* name : {KEPT, "LC_ALL", "LC_MESSAGES", "LANG"})
+    for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"})
         if (locale.empty())
             locale = environment(name);
-    return locale;
-}
-
-static std::string find_language() {
-    const std::string locale = user_locale();
     const std::string language = language_of(locale);
     if (language.empty())
         return "en"; // whoever wants no locale wants no list of languages either
@@ -74,10 +71,34 @@ void cocoa_utils_nstoc(const char16_t* text, char** result) {
         u_strToUTF8WithSub(*result, length + 1, nullptr, text, -1, unreadable, nullptr, &error);
 }
 
+// What start-up replaces in the environment, and what the user had there: null for nothing.
+static struct {
+    std::string name;
+    std::optional<std::string> value;
+} s_replaced[] = {{"LANG", {}}, {"LC_ALL", {}}};
+static bool s_read;
+
 void userlanguage_read() {
     user_language();
-    if (const std::string locale = user_locale(); !locale.empty())
-        setenv(KEPT, locale.c_str(), 1);
+    if (std::exchange(s_read, true))
+        return;
+    for (auto& each : s_replaced)
+        if (const char* const value = getenv(each.name.c_str()))
+            each.value = value;
+}
+
+std::vector<std::string> userlanguage_environment() {
+    std::vector<std::string> all;
+    for (char** each = environ; *each; ++each) {
+        const std::string_view variable = *each;
+        if (!s_read || std::none_of(std::begin(s_replaced), std::end(s_replaced),
+                                    [&](auto& r) { return variable.starts_with(r.name + "="); }))
+            all.emplace_back(variable);
+    }
+    for (const auto& each : s_replaced)
+        if (each.value)
+            all.push_back(each.name + "=" + *each.value);
+    return all;
 }
 
 void cocoa_utils_getpreferredlanguage(char** code, char** name) {

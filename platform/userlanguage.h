@@ -3,6 +3,12 @@
 // Any thread, once the language was read.
 #pragma once
 
+#include <string>
+#include <vector>
+
+// For programs that we start: the environment, with the user's locale in place of ours.
+std::vector<std::string> userlanguage_environment();
+
 extern "C" {
 // From the environment, as it is at the first call: start-up removes the user's locale from it.
 void userlanguage_read();

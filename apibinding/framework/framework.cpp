@@ -33,4 +33,15 @@ __asm__(".text\n.type unfilled, @function\nunfilled:\n" ANSWER_ZERO);
 #define REPEATED_SLOT(name)
 #include "apibinding/slots.inc"
 
+// Macros with these names complete the arguments and call the functions by others.
+#define WITH_ALL_ARGUMENTS(name) __asm__(".globl " #name "_imp\n.set " #name "_imp, " #name)
+WITH_ALL_ARGUMENTS(object_method);
+WITH_ALL_ARGUMENTS(object_super_method);
+WITH_ALL_ARGUMENTS(object_this_method);
+WITH_ALL_ARGUMENTS(object_new);
+WITH_ALL_ARGUMENTS(class_super_construct);
+WITH_ALL_ARGUMENTS(linklist_methodall);
+WITH_ALL_ARGUMENTS(linklist_methodindex);
+WITH_ALL_ARGUMENTS(hashtab_methodall);
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

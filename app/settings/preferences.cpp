@@ -3,8 +3,8 @@
 #include "app/settings/translation.h"
 #include "files/paths/replacetext.h"
 #include "files/paths/writingthread.h"
-#include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
+#include "files/userfolders/settingsfile.h"
 #include "kernel/attributes/values.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/containers/dictionaryparts.h"
@@ -376,12 +376,10 @@ static bool same_as_prototype(void* x, symbol* name) {
     return same;
 }
 
-long preferences_savetohandle(void* x, symbol* key, sysmem_handle* text, long flags) {
-    *text = nullptr;
+// The values that are saved, or null when memory runs out.
+static _dictionary* saved_values(void* x, long flags) {
     const long failures = sysmem_failures();
-    _dictionary* const file = dictionary_new();
     _dictionary* const values = dictionary_new();
-    dictionary_appenddictionary(file, key, values);
     long count = 0;
     symbol** names = nullptr;
     object_attr_getnames(x, &count, &names);
@@ -396,26 +394,34 @@ long preferences_savetohandle(void* x, symbol* key, sysmem_handle* text, long fl
             dictionary_appendattribute(values, name, name, x);
     }
     sysmem_freeptr(names);
+    if (sysmem_failures() == failures)
+        return values;
+    object_free(values); // an incomplete one must not replace the old file
+    return nullptr;
+}
+
+long preferences_savetohandle(void* x, symbol* key, sysmem_handle* text, long flags) {
+    *text = nullptr;
+    _dictionary* const values = saved_values(x, flags);
+    _dictionary* const file = values ? dictionary_new() : nullptr;
+    if (!file)
+        return object_free(values), KERR_OUT_OF_MEMORY;
+    dictionary_appenddictionary(file, key, values);
     const long code = dictionary_serializeblob(file, text);
     object_free(file);
-    if (code || sysmem_failures() == failures)
-        return code;
-    sysmem_freehandle(*text); // an incomplete one must not replace the old file
-    *text = nullptr;
-    return KERR_OUT_OF_MEMORY;
+    return code;
+}
+
+static void save(void* x, symbol* key, const char* name, t_pathid path, long flags,
+                 decltype(settings_save)* write) {
+    if (_dictionary* const values = saved_values(x, flags))
+        write(name, path, key, values);
+    else
+        post_writeerror(name, KERR_OUT_OF_MEMORY);
 }
 
 void preferences_savefile(void* x, symbol* key, const char* name, t_pathid path, long flags) {
-    writing_finish(); // or an older text could come later
-    sysmem_handle text = nullptr;
-    bool created;
-    long code = preferences_savetohandle(x, key, &text, flags);
-    if (!code)
-        code = replace_textfile(name, path, filetype("JSON"), text, TEXT_LF, &created);
-    if (code)
-        post_writeerror(name, code);
-    if (text)
-        sysmem_freehandle(text);
+    save(x, key, name, path, flags, settings_save);
 }
 
 long preferences_readdictionary(const char* name, _dictionary** d) {
@@ -430,17 +436,6 @@ long preferences_writedictionary(_dictionary* d, const char* name) {
     t_pathid folder = 0;
     const long code = preferences_savefolder(name, &folder);
     return code ? code : dictionary_write(d, name, folder);
-}
-
-void preferences_writedictionary_later(_dictionary* d, const char* name) {
-    t_pathid folder = 0;
-    sysmem_handle text = nullptr;
-    if (preferences_savefolder(name, &folder))
-        return;
-    if (const long code = dictionary_serializeblob(d, &text))
-        post_writeerror(name, code);
-    else
-        replace_textfile_later(name, folder, filetype("JSON"), text, TEXT_LF);
 }
 
 // --- The application's own
@@ -469,12 +464,16 @@ static void tell_clients(long event, t_pathid path) {
         client(event, path);
 }
 
-void preferences_savenow() {
+static void save_own(decltype(settings_save)* write) {
     t_pathid folder = 0;
     if (preferences_savefolder(FILE_NAME, &folder))
         return;
-    preferences_savefile(zub_object(), "preferences"_sym, FILE_NAME, folder, 0);
+    save(zub_object(), "preferences"_sym, FILE_NAME, folder, 0, write);
     tell_clients(2, folder);
+}
+
+void preferences_savenow() {
+    save_own(settings_save);
 }
 
 long preferences_getatomforkey(symbol* key, atom* value) {
@@ -529,15 +528,7 @@ static void watcher_notify(watcher* x, symbol*, symbol* message, void*, void* at
 
 // A performer would hear it if the main thread waited for the disk.
 static void watcher_save(watcher*) {
-    t_pathid folder = 0;
-    sysmem_handle text = nullptr;
-    if (preferences_savefolder(FILE_NAME, &folder))
-        return;
-    if (const long code = preferences_savetohandle(zub_object(), "preferences"_sym, &text, 0))
-        post_writeerror(FILE_NAME, code);
-    else
-        replace_textfile_later(FILE_NAME, folder, filetype("JSON"), text, TEXT_LF);
-    tell_clients(2, folder);
+    save_own(settings_save_later);
 }
 
 static void watcher_free(watcher* x) {
@@ -565,6 +556,11 @@ void preferences_startup() {
     if (preferences_restore(zub_object(), FILE_NAME, "preferences"_sym, folder, &s_file, &s_values))
         preferences_defaults();
     tell_clients(1, folder);
+    if (_dictionary* const values = saved_values(zub_object(), 0)) {
+        if (s_values) // what is obsolete goes with the first change
+            dictionary_copyunique(values, s_values);
+        settings_begin(FILE_NAME, folder, values);
+    }
     watch();
 }
 

@@ -14,9 +14,6 @@ bool preferences_arerestored(); // until they are, values that are set come from
 void preferences_shutdown();
 void preferences_checkvideoengineqt(); // does nothing
 
-// Into the folder of preferences, without waiting for the disk.
-void preferences_writedictionary_later(_dictionary* d, const char* name);
-
 // Tells that a file can't be read, and copies it to "NAME.damaged": the next save replaces it, but
 // somebody may still mend it.
 void preferences_keepdamaged(const char* name, t_pathid path);

@@ -2,6 +2,7 @@
 #include "app/settings/preferences.h"
 #include "files/paths/writingthread.h"
 #include "files/userfolders/preferencefolder.h"
+#include "files/userfolders/settingsfile.h"
 #include "kernel/object/symbol_literal.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -24,8 +25,14 @@ static void simpleprefs_notify(simpleprefs_watcher* x, symbol*, symbol* message,
         qelem_set(x->save);
 }
 
+static void save(decltype(settings_save)* write) {
+    t_pathid folder = 0;
+    if (!preferences_savefolder(FILE_NAME, &folder))
+        write(FILE_NAME, folder, nullptr, dictionary_clone(s_dictionary));
+}
+
 static void simpleprefs_watcher_qfn(simpleprefs_watcher*) {
-    preferences_writedictionary_later(s_dictionary, FILE_NAME);
+    save(settings_save_later);
 }
 
 void simpleprefs_init() {
@@ -41,6 +48,7 @@ void simpleprefs_init() {
         preferences_keepdamaged(FILE_NAME, folder);
     if (!s_dictionary)
         s_dictionary = dictionary_new();
+    settings_begin(FILE_NAME, folder, dictionary_clone(s_dictionary));
     s_watcher = static_cast<simpleprefs_watcher*>(object_alloc(c));
     s_watcher->save = qelem_new(s_watcher, (method)simpleprefs_watcher_qfn);
     object_attach_byptr_register(s_watcher, s_dictionary->table, "nobox"_sym);
@@ -49,7 +57,7 @@ void simpleprefs_init() {
 void simpleprefs_shutdown() {
     if (s_watcher && s_watcher->save->set) {
         qelem_unset(s_watcher->save);
-        preferences_writedictionary(s_dictionary, FILE_NAME);
+        save(settings_save);
     }
     writing_finish();
 }

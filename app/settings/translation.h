@@ -2,6 +2,7 @@
 // chosen at start-up, for as long as the process runs.
 #pragma once
 
+#include "zub/objectfiles.h"
 #include "zub/path.h"
 #include "zub/translation.h"
 
@@ -16,7 +17,6 @@ void translation_init();
 void translation_initpreferences();
 void translation_initpaths(); // when the search path stands
 void translation_set(symbol* name);
-long translation_getinterfacepath(const char* name, t_pathid* id); // 0 or an error code
 // New texts: sysmem_freeptr.
 void translation_getpreferredlanguage(char** code, char** name);
 

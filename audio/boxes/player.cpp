@@ -58,7 +58,7 @@ void Playing::replace(std::shared_ptr<Playback> made) {
     held.push_back(made);
     for (Playback* each = next.exchange(made.get(), std::memory_order_acq_rel); each;) {
         Playback* const after = each->follower.exchange(nullptr);
-        each->left = true;
+        each->leave();
         each = after;
     }
 }
@@ -76,7 +76,7 @@ bool Playing::hasRoom() {
 }
 
 void Playing::release() {
-    std::erase_if(held, [](const auto& each) { return each->left.load(); });
+    std::erase_if(held, [](const auto& each) { return each->isLeft(); });
 }
 
 // With those that wait behind it.
@@ -85,8 +85,7 @@ void Playing::leave(Playback*& x) {
         return;
     for (Playback* each = std::exchange(x, nullptr); each;) {
         Playback* const after = each->follower.exchange(nullptr, std::memory_order_acq_rel);
-        each->plays.store(false, std::memory_order_relaxed); // nothing is read any more
-        each->left.store(true, std::memory_order_release);
+        each->leave();
         each = after;
     }
     leaves.store(true, std::memory_order_release);
@@ -102,7 +101,7 @@ void Playing::perform(const signal_block& b) {
     }
     bool waits = false; // or it is silent, and takes over at once
     const auto find_change = [&](long from) {
-        waits = coming && coming->plays.load(std::memory_order_acquire);
+        waits = coming && coming->plays();
         return !coming ? b.frames : waits ? std::max(coming->getBegin(b.frames), from) : from;
     };
     long change = find_change(0);
@@ -293,7 +292,7 @@ void Player::play(std::shared_ptr<Playback> next, bool behind) {
         if (self->playing->leaves.load(std::memory_order_relaxed) &&
             self->playing->leaves.exchange(false))
             qelem_set(self->rest);
-        if (self->playback->ended && !self->told.exchange(true))
+        if (self->playback->hasEnded() && !self->told.exchange(true))
             self->tellEndOf(self->playback.get());
     });
 }
@@ -312,8 +311,8 @@ void Player::open(symbol* file) {
 }
 
 bool Player::waitsBefore(double when) {
-    return playback && playback->isFresh() && !playback->ended && playback->plays &&
-           when > playback->asked && engine().isActive() && playing->hasRoom();
+    return playback && playback->isFresh() && playback->plays() && when > playback->getAsked() &&
+           engine().isActive() && playing->hasRoom();
 }
 
 void Player::choose(double when, long number) {
@@ -350,8 +349,8 @@ void Player::start(double when) {
         return object_error((object*)x, "the last file to open can't be played");
     if (!playback)
         return;
-    tells = playback->ended && begun.exchange(nullptr);
-    const bool fresh = playback->isFresh() && !playback->ended;
+    tells = playback->hasEnded() && begun.exchange(nullptr);
+    const bool fresh = playback->isFresh() && !playback->hasEnded();
     const bool behind = waitsBefore(when);
     if (fresh && !behind) {
         resume(when);
@@ -370,23 +369,23 @@ void Player::stop() {
     begun = nullptr;
     std::shared_ptr<Playback> next;
     if (playback->isFresh() && !follows) // it was to begin soon
-        playback->plays = false;
+        playback->pause();
     else if ((next = openAgain()))
         play(std::move(next));
     else
-        playback->plays = false;
+        playback->pause();
     changed();
 }
 
 void Player::pause() {
     if (follows && playback && playback->isFresh()) // and so do those before it
         stop();
-    else if (playback && playback->plays.exchange(false))
+    else if (playback && playback->pause())
         changed();
 }
 
 void Player::resume(double when) {
-    if (!playback || playback->ended || playback->plays)
+    if (!playback || playback->hasEnded() || playback->plays())
         return;
     begun = playback.get();
     playback->playFrom(when);
@@ -394,9 +393,9 @@ void Player::resume(double when) {
 }
 
 void Player::toggle(double when) {
-    if (playback && playback->ended)
+    if (playback && playback->hasEnded())
         start(when);
-    else if (playback && playback->plays)
+    else if (playback && playback->plays())
         pause();
     else
         resume(when);
@@ -419,11 +418,11 @@ void Player::rateChanged(long rate) {
 }
 
 void Player::followRate(double rate) {
-    const bool ended = playback->ended, plays = playback->plays && !ended;
-    const double when = playback->asked;
+    const bool ended = playback->hasEnded();
+    const double when = playback->getAsked();
     const Playback* const before = playback.get();
     play(playback->atRate(x, rate, loops, playback->getPosition()));
-    if (playback && plays)
+    if (playback && when >= 0)
         playback->playFrom(when);
     const Playback *const now = playback ? playback.get() : before, *untold = before;
     begun.compare_exchange_strong(untold, now);
@@ -443,9 +442,9 @@ Player::Progress Player::getProgress() const {
     scheduler_getaudioschedulertime(scheduler_getglobal(), &now.written);
     if (!playback)
         return now;
-    now.untold = begun && playback->ended;
+    now.untold = begun && playback->hasEnded();
     now.file = getFile();
-    now.asked = playback->asked; // it may have yet to begin
+    now.asked = playback->getAsked(); // it may have yet to begin
     now.origin = playback->origin;
     now.whole = playback->getTime();
     return now;
@@ -591,9 +590,9 @@ symbol* Player::getPlace() const {
 void Player::getState(long* plays, double* place, long* looping) const {
     const std::lock_guard hold(lock);
     if (plays)
-        *plays = playback && playback->plays && !playback->ended;
+        *plays = playback && playback->plays();
     if (place)
-        *place = !playback ? 0 : playback->ended ? 1 : playback->getPosition();
+        *place = !playback ? 0 : playback->hasEnded() ? 1 : playback->getPosition();
     if (looping)
         *looping = loops;
 }

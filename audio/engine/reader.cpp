@@ -471,16 +471,23 @@ void Playback::playFrom(double when) {
         if (fresh && loops)
             readOn();
     }
-    asked = when;
     origin = 0;
-    plays = true;
+    if (!hasEnded()) // as there was nothing to read
+        course.store(std::max(when, 0.0), std::memory_order_release);
     reader_wake();
+}
+
+bool Playback::pause() {
+    double now = course;
+    while (now >= 0 && !course.compare_exchange_weak(now, rests)) {
+    }
+    return now >= 0;
 }
 
 void Playback::goOn() {
     {
         const std::lock_guard hold(lock);
-        if (plays)
+        if (plays())
             openSource();
     }
     if (beginning->stamp && !isCurrent())
@@ -492,7 +499,7 @@ void Playback::setLoop(bool on) {
     {
         const std::lock_guard hold(lock);
         loops = on;
-        if (plays)
+        if (plays())
             openSource();
     }
     reader_wake();
@@ -534,7 +541,7 @@ void Playback::openSource() {
     error("can't read \"%s\" any more", file->name);
     end.store(written, std::memory_order_release);
     if (!written) // no end that anybody could hear
-        ended = true;
+        course = ended;
 }
 
 double Playback::getPosition() const {
@@ -548,7 +555,7 @@ long Playback::writable() const {
 
 // What was read ahead may hold the file many times. Not within the blocks that play now.
 void Playback::endThisPass() {
-    const int64_t from = taken + (plays ? 8 * chunk : 0);
+    const int64_t from = taken + (plays() ? 8 * chunk : 0);
     const int64_t passend = (from / length + 1) * length;
     if (passend <= written)
         end.store(passend, std::memory_order_release);
@@ -569,7 +576,7 @@ bool Playback::readOn() {
         source->setLoop(looping);
         if (!looping)
             endThisPass();
-        else if (end && !ended) { // it goes on behind its last sample
+        else if (end && !hasEnded()) { // it goes on behind its last sample
             if (end == written)
                 source->start();
             end.store(0, std::memory_order_release);
@@ -595,13 +602,14 @@ bool Playback::readOn() {
         if (last)
             end.store(at + frames, std::memory_order_release);
     }
-    return plays && !end;
+    return plays() && !end;
 }
 
 long Playback::getBegin(long frames) const {
-    if (!plays.load(std::memory_order_acquire))
+    const double from = course.load(std::memory_order_acquire);
+    if (from < 0)
         return frames;
-    return running ? 0 : std::min(engine().getDelay(asked), frames);
+    return running ? 0 : std::min(engine().getDelay(from), frames);
 }
 
 void Playback::keepTime(long from) {
@@ -670,8 +678,8 @@ void Playback::playPart(bool on, double* const* out, int count, double* position
         for (long i = 0; i < frames; ++i)
             position[from + i] = (double)((at + std::min(i, used)) % length) * 1000 / rate;
     taken.store(at + used, std::memory_order_release);
-    if (moves && last && at + used >= last && !ended.load(std::memory_order_relaxed)) {
-        ended.store(true, std::memory_order_release);
+    if (moves && last && at + used >= last && !hasEnded()) {
+        course.store(ended, std::memory_order_release);
         pulse_wake();
     }
 }

@@ -56,10 +56,15 @@ public:
     bool fill();                // reader; false: nothing to read until a switch changes
     static void freeFinished(); // main thread
 
-    std::atomic<double> asked{0};             // when to play: see playFrom
-    std::atomic<bool> plays{false};           // false pauses it
-    std::atomic<bool> left{false};            // the audio thread won't touch it again
-    std::atomic<bool> ended{false};           // the last sample was played
+    bool plays() const { return course.load(std::memory_order_acquire) >= 0; }
+    double getAsked() const {
+        return course;
+    }             // when to play: see playFrom. Less than 0: it doesn't
+    bool pause(); // false: it didn't play
+    bool hasEnded() const { return course.load(std::memory_order_acquire) == ended; }
+    // The audio thread won't touch it again, and nothing is read any more.
+    void leave() { course.store(left, std::memory_order_release); }
+    bool isLeft() const { return course.load(std::memory_order_acquire) == left; }
     std::atomic<Playback*> follower{nullptr}; // comes after this one
 
     // The time of the scheduler at which its first frame was heard, or would have been; 0 before it
@@ -75,6 +80,11 @@ public:
     symbol* getPlace() const; // main thread; the complete name
 
 private:
+    // What it does is one value, so that no thread sees half of it: the time of the scheduler from
+    // which on it plays, or one of these.
+    static constexpr double rests = -1, ended = -2, left = -3;
+    std::atomic<double> course{rests};
+
     Playback() = default;
     ~Playback();
     static std::shared_ptr<Playback> make(std::shared_ptr<Beginning> beginning, symbol* file,

@@ -116,8 +116,7 @@ long external_bundleload(void* memory, const char* name, const char* classname, 
     std::string reason;
     if (bundle_load(code, &reason)) {
         post("%s: unable to load object bundle executable", classname);
-        if (!reason.empty())
-            cpost("%s: %s\n", classname, reason.c_str());
+        error("%s: %s", classname, reason.c_str()); // as the name of a missing function
         return failed();
     }
     void* entry = bundle_function(code, "ext_main");

@@ -3,6 +3,7 @@
 // Main thread.
 #pragma once
 
+#include "zub/objectfiles.h"
 #include "zub/path.h"
 
 extern "C" {
@@ -20,7 +21,6 @@ void single_open();             // notes that its collective is to be opened
 void single_checkappforfiles(); // opens it
 void get_zubversion();          // sets the kernel's version number
 
-void* onecopy_fileload(const char* name, t_pathid id); // an open document again, or a new one
 void onecopy_init();
 }
 

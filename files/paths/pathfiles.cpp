@@ -8,6 +8,7 @@
 #include "files/paths/pathobject.h"
 #include "files/types/filetags.h"
 #include "files/types/filetype.h"
+#include "files/userfolders/originals.h"
 #include "files/userfolders/supportfolders.h"
 #include "kernel/upcalls.h"
 #include "system/diskfile.h"
@@ -76,6 +77,8 @@ long path_createsysfile(const char* name, t_pathid id, uint32_t type, sysfile** 
     if (id == path_getdefault())
         id = 0; // full path names, too
     return with_item(name, id, [&](pathobject* folder, const char* leaf) {
+        if (disk_isoriginal(pathobject_itempath(folder, leaf)))
+            return (long)DISK_READ_ONLY;
         const long code = pathobject_createfile(folder, leaf, file, type);
         if (!code)
             g_file_saved(pathobject_itempath(folder, leaf).c_str());
@@ -227,6 +230,8 @@ long path_replacecontent(const char* name, t_pathid id, uint32_t type,
         const std::string path = *leaf ? pathobject_itempath(folder, leaf) : "";
         if (path.empty())
             return (long)KERR_GENERIC;
+        if (disk_isoriginal(path))
+            return (long)DISK_READ_ONLY;
         filetags tags;
         tags.type = g_zub_notypeinfo ? 0 : type_by_suffix(leaf, type);
         tags.creator = type ? filetype("zub2") : 0;

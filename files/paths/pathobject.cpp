@@ -168,6 +168,8 @@ long item_getinfo(const std::string& path, const char* name, t_pathid folder, fi
         info->type = fileref_getfiletype(&ref, 0);
         return KERR_NONE;
     }
+    if (!lstat(path.c_str(), &status) && S_ISLNK(status.st_mode))
+        info->flags = FILEINFO_ALIAS;
     const filetags tags = filetags_read(path);
     info->creator = tags.creator;
     info->type = typelist_included(tags.type, types, count) ? tags.type : 0;

@@ -33,6 +33,8 @@ constexpr long MOST_SLOTS = 10000; // a higher number in a message or file is a 
 constexpr char SLOT_FILE[] = "zubsearchpaths.txt";
 
 static std::vector<slot> s_slots; // slot 1 is the first
+static std::vector<slot> s_known; // as they were read or written last
+static std::vector<slot>* s_seen; // those of the file as it stands, while somebody only looks
 static symbol* s_helppath;
 static symbol* s_startuppath;
 static bool s_reading; // the preference file
@@ -41,6 +43,16 @@ static bool s_changed; // since it was read or written: another running program 
 
 static bool is_empty(const slot& each) {
     return each.pathname == none();
+}
+
+static slot slot_in(const std::vector<slot>& slots, size_t i) {
+    return i < slots.size() ? slots[i] : slot{none(), none(), 0};
+}
+
+static void put_into(std::vector<slot>& slots, size_t i, const slot& chosen) {
+    if (i >= slots.size())
+        slots.resize(i + 1, {none(), none(), 0});
+    slots[i] = chosen;
 }
 
 static long first_empty(long from) {
@@ -85,8 +97,11 @@ void path_setprefstring(long type, long number, const char* pathname, long flags
     else if (type == 0)
         s_startuppath = name;
     else if (type == 1) {
+        const slot chosen{name, gensym(label), flags};
+        if (s_reading && !(flags & SLOT_FIXED) && number > 0 && number <= MOST_SLOTS)
+            put_into(s_known, (size_t)number - 1, chosen);
         const long used = path_expandsearchnames(number, s_reading, flags);
-        const slot before = std::exchange(s_slots[used - 1], {name, gensym(label), flags});
+        const slot before = std::exchange(s_slots[used - 1], chosen);
         if (used != number)
             save = 1;
         s_changed |= s_slots[used - 1] != before && (!s_reading || used != number);
@@ -139,6 +154,26 @@ long path_getprefsize(long type) {
     return std::max(size, 1l);
 }
 
+// What was changed here, in the file as it now stands: another running program may have written,
+// too.
+static std::vector<slot> slots_to_write() {
+    std::vector<slot> all;
+    s_seen = &all;
+    const long missing = textpreferences_read(SLOT_FILE, 0, 0);
+    s_seen = nullptr;
+    if (missing)
+        return s_slots;
+    for (size_t i = FIRST_USER_SLOT - 1; i < std::max(s_slots.size(), s_known.size()); ++i) {
+        const slot now = slot_in(s_slots, i), before = slot_in(s_known, i);
+        size_t place = i;
+        while (is_empty(before) && !is_empty(slot_in(all, place)) && place < MOST_SLOTS)
+            ++place; // both have added one
+        if (now != before)
+            put_into(all, place, now);
+    }
+    return all;
+}
+
 void path_saveprefpaths() {
     if (!s_changed || (!s_kept && !(g_zub_target_flags & EDITION_PRODUCT_FOLDERS)))
         return;
@@ -146,8 +181,9 @@ void path_saveprefpaths() {
     binbuf* lines = preferences_savefolder(SLOT_FILE, &folder) ? nullptr : textpreferences_open();
     if (!lines)
         return;
-    for (long i = FIRST_USER_SLOT; i <= (long)s_slots.size(); ++i) {
-        const slot& each = s_slots[i - 1];
+    const std::vector<slot> slots = slots_to_write();
+    for (long i = FIRST_USER_SLOT; i <= (long)slots.size(); ++i) {
+        const slot& each = slots[i - 1];
         if (!is_empty(each) || each.label != none())
             textpreferences_add(lines, "slss",
                                 gensym(each.flags & SLOT_SUBFOLDERS ? "setsearchpath"
@@ -155,6 +191,8 @@ void path_saveprefpaths() {
                                 (int)i, each.pathname, each.label);
     }
     s_changed = textpreferences_close(lines, SLOT_FILE, folder) != 0;
+    if (!s_changed)
+        s_known = s_slots;
 }
 
 // ---- Messages of the object "zub"
@@ -171,6 +209,11 @@ static void set_search_path(long flags, long argc, atom* argv) {
         pathname = argv[0].value.as_sym;
     if (argc > 1 && argv[1].type == ATYPE_SYM)
         label = argv[1].value.as_sym;
+    if (s_seen) {
+        if (number > 0 && number <= MOST_SLOTS)
+            put_into(*s_seen, (size_t)number - 1, {conformed(pathname->name), label, flags});
+        return;
+    }
     if (pathname != none())
         path_addnamed(1, pathname->name, flags, 0);
     path_setprefstring(1, number, pathname->name, flags, label->name, !s_reading);

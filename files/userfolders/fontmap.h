@@ -4,6 +4,7 @@
 #pragma once
 
 #include "zub/base.h"
+#include "zub/fontinfo.h"
 
 extern "C" {
 void fontmap_init();
@@ -12,7 +13,6 @@ void fontmap_addgeneric(void* x, symbol* font, symbol* substitute);
 // Into a second list, which nothing reads.
 void fontmap_addsave(void* x, symbol* font, symbol* substitute);
 void fontmap_addsavegeneric(void* x, symbol* font, symbol* substitute);
-symbol* fontmap_getmapping(symbol* font, long* mapped); // the font itself when nothing replaces it
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

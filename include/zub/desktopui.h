@@ -18,9 +18,12 @@ void jdesktopui_setrect(void* window, _rect screen);
 void jdesktopui_getrect(void* window, _rect* screen);
 void jdesktopui_setposition(void* window, _pt screen);
 void jdesktopui_setfadetimes(void* window, long in, long out); // milliseconds
-t_jgraphics* jdesktopui_get_jgraphics(void* window); // null but in "paint"
+t_jgraphics* jdesktopui_get_jgraphics(void* window);           // null but in "paint"
 void jdesktopui_redraw(void* window);
 void jdesktopui_redrawrect(void* window, _rect rect); // in the window
+
+// Boxes that are painted for that view draw there until it gets what it had before.
+void patcherview_set_jgraphics(void* view, t_jgraphics* g);
 
 #ifdef __cplusplus
 }

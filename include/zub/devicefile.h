@@ -31,6 +31,9 @@ uint32_t devicefile_kind(const symbol* name);
 long devicefile_write(const char* name, short path, uint32_t kind, const char* annotation,
                       const void* patcher, uint64_t size);
 
+// A new project with what the patcher of a device needs.
+struct _project* project_newfromdevicepatcher(const char* name, void* patcher);
+
 #ifdef __cplusplus
 }
 #endif

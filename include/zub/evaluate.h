@@ -22,6 +22,14 @@ void* atombuf_eval(atombuf* x, long argc, const atom* argv, void* receiver); // 
 enum { ARGPAD_COUNT = 10 };
 void argpad(long argc, const atom* argv, long* count, atom* list);
 
+// The atoms of a buffer, or of any other place. 1 when a placeholder such as "#1" was replaced.
+long atombuf_replacepoundargs(atombuf* x, long argc, const atom* argv);
+// Bit 0: begins with "patcher" or "p". Bit 1: holds a semicolon or comma.
+long atombuf_misc(atombuf* x);
+// The numbers behind `name`, in a new handle. 1 when the atoms don't begin with it, -1 when memory
+// runs out.
+long binbuf_gethandle(binbuf* x, sysmem_handle* numbers, long* count, symbol* name);
+
 long ispound(const atom* value); // 1 for a symbol such as "#1"
 void helpstring(void);           // does nothing
 

@@ -5,7 +5,7 @@
 // these functions take. Main thread.
 #pragma once
 
-#include "zub/base.h"
+#include "zub/atomarray.h"
 
 #include <stdint.h>
 
@@ -16,7 +16,7 @@ extern "C" {
 // With folder 0 the file is looked for along the search path. Flags are 0 for most.
 void fileusage_addfile(void* collector, long flags, const char* name, short path);
 void fileusage_addfiletype(void* collector, long flags, const char* name, short path,
-                           uint32_t type);
+                           uint32_t type); // framework only
 // The collector looks these two up itself.
 void fileusage_addfilename(void* collector, long flags, const char* name);
 void fileusage_addpathname(void* collector, long flags, const char* pathname);
@@ -24,7 +24,7 @@ void fileusage_addfolder(void* collector, short path, long flags);
 void fileusage_copyfolder(void* collector, const char* name, long flags);
 void fileusage_makefolder(void* collector, const char* name);
 // The folders with these names (an array of symbols) of a package, or all of it.
-void fileusage_addpackage(void* collector, const char* name, struct _atomarray* subfolders);
+void fileusage_addpackage(void* collector, const char* name, _atomarray* subfolders);
 
 #ifdef __cplusplus
 }

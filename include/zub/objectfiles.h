@@ -18,6 +18,12 @@ static inline short locatefile_forobject(void* x, char* name, t_pathid* folder, 
     return missing;
 }
 
+void* onecopy_fileload(const char* name, t_pathid id); // an open document again, or a new one
+
+// The folder of a file of the interface, in the user's language if there is one. 0 or an error
+// code.
+long translation_getinterfacepath(const char* name, t_pathid* id);
+
 #ifdef __cplusplus
 }
 #endif

@@ -18,7 +18,7 @@ extern "C" {
 multinode* patcherdomain_node_new(void* x, symbol* domain, long inputs, long outputs,
                                   multigraph** graph);
 long patcherdomain_node_free(void* x, symbol* domain, multinode* node);
-multigraph* patcherdomain_graph(void* x, symbol* domain);
+multigraph* patcherdomain_graph(void* x, symbol* domain); // framework only
 
 // Ready-made methods for "connectionaccept", which refuses cycles, and for "patchlineupdate", which
 // keeps the graph like the cords.
@@ -26,7 +26,8 @@ long patcherdomain_simple_connectionaccept(void* source, void* destination, long
                                            long inlet);
 long patcherdomain_simple_patchlineupdate(void* x, void* line, long type, void* source, long outlet,
                                           void* destination, long inlet);
-long patcherdomain_patchline_cmpfn(const multiedge* a, const multiedge* b); // from right to left
+// From right to left.
+long patcherdomain_patchline_cmpfn(const multiedge* a, const multiedge* b); // framework only
 
 // Arrays of inlets (the proxies, without the object's own first one) and of outlets, which end with
 // null. The object's class frees them.

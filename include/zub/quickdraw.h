@@ -53,14 +53,15 @@ void qd_RGBForeColor(const qd_color* color);
 void qd_RGBBackColor(const qd_color* color);
 void qd_GetForeColor(qd_color* color);
 void qd_GetBackColor(qd_color* color);
-void qd_OpColor(const qd_color* color); // white covers, a grey lets through, black draws nothing
-void qd_GetPortOpColor(qd_color* color);
+// White covers, a grey lets through, black draws nothing.
+void qd_OpColor(const qd_color* color);  // framework only
+void qd_GetPortOpColor(qd_color* color); // framework only
 void qd_SetForeJColor(const _jrgba* color);
 void qd_GetForeJColor(_jrgba* color);
 void qd_SetBackJColor(const _jrgba* color);
 void qd_GetBackJColor(_jrgba* color);
-void qd_SetOpJColor(const _jrgba* color);
-void qd_GetOpJColor(_jrgba* color);
+void qd_SetOpJColor(const _jrgba* color);   // framework only
+void qd_GetOpJColor(_jrgba* color);         // framework only
 void qd_BoxcolorIndexForeColor(long index); // of the palette of boxes
 void qd_JRGBAToRGBColor(const _jrgba* from, qd_color* to);
 void qd_RGBColorToJRGBA(const qd_color* from, _jrgba* to);

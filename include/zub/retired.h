@@ -34,24 +34,31 @@ void post_getpos(short* row, short* column);
 void clock_xdelay(struct clock* x, long milliseconds);
 void clock_xset(struct clock* x, long time);
 void clock_xunset(struct clock* x);
-void movecursor(int32_t position); // x in its upper half, y in the lower one
-short path_makefromsymbol(symbol* pathname); // the folder of that path name; 0 when there is none
-void wind_clean(void* window);               // its patcher counts as saved
+void movecursor(int32_t position);           // x in its upper half, y in the lower one
+short path_makefromsymbol(symbol* pathname); // its folder, or 0; framework only
+void wind_clean(void* window);               // its patcher counts as saved; framework only
 
 void noloadbangdisable_set(long on); // Command and Shift can't keep loadbangs quiet
 long noloadbangdisable_get(void);
 void crosshatch(atom* ten); // "#0" to "#9", the places of a patcher's arguments
 
+// Options for audio and MIDI, as a program that hosts this one hands them over.
+void plug_setoptions(int64_t audio, int64_t midi, void* extra);
+void plug_getoptions(int64_t* audio, int64_t* midi, void** extra);
+void qdv_idle(void); // runs the main queue once
+
 // These do nothing.
+void qdv_init(void);
+void* tabfromhandle(char** numbers, long count); // null
 void notify_free(void* x);
 void inspector_open(void* x);
-void wind_noworrymove(void* window);
+void wind_noworrymove(void* window); // framework only
 void sched_suspend(void);
 void sched_resume(void);
 void plug_init(void);
 void plug_free(void);
 void errorcount_set(long count);
-void collective_load(void);
+void collective_load(void); // framework only
 void appbuilder_register(void);
 void appbuilder_keyword(void);
 

@@ -25,6 +25,25 @@ void xmltree_cdata_free(xmltree_charnode* x);
 // The setter of "filename".
 long xmltree_document_filename(xmltree_document* x, void* attribute, long argc, atom* argv);
 
+void xmltree_document_createprocessinginstruction(xmltree_document* x, symbol* target,
+                                                  symbol* data); // framework only
+
+// For linklist_findfirst: whether a node has this name.
+long xmltree_attr_symcompare(const xmltree_node* x, const symbol* name);
+long xmltree_element_symcompare(const xmltree_node* x, const symbol* name);
+
+// The parser's handlers, for whoever drives it with a document as its user data.
+void xmltree_document_xmlparse_element_start(void* x, const char* name, const char** pairs);
+void xmltree_document_xmlparse_element_end(void* x, const char* name);
+void xmltree_document_xmlparse_characterdata(void* x, const char* bytes, int count);
+void xmltree_document_xmlparse_comment(void* x, const char* text);
+void xmltree_document_xmlparse_cdata_start(void* x);
+void xmltree_document_xmlparse_cdata_end(void* x);
+void xmltree_document_xmlparse_default(void* x, const char* bytes, int count);
+void xmltree_document_xmlparse_doctype_start(void* x, const char* name, const char* system_id,
+                                             const char* public_id, int internal);
+void xmltree_document_xmlparse_doctype_end(void* x);
+
 // These do nothing.
 long xmltree_text_splittext(xmltree_charnode* x, long offset);
 long xmltree_cdata_splittext(xmltree_charnode* x, long offset);

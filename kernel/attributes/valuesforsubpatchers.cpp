@@ -1,8 +1,7 @@
-#include "kernel/attributes/valuesforsubpatchers.h"
-
 #include "kernel/checks.h"
 #include "zub/attr.h"
 #include "zub/commonsyms.h"
+#include "zub/defaults.h"
 #include "zub/dictionary.h"
 #include "zub/obex.h"
 #include "zub/symbol.h"

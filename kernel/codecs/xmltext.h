@@ -1,13 +1,14 @@
 // Documents in XML: what only the system itself uses.
 #pragma once
 
+#include "zub/xmlnodes.h"
 #include "zub/xmltree.h"
 
 #ifdef __cplusplus
 #include <string>
 #include <string_view>
 
-std::string xmltree_valuetext(const xmltree_node* x); // of an attribute or a node
+std::string xmltree_valuetext(const xmltree_node* x);         // of an attribute or a node
 std::string xmltree_document_text(const xmltree_document* x); // in its encoding
 long xmltree_charnode_addtext(xmltree_charnode* x, std::string_view text);
 // The element has none of that name yet.
@@ -21,24 +22,10 @@ struct xml_textslurp_context {
 };
 
 extern "C" {
-void xmltree_document_createprocessinginstruction(xmltree_document* x, symbol* target,
-                                                  symbol* data);
 // `pathname`, which may be null, is for what the console says of errors.
 long xmltree_document_parse(xmltree_document* x, const char* text, long length,
                             const char* pathname);
 void xml_textslurp(xmltree_node* x, xml_textslurp_context* to); // for linklist_funall
-
-// The parser's handlers, for whoever drives it with a document as its user data.
-void xmltree_document_xmlparse_element_start(void* x, const char* name, const char** pairs);
-void xmltree_document_xmlparse_element_end(void* x, const char* name);
-void xmltree_document_xmlparse_characterdata(void* x, const char* bytes, int count);
-void xmltree_document_xmlparse_comment(void* x, const char* text);
-void xmltree_document_xmlparse_cdata_start(void* x);
-void xmltree_document_xmlparse_cdata_end(void* x);
-void xmltree_document_xmlparse_default(void* x, const char* bytes, int count);
-void xmltree_document_xmlparse_doctype_start(void* x, const char* name, const char* system_id,
-                                             const char* public_id, int internal);
-void xmltree_document_xmlparse_doctype_end(void* x);
 }
 #endif
 

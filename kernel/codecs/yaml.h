@@ -1,15 +1,7 @@
-// Dictionaries in YAML files, as far as the plug-in "yaml" is there: else -1. Main thread.
 #pragma once
 
-#include "zub/base.h"
+#include "zub/yaml.h"
 
-struct _dictionary;
-
-extern "C" {
-void dictionary_yaml_init();
-// 0 with a dictionary for the caller, or an error code.
-long dictionary_read_yaml(const char* name, short path, _dictionary** d);
-long dictionary_write_yaml(_dictionary* d, const char* name, short path);
-}
+extern "C" void dictionary_yaml_init(); // main thread
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

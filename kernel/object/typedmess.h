@@ -1,6 +1,7 @@
 // The dispatcher's inner steps, for the rest of the kernel. Any thread.
 #pragma once
 
+#include "zub/attributes.h"
 #include "zub/typedmess.h"
 
 extern "C" {
@@ -25,9 +26,6 @@ int object_getvalueof_default(void* target, long* count, atom** atoms);
 
 // Where object_super_method starts, for the calling thread.
 void object_class_stack_set(void* target, zubclass* current);
-
-// The setter of attributes that are set by calling a method.
-int attr_typedfun_set(void* target, void* attribute, long count, atom* atoms);
 
 extern constinit thread_local void* g_zub_newest; // other threads make objects, too
 

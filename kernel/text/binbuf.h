@@ -2,6 +2,7 @@
 #pragma once
 
 #include "zub/binbuf.h"
+#include "zub/evaluate.h"
 
 extern "C" {
 void c_binbuf(); // installs the class
@@ -13,13 +14,10 @@ long binbuf_writefiletype(binbuf* x, const char* name, short path, long binary);
 // The atoms of a buffer behind the first `skip` ones. The positions are those that binbuf_getatom
 // has reached by then.
 atombuf* atombuf_frombinbuf(binbuf* from, long type_position, long value_position, long skip);
-// Bit 0: begins with "patcher" or "p". Bit 1: holds a semicolon or comma.
-long atombuf_misc(atombuf* x);
 // Copies at most `maximum` atoms in the form in which boxes are saved: without special types.
 void atombuf_save(atombuf* x, atom* out, long maximum);
 // 1 when a placeholder was replaced.
 long atombuf_replaceargs(atombuf* x, long argc, const atom* argv, char prefix, long flag);
-long atombuf_replacepoundargs(atombuf* x, long argc, const atom* argv);
 
 // A text like "$1" becomes the atom that it stands for.
 void dollarprocess(atom* value);  // "$1"

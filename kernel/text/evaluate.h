@@ -17,9 +17,7 @@ long binbuf_chkload(binbuf* x); // 1 when it begins like a patcher or a table
 // The object that the buffer makes, or null.
 void* binbuf_loadeval(binbuf* x, long argc, const atom* argv, void* receiver);
 
-// The numbers behind `name`, in a new handle. 1 when the atoms don't begin with it, -1 when memory
-// runs out.
-long binbuf_gethandle(binbuf* x, sysmem_handle* numbers, long* count, symbol* name);
+// As binbuf_gethandle.
 long atombuf_gethandle(long ac, const atom* av, sysmem_handle* numbers, long* count, symbol* name);
 }
 

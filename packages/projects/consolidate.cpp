@@ -28,6 +28,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
 #include <string>
 #include <sys/stat.h>
 #include <unordered_map>
@@ -99,26 +100,29 @@ struct Consolidation {
 } // namespace
 
 // All that may move, each below a folder of its old name. What is left alone stays in its place.
-static void gather(Consolidation& run, const listedfolder& from, const std::string& to) {
+// True when that is nothing.
+static bool gather(Consolidation& run, const listedfolder& from, const std::string& to) {
+    bool left = false, made = false;
     for (const folderentry& each : from.entries) {
         const char* const name = each.name.c_str();
-        if (each.link || !strcmp(name, CONSOLIDATING_FOLDER))
-            continue;
         const std::string written = disk_name(each.name);
-        if (!each.folder) {
-            if (project_may_move(name) && !run.open.contains(disk_join(from.path, written)) &&
-                !run.linked.has(from, name))
-                move_keeping(from, name, diskfolder(to));
-            continue;
+        if (each.link || !strcmp(name, CONSOLIDATING_FOLDER)) {
+            left = true;
+        } else if (each.folder) {
+            const listedfolder inner(from.pathof(each));
+            left |= run.left.has(name, inner) || !gather(run, inner, disk_join(to, written)) ||
+                    !remove_emptyfolder(inner);
+        } else if (!project_may_move(name) || run.open.contains(disk_join(from.path, written)) ||
+                   run.linked.has(from, name)) {
+            left = true;
+        } else {
+            std::error_code failed; // told by the move
+            if (!std::exchange(made, true))
+                std::filesystem::create_directories(to, failed);
+            left |= move_keeping(from, name, diskfolder(to)).empty();
         }
-        const listedfolder inner(from.pathof(each));
-        const std::string there = disk_join(to, written);
-        if (run.left.has(name, inner) || (mkdir(there.c_str(), 0777) && errno != EEXIST))
-            continue;
-        gather(run, inner, there);
-        remove_emptyfolder(inner);
-        remove_emptyfolder(diskfolder(there));
     }
+    return !left;
 }
 
 // Those that files have left.

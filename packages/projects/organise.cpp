@@ -31,6 +31,7 @@
 #include "zub/typedmess.h"
 
 #include <cstring>
+#include <map>
 #include <string>
 
 // --- Organising
@@ -60,6 +61,7 @@ struct Organising {
     leftfolders left;
     linkedfiles linked;
     std::set<std::string> open; // in text editors: patchers follow their files
+    std::map<const catref*, std::pair<t_pathid, diskfolder>> targets{};
     bool moved = false;
 };
 
@@ -77,19 +79,27 @@ void set_aside(Organising& run, const diskfolder& folder, const char* name) {
                 name, run.duplicates.c_str());
 }
 
+// Where files of a category go; 0 when it can't be made.
+const std::pair<t_pathid, diskfolder>& target_of(Organising& run, const catref* category) {
+    const auto known = run.targets.find(category);
+    if (known != run.targets.end())
+        return known->second;
+    t_pathid folder = 0;
+    if (path_createfolder(run.x->path, category->name->name, &folder))
+        folder = 0;
+    return run.targets.emplace(category, std::pair(folder, diskfolder(folder))).first->second;
+}
+
 void organize_file(Organising& run, const diskfolder& folder, const std::string& leaf,
                    catref* category) {
     _project* const x = run.x;
     const char *const name = leaf.c_str(), *const where = category->name->name;
     dataspec* item = nullptr;
     project_itemname_is_unique(x, name, &item);
-    t_pathid target = 0;
-    if (run.linked.has(folder, name) ||
-        run.open.contains(disk_join(folder.path, disk_name(leaf))) ||
-        path_createfolder(x->path, where, &target) || !target)
+    if (run.linked.has(folder, name) || run.open.contains(disk_join(folder.path, disk_name(leaf))))
         return;
-    const diskfolder there(target);
-    if (there.path == folder.path)
+    const auto& [target, there] = target_of(run, category);
+    if (!target || there.path == folder.path)
         return;
     if (exists_exactly(there, name)) {
         if (is_copy(folder, name, there)) {
@@ -132,8 +142,10 @@ void project_do_organize(Organising& run, const listedfolder& folder, const char
             if (run.left.has(leaf, inner))
                 continue;
             project_do_organize(run, inner, leaf);
-            if (project_folderinproject(x, leaf))
-                run.moved |= remove_emptyfolder(inner);
+            if (project_folderinproject(x, leaf) && remove_emptyfolder(inner)) {
+                run.moved = true;
+                run.targets.clear(); // it may be one
+            }
             continue;
         }
         dataspec* item = nullptr;

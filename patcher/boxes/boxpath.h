@@ -2,6 +2,7 @@
 #pragma once
 
 #include "zub/base.h"
+#include "zub/boxpath.h"
 #include "zub/jpatcher.h"
 
 #include <string>
@@ -10,15 +11,12 @@ struct _jbox;
 struct _dictionary;
 
 extern "C" {
-symbol* jbox_get_boxpath(_jbox* box); // never null
 long jbox_containsbpatcher(_jbox* box);
 long jbox_containsvsttilde(_jbox* box);
 long jbox_containszubtilde(_jbox* box);
 // Makes an object that controls an inlet, above the box and joined to it: for one of the inlet's
 // messages, or for an attribute. One step of undo.
 void jbox_quickref_makeobject(_jbox* box, void* view, long inlet, symbol* selector);
-void jbox_show_caption(_jbox* box);
-void jbox_hide_caption(_jbox* box);
 void jbox_append_boxview_attributes(_jbox* box, _dictionary* d); // of a patcher shown in the box
 }
 

@@ -2,6 +2,7 @@
 
 #include "files/types/filetype.h"
 #include "files/userfolders/preferencefolder.h"
+#include "files/userfolders/settingsfile.h"
 #include "kernel/attributes/attributes.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/attributes/attributevalue.h"
@@ -516,8 +517,10 @@ void defaults_startup() {
     if (const mobex* const extension = object_mobex_get(x); extension && extension->attributes)
         hashtab_readonly(extension->attributes, 1); // only the main thread uses them
     t_pathid folder = 0;
-    if (!preferences_path(nullptr, 1, &folder))
-        preferences_restore(x, FILE_NAME, "defaults"_sym, folder, &s_file, &s_values);
+    if (preferences_path(nullptr, 1, &folder))
+        return;
+    preferences_restore(x, FILE_NAME, "defaults"_sym, folder, &s_file, &s_values);
+    settings_begin(FILE_NAME, folder, s_values ? dictionary_clone(s_values) : dictionary_new());
 }
 
 void defaults_shutdown() {

@@ -4,6 +4,7 @@
 // one "defaults" object, named after the class and the attribute: "comment_textcolor".
 #pragma once
 
+#include "zub/defaults.h"
 #include "zub/jpatcher.h"
 
 class AttributeValue;
@@ -36,8 +37,6 @@ void defaults_update_transaction_end(void* defaults);
 long defaults_update_transaction_object_apply(void* defaults, void* x);
 
 // The dictionaries from which objects are made.
-int class_buildprototype(zubclass* c);
-void* class_cloneprototype(zubclass* c);
 void* jpatcher_getoverriddenprototype(_jpatcher* x, zubclass* c);
 int dictionary_copyunique_defaults(void* dictionary, zubclass* c);
 }

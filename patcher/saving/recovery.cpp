@@ -88,6 +88,7 @@ qelem* s_queue;
 std::string s_written;         // the list as it is on the disk
 std::atomic<bool> s_unwritten; // ... or would be, had it not been full
 bool s_changed, s_kept;
+bool s_ending; // as somebody ends the program from outside, or the display is gone
 constexpr char s_reopened[] = "open.json"; // the list for rescue_reopen
 _dictionary* s_open;                       // ... once Zub quits
 
@@ -165,6 +166,8 @@ _dictionary* make_list() {
     _dictionary* const list = list_patchers([](_jpatcher*) { return true; });
     if (list)
         openeditors_append(nullptr, list);
+    if (list && s_ending)
+        dictionary_appendlong(list, "ending"_sym, 1);
     return list;
 }
 
@@ -352,9 +355,14 @@ Answer ask(const std::vector<Session>& sessions) {
     const std::string explanation =
         count ? str_tr("There were unsaved edits in: ") + edited
               : std::string(str_tr("There were no unsaved edits in the open patchers."));
-    switch (g_desktop.advise(nullptr, str_tr("Zub ended unexpectedly. Bring back what was open?"),
-                             explanation.c_str(), str_tr("Bring Back"), str_tr("Later"),
-                             str_tr("Discard"), 1, 1, 1)) {
+    const bool closed = std::all_of(sessions.begin(), sessions.end(), [](const Session& each) {
+        return each.list && dictionary_hasentry(each.list, "ending"_sym);
+    });
+    const char* const question =
+        closed ? str_tr("Zub was closed before all was saved. Bring back what was open?")
+               : str_tr("Zub ended unexpectedly. Bring back what was open?");
+    switch (g_desktop.advise(nullptr, question, explanation.c_str(), str_tr("Bring Back"),
+                             str_tr("Later"), str_tr("Discard"), 1, 1, 1)) {
     case ADVISE_FIRST:
         return Answer::restore;
     case ADVISE_THIRD:
@@ -385,6 +393,8 @@ bool wait_for_files(Session& session) {
         return false;
     if (_dictionary* const list = new_record()) {
         add_records(list, "patchers"_sym, (long)waiting.size(), waiting.data());
+        if (dictionary_hasentry(session.list, "ending"_sym))
+            dictionary_appendlong(list, "ending"_sym, 1);
         dictionary_write(list, session.file(".list").filename().c_str(), g_editorlogs_folder);
         object_free(list);
     }
@@ -481,6 +491,7 @@ long rescue_edits() {
     if (!count)
         return 0;
     editorlog_writeall();
+    s_ending = true;
     write_list();
     writing_finish();
     editorlog_keep();

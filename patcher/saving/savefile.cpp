@@ -1,6 +1,7 @@
 // Patcher files: what a patcher's file is called, and writing it.
 
 #include "files/paths/replacetext.h"
+#include "files/userfolders/originals.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/collective.h"
 #include "packages/project.h"
@@ -360,7 +361,8 @@ void jpatcher_writeas(_jpatcher* x) {
 
 void jpatcher_write(_jpatcher* x) {
     _jpatcher* const owner = owner_of_file(x);
-    if (owner->path && owner->filename != ps_)
+    if (owner->path && owner->filename != ps_ &&
+        !path_isoriginal((t_pathid)owner->path, owner->filename->name))
         jpatcher_saveto(x, first_view(x), owner->filename->name, (short)owner->path,
                         SAVETO_OWNFILE);
     else

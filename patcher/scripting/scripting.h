@@ -5,6 +5,7 @@
 // nothing was done.
 #pragma once
 
+#include "zub/boxpath.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
 
@@ -18,8 +19,6 @@ long jpatcher_sendpatchline(_jpatcher* x, symbol* selector, long count, atom* at
 // The cord between two objects. When none arrives at that inlet, another one that leaves the same
 // outlet; or null.
 _jpatchline* jpatcher_linefromobjects(_jpatcher* x, void* from, void* to, long outlet, long inlet);
-
-void jpatcher_deleteobj(_jpatcher* x, _jbox* box); // with its cords
 
 // Gives a box the name, which another box loses.
 void jpatcher_forceboxname(_jpatcher* x, _jbox* box, symbol* name);

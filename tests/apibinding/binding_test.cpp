@@ -276,18 +276,22 @@ TEST_F(Binding, LetsLinkedPluginsLoadAndPlay) {
         zub_early_startup();
         zub_startup();
 
-        void* const plugin = dlopen(LINKEDPLUGIN, RTLD_NOW | RTLD_LOCAL);
-        if (!plugin) {
-            fputs(dlerror(), stderr);
-            _exit(3);
+        for (const char* name : {"linked", "linkedcpp", "metro", "delay"}) {
+            SCOPED_TRACE(name);
+            const std::string file = std::string(LINKEDPLUGINS) + "/" + name + ".so";
+            void* const plugin = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
+            if (!plugin) {
+                fputs(dlerror(), stderr);
+                _exit(3);
+            }
+            ((void (*)(void*))dlsym(plugin, "ext_main"))(nullptr);
+            void* const x = object_new(gensym("box"), gensym(name), 0, nullptr);
+            EXPECT_TRUE(x);
+            atom value;
+            atom_setlong(&value, 5);
+            object_method_typed(x, gensym("int"), 1, &value, nullptr);
+            object_free(x);
         }
-        ((void (*)(void*))dlsym(plugin, "ext_main"))(nullptr);
-        void* const x = object_new(gensym("box"), gensym("linked"), 0, nullptr);
-        EXPECT_TRUE(x);
-        atom value;
-        atom_setlong(&value, 5);
-        object_method_typed(x, gensym("int"), 1, &value, nullptr);
-        object_free(x);
         finish();
     };
     EXPECT_EXIT(test(), testing::ExitedWithCode(0), "");

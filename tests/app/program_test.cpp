@@ -30,6 +30,33 @@ TEST_F(ProgramTest, OpensItsArgumentsAndQuits) {
     EXPECT_EQ(zub.log.find("late.zubpat"), std::string::npos) << zub.log;
 }
 
+// The desktop hands files to the program that runs: whoever clicks on one sees no terminal.
+TEST_F(ProgramTest, TellsInAWindowWhatBecameOfFilesFromTheDesktop) {
+    const fs::path folder = fs::temp_directory_path() / ("zub_desktop" + std::to_string(getpid()));
+    fs::create_directories(folder / "Evening");
+    const std::string runtime = "XDG_RUNTIME_DIR=" + folder.string();
+    Program running({example("chord")}, {runtime});
+    ASSERT_TRUE(running.shows("chord")) << running.log;
+    {
+        Program second({"--running", "/nowhere.zubpat"}, {runtime});
+        EXPECT_EQ(second.end(0), 1);
+        EXPECT_NE(second.log.find("unable to open /nowhere.zubpat: No such file"),
+                  std::string::npos)
+            << second.log;
+        EXPECT_TRUE(running.play("/nowhere.zubpat isn.t there\\.", "key Return sleep 0.2"));
+    }
+    std::ofstream(folder / "Evening/package-info.json") << R"({"name": "Evening"})";
+    const std::string zip = "cd " + folder.string() + " && zip -qr Evening.zubpack Evening";
+    ASSERT_EQ(std::system(zip.c_str()), 0);
+    Program third({"--running", folder / "Evening.zubpack"}, {runtime});
+    EXPECT_EQ(third.end(0), 0);
+    EXPECT_TRUE(
+        running.play("The package Evening.zubpack is installed\\.", "key Return sleep 0.2"));
+    EXPECT_TRUE(fs::exists(running.folder / "Documents/Zub 8/Packages/Evening/package-info.json"));
+    EXPECT_EQ(running.end(SIGTERM), 0);
+    fs::remove_all(folder);
+}
+
 TEST_F(ProgramTest, EndsWhenItCanShowNothing) {
     {
         Program blind({example("counter")}, {"DISPLAY=nowhere"});
@@ -282,7 +309,7 @@ TEST_F(ProgramTest, KeepsUnsavedEditsWhenItHasToEnd) {
         EXPECT_EQ(texts.find("\"print edited\"", box + 1), std::string::npos) << "kept twice";
 
         Program next({example("chord")}, {"HOME=" + zub.folder.string()});
-        ASSERT_TRUE(next.play("Zub ended unexpectedly. Bring back what was open\\?",
+        ASSERT_TRUE(next.play("Zub was closed before all was saved. Bring back what was open\\?",
                               "key Return sleep 0.2"));
         EXPECT_TRUE(next.shows("\\*" + file.stem().string())) << next.log;
         EXPECT_TRUE(next.shows("chord"));
@@ -392,7 +419,7 @@ TEST_F(ProgramTest, KeepsEditsUntilTheirFileIsThere) {
     std::ofstream(file) << R"({"patcher": {"fileversion": 1, "rect": [100, 100, 300, 200],
         "boxes": []}})";
     const std::string name = file.stem(), edited = "\\*" + name,
-                      question = "Zub ended unexpectedly. Bring back what was open\\?";
+                      question = "Zub was closed before all was saved. Bring back what was open\\?";
     Program zub({file});
     ASSERT_TRUE(zub.play(name, "mousemove 200 150 click 1 sleep 0.2 key ctrl+e sleep 0.2 "
                                "mousemove 60 60 sleep 0.1 key t sleep 0.3"));
@@ -446,8 +473,8 @@ TEST_F(ProgramTest, KeepsWhatIsTypedInAnEditor) {
     EXPECT_EQ(zub.end(SIGTERM), 0);
 
     Program next({}, {"HOME=" + zub.folder.string()});
-    ASSERT_TRUE(
-        next.play("Zub ended unexpectedly. Bring back what was open\\?", "key Return sleep 0.2"));
+    ASSERT_TRUE(next.play("Zub was closed before all was saved. Bring back what was open\\?",
+                          "key Return sleep 0.2"));
     ASSERT_TRUE(next.shows(editor)) << next.log;
     ASSERT_TRUE(next.close(window)); // the object takes it, and the patcher has to be saved
     ASSERT_TRUE(next.play("Save changes to .* before closing\\?", "key Return sleep 0.2"));

@@ -5,6 +5,7 @@
 #include "kernel/upcalls.h"
 #include "patcher/windowcalls.h"
 #include "platform/desktop.h"
+#include "platform/launch.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
 #include "zub/dictionary.h"
@@ -22,6 +23,7 @@
 #include <fstream>
 #include <regex>
 #include <sys/resource.h>
+#include <sys/wait.h>
 
 namespace {
 
@@ -143,10 +145,17 @@ TEST_F(StartUp, GivesTheLowerLayersTheFunctionsThatExist) {
 TEST_F(StartUp, LeavesNumbersAndProgramsWithOneLocale) {
     const auto test = [] {
         setenv("LANG", "de_DE.UTF-8", 1);
+        unsetenv("LC_ALL");
         zub_early_startup();
         EXPECT_EQ(getenv("LANG"), nullptr);
         EXPECT_STREQ(setlocale(LC_ALL, nullptr), getenv("LC_ALL"));
         EXPECT_STREQ(localeconv()->decimal_point, ".");
+        // Programs that we start speak with the user.
+        pid_t child = 0;
+        int status = -1;
+        ASSERT_EQ(spawn_program({"sh", "-c", "test \"$LANG$LC_ALL\" = de_DE.UTF-8"}, &child), 0);
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
         finish();
     };
     EXPECT_EXIT(test(), testing::ExitedWithCode(0), "");

@@ -345,9 +345,10 @@ TEST_F(Zub, KeepsTheFoldersThatAreSearched) {
     path_saveprefpaths();
     EXPECT_EQ(read_settings("zubsearchpaths.txt"), another);
 
-    send("setsearchpath /c c");
-    EXPECT_EQ(read_settings("zubsearchpaths.txt"),
-              line(5, "a") + line(6, "b") + line(7, "c") + line(9, "d"));
+    send("setsearchpath /c c"); // goes to what that program has left, and replaces nothing
+    EXPECT_EQ(read_settings("zubsearchpaths.txt"), another + line(8, "c"));
+    send("setsearchpath 5 /e e");
+    EXPECT_EQ(read_settings("zubsearchpaths.txt"), line(5, "e") + line(7, "other") + line(8, "c"));
 }
 
 // As patchers send them, which expect no answer.

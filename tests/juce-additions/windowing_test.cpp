@@ -5,6 +5,8 @@
 
 #include <string>
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <X11/Xlib.h> // last: its macros have common names
 constexpr int key_events[] = {KeyPress, KeyRelease};
@@ -50,7 +52,87 @@ void press_key(void* nativehandle, const char* name, unsigned int modifiers = 0)
     XCloseDisplay(server);
 }
 
+// A desktop, as far as it tells its programs how large all should be. 0: it doesn't say.
+class TellingDesktop {
+public:
+    TellingDesktop(int32_t windows, int32_t textDpi, int resourceDpi)
+        : server(XOpenDisplay(nullptr)) {
+        const Window root = DefaultRootWindow(server);
+        const std::string resources =
+            "*foo:\t1\nXft.dpi:\t" + std::to_string(resourceDpi) + "\nXft.hinting:\t1\n";
+        const Atom property = XInternAtom(server, "RESOURCE_MANAGER", False);
+        if (resourceDpi)
+            XChangeProperty(server, root, property, XInternAtom(server, "STRING", False), 8,
+                            PropModeReplace, (const unsigned char*)resources.data(),
+                            (int)resources.size());
+        else
+            XDeleteProperty(server, root, property);
+        if (windows || textDpi)
+            manageSettings(root, windows, textDpi);
+        XSync(server, False);
+    }
+    ~TellingDesktop() { XCloseDisplay(server); }
+    TellingDesktop(const TellingDesktop&) = delete;
+
+private:
+    // In the server's order of bytes, which is ours.
+    void manageSettings(Window root, int32_t windows, int32_t textDpi) {
+        std::string text(12, 0);
+        const auto add = [&text](const std::string& name, int32_t value) {
+            const auto length = (uint16_t)name.size();
+            text += std::string(2, 0) + std::string((const char*)&length, 2) + name +
+                    std::string((4 - length % 4) % 4 + 4, 0) + std::string((const char*)&value, 4);
+            ++text[8];
+        };
+        if (windows)
+            add("Gdk/WindowScalingFactor", windows);
+        if (textDpi)
+            add("Xft/DPI", textDpi * 1024);
+        const Window window = XCreateSimpleWindow(server, root, 0, 0, 1, 1, 0, 0, 0);
+        const Atom settings = XInternAtom(server, "_XSETTINGS_SETTINGS", False);
+        XChangeProperty(server, window, settings, settings, 8, PropModeReplace,
+                        (const unsigned char*)text.data(), (int)text.size());
+        XSetSelectionOwner(server, XInternAtom(server, "_XSETTINGS_S0", False), window,
+                           CurrentTime);
+    }
+
+    Display* const server;
+};
+
 } // namespace
+
+TEST(Windowing, TakesTheScaleThatTheDesktopTells) {
+    if (!runs_on_display())
+        return;
+    const struct {
+        int windows, textDpi, resourceDpi;
+        double scale;
+    } cases[] = {
+        {0, 0, 96, 1},   {0, 0, 144, 1.5}, {0, 0, 192, 2},    {0, 144, 0, 1.5},
+        {0, 192, 96, 2}, {1, 96, 192, 1},  {1, 144, 96, 1.5}, {2, 192, 192, 2},
+        {2, 96, 0, 2},   {1, 0, 144, 1.5}, {1, 0, 0, 1},      {0, 0, 75, 1},
+    };
+    Display* const connection = XOpenDisplay(nullptr); // some servers begin anew without any
+    for (const auto& c : cases) {
+        const TellingDesktop desktop(c.windows, c.textDpi, c.resourceDpi);
+        const pid_t child = fork(); // the framework asks once
+        if (!child) {
+            // Plug-ins leave it to their host.
+            juce::JUCEApplicationBase::createInstance = [] {
+                return (juce::JUCEApplicationBase*)nullptr;
+            };
+            juce::ScopedJuceInitialiser_GUI gui;
+            const auto* const display =
+                juce::Desktop::getInstance().getDisplays().getPrimaryDisplay();
+            _exit(display ? (int)(display->scale * 4) : 0);
+        }
+        int status = 0;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(WEXITSTATUS(status) / 4.0, c.scale)
+            << c.windows << ", " << c.textDpi << ", " << c.resourceDpi;
+    }
+    XCloseDisplay(connection);
+}
 
 TEST(Windowing, PaintsOnceForAllThatAnEventAskedFor) {
     if (!runs_on_display())

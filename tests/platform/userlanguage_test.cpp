@@ -15,7 +15,7 @@ std::string language_in(std::initializer_list<std::pair<const char*, const char*
         return "no pipe";
     const pid_t child = fork();
     if (!child) {
-        for (const char* name : {"ZUB_USER_LOCALE", "LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG"})
+        for (const char* name : {"LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG"})
             unsetenv(name);
         for (const auto& [name, value] : environment)
             setenv(name, value, 1);
@@ -59,9 +59,6 @@ TEST_F(UserLanguage, ComesFromTheEnvironment) {
     EXPECT_EQ(language_in({{"LANG", "de_DE"}, {"LC_ALL", "it_IT@euro"}, {"LC_MESSAGES", "fr"}}),
               "it-IT italiano (Italia) 2");
     EXPECT_EQ(language_in({{"LANG", "de_DE"}, {"LANGUAGE", "sv:de"}}), "sv svenska 2");
-    // Started anew by a program that has a locale of its own.
-    EXPECT_EQ(language_in({{"ZUB_USER_LOCALE", "de_DE.UTF-8"}, {"LC_ALL", "C.UTF-8"}}),
-              "de-DE Deutsch (Deutschland) 2");
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "zub/base.h"
+#include "zub/fontinfo.h"
 
 typedef struct _dictionary _dictionary;
 
@@ -24,7 +25,6 @@ void fontpanel_addfavorite(symbol* name);
 symbol* fontpanel_enforce_fixedwidth(symbol* name); // the usual one when that font isn't
 
 // For classes of windows that have a font.
-void fontpanel_clientwindow_initclass(zubclass* c);
 void fontpanel_clientwindow_setfontinfo(void* window, symbol* name, long face, double size);
 void fontpanel_clientwindow_getfontinfo(void* window, symbol** name, double* size, char* face);
 }

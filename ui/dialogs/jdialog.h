@@ -6,6 +6,7 @@
 
 #include "zub/base.h"
 #include "zub/path.h"
+#include "zub/textdialog.h"
 
 #include <cstdint>
 
@@ -31,7 +32,6 @@ extern "C" {
 // 1 when confirmed, 2 for "No", 0 when cancelled. Without a typed text `typed` gets null.
 long cocoa_utils_textdialog(const char* message, const char* text, const char* checkboxtitle,
                             long flags, const char** typed, long* checkbox);
-long jdialog_showtext(const char* message, const char* text, long flags, const char** typed);
 
 // A text for a box, in a window over it. 0 when confirmed, else -1. Flag 1: it has several lines.
 long jdialog_boxeditorwindow(_jbox* box, void* view, const char* title, const char* text,

@@ -259,7 +259,7 @@ static long saveto(jed* x, const char* name, long path) {
     sysmem_freehandle(text);
     bool there = eventcontext_unwatch() != 0;
     if (failed || !there)
-        return failed ? KERR_GENERIC : KERR_NONE;
+        return failed;
     jed_savelocation(x, gensym(name));
     jed_setfile(x, name, path);
     textwastaken(x);

@@ -10,6 +10,7 @@
 #include "ui/menus/textfocus.h"
 #include "ui/tooltips.h"
 #include "ui/userinterface.h"
+#include "ui/windows/childwindows.h"
 #include "ui/windows/jwind.h"
 #include "ui/windows/jwind_record.h"
 #include "view/frame/PatcherFrameComponent.h"
@@ -243,8 +244,7 @@ juce::Point<int> ZubTopLevelWindow::cascadePlace(int slot) {
     const juce::Point<int> corner =
         display ? display->userArea.getPosition() : juce::Point<int>(0, 0);
     // Of the content: above it there has to be room for the title and the menus.
-    return corner +
-           juce::Point<int>(25 + 25 * slot, title_height + getMenuBarHeight() + 25 * slot);
+    return corner + juce::Point<int>(25 + 25 * slot, title_height + getMenuBarHeight() + 25 * slot);
 }
 
 // Picks the place where the fewest new windows stand.
@@ -367,10 +367,14 @@ void ZubTopLevelWindow::makeVisible() {
         appearHere();
     }
     setBroughtToFrontOnMouseClick(true);
-    const bool appears = !isVisible();
+    const bool appears = !isVisible(), behind = AppearBehind::isOn();
+    if (appears && behind)
+        appear_unfocused(*this);
     setVisible(true);
     if (floating) // dialogs know then that they have to lie above it
         setTopmost(true);
+    if (behind)
+        return;
     toFront(true);
     if (appears && !floating)
         keep_keyboard(*this);
@@ -428,7 +432,8 @@ void ZubTopLevelWindow::resized() {
 }
 
 void ZubTopLevelWindow::visibilityChanged() {
-    DocumentWindow::visibilityChanged();
+    if (!AppearBehind::isOn()) // it brings the window to the front
+        DocumentWindow::visibilityChanged();
     updateNativeLimits();
 }
 
@@ -638,8 +643,10 @@ void ZubTopLevelWindow::updateMenuBar() {
 }
 
 void ZubTopLevelWindow::updateUserWantsMenu() {
-    if ((getMenuBarComponent() != nullptr) != wantsMenu())
-        recreateDesktopWindow();
+    const juce::Rectangle<int> content = getContentComponentBoundsForBounds(getBounds());
+    updateMenuBar();
+    if (isOnDesktop() && !isFullScreen())
+        setBounds(getBoundsForContentComponentBounds(content));
 }
 
 // --- What the user does

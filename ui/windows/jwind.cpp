@@ -18,6 +18,7 @@
 #include "zub/typedmess.h"
 
 #include <cstddef>
+#include <utility>
 
 static zubclass* s_jwind_class;
 
@@ -25,15 +26,57 @@ ZubTopLevelWindow* jwind_component(const void* window) {
     return ((const _jwind*)window)->component;
 }
 
-static bool s_menubarshidden;
+// Hidden menu bars come back while the pointer is at the upper edge of a screen, and stay until it
+// is in a window again, on its way from a menu.
+class HiddenMenuBars : private juce::Timer {
+public:
+    void hide(bool on) {
+        if (on)
+            startTimerHz(10);
+        else
+            stopTimer();
+        show(!on);
+    }
+    bool areShown() const { return shown; }
+
+private:
+    void show(bool on) {
+        if (std::exchange(shown, on) != on)
+            find_window([](const _jwind* x) { return x->component->updateUserWantsMenu(), false; });
+    }
+
+    static bool isInMenu(juce::Point<int> pointer) {
+        const juce::Component* const under = juce::Desktop::getInstance().findComponentAt(pointer);
+        const auto* const window =
+            under ? dynamic_cast<ZubTopLevelWindow*>(under->getTopLevelComponent()) : nullptr;
+        const juce::Component* const bar = window ? window->getMenuBarComponent() : nullptr;
+        return !window || (bar && (under == bar || bar->isParentOf(under)));
+    }
+
+    void timerCallback() override {
+        const juce::Point<int> pointer = juce::Desktop::getMousePosition();
+        const auto* const display =
+            juce::Desktop::getInstance().getDisplays().getDisplayForPoint(pointer);
+        if (display && pointer.y <= display->totalArea.getY())
+            show(true);
+        else if (shown && !isInMenu(pointer) && !juce::Component::getNumCurrentlyModalComponents())
+            show(false);
+    }
+
+    bool shown = true;
+};
+
+static HiddenMenuBars& hidden_menubars() {
+    static auto& only = *new HiddenMenuBars;
+    return only;
+}
 
 bool jwind_userwantsmenu(const void* window) {
-    return ((const _jwind*)window)->userwantsmenu && !s_menubarshidden;
+    return ((const _jwind*)window)->userwantsmenu && hidden_menubars().areShown();
 }
 
 void cocoa_utils_showmenubar(long on) {
-    s_menubarshidden = !on;
-    find_window([](const _jwind* x) { return x->component->updateUserWantsMenu(), false; });
+    hidden_menubars().hide(!on);
 }
 
 // --- Geometry

@@ -3,6 +3,7 @@
 #include "files/paths/pathname.h"
 #include "files/types/filetype.h"
 #include "files/userfolders/dialogfolders.h"
+#include "files/userfolders/originals.h"
 #include "packages/project.h"
 #include "patcher/saving/patcherfile.h"
 #include "system/diskfile.h"
@@ -26,18 +27,20 @@
 #include <cstdio>
 #include <string>
 
-static bool is_example(t_pathid folder) {
+// The user's copy of the examples is made anew with each version, too.
+static bool is_original(t_pathid folder, const char* name) {
     const t_pathid examples = path_examplesfolder();
-    return folder && examples && (folder == examples || path_inpath(folder, examples));
+    return folder && ((examples && path_inpath(folder, examples)) || path_isoriginal(folder, name));
 }
 
 static bool wants_other_place(_jwind* x, const char* name, long code) {
     char message[2048];
     snprintf(message, sizeof message, format_tr("%s can't be saved%s."), name,
              str_tr(disk_reason(code)));
-    const char* const help = code == DISK_BAD_NAME
-                                 ? str_tr("Take a shorter one.")
-                                 : str_tr("Make room and try again, or take another place.");
+    const char* const help = code == DISK_BAD_NAME ? str_tr("Take a shorter one.")
+                             : code == DISK_FULL
+                                 ? str_tr("Make room and try again, or take another place.")
+                                 : str_tr("Take another place.");
     return wind_advise_explain(x, message, help, str_tr("Save As..."), str_tr("Cancel"), nullptr) ==
            ADVISE_FIRST;
 }
@@ -96,12 +99,12 @@ static long save_as(_jwind* x, const char* typed) {
     const char* const path = jwind_textof(owner, "filepath"_sym);
     if (!*path || path_frompathname(path, &folder, name))
         folder = last_place(owner);
-    const bool example = is_example(folder);
-    if (example)
+    const bool original = is_original(folder, name);
+    if (original)
         folder = 0;
     if (folder)
         saveasdialog_pathset(folder, 1);
-    else if (example || !lastfolder) // else where one was saved last
+    else if (original || !lastfolder) // else where one was saved last
         saveasdialog_pathset(path_userzubfolder(), 1);
     if (*typed) {
         strncpy_zero(name, typed, sizeof name);
@@ -204,7 +207,7 @@ long jwind_save(void* window) {
     char name[FILE_NAME_SIZE] = "";
     if (!*path || (path_frompathname(path, &folder, name) && !find_in_project(path, &folder, name)))
         return jwind_saveas(x);
-    if (is_example(folder)) {
+    if (is_original(folder, name)) {
         object_warn(nullptr, "Please save Examples to a new location");
         return jwind_saveas(x);
     }

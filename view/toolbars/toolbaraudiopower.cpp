@@ -118,13 +118,13 @@ void toolbaraudiopower_notify(_toolbaraudiopower* x, symbol*, symbol* message, v
                               void* data) {
     if (sender != x->mixer)
         return;
-    if (message == "free"_sym)
+    if (message == "free"_sym) {
         x->mixer = nullptr;
-    else if (x->component && toolbarcontrol_ischange(message, data, "started"_sym))
+    } else if (x->component && (toolbarcontrol_ischange(message, data, "started"_sym) ||
+                                toolbarcontrol_ischange(message, data, "missing"_sym))) {
         x->component->repaint();
-    if (x->component && toolbarcontrol_ischange(message, data, "missing"_sym)) {
-        x->component->repaint();
-        x->item->captionChanged();
+        if (*toolbaraudiopower_getmissing(x->mixer)->name)
+            x->item->captionChanged();
     }
 }
 

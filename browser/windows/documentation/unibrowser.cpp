@@ -372,8 +372,9 @@ void unibrowser_getbasepaths() {
     for (PageKind& each : s_kinds)
         each.base.clear();
     read_installed_versions();
-    t_pathid updates = 0;
-    if (!preferences_path("Updates", 1, &updates))
+    t_pathid settings = 0, updates = 0;
+    if (!preferences_path(nullptr, 1, &settings) &&
+        !preferences_subpath("Updates", settings, 1, &updates))
         look_in(updates);
     look_in(installed_place());
 }

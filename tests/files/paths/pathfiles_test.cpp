@@ -112,6 +112,12 @@ TEST_F(PathFiles, OverwritingKeepsTheOldTextUntilTheNewOneIsWhole) {
         EXPECT_EQ(posted(), full.happened() ? "new: error -34 renaming file" : "");
     });
     EXPECT_TRUE(fs::is_symlink(folder / "verse"));
+    fileinfo info;
+    for (const auto& [name, flags] :
+         {std::pair<const char*, uint32_t>{"verse", FILEINFO_ALIAS}, {"new", 0}}) {
+        EXPECT_EQ(path_fileinfo(name, id(), &info), 0);
+        EXPECT_EQ(info.flags, flags);
+    }
     EXPECT_EQ(fs::status(folder / "real/verse").permissions(), fs::perms(0640));
     EXPECT_EQ(listing(), "new real real/verse verse");
     fs::remove(folder / "real/verse"); // a link leads there all the same

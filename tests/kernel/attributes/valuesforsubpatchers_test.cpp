@@ -1,8 +1,8 @@
-#include "kernel/attributes/valuesforsubpatchers.h"
 #include "tests/support/atoms.h"
 #include "tests/support/kernel.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/defaults.h"
 #include "zub/object.h"
 #include "zub/symbol.h"
 

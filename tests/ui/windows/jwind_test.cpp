@@ -194,6 +194,37 @@ TEST_F(Windows, CascadeUntilTheyAreHidden) {
     EXPECT_EQ(rect_of(open(0, 0)), "125 173 300 200");
 }
 
+// Who has hidden the menus needs them to get them back.
+TEST_F(Windows, ShowHiddenMenusWhileThePointerIsAtTheUpperEdge) {
+    if (!runs_on_display())
+        return;
+    owner* const o = open(200, 300);
+    object_method(o->window, "vis"_sym);
+    const auto becomes = [&](bool shown) {
+        for (int i = 0; i < 100; ++i) {
+            if ((jwind_component(o->window)->getMenuBarComponent() != nullptr) == shown)
+                return true;
+            juce::MessageManager::getInstance()->runDispatchLoopUntil(50);
+        }
+        return false;
+    };
+    const std::string place = rect_of(o);
+    juce::Desktop::setMousePosition({350, 400});
+    cocoa_utils_showmenubar(0);
+    EXPECT_TRUE(becomes(false));
+    juce::Desktop::setMousePosition({350, 0});
+    EXPECT_TRUE(becomes(true));
+    juce::Desktop::setMousePosition({350, 150}); // on the way to the window
+    juce::MessageManager::getInstance()->runDispatchLoopUntil(300);
+    EXPECT_TRUE(becomes(true));
+    juce::Desktop::setMousePosition({350, 400});
+    EXPECT_TRUE(becomes(false));
+    cocoa_utils_showmenubar(1);
+    EXPECT_TRUE(becomes(true));
+    EXPECT_EQ(rect_of(o), place);
+    object_method(o->window, "invis"_sym);
+}
+
 TEST_F(Windows, CascadeBesideThoseThatCameBack) {
     if (!runs_on_display())
         return;
@@ -771,11 +802,14 @@ TEST_F(Windows, OfferAFolderForWhatTheySave) {
     ASSERT_EQ(path_createfolder(path_appsupport_zubfolder(), "Examples", &examples), 0);
     const TestFolder files;
     const t_pathid song = files.id("song"), last = files.id("last"), own = path_userzubfolder();
-    for (const t_pathid each : {song, examples}) {
+    const t_pathid installed = files.id("place/share/doc/zub/examples");
+    for (const t_pathid each : {song, examples, installed}) {
         sysfile* file = nullptr;
         ASSERT_EQ(path_createsysfile("verse.zubpat", each, filetype("JSON"), &file), 0);
         sysfile_close(file);
     }
+    files.write("place/share/zub/installed",
+                std::string(64, '-') + " share/doc/zub/examples/verse.zubpat\n");
     static t_pathid offered;
     const KeptDesktop desktop;
     g_desktop.savefile = [](char*, short*, uint32_t*, const uint32_t*, long, short start,
@@ -787,7 +821,8 @@ TEST_F(Windows, OfferAFolderForWhatTheySave) {
     const struct {
         t_pathid file, last, offered;
     } cases[] = {
-        {0, 0, own}, {0, last, last}, {examples, 0, own}, {examples, last, own}, {song, last, song},
+        {0, 0, own},           {0, last, last},        {examples, 0, own},
+        {examples, last, own}, {installed, last, own}, {song, last, song},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
@@ -798,6 +833,11 @@ TEST_F(Windows, OfferAFolderForWhatTheySave) {
         fileutils_savedialogpath(filetype("msav"), c.last, 0);
         jwind_saveas(saved->window);
         EXPECT_EQ(offered, c.offered);
+        if (c.offered == own && c.file) { // it asks, also when nothing but "Save" was chosen
+            offered = 0;
+            jwind_save(saved->window);
+            EXPECT_EQ(offered, own);
+        }
     }
     _jpatcher* const patcher = new_patcher();
     void* const window = open_window(patcher)->holder;

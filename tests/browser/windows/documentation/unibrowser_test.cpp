@@ -37,9 +37,10 @@ protected:
         write(place + "/unibrowser/docs/info.json", "{\"version\": \"" + version + "\"}");
     }
     static void update(const std::string& version) {
-        t_pathid folder = 0;
+        t_pathid settings = 0, folder = 0;
         char path[PATH_NAME_SIZE];
-        ASSERT_EQ(preferences_path("Updates", 1, &folder), 0);
+        ASSERT_EQ(preferences_path(nullptr, 1, &settings), 0);
+        ASSERT_EQ(preferences_subpath("Updates", settings, 1, &folder), 0);
         ASSERT_EQ(path_toabsolutesystempath(folder, "", path), 0);
         const std::filesystem::path pages = std::filesystem::path(path) / "unibrowser/docs";
         std::filesystem::create_directories(pages);

@@ -1,0 +1,150 @@
+#include "files/userfolders/settingsfile.h"
+
+#include "files/paths/pathobject.h"
+#include "files/paths/replacetext.h"
+#include "files/paths/writingthread.h"
+#include "kernel/checks.h"
+#include "kernel/containers/dictionary_files.h"
+#include "kernel/containers/dictionaryparts.h"
+#include "kernel/object/owned.h"
+
+#include <fcntl.h>
+#include <map>
+#include <mutex>
+#include <string>
+#include <sys/file.h>
+#include <unistd.h>
+#include <utility>
+
+namespace {
+
+using Values = Owned<_dictionary>;
+using File = std::pair<t_pathid, std::string>;
+
+std::mutex s_lock;                           // guards the next, and is held while a file is written
+auto& s_known = *new std::map<File, Values>; // as this program began with them or wrote them last
+
+// Programs that quit together, as when the user logs out, take turns.
+class Turn {
+public:
+    explicit Turn(t_pathid id) {
+        pathobject record;
+        if (!pathobject_frompath(&record, id))
+            folder = open(pathobject_diskpath(&record).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+        if (folder >= 0)
+            flock(folder, LOCK_EX);
+    }
+    ~Turn() {
+        if (folder >= 0)
+            close(folder);
+    }
+    Turn(const Turn&) = delete;
+
+private:
+    int folder = -1;
+};
+
+void copy_value(_dictionary* from, _dictionary* to, symbol* key) {
+    symbol* keys[] = {key, nullptr};
+    dictionary_copyentries(from, to, keys);
+}
+
+std::string text_of(_dictionary* d, symbol* key) {
+    const Values alone(dictionary_new());
+    copy_value(d, alone.get(), key);
+    sysmem_handle text = nullptr;
+    if (dictionary_serializeblob(alone.get(), &text))
+        return {};
+    const std::string found = *text;
+    sysmem_freehandle(text);
+    return found;
+}
+
+// Brings what differs between two states into a third one. False when nothing does.
+bool take_changes(_dictionary* before, _dictionary* now, _dictionary* into) {
+    bool changed = false;
+    for (symbol* const key : keys_of(now)) {
+        _dictionary* const parts[] = {dictionary_in(before, key), dictionary_in(now, key),
+                                      dictionary_in(into, key)};
+        if (parts[0] && parts[1] && parts[2]) {
+            changed |= take_changes(parts[0], parts[1], parts[2]);
+        } else if (!dictionary_hasentry(before, key) || text_of(before, key) != text_of(now, key)) {
+            copy_value(now, into, key);
+            changed = true;
+        }
+    }
+    for (symbol* const key : keys_of(before))
+        if (!dictionary_hasentry(now, key) && dictionary_hasentry(into, key)) {
+            dictionary_deleteentry(into, key);
+            changed = true;
+        }
+    return changed;
+}
+
+void write(const File& place, symbol* key, Values values) {
+    const std::lock_guard hold(s_lock);
+    const auto& [folder, name] = place;
+    const Turn turn(folder);
+    const long failures = sysmem_failures();
+    Values& known = s_known[place];
+    _dictionary* found = nullptr;
+    if (known && path_exists(folder, name.c_str()))
+        dictionary_read(name.c_str(), folder, &found);
+    Values file(found);
+    if (_dictionary* const theirs = key ? dictionary_in(found, key) : found) {
+        if (!take_changes(known.get(), values.get(), theirs))
+            return;
+    } else if (key) {
+        file.reset(dictionary_new());
+        dictionary_appenddictionary(file.get(), key, dictionary_clone(values.get()));
+    } else {
+        file.reset(dictionary_clone(values.get()));
+    }
+    if (sysmem_failures() != failures) // an incomplete one must not replace the old file
+        post_writeerror(name.c_str(), KERR_OUT_OF_MEMORY);
+    else if (!dictionary_write(file.get(), name.c_str(), folder) && known)
+        known = std::move(values);
+}
+
+struct Waiting {
+    symbol* key;
+    Values values;
+};
+std::mutex s_waitinglock; // guards the next
+auto& s_waiting = *new std::map<File, Waiting>;
+
+void write_waiting(const File& place) {
+    Waiting next;
+    {
+        const std::lock_guard hold(s_waitinglock);
+        next = std::exchange(s_waiting[place], {});
+    }
+    if (next.values) // else a job before this one had them
+        write(place, next.key, std::move(next.values));
+}
+
+} // namespace
+
+void settings_begin(const char* name, t_pathid folder, _dictionary* values) {
+    main_thread_only();
+    const std::lock_guard hold(s_lock);
+    s_known[{folder, name}].reset(values);
+}
+
+void settings_save(const char* name, t_pathid folder, symbol* key, _dictionary* values) {
+    main_thread_only();
+    writing_finish(); // or older values could come later
+    write({folder, name}, key, Values(values));
+}
+
+void settings_save_later(const char* name, t_pathid folder, symbol* key, _dictionary* values) {
+    main_thread_only();
+    const File place(folder, name);
+    {
+        const std::lock_guard hold(s_waitinglock);
+        s_waiting[place] = {key, Values(values)};
+    }
+    writing_add([=] { write_waiting(place); });
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,19 @@
+// Files of settings that several running programs keep: each writes only what was changed in it,
+// into the file as it then stands.
+//
+// Main thread. A file holds the values themselves or, with a key, {"key": {values}}. All these take
+// the dictionary. A file that settings_begin doesn't know is written whole.
+#pragma once
+
+#include "zub/dictionary.h"
+#include "zub/path.h"
+
+// Before anything is changed: the values as this program begins with them.
+void settings_begin(const char* name, t_pathid folder, _dictionary* values);
+
+void settings_save(const char* name, t_pathid folder, symbol* key, _dictionary* values);
+void settings_save_later(const char* name, t_pathid folder,
+                         symbol* key, // doesn't wait for the disk
+                         _dictionary* values);
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

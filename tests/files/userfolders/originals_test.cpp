@@ -1,0 +1,46 @@
+#include "files/types/filetype.h"
+#include "files/userfolders/originals.h"
+#include "system/diskfile.h"
+#include "tests/support/folder.h"
+#include "zub/sysfile.h"
+
+namespace {
+
+using Originals = FolderTest;
+
+} // namespace
+
+TEST_F(Originals, StayAsTheyWereInstalled) {
+    const std::string listed = "share/doc/zub/examples/a song.zubpat";
+    write("place/share/zub/installed",
+          std::string(64, '-') + " bin/zub\n" + std::string(64, 'e') + " " + listed + "\n");
+    write("place/" + listed, "ours");
+    write("place/share/doc/zub/examples/mine.zubpat", "");
+    write("other/" + listed, "a copy");
+    std::filesystem::create_symlink(folder / "place" / listed, folder / "link.zubpat");
+    const struct {
+        const char *where, *name;
+        bool original;
+    } cases[] = {
+        {"place/share/doc/zub/examples", "a song.zubpat", true},
+        {"place/share/doc/zub/examples", "mine.zubpat", false},
+        {"place/share/doc/zub/examples", "new.zubpat", false},
+        {"other/share/doc/zub/examples", "a song.zubpat", false},
+        {"", "link.zubpat", true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.where) + "/" + c.name);
+        EXPECT_EQ(path_isoriginal(id(c.where), c.name), c.original);
+        sysfile* file = nullptr;
+        EXPECT_EQ(path_createsysfile(c.name, id(c.where), filetype("JSON"), &file),
+                  c.original ? DISK_READ_ONLY : 0);
+        if (file)
+            sysfile_close(file);
+    }
+    EXPECT_EQ(
+        writefromhandle("a song.zubpat", id("place/share/doc/zub/examples"), sysmem_newhandle(3)),
+        1);
+    EXPECT_EQ(read("place/" + listed), "ours");
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
