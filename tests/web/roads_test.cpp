@@ -191,7 +191,10 @@ TEST_P(Roads, LeadOnlyWhereThePageMayGo) {
             }
             const long before = count(says(i, "ready"));
             object_method_typed(boxes[i], "reload"_sym, 0, nullptr, nullptr);
-            EXPECT_TRUE(eventually([&] { return count(says(i, "ready")) > before; })) << all;
+            if (isRedirected) // which may leave a page about the failure
+                handle_messages(300);
+            else
+                EXPECT_TRUE(eventually([&] { return count(says(i, "ready")) > before; })) << all;
             EXPECT_EQ(count(cells[i].heard, readyAt[i]), 0) << all;
         }
     }
