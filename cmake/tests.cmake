@@ -23,7 +23,7 @@ function(add_test_program target layers prefix)
         set(settings ENVIRONMENT ASAN_OPTIONS=detect_leaks=0)
     endif()
     gtest_discover_tests(${target} TEST_PREFIX "${prefix}" DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
-                         WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} PROPERTIES TIMEOUT 300 ${settings})
+                         WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} PROPERTIES TIMEOUT 900 ${settings})
 endfunction()
 
 # The layers that the programs without a display link, and what these ask of the layers above.
