@@ -87,7 +87,7 @@ void await_userroot() {
                                                    disk_name(path_userzubfoldername()));
     if (around.starts_with('/'))
         await_folder(disk_join(around, "Packages"), [] {
-            if (!s_quit)
+            if (!s_quit && package_path_user == NO_ROOT && packages_makeuserroot())
                 packages_rebuild(1);
         });
 }

@@ -224,6 +224,14 @@ long param_hub_hasbogusparameters(param_hub* hub) {
     return hub->data->orphans > 0;
 }
 
+bool param_hub_hasnewparameters(param_hub* hub) {
+    main_thread_only();
+    const std::vector<param_object*>& all = param_hub_parameters(hub);
+    return std::any_of(all.begin(), all.end(), [](const param_object* p) {
+        return p->index < 0 && is_automatable(p) && !p->skipped;
+    });
+}
+
 static void release(hubdata& d, param_record& r) {
     needs_scheduler_region(d.owner);
     for (param_object* p : r.parameters)

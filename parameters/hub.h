@@ -157,6 +157,7 @@ void param_hub_getparamarray(param_hub* hub, long* count, param_object*** parame
 long param_hub_param_sort_byorder(const param_object* a, const param_object* b);
 void* param_hub_owner_get(param_hub* hub);
 long param_hub_hasbogusparameters(param_hub* hub);
+bool param_hub_hasnewparameters(param_hub* hub); // that have no number yet
 
 long param_hub_is_in_Rondo(param_hub* hub);
 long param_hub_is_in_kdev(param_hub* hub);

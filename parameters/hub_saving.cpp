@@ -695,7 +695,8 @@ static long param_hub_setvaluedictionary(param_hub* hub, _dictionary* d) {
     _dictionary* const values = dictionary_in(d, "parameter_values"_sym);
     if (!values)
         return KERR_GENERIC;
-    if (!hub->data->current || hub->data->current->count < 0 || param_hub_hasbogusparameters(hub))
+    if (!hub->data->current || hub->data->current->count < 0 || param_hub_hasbogusparameters(hub) ||
+        param_hub_hasnewparameters(hub))
         param_hub_gatherandswap(hub);
     return param_hub_restoreparamsfromdictionary(hub, values);
 }

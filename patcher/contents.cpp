@@ -7,7 +7,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/parameters.h"
 #include "patcher/boxes/box.h"
-#include "patcher/boxes/goingon.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/boxsets/boxesinarea.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
@@ -634,9 +634,12 @@ static long loadbang_phase(_jbox* box) {
 }
 
 // A control that an edit makes anew has played what it shows before: a clock that it started would
-// lose its beat.
+// lose its beat. On a quiet road only those hear it that look for what they refer to.
 static bool goes_on(_jbox* box) {
-    return GoingOn::isOn() && jbox_get_object(box) == box;
+    void* const held = jbox_get_object(box);
+    return passage_isquiet() ? object_classname(held) != "preset"_sym &&
+                                   object_classname(held) != "pvar"_sym
+                             : Passage::road() >= Road::reread && held == box;
 }
 
 static void loadbang_boxes(_jpatcher* x, long phase) {
@@ -660,7 +663,7 @@ void jpatcher_loadbang(void* patcher) {
             return;
         object_notify(x, announced[phase], nullptr);
     }
-    if (!snapshotlist_initial_restore(jpatcher_get_snapshotlist(x)))
+    if (passage_isquiet() || !snapshotlist_initial_restore(jpatcher_get_snapshotlist(x)))
         jpatcher_aftersnapshotrestore(x);
 }
 
@@ -711,7 +714,7 @@ static long freebang_boxes(_jpatcher* x) {
 }
 
 void jpatcher_freebang(void* patcher) {
-    if (((const _jpatcher*)patcher)->freeing)
+    if (((const _jpatcher*)patcher)->freeing || passage_isquiet())
         return; // it goes as quietly as it came
     for (_jpatcher* around = jpatcher_getparentpatcher(patcher); around;
          around = jpatcher_getparentpatcher(around))

@@ -2,6 +2,7 @@
 
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/passage.h"
 #include "zub/eventcontext.h"
 #include "zub/jpatcher.h"
 #include "zub/object.h"
@@ -90,6 +91,7 @@ void loadbang_dequeue() {
         eventcontext_end();
     }
     s_patcher_inloadbang = false;
+    passage_arrive();
 }
 
 void loadbang_patcher(void* patcher) {

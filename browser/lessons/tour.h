@@ -32,7 +32,6 @@ struct tourparts {
     std::vector<tourmask*> masks; // of the present stop, as all that follows
     std::vector<tourlistener*> listeners;
     std::set<symbol*> commands; // that can be reached
-    bool soundwason = false;    // before the tour, which switches it
 };
 
 struct _tourguide {

@@ -287,8 +287,6 @@ static void leave_window(const _tourguide* x) {
 }
 
 static void tourguide_makepatcher(_tourguide* x) {
-    void* const dsp = "dsp"_sym->thing;
-    x->parts->soundwason = dsp && object_attr_getlong(dsp, "attr_dspstate"_sym);
     _dictionary* const d = dictionary_sprintf("@presentation 0 @toolbarid patcher");
     _rect screen{};
     jmonitor_getdisplayrect(1, 0, &screen);
@@ -408,8 +406,6 @@ static void hear_end(_tourguide* x, void* sender) {
         tourguide_unloadstop(x);
         x->freeing = 0;
         x->view = nullptr;
-        if (x->parts->soundwason && !object_attr_getchar("zub"_sym->thing, "quitting"_sym))
-            object_attr_setlong("dsp"_sym->thing, "attr_dspstate"_sym, 1);
     }
     const bool last = sender == x->patcher;
     object_forget(sender, {&x->patcher, &x->loaded, &x->stoppatcher, &x->stopview});

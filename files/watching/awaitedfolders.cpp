@@ -6,6 +6,7 @@
 #include "zub/commonsyms.h"
 #include "zub/filewatcher.h"
 #include "zub/object.h"
+#include "zub/qelem.h"
 #include "zub/symbol.h"
 
 #include <map>
@@ -17,6 +18,7 @@ struct awaitedfolder {
     object ob;
     const std::string* path;
     filewatcher* watcher;
+    qelem* look; // again, soon
 };
 
 static zubclass* s_class;
@@ -37,7 +39,7 @@ static void watch(awaitedfolder* x) {
         filewatcher_start(x->watcher);
 }
 
-static void filechanged(awaitedfolder* x, const char*, long) {
+static void look(awaitedfolder* x) {
     if (!is_folder(*x->path))
         return watch(x); // one on the way to it may have come
     const auto back = s_awaited.extract(*x->path);
@@ -45,8 +47,13 @@ static void filechanged(awaitedfolder* x, const char*, long) {
     back.mapped()();
 }
 
+static void filechanged(awaitedfolder* x, const char*, long) {
+    look(x);
+}
+
 static void awaitedfolder_free(awaitedfolder* x) {
     object_free(x->watcher);
+    qelem_free(x->look);
 }
 
 void await_folder(const std::string& path, std::function<void()> back) {
@@ -63,9 +70,10 @@ void await_folder(const std::string& path, std::function<void()> back) {
     if (!x)
         return (void)s_awaited.erase(place);
     x->path = &place->first;
+    x->look = qelem_new(x, (method)look);
     watch(x);
-    if (is_folder(path)) // it came just before
-        filechanged(x, nullptr, 0);
+    if (is_folder(path)) // it came just before; whoever awaits it isn't ready yet
+        qelem_set(x->look);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

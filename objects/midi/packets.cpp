@@ -163,7 +163,8 @@ void let_go(_midiportinfo* port, const void* x) {
 }
 
 void sysmidi_letgo(const void* x) {
-    for_each_port(0, [x](_midiportinfo* port) { let_go(port, x); });
+    for (int i = 0; _midiportinfo* const port = sysmidi_indextoport(i, 0); ++i)
+        let_go(port, x);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

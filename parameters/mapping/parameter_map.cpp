@@ -8,6 +8,7 @@
 #include "parameters/mapping/sources.h"
 #include "parameters/mapping/undoableedits.h"
 #include "parameters/parameters.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/functions.h"
 #include "patcher/plugdevice.h"
 #include "patcher/startupclasses.h"
@@ -447,7 +448,8 @@ void parameter_map_parametergoes(void* patcher, const param_object* p, void* ins
     main_thread_only();
     _parameter_map* const x = parameter_map_frompatcher(patcher, 0);
     if (x && !x->maps->types.empty() && !jpatcher_isfreeing(x->patcher) &&
-        jpatchercontroller_isedited(inside) && !is_leaving(x, p->longname))
+        (jpatchercontroller_isedited(inside) || Passage::road() >= Road::reread) &&
+        !is_leaving(x, p->longname))
         x->maps->leaving.push_back(p->longname);
 }
 

@@ -9,6 +9,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/saving/patcherfile.h"
@@ -502,6 +503,7 @@ void jbox_appendtodictionary(_jbox* x, _dictionary* d) {
         save(x, d);
     jbogus_appendkept(x, d);
     jbox_appendkeptentries(x, d);
+    passage_take(x, d);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -16,7 +16,7 @@
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxclass.h"
 #include "patcher/boxes/completion.h"
-#include "patcher/boxes/goingon.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/defaults/defaults.h"
 #include "patcher/functions.h"
@@ -445,8 +445,6 @@ static void* jnewobj_new(symbol*, long argc, atom* argv) {
     if (held && jpatcher_is_patcher(held) && jnewobj_containspatcher(x))
         atombuf_eval(x->box.text, 0, nullptr, held);
     jbox_ready(&x->box);
-    if (!g_loader_depth)
-        take_progress(x->box.firstin, d, "progress"_sym);
     return x;
 }
 
@@ -519,10 +517,6 @@ static void jnewobj_jsave(_jnewobj* x, _dictionary* d) {
     object* const held = x->box.firstin;
     if (!held)
         return;
-    if (!jnewobj_containspatcher(x) && // whose boxes are saved
-        (jpatcher_is_patcher(held) || zgetfn(held, "appendprogress"_sym) ||
-         zgetfn(held, "edclose"_sym))) // it may have a text editor
-        save_progress(held, d, "progress"_sym);
     if (jpatcher_is_patcher(held) && !jnewobj_containspatcher(x))
         return; // a file of its own holds an abstraction
     append_messages(held, d, "save"_sym);

@@ -8,10 +8,11 @@
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
+#include "kernel/object/watch.h"
 #include "patcher/boxes/box.h"
-#include "patcher/boxes/goingon.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
@@ -341,6 +342,32 @@ void save_for(_jbpatcher* x, long which, symbol* attribute = "patcherdictionary"
     jpatchercontroller_saveattr(controller, which, 1, &self, attribute);
 }
 
+// The patcher is made anew, and goes on.
+class Remade {
+public:
+    explicit Remade(_jbpatcher* x) : box(x), record(new_record()) {
+        if (x->patcher && record)
+            passage_takeinside(&x->box, record.get());
+    }
+    ~Remade() {
+        if (auto* const x = (_jbpatcher*)box.x; x && x->patcher && record)
+            passage_give(&x->box, record.get());
+    }
+    Remade(const Remade&) = delete;
+
+private:
+    const Passage passage{Road::reread};
+    const SuspendedLoadbang suspended;
+    const ObjectWatch box;
+    const Owned<_dictionary> record;
+};
+
+// Before the next patcher is made, whose parameters take over the names.
+void free_names(const _jbpatcher* x) {
+    if (_jpatcher* const old = x->extractedfrom ? x->extractedfrom : x->patcher)
+        object_method(old, "preparetofree"_sym);
+}
+
 void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
     const Owned<_dictionary> edits(std::exchange(x->edits, nullptr));
     const LostCords lost(x);
@@ -364,6 +391,7 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
         return;
     }
     const SuspendedLoadbang suspended;
+    free_names(x);
     void* const loaded = load(x, filename.c_str(), path, type);
     if (!loaded)
         say_failed(x, filename.c_str());
@@ -379,6 +407,12 @@ void jbpatcher_doreplace(_jbpatcher* x, symbol* name, bool saveundo) {
         save_for(x, 1); // no file has it from now on
 }
 
+// With the same file.
+void remake(_jbpatcher* x, bool saveundo) {
+    const Remade remade(x);
+    jbpatcher_doreplace(x, x->name, saveundo);
+}
+
 void replace_now(_jbpatcher* x, symbol* name, long, atom*) {
     jbpatcher_doreplace(x, name, false);
 }
@@ -392,20 +426,12 @@ void jbpatcher_replace(_jbpatcher* x, symbol* name) {
 void jbpatcher_pupdate(_jbpatcher* x, void*, _jpatcher*) {
     if (x->embed || !is_named(x))
         return;
-    const SuspendedLoadbang suspended;
-    const Owned<_dictionary> progress(new_record());
-    if (x->patcher && progress) {
-        const GoingOn goingon;
-        save_progress((object*)x->patcher, progress.get(), "progress"_sym);
-    }
-    if (_jpatcher* const old = x->extractedfrom ? x->extractedfrom : x->patcher)
-        object_method(old, "preparetofree"_sym);
+    const Remade remade(x);
+    free_names(x);
     void* const loaded = load(x, x->name->name, x->path, x->filetype);
     if (!loaded)
         say_failed(x, x->name->name);
     jbpatcher_setpatcher(x, loaded);
-    if (progress)
-        take_progress((object*)x->patcher, progress.get(), "progress"_sym);
 }
 
 void jbpatcher_updatepath(_jbpatcher* x) {
@@ -474,7 +500,8 @@ long jbpatcher_attrsetpatcherdictionary(_jbpatcher* x, void*, long count, atom* 
         return KERR_GENERIC;
     if (x->embed && is_replaying((jpatchercontroller*)patcher_around(x)->controller))
         save_for(x, 0); // it may have been edited since
-    const SuspendedLoadbang suspended;
+    const Remade remade(x);
+    free_names(x);
     jbpatcher_fromdictionary(x, d);
     object_free(d);
     return KERR_NONE;
@@ -502,8 +529,6 @@ long jbpatcher_attrsetedits(_jbpatcher* x, void*, long count, atom* atoms) {
 void jbpatcher_jsave(_jbpatcher* x, _dictionary* d) {
     if (x->embed && x->patcher)
         object_method(x->patcher, "appendtodictionary"_sym, d);
-    else if (x->patcher)
-        save_progress((object*)x->patcher, d, "progress"_sym);
 }
 
 // --- Attributes
@@ -529,7 +554,7 @@ long jbpatcher_attrsetembed(_jbpatcher* x, void*, long count, atom* atoms) {
     if (!x->ready) // the constructor makes the patcher
         return KERR_NONE;
     if (!on) {
-        jbpatcher_doreplace(x, x->name, true);
+        remake(x, true);
         return KERR_NONE;
     }
     if (is_edited_in_place(x))
@@ -558,7 +583,7 @@ bool hear_attribute(_jbpatcher* x, symbol* name) {
             object_error_obtrusive(x, "%s",
                                    str_tr("args will be updated when patcher is reloaded"));
         else
-            jbpatcher_doreplace(x, x->name, false);
+            remake(x, false);
     } else if (name == "bgcolor"_sym) {
         object_attr_touch(x, "bgmode"_sym);
     }
@@ -727,11 +752,10 @@ long jbpatcher_transform_topatcher(_jbpatcher* x, symbol*, _dictionary** result)
     const std::string text = (quoted ? '"' + word + '"' : word) + text_of_args(x);
     dictionary_appendsym(d, "zubclass"_sym, "newobj"_sym);
     dictionary_appendstring(d, "text"_sym, text.c_str());
-    const GoingOn goingon;
-    if (x->fromfile)
-        save_progress((object*)x->patcher, d, "progress"_sym);
-    else
+    const Passage passage(Road::across);
+    if (!x->fromfile)
         object_method(x->patcher, "appendtodictionary"_sym, d);
+    passage_take(&x->box, d);
     return KERR_NONE;
 }
 
@@ -826,8 +850,6 @@ void* jbpatcher_new(symbol*, long argc, atom* argv) {
             jbpatcher_fromdictionary(x, nullptr);
     }
     jbox_ready(&x->box);
-    if (!g_loader_depth)
-        take_progress((object*)x->patcher, d, "progress"_sym);
     if (x->embed)
         x->fromfile = 0;
     // The messages of an old file follow, with "pop" at the end.

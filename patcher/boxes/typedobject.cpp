@@ -5,11 +5,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
-#include "patcher/boxes/goingon.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/editing/userhistory.h"
 #include "patcher/patcher.h"
-#include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
 #include "zub/atomtext.h"
@@ -113,9 +112,9 @@ static _dictionary* describe_old_object(_jnewobj* x) {
     }
     if (append)
         append(held, content);
-    const GoingOn goingon;
+    const Passage passage(Road::reread);
     if (goes)
-        save_progress(held, content, "progress"_sym);
+        add_record(content, "progress"_sym, passage_pack(&x->box).release());
     dictionary_appendsym(d, "newobj_old_object_classname"_sym, object_classname(held));
     add_record(d, "newobj_old_object_dictionary"_sym, content);
     return d;
@@ -150,26 +149,6 @@ static void keep_messages(_jnewobj* x, const std::string& text, _dictionary* rec
     object_free(messages);
 }
 
-// The file of an abstraction doesn't hold them: other arguments are no reason to lose them. Its
-// boxes go on when it is only read anew.
-static void keep_edits(_jnewobj* x, _dictionary* record, bool goes) {
-    object* const held = x->box.firstin;
-    const GoingOn goingon(goes);
-    const WithEdits withedits;
-    if (held && jpatcher_is_patcher(held) && !jnewobj_containspatcher(x))
-        save_progress(held, record, "progress"_sym);
-}
-
-// What is being typed in its text editor goes on in that of the new one.
-static void keep_typedtext(_jnewobj* x, _dictionary* record) {
-    object* const held = x->box.firstin;
-    _dictionary* const progress = held ? new_record() : nullptr;
-    if (progress && openeditors_keep(held, progress))
-        dictionary_appenddictionary(record, "progress"_sym, progress);
-    else
-        object_free(progress);
-}
-
 static _dictionary* wrap_box(_dictionary* record) {
     _dictionary *const box = new_record(), *const patcher = new_record();
     dictionary_appenddictionary(box, "box"_sym, record);
@@ -178,6 +157,23 @@ static _dictionary* wrap_box(_dictionary* record) {
     dictionary_appendatoms(patcher, "boxes"_sym, 1, &element);
     jpatcher_appendappversiontodictionary(patcher);
     return patcher;
+}
+
+// A text that is typed again, perhaps as its class or its file is there now, means the same box.
+static bool is_sametext(const _jnewobj* x, const std::string& text) {
+    atombuf* typed = atombuf_new(0, nullptr);
+    char* from = (char*)text.c_str();
+    atombuf_text_flags(&typed, &from, (long)text.size(),
+                       ATOMTEXT_PLAIN_COMMA | ATOMTEXT_PLAIN_SEMI);
+    const atombuf* const now = x->box.text;
+    const bool same = typed && now &&
+                      std::equal(typed->atoms, typed->atoms + typed->count, now->atoms,
+                                 now->atoms + now->count, [](const atom& a, const atom& b) {
+                                     return a.type == b.type && a.value.as_long == b.value.as_long;
+                                 });
+    if (typed)
+        atombuf_free(typed);
+    return same;
 }
 
 static void enter(_jnewobj* x, bool anew) {
@@ -206,17 +202,20 @@ static void enter(_jnewobj* x, bool anew) {
     if (!record)
         return;
     dictionary_appendsym(record, "zubclass"_sym, "newobj"_sym);
-    if (names_subpatcher(name) || !ui_class(patcher_of(&x->box), name))
+    const bool same = !x->box.bogus && x->box.firstin && is_sametext(x, text);
+    const Passage passage(anew ? Road::reread : same ? Road::back : Road::typed);
+    if (same)
+        object_method(x, "appendtodictionary"_sym, record);
+    else if (names_subpatcher(name) || !ui_class(patcher_of(&x->box), name))
         copy_looks(x, record);
     const auto substitute = substitutions().find(name);
     const bool substituted = substitute != substitutions().end();
     dictionary_appendstring(record, "text"_sym, (substituted ? substitute->second : text).c_str());
     if (x->box.bogus && name == first_word(x)) // the class may be there now
         jbogus_appendkept(&x->box, record);
-    if (name == first_word(x)) {
-        keep_edits(x, record, anew);
+    if (name == first_word(x) && !same) {
+        passage_take(&x->box, record);
         keep_messages(x, text, record);
-        keep_typedtext(x, record);
     }
     _dictionary* const old = describe_old_object(x);
     if (old)

@@ -5,7 +5,7 @@
 #include "kernel/containers/dictobj.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
-#include "patcher/boxes/goingon.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/clipboard.h"
@@ -13,19 +13,23 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/stack.h"
 #include "patcher/views/eachview.h"
+#include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
 #include "zub/binbuf.h"
+#include "zub/class.h"
 #include "zub/desktop.h"
 #include "zub/dictionary.h"
 #include "zub/fileformat.h"
 #include "zub/keys.h"
 #include "zub/legacy.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/preferences.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
+#include "zub/typedmess.h"
 
 #include <cstring>
 #include <optional>
@@ -70,7 +74,7 @@ long jpatchercontroller_copytodictionary(void* controller, long count, const ato
     _dictionary* const d = *result;
     if (!d)
         return KERR_GENERIC;
-    const Copying copying;
+    const Passage passage(Road::copy);
     jpatcher_appendboxestodictionary(patcher, d, count, (atom*)boxes);
     const long failed = jpatcher_appendlinestodictionary(patcher, d, count, (atom*)boxes);
     patcherview_appendgroupstodictionary(first_view(patcher), d, count, boxes);
@@ -101,7 +105,7 @@ static long copy(jpatchercontroller* x, symbol*, long count, atom* boxes) {
 
 static long cut(jpatchercontroller* x, symbol* message, long count, atom* boxes) {
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
-    const WithEdits withedits;
+    const Passage passage(Road::cut);
     // What isn't on the clipboard must not leave the patcher.
     if (const long failed = jpatchercontroller_copyboxes(x, count, boxes, 0))
         return failed;
@@ -136,6 +140,23 @@ void jpatchercontroller_processnewgroups(void* controller) {
     record_new_groups(self(controller));
 }
 
+// Copied controls play what they show, as when their patcher is opened: else a switch would be on
+// while its clock stands still. By their names, as that may free any of them.
+static void play_controls(_jpatcher* patcher, const std::vector<atom>& boxes) {
+    std::vector<symbol*> ids;
+    for (const atom& each : boxes)
+        if (jbox_get_object(each.value.as_obj) == each.value.as_obj)
+            ids.push_back(jbox_get_id(each.value.as_obj));
+    const bool begins = loadbang_suspend() > 1; // the patcher, which tells them then
+    loadbang_resume();
+    const WalkedPatcher walked(patcher);
+    for (symbol* const id : begins ? std::vector<symbol*>() : ids)
+        if (_jbox* const box = walked.there() ? jpatcher_getboxfromid(patcher, id) : nullptr)
+            if (const method play =
+                    object_classname(box) == "preset"_sym ? nullptr : zgetfn(box, "loadbang"_sym))
+                play(box);
+}
+
 long jpatchercontroller_pastefromdictionary(void* controller, _dictionary* d, long bits) {
     auto* const x = self(controller);
     const Transaction step(x, begin_step, "pastefromdictionary"_sym, "pastefromdictionary");
@@ -150,6 +171,8 @@ long jpatchercontroller_pastefromdictionary(void* controller, _dictionary* d, lo
     jboxgroup_beginlognewgroups();
     const long result = jpatcher_pastefromdictionary(x->patcher, group ? group : d);
     made.process(bits);
+    if (!is_replaying(x))
+        play_controls(x->patcher, made.get());
     jpatchercontroller_processnewgroups(x);
     jboxgroup_endlognewgroups();
     if (group)

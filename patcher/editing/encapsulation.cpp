@@ -1,11 +1,12 @@
 // Packing boxes into a new subpatcher, and unpacking one again. All cords stay: one that led into
 // or out of the boxes goes through an inlet or an outlet.
 
+#include "patcher/editing/encapsulation.h"
+
 #include "kernel/containers/dictionaryparts.h"
-#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
-#include "patcher/boxes/goingon.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
@@ -43,8 +44,6 @@ constexpr double port_room = 11; // on the new box, so that the mouse can aim at
 constexpr long bits = NEWOBJECTS_TOFRONT | NEWOBJECTS_SELECT;
 
 namespace {
-using Record = Owned<_dictionary>;
-
 struct End {
     _jbox* box;
     long port;
@@ -65,13 +64,13 @@ struct Port {
     using Place = std::tuple<double, double, long>;
     std::pair<Place, Place> place; // of the leftmost cord: its end inside, then the other
     std::set<End> ends;            // inside
+    symbol* id = nullptr;          // of its box there
 };
 } // namespace
 
 // --- Records
 
-// The dictionaries in a list of "boxes" or "lines", without what is around each.
-static std::vector<_dictionary*> records_in(_dictionary* d, symbol* list, symbol* each) {
+std::vector<_dictionary*> records_in(_dictionary* d, symbol* list, symbol* each) {
     std::vector<_dictionary*> records;
     for (_dictionary* const holder : dictionaries_in(d, list))
         if (_dictionary* const record = dictionary_in(holder, each))
@@ -105,7 +104,7 @@ static void set_end(_dictionary* line, symbol* end, symbol* id, long port) {
     dictionary_appendatoms(line, end, 2, atoms);
 }
 
-static Record wrapped(symbol* key, Record record) {
+Record wrapped(symbol* key, Record record) {
     Record around(dictionary_new());
     dictionary_appenddictionary(around.get(), key, record.release());
     return around;
@@ -166,7 +165,7 @@ static void make(jpatchercontroller* x, std::vector<Record>& boxes, std::vector<
 
 // --- Cords
 
-static std::vector<_jpatchline*> lines_of(const _jpatcher* patcher) {
+std::vector<_jpatchline*> lines_of(const _jpatcher* patcher) {
     std::vector<_jpatchline*> all;
     for (const linklistelem* e = patcher->lines ? patcher->lines->head : nullptr; e; e = e->next)
         if (auto* const line = (_jpatchline*)e->thing; line && line->box1 && line->box2)
@@ -219,7 +218,8 @@ static std::vector<Port> ports_for(const std::vector<Crossing>& crossings, bool 
         const End& inside = outlets ? each.from : each.to;
         const End& outside = outlets ? each.to : each.from;
         const std::pair place(place_of(inside, outlets), place_of(outside, !outlets));
-        Port& port = found.try_emplace(each.shared, Port{each.shared, place, {}}).first->second;
+        Port& port =
+            found.try_emplace(each.shared, Port{each.shared, place, {}, nullptr}).first->second;
         port.place = std::min(port.place, place);
         port.ends.insert(inside);
     }
@@ -231,17 +231,16 @@ static std::vector<Port> ports_for(const std::vector<Crossing>& crossings, bool 
     return ports;
 }
 
-static void add_ports(_dictionary* d, const std::vector<Port>& ports, bool outlets, double dx,
-                      double y) {
+static void add_ports(_dictionary* d, std::vector<Port>& ports, bool outlets, double dx, double y) {
     std::vector<Record> boxes, lines;
     const std::set<symbol*> used = used_ids(d); // packed boxes may be such ports themselves
     int number = 0;
     double least = 10;
-    for (const Port& port : ports) {
+    for (Port& port : ports) {
         const double place = std::get<0>(port.place.first);
         const double x = std::max(std::round(place + dx - port_size / 2), least);
         least = x + port_step;
-        symbol* id;
+        symbol*& id = port.id;
         do
             id = gensym(((outlets ? "obj-out-" : "obj-in-") + std::to_string(++number)).c_str());
         while (used.contains(id));
@@ -262,10 +261,16 @@ static void add_ports(_dictionary* d, const std::vector<Port>& ports, bool outle
     append_records(d, "lines"_sym, std::move(lines));
 }
 
-static long index_of(const std::vector<Port>& ports, const End& shared) {
-    return std::find_if(ports.begin(), ports.end(),
-                        [&](const Port& port) { return port.shared == shared; }) -
-           ports.begin();
+// By the id of its box: inlets and outlets that are packed may lie to the left of it.
+static void set_end(_dictionary* line, symbol* end, symbol* box, const std::vector<Port>& ports,
+                    const End& shared) {
+    const auto port = std::find_if(ports.begin(), ports.end(),
+                                   [&](const Port& each) { return each.shared == shared; });
+    atom atoms[3];
+    atom_setsym(atoms, box);
+    atom_setlong(atoms + 1, port - ports.begin());
+    atom_setsym(atoms + 2, port->id);
+    dictionary_appendatoms(line, end, 3, atoms);
 }
 
 // Boxes follow the patcher in what they don't set themselves: packed ones keep their look.
@@ -278,7 +283,7 @@ static void append_looks(_jpatcher* x, _dictionary* d) {
 }
 
 static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
-    const GoingOn goingon;
+    const Passage passage(Road::across);
     std::vector<atom> boxes;
     std::set<_jbox*> packed;
     _rect around{};
@@ -309,8 +314,7 @@ static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom
                 {line, to, {line->box1, line->outletnum}, {line->box2, line->inletnum}, {}});
     }
     share_ports(crossings);
-    const std::vector<Port> inlets = ports_for(crossings, false);
-    const std::vector<Port> outlets = ports_for(crossings, true);
+    std::vector<Port> inlets = ports_for(crossings, false), outlets = ports_for(crossings, true);
     const double dx = room - around.x, dy = room + port_size - around.y;
     move_records(content, dx, dy);
     add_ports(content, inlets, false, dx, 20);
@@ -339,14 +343,18 @@ static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom
         if (!d)
             continue;
         if (each.in)
-            set_end(d, "destination"_sym, id, index_of(inlets, each.shared));
+            set_end(d, "destination"_sym, id, inlets, each.shared);
         else
-            set_end(d, "source"_sym, id, index_of(outlets, each.shared));
+            set_end(d, "source"_sym, id, outlets, each.shared);
         cords.push_back(std::move(record));
     }
     made.push_back(wrapped("box"_sym, std::move(box)));
 
+    BoxIds ids;
+    for (const _jbox* const each : packed)
+        ids[each->id] = each->id;
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
+    const RecordedCrossing crossing(x, false, id, ids, {-dx, -dy});
     jpatchercontroller_removeobjects(x, (long)boxes.size(), boxes.data());
     make(x, made, cords);
     return KERR_NONE;
@@ -354,7 +362,7 @@ static long encapsulate(jpatchercontroller* x, symbol* message, long count, atom
 
 // --- Unpacking
 
-static _jpatcher* subpatcher_of(_jbox* box) {
+_jpatcher* packed_patcher(_jbox* box) {
     void* const held =
         box && object_classname(box) == "newobj"_sym ? jbox_get_object(box) : nullptr;
     return held && jpatcher_is_patcher(held) && jnewobj_containspatcher((_jnewobj*)box)
@@ -363,7 +371,7 @@ static _jpatcher* subpatcher_of(_jbox* box) {
 }
 
 long jpatchercontroller_candeencapsulate(void* controller, void* box) {
-    return controller && subpatcher_of((_jbox*)box) != nullptr;
+    return controller && packed_patcher((_jbox*)box) != nullptr;
 }
 
 static bool is_port(const _jbox* box) {
@@ -375,70 +383,47 @@ static long index_of_port(_jbox* port) {
     return (long)object_method(port, "getindex"_sym) - 1;
 }
 
-// Under the boxes' new names.
-static void group_again(jpatchercontroller* x, const boxgroups& groups,
-                        const std::map<symbol*, symbol*>& ids) {
-    for (const std::vector<atom>& group : groups) {
-        std::vector<atom> members;
-        for (const atom& old : group)
-            if (const auto found = ids.find(atom_getsym(&old)); found != ids.end())
-                atom_setsym(&members.emplace_back(), found->second);
-        jpatchercontroller_jboxgroup_create(x, (long)members.size(), members.data());
-    }
+std::vector<_jbox*> packed_boxes(const _jpatcher* inner, const BoxIds& known) {
+    std::vector<_jbox*> boxes; // in the order of their records
+    for (const linklistelem* e = inner->boxes->tail; e; e = e->prev)
+        if (auto* const each = (_jbox*)e->thing;
+            each && (!is_port(each) || known.contains(each->id)))
+            boxes.push_back(each);
+    return boxes;
 }
 
-static long deencapsulate(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
-    const GoingOn goingon;
-    _jbox* const box = count == 1 ? jpatcher_boxfromatom(x->patcher, atoms) : nullptr;
-    _jpatcher* const inner = subpatcher_of(box);
-    atom packed;
-    atom_setobj(&packed, box);
-    if (!inner || jpatchercontroller_checkdebugstack(x, 1, &packed, "deencapsulate"))
-        return KERR_GENERIC;
-    std::vector<atom> boxes; // in the order of their records
+// No new id is that of another one of these boxes: some refer to each other by them, as presets do.
+static BoxIds choose_ids(_jpatcher* around, const std::vector<_jbox*>& boxes) {
+    BoxIds ids;
     std::set<symbol*> taken;
-    _pt corner{INFINITY, INFINITY};
-    for (const linklistelem* e = inner->boxes->tail; e; e = e->prev)
-        if (auto* const each = (_jbox*)e->thing; each && !is_port(each)) {
-            atom_setobj(&boxes.emplace_back(), each);
-            taken.insert(each->id);
-            corner = {std::min(corner.x, each->patching_rect.x),
-                      std::min(corner.y, each->patching_rect.y)};
-        }
-    _dictionary* found = nullptr;
-    if (!boxes.empty() && jpatchercontroller_copytodictionary(inner->controller, (long)boxes.size(),
-                                                              boxes.data(), &found))
-        return KERR_GENERIC;
-    const Record content(found);
-    const std::vector<_dictionary*> records = records_in(found, "boxes"_sym, "box"_sym);
-    if (records.size() != boxes.size())
-        return KERR_GENERIC;
-    if (found)
-        move_records(found, box->patching_rect.x - corner.x, box->patching_rect.y - corner.y);
-
-    // The names of boxes are those of their patcher. No new one is an old one of another box.
-    // Records don't have to hold them, as objects write what they like.
-    std::map<symbol*, symbol*> ids;
-    std::vector<Record> made, cords;
-    for (size_t i = 0; i < boxes.size(); ++i) {
-        symbol*& id = ids[((_jbox*)atom_getobj(&boxes[i]))->id];
-        do
-            id = jpatcher_newobjid(x->patcher);
-        while (taken.contains(id));
-        dictionary_appendsym(records[i], "id"_sym, id);
-        made.push_back(wrapped("box"_sym, Record(dictionary_clone(records[i]))));
+    for (const _jbox* const box : boxes)
+        taken.insert(box->id);
+    for (const _jbox* const box : boxes) {
+        symbol* id = box->id;
+        while (jpatcher_getboxfromid(around, id) || (id != box->id && taken.contains(id)))
+            id = jpatcher_newobjid(around);
+        ids[box->id] = id;
     }
-    for (_dictionary* const each : records_in(found, "lines"_sym, "patchline"_sym)) {
-        Record line(dictionary_clone(each));
-        for (symbol* const end : {"source"_sym, "destination"_sym}) {
-            long size = 0;
-            atom* values = nullptr;
-            if (!dictionary_getatoms(each, end, &size, &values) && size > 1)
-                set_end(line.get(), end, ids[atom_getsym(values)], atom_getlong(values + 1));
-        }
-        cords.push_back(wrapped("patchline"_sym, std::move(line)));
-    }
+    return ids;
+}
 
+std::vector<Record> cords_among(const _jpatcher* inner, const BoxIds& ids) {
+    std::vector<Record> cords;
+    for (_jpatchline* const line : lines_of(inner)) {
+        const auto from = ids.find(line->box1->id), to = ids.find(line->box2->id);
+        if (from == ids.end() || to == ids.end())
+            continue;
+        Record record = record_of((const jpatchercontroller*)inner->controller, line);
+        if (_dictionary* const d = dictionary_in(record.get(), "patchline"_sym)) {
+            set_end(d, "source"_sym, from->second, line->outletnum);
+            set_end(d, "destination"_sym, to->second, line->inletnum);
+            cords.push_back(std::move(record));
+        }
+    }
+    return cords;
+}
+
+std::vector<Record> cords_through(const jpatchercontroller* x, _jbox* box, const BoxIds& ids) {
     // Every way through a port, from its first box to its last.
     struct Way {
         symbol* id;
@@ -446,20 +431,23 @@ static long deencapsulate(jpatchercontroller* x, symbol* message, long count, at
     };
     std::map<long, std::vector<Way>> behind, before; // by inlet, by outlet
     std::vector<std::pair<long, long>> through;      // from an inlet straight to an outlet
-    for (const _jpatchline* const line : lines_of(inner)) {
-        const bool from = is_port(line->box1), to = is_port(line->box2);
+    for (const _jpatchline* const line : lines_of(packed_patcher(box))) {
+        const auto inner1 = ids.find(line->box1->id), inner2 = ids.find(line->box2->id);
+        const bool from = inner1 == ids.end(), to = inner2 == ids.end();
         if (from && to)
             through.emplace_back(index_of_port(line->box1), index_of_port(line->box2));
         else if (from)
-            behind[index_of_port(line->box1)].push_back({ids[line->box2->id], line->inletnum});
+            behind[index_of_port(line->box1)].push_back({inner2->second, line->inletnum});
         else if (to)
-            before[index_of_port(line->box2)].push_back({ids[line->box1->id], line->outletnum});
+            before[index_of_port(line->box2)].push_back({inner1->second, line->outletnum});
     }
+    const std::vector<_jpatchline*> around = lines_of(x->patcher);
     for (const auto& [inlet, outlet] : through)
-        for (const _jpatchline* const line : lines_of(x->patcher))
+        for (const _jpatchline* const line : around)
             if (line->box1 == box && line->box2 != box && line->outletnum == outlet)
                 behind[inlet].push_back({line->box2->id, line->inletnum});
-    for (_jpatchline* const line : lines_of(x->patcher)) {
+    std::vector<Record> cords;
+    for (_jpatchline* const line : around) {
         const bool in = line->box2 == box, out = line->box1 == box;
         if (in == out)
             continue;
@@ -471,10 +459,77 @@ static long deencapsulate(jpatchercontroller* x, symbol* message, long count, at
             }
         }
     }
+    return cords;
+}
 
+// Under the boxes' new names.
+static void group_again(jpatchercontroller* x, const boxgroups& groups, const BoxIds& ids) {
+    for (const std::vector<atom>& group : groups) {
+        std::vector<atom> members;
+        for (const atom& old : group)
+            if (const auto found = ids.find(atom_getsym(&old)); found != ids.end())
+                atom_setsym(&members.emplace_back(), found->second);
+        jpatchercontroller_jboxgroup_create(x, (long)members.size(), members.data());
+    }
+}
+
+static long deencapsulate(jpatchercontroller* x, symbol* message, long count, atom* atoms) {
+    const Passage passage(Road::across);
+    _jbox* const box = count == 1 ? jpatcher_boxfromatom(x->patcher, atoms) : nullptr;
+    _jpatcher* const inner = packed_patcher(box);
+    atom packed;
+    atom_setobj(&packed, box);
+    if (!inner || jpatchercontroller_checkdebugstack(x, 1, &packed, "deencapsulate"))
+        return KERR_GENERIC;
+    const std::vector<_jbox*> found = packed_boxes(inner, {});
+    std::vector<atom> boxes(found.size());
+    _pt corner{INFINITY, INFINITY};
+    for (size_t i = 0; i < found.size(); ++i) {
+        atom_setobj(&boxes[i], found[i]);
+        corner = {std::min(corner.x, found[i]->patching_rect.x),
+                  std::min(corner.y, found[i]->patching_rect.y)};
+    }
+    _dictionary* copied = nullptr;
+    if (!boxes.empty() && jpatchercontroller_copytodictionary(inner->controller, (long)boxes.size(),
+                                                              boxes.data(), &copied))
+        return KERR_GENERIC;
+    const Record content(copied);
+    const std::vector<_dictionary*> records = records_in(copied, "boxes"_sym, "box"_sym);
+    if (records.size() != boxes.size())
+        return KERR_GENERIC;
+    const _pt by = found.empty()
+                       ? _pt{}
+                       : _pt{box->patching_rect.x - corner.x, box->patching_rect.y - corner.y};
+    if (copied)
+        move_records(copied, by.x, by.y);
+
+    // Records don't have to hold the ids, as objects write what they like.
+    const BoxIds ids = choose_ids(x->patcher, found);
+    std::vector<Record> made, cords;
+    for (size_t i = 0; i < found.size(); ++i) {
+        dictionary_appendsym(records[i], "id"_sym, ids.at(found[i]->id));
+        made.push_back(wrapped("box"_sym, Record(dictionary_clone(records[i]))));
+    }
+    for (_dictionary* const each : records_in(copied, "lines"_sym, "patchline"_sym)) {
+        Record line(dictionary_clone(each));
+        for (symbol* const end : {"source"_sym, "destination"_sym}) {
+            long size = 0;
+            atom* values = nullptr;
+            if (!dictionary_getatoms(each, end, &size, &values) && size > 1)
+                set_end(line.get(), end, ids.at(atom_getsym(values)), atom_getlong(values + 1));
+        }
+        cords.push_back(wrapped("patchline"_sym, std::move(line)));
+    }
+    for (Record& each : cords_through(x, box, ids))
+        cords.push_back(std::move(each));
     const boxgroups groups = boxgroups_around(inner, (long)boxes.size(), boxes.data());
 
     const Transaction step(x, jpatchercontroller_begintransaction_command, message);
+    const RecordedCrossing crossing(x, true, box->id, ids, by);
+    if (copied) { // boxes follow them by name
+        long conflicts = 0;
+        jpatcher_definestylesfromdictionary(x->patcher, copied, &conflicts);
+    }
     jpatchercontroller_removeobjects(x, 1, &packed);
     make(x, made, cords, ids);
     group_again(x, groups, ids);

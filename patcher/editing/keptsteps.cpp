@@ -1,8 +1,6 @@
 #include "patcher/editing/keptsteps.h"
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/boxes/goingon.h"
-#include "patcher/boxes/restoring.h"
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/patcher.h"
@@ -19,6 +17,7 @@ namespace {
 struct KeptSteps {
     undomanager* undo = nullptr; // once the patcher is gone, until another one takes it
     long savedserial = 0;
+    bool changed = false; // in a way that no step tells
     ~KeptSteps() { object_free(undo); }
 };
 
@@ -71,8 +70,7 @@ static bool rests(const jpatchercontroller* x) {
 
 void steps_append(const _jpatcher* x, _dictionary* d) {
     const auto* const controller = (const jpatchercontroller*)x->controller;
-    if (!Restoring::isOn() || !GoingOn::isOn() || !controller || !rests(controller) ||
-        !has_steps(controller->undo) || editorlog_isread())
+    if (!controller || !rests(controller) || !has_steps(controller->undo) || editorlog_isread())
         return;
     undomanager* const undo = controller->undo;
     if (!undo->reference)
@@ -93,6 +91,7 @@ void steps_keep(jpatchercontroller* x) {
     if (steps.use_count() == 1 || !rests(x)) // no record is left that refers to them
         return;
     steps->savedserial = x->patcher->savedserial;
+    steps->changed = x->contentschanged;
     steps->undo = std::exchange(x->undo, nullptr);
 }
 
@@ -109,7 +108,7 @@ static void give_steps(const _linklist* stack, jpatchercontroller* to) {
 void steps_take(_jpatcher* x, _dictionary* d) {
     auto* const controller = (jpatchercontroller*)x->controller;
     void* found = nullptr;
-    if (!Restoring::isOn() || dictionary_getobject(d, "##steps##"_sym, &found) ||
+    if (dictionary_getobject(d, "##steps##"_sym, &found) ||
         object_class(found) != reference_class() || !controller || !rests(controller) ||
         has_steps(controller->undo))
         return;
@@ -122,6 +121,7 @@ void steps_take(_jpatcher* x, _dictionary* d) {
     undo->owner = &controller->header;
     undo->reference = (object*)stepsreference_clone(reference);
     x->savedserial = steps.savedserial;
+    controller->contentschanged = steps.changed;
     for (const _linklist* stack : {undo->undostack, undo->redostack})
         give_steps(stack, controller);
 }

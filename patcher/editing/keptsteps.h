@@ -9,11 +9,11 @@ struct _dictionary;
 struct _jpatcher;
 struct jpatchercontroller;
 
-// To the record of the patcher, when undo will make it from there (see Restoring and GoingOn).
+// To what goes along with the patcher's box (see passage.h).
 void steps_append(const _jpatcher* x, _dictionary* d);
 // The controller goes.
 void steps_keep(jpatchercontroller* x);
-// Into a patcher that was made from the record. Does nothing when it held other contents at last.
+// Into the patcher that took its place. Does nothing when it held other contents at last.
 void steps_take(_jpatcher* x, _dictionary* d);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -9,7 +9,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
 #include "patcher/boxes/box.h"
-#include "patcher/boxes/goingon.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/boxes/restoring.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/keptcord.h"
@@ -79,7 +79,7 @@ static std::vector<StackedBox> in_stack(_jpatcher* patcher, long count, const at
 // {"box": ...}, {"box": ...}...
 static void describe(const std::vector<StackedBox>& boxes, Arguments& records) {
     const Restoring restoring;
-    const GoingOn goingon;
+    const Passage passage(Road::back);
     constexpr size_t soon = 2, later = 4;
     for (size_t i = 0; i < boxes.size(); ++i) {
         if (i + later < boxes.size())
@@ -101,12 +101,16 @@ static void describe(const std::vector<StackedBox>& boxes, Arguments& records) {
     }
 }
 
+Arguments describe_records(const jpatchercontroller* x, long count, const atom* boxes) {
+    Arguments records;
+    describe(in_stack(x->patcher, count, boxes), records);
+    return records;
+}
+
 // What is recorded of boxes: "newobjects" bits, {"box": ...}, {"box": ...}...
 static Arguments describe_boxes(const jpatchercontroller* x, long bits, long count,
                                 const atom* boxes) {
-    Arguments arguments = Arguments().add(bits);
-    describe(in_stack(x->patcher, count, boxes), arguments);
-    return arguments;
+    return Arguments().add(bits).add_all(describe_records(x, count, boxes));
 }
 
 bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* list, long bits,
@@ -498,13 +502,13 @@ static long newobjects(jpatchercontroller* x, symbol*, long count, atom* atoms) 
         const NewBoxes made(x);
         const Making making(x->patcher); // once for all
         const Restoring restoring(bits & NEWOBJECTS_ASTHEYWERE);
-        const GoingOn goingon(bits & NEWOBJECTS_ASTHEYWERE);
+        const Passage passage(bits & NEWOBJECTS_ASTHEYWERE ? Road::back : Road::file);
         for (long i = 1; i < count; ++i)
             jpatcher_newobject(x->patcher, "newobject"_sym, 1, atoms + i, nullptr);
         made.process(bits);
-        // Patchers in them may begin anew, without their steps since the save, or hold edits that
-        // the file doesn't: nobody can tell that all is as it was saved.
-        const std::vector<atom> boxes = is_replaying(x) ? made.get() : std::vector<atom>();
+        // After a crash, patchers in them begin without their steps since the save, or hold edits
+        // that the file doesn't: nobody can tell that all is as it was saved.
+        const std::vector<atom> boxes = editorlog_isread() ? made.get() : std::vector<atom>();
         for (const atom& box : boxes)
             if (const _jpatcher* const inner =
                     jpatcher_subpatcherfrombox_withindex(box.value.as_obj, 0))

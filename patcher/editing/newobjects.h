@@ -35,6 +35,9 @@ void forget_waitingboxes(const void* owner); // a step or a controller that goes
 bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* list, long bits,
                 long count, const atom* boxes);
 
+// {"box": ...}, {"box": ...}..., as boxes are now, for "newobjects".
+Arguments describe_records(const jpatchercontroller* x, long count, const atom* boxes);
+
 // For the message "newoutercords": of each inlet and outlet among the boxes that has cords outside.
 std::vector<Arguments> describe_outer_cords(const jpatchercontroller* x, long count,
                                             const atom* boxes);

@@ -2,7 +2,7 @@
 // patcher goes on, also with edits that its file doesn't hold.
 
 #include "kernel/object/symbol_literal.h"
-#include "patcher/boxes/goingon.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/dictionary.h"
@@ -28,15 +28,15 @@ long jpatcher_transform_tobpatcher(_jpatcher* x, symbol*, _dictionary** result) 
     _dictionary* const d = *result = x->box ? new_record() : nullptr;
     if (!d)
         return KERR_GENERIC;
-    const GoingOn goingon;
+    const Passage passage(Road::across);
     dictionary_appendsym(d, "zubclass"_sym, "bpatcher"_sym);
     if (x->path) {
         dictionary_appendsym(d, "name"_sym, x->name);
-        save_progress(&x->header, d, "progress"_sym);
     } else {
         dictionary_appendlong(d, "embed"_sym, 1);
         jpatcher_appendtodictionary(x, d);
     }
+    passage_take(x->box, d);
     long count = 0;
     atom* atoms = nullptr;
     if (!atom_setparse(&count, &atoms, text_of(x)) && count > 1)
@@ -49,7 +49,7 @@ long jpatcher_transform_tosubpatcher(_jpatcher* x, symbol*, _dictionary** result
     _dictionary* const d = *result = new_record();
     if (!d)
         return KERR_GENERIC;
-    const GoingOn goingon;
+    const Passage passage(Road::across);
     dictionary_appendsym(d, "zubclass"_sym, "newobj"_sym);
     dictionary_appendstring(d, "text"_sym, (std::string("patcher ") + text_of(x)).c_str());
     jpatcher_appendtodictionary(x, d);

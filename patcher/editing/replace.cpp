@@ -7,7 +7,7 @@
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
-#include "patcher/boxes/goingon.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/moverecords.h"
 #include "patcher/editing/newobjects.h"

@@ -133,6 +133,26 @@ static void record_typing(jpatchercontroller* x, _jbox* box, std::vector<atom> m
     append_undo(x, "removeobjects"_sym, Arguments().add_monikers(x, count, made.data()));
 }
 
+// A message may have set another text since: the other direction brings back the present one.
+static void refresh_text(const jpatchercontroller* x, _jbox* box) {
+    undoable_command* const running = undomanager_currentcommand(x->undo);
+    if (!running || !box->textfield)
+        return;
+    const _linklist* const records =
+        undomanager_insideundo(x->undo) ? running->do_list : running->undo_list;
+    for (const linklistelem* e = records->head; e; e = e->next) {
+        const auto* const each = (const invocation*)e->thing;
+        if (each->message != "entertext"_sym || each->count < 3 ||
+            object_from_atom(x, each->atoms) != box)
+            continue;
+        atom* const text = each->atoms + 2;
+        if (text->type == ATYPE_OBJ) // after a crash it is a symbol
+            object_free(text->value.as_obj);
+        atom_setobj(text, string_new((const char*)object_method(box->textfield, "getptr"_sym)));
+        return;
+    }
+}
+
 static long entertext(jpatchercontroller* x, symbol*, long count, atom* atoms) {
     _jbox* box = count < 2 ? nullptr : jpatcher_boxfromatom(x->patcher, atoms);
     if (!box)
@@ -150,6 +170,8 @@ static long entertext(jpatchercontroller* x, symbol*, long count, atom* atoms) {
     }
     x->typedbox = nullptr;
     const NewBoxes made(x);
+    if (is_replaying(x))
+        refresh_text(x, box);
     if (count > 2) {
         const std::string text = atomisstring(atoms + 2)
                                      ? string_getptr((_string*)atoms[2].value.as_obj)

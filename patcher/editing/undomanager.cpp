@@ -6,6 +6,7 @@
 #include "patcher/editing/controller.h"
 #include "patcher/editing/corners.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/encapsulation.h"
 #include "patcher/editing/newobjects.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
@@ -276,10 +277,13 @@ static long run_top(undomanager* x, _linklist* from, _linklist* to, int8_t& insi
     if (!command)
         return KERR_GENERIC;
     editorlog_willrun((jpatchercontroller*)x->owner, command, &inside == &x->insideundo);
+    if (to == x->redostack)
+        crossing_fallsbehind(top(to));
     ++inside;
     ++x->runs;
     undoable_command* const outer = std::exchange(x->current, command);
     run(command);
+    crossing_ends();
     x->current = outer;
     --inside;
     corners_followboxes();

@@ -1,14 +1,16 @@
 // When the file of a patcher changes on disk, all boxes that show it take the new one; a patcher
 // with unsaved edits keeps them and says so.
 #include "kernel/object/symbol_literal.h"
+#include "parameters/mapping.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/waitingcords.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/saving/dependencies.h"
-#include "patcher/saving/recoveryrecords.h"
 #include "patcher/views/obtrusiveerrors.h"
+#include "patcher/walkedpatcher.h"
 #include "zub/eventcontext.h"
 #include "zub/jbox.h"
 #include "zub/legacy.h"
@@ -17,14 +19,33 @@
 #include "zub/path.h"
 #include "zub/typedmess.h"
 
+// Around the making of what a box shows from a newer file. Its cords and mappings wait for it.
+namespace {
+class Rereading {
+public:
+    Rereading(void* patcher, _jbox* box)
+        : top(jpatcher_get_toppatcher(patcher)), walked(top), cords(box) {}
+    ~Rereading() {
+        if (walked.there())
+            parameter_map_settle(top);
+    }
+    Rereading(const Rereading&) = delete;
+
+private:
+    _jpatcher* const top;
+    const WalkedPatcher walked;
+    const WaitingCords cords;
+    const Passage passage{Road::reread};
+};
+} // namespace
+
 long jpatcher_pupdate(void* patcher, void* owner) {
     auto* x = (_jpatcher*)patcher;
     if (!x || !owner)
         return 0;
     const t_pathid before = path_getdefault();
     path_setdefault((t_pathid)x->path, 0);
-    const KeptWindows windows(x);
-    const WaitingCords cords(x->box);
+    const Rereading rereading(x, x->box);
     eventcontext_begin(EVENTCONTEXT_UNKNOWN, EVENTVARIANT_NONE, nullptr,
                        jpatcher_get_toppatcher(x));
     object_method(owner, "pupdate"_sym, owner, x); // may free both
@@ -63,7 +84,7 @@ void jpatcher_classupdate_iterfun(symbol* filename, _jbox* box) {
     while (auto* x = update ? (_jpatcher*)object_subpatcher(inside, &index, nullptr) : nullptr) {
         if ((x->filename != filename && x->displayname != filename) || x->editedabstraction)
             continue;
-        const WaitingCords cords(box);
+        const Rereading rereading(box->patcher, box);
         update(inside, box, x);
         if (context->object != box || jbox_get_object(box) != inside)
             break;

@@ -6,13 +6,14 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/object/watch.h"
 #include "parameters/mapping.h"
 #include "parameters/parameters.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/editing/keptsteps.h"
 #include "patcher/functions.h"
 #include "patcher/loadbangs.h"
 #include "patcher/patcher.h"
@@ -203,7 +204,6 @@ long jpatcher_fromdictionary(void* patcher, _dictionary* d) {
     jpatcher_toolbarmods_fromdictionary(x, d);
     jpatcher_keepentries(x, d);
     read_contents(x, d, true);
-    steps_take(x, d);
     if (imprint && preferences_getlong("imprint_setdefaults"))
         set_defaults(x);
     object_obex_chuck(x, "###box###"_sym);
@@ -387,7 +387,6 @@ void jpatcher_replacecontents(_jpatcher* x, _dictionary* whole) {
     jpatcher_stylecolors_fromdictionary(x, d);
     jpatcher_replacetoolbarmods(x, d);
     jpatcher_pastefromdictionary(x, d);
-    steps_take(x, d);
 }
 
 long jpatcher_newpatchline(void* patcher, symbol*, long argc, atom* argv, atom* result) {
@@ -516,7 +515,10 @@ static long make_box(_jpatcher* x, _dictionary* record, atom* result) {
             jbox_keepentries(box, record);
         jpatcher_finishnewbox(x, box);
     }
-    atom_setobj(result, box);
+    const ObjectWatch there(box);
+    if (box)
+        passage_give(box, record);
+    atom_setobj(result, there.x);
     return 0;
 }
 

@@ -227,10 +227,8 @@ void openeditors_bringback(object* owner, _dictionary* progress) {
     const char* text = nullptr;
     if (dictionary_getstring(progress, "##typed##"_sym, &text))
         return;
-    void* const front = interface_gettopwindow();
+    const AppearBehind behind;
     type_for_object(owner, text);
-    if (front) // somebody works there
-        object_method(front, "stayinfront"_sym);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -16,7 +16,7 @@ long openeditors_append(_jpatcher* document, _dictionary* d);
 // Opens editors for them.
 void openeditors_restore(_jpatcher* document, _dictionary* d);
 
-// The same where an edit makes an object anew, which takes its editor with it (see goingon.h): the
+// The same where an edit makes an object anew, which takes its editor with it (see passage.h): the
 // text goes along in what the object goes on with. False when there is none.
 bool openeditors_keep(object* owner, _dictionary* progress);
 void openeditors_bringback(object* owner, _dictionary* progress);

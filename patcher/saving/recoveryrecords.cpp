@@ -6,7 +6,6 @@
 #include "kernel/checks.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
-#include "kernel/object/watch.h"
 #include "kernel/upcalls.h"
 #include "packages/project.h"
 #include "patcher/boxes/boxpath.h"
@@ -241,36 +240,18 @@ static bool jpatcher_restoreviewsfromzubworkspace(_jpatcher* x, _dictionary* d) 
     return true;
 }
 
-long KeptWindows::add(_jpatcher* x, KeptWindows* kept) {
-    const symbol* const path = jpatcher_get_boxpath(x);
-    _dictionary* const d = given(path) ? new_record() : nullptr;
-    if (!d)
-        return 0;
-    append_views(x, d);
-    if (dictionary_hasentry(d, "views"_sym))
-        kept->entries.push_back({path->name, d});
-    else
-        object_free(d);
-    return 0;
-}
-
-KeptWindows::KeptWindows(_jpatcher* x)
-    : top(jpatcher_get_toppatcher(x)), walked(top), front(interface_gettopwindow()) {
+void windows_keep(_jpatcher* x, _dictionary* d) {
     main_thread_only();
-    jpatcher_traverse(x, (method)add, this, nullptr);
+    append_views(x, d);
 }
 
-KeptWindows::~KeptWindows() {
-    if (entries.empty())
+void windows_bringback(_jpatcher* x, _dictionary* d) {
+    main_thread_only();
+    if (!dictionary_hasentry(d, "views"_sym) || view_outside_box(x) ||
+        jpatcher_get_dontshowsubpatcher())
         return;
-    for (const entry& each : entries) {
-        _jpatcher* const x = walked.there() ? patcher_at(top, each.path) : nullptr;
-        if (x && !view_outside_box(x))
-            jpatcher_restoreviewsfromzubworkspace(x, each.views);
-        object_free(each.views);
-    }
-    if (front)
-        object_method(front.x, "stayinfront"_sym);
+    const AppearBehind behind;
+    jpatcher_restoreviewsfromzubworkspace(x, d);
 }
 
 // The box around it has just made it from its file, which is older than what its log holds. No cord

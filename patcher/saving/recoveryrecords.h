@@ -2,12 +2,7 @@
 // of their unsaved edits. Main thread.
 #pragma once
 
-#include "kernel/object/watch.h"
-#include "patcher/walkedpatcher.h"
 #include "zub/jpatcher.h"
-
-#include <string>
-#include <vector>
 
 extern "C" {
 // Of a document with a window; else nothing is added.
@@ -22,27 +17,11 @@ void jpatcher_restorefromzubworkspace_initpatcher(_jpatcher* x, _dictionary* d);
 // Each new patcher inside another one asks whether something is kept for it.
 void jpatcher_restorefromzubworkspace_initsubpatcher(_jpatcher* x);
 void jpatcher_notifyzubworkspacechange(_jpatcher* x);
+
+// The same where the patcher is made anew while the program runs (see patcher/boxes/passage.h). The
+// windows come back behind the one in which somebody works.
+void windows_keep(_jpatcher* x, _dictionary* d);
+void windows_bringback(_jpatcher* x, _dictionary* d);
 }
-
-// The windows of a patcher in a box, and of those inside it, outlast the patcher: while this lives,
-// the box may read its file anew. The window in which somebody works stays in front.
-class KeptWindows {
-public:
-    explicit KeptWindows(_jpatcher* x);
-    ~KeptWindows();
-    KeptWindows(const KeptWindows&) = delete;
-
-private:
-    struct entry {
-        std::string path;
-        struct _dictionary* views;
-    };
-    static long add(_jpatcher* x, KeptWindows* kept);
-
-    _jpatcher* const top;
-    const WalkedPatcher walked;
-    const ObjectWatch front; // the window
-    std::vector<entry> entries;
-};
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -4,10 +4,9 @@
 #include "packages/bundleproperties.h"
 #include "parameters/mapping.h"
 #include "parameters/parameters.h"
-#include "patcher/boxes/goingon.h"
+#include "patcher/boxes/passage.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/cords/jpatchline.h"
-#include "patcher/editing/keptsteps.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/dependencies.h"
@@ -237,17 +236,16 @@ long jpatcher_appendtodictionary(void* patcher, _dictionary* target) {
     const bool visible = view && patcherview_get_visible(view);
     append_identity(x, d);
     jpatcher_appendsettings(x, d);
-    const bool inside = x != s_top || GoingOn::isOn(); // an edit may bring it back in its box
-    if (visible && inside && x->box && !shown_inside_its_box(x))
+    const bool comes = Passage::road() >= Road::reread; // back, in its box and with its windows
+    if (visible && x != s_top && !comes && x->box && !shown_inside_its_box(x))
         dictionary_appendlong(d, "visible"_sym, 1);
     const bool locked = view ? object_attr_getchar(view, "locked"_sym) : x->askedlocked;
-    if (GoingOn::isOn() && !locked)
+    if (comes && !locked)
         dictionary_appendlong(d, "locked"_sym, 0);
     jpatcher_doappendboxestodictionary(x, d, 0);
     jpatcher_doappendlinestodictionary(x, d, 0);
     append_services(x, d);
     jpatcher_appendkeptentries(x, d);
-    steps_append(x, d);
     if (top)
         s_top = nullptr;
     // An incomplete record must not replace a whole file.

@@ -223,6 +223,23 @@ TEST_F(Abstraction, KeepsSettingsThatArentSavedWhenItsBoxComesBack) {
     EXPECT_TRUE(jpatcher_getdirty(staged()));
 }
 
+// Its unsaved edits belong to the version that was there when they were made.
+TEST_F(Abstraction, AsksBeforeItReplacesANewerFile) {
+    _jpatcher* const p = open_chain({"adder 1"});
+    const auto adder = [=] { return inside(box(p, "obj-1")); };
+    object_method(adder(), "allowmod"_sym);
+    atom title, name;
+    atom_setsym(&title, "Adds"_sym);
+    atom_setsym(&name, "obj-1"_sym);
+    jpatchercontroller_setpatcherattr(adder()->controller, "title"_sym, 1, &title);
+    ASSERT_FALSE(jpatcher_filediffers(adder()));
+    write("adder.zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+    jpatchercontroller_removeobjects(p->controller, 1, &name);
+    jpatchercontroller_undo(p->controller);
+    EXPECT_EQ(adder()->title, "Adds"_sym);
+    EXPECT_TRUE(jpatcher_filediffers(adder()));
+}
+
 TEST_F(Abstraction, StaysAPlaceholderInsideItself) {
     write("self.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
         {"box": {"zubclass": "newobj", "id": "obj-1", "text": "self 1", "numinlets": 2}}]}})");

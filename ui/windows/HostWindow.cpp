@@ -2,7 +2,6 @@
 
 #include "ui/windows/childwindows.h"
 
-#include <X11/Xatom.h>
 #include <X11/Xlib.h> // last: its macros have common names
 
 #include <algorithm>
@@ -124,12 +123,7 @@ void HostWindow::addChildWindow(juce::Component& component) const {
         }
     }
     associate_with_window(&component, found);
-    // The keyboard stays where it is when the component appears.
-    constexpr unsigned long never_used = 0;
-    if (const juce::ComponentPeer* const peer = component.getPeer())
-        XChangeProperty(display, (Window)peer->getNativeHandle(),
-                        XInternAtom(display, "_NET_WM_USER_TIME", False), XA_CARDINAL, 32,
-                        PropModeReplace, (const unsigned char*)&never_used, 1);
+    appear_unfocused(component);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -10,6 +10,7 @@
 #include "ui/menus/textfocus.h"
 #include "ui/tooltips.h"
 #include "ui/userinterface.h"
+#include "ui/windows/childwindows.h"
 #include "ui/windows/jwind.h"
 #include "ui/windows/jwind_record.h"
 #include "view/frame/PatcherFrameComponent.h"
@@ -366,10 +367,14 @@ void ZubTopLevelWindow::makeVisible() {
         appearHere();
     }
     setBroughtToFrontOnMouseClick(true);
-    const bool appears = !isVisible();
+    const bool appears = !isVisible(), behind = AppearBehind::isOn();
+    if (appears && behind)
+        appear_unfocused(*this);
     setVisible(true);
     if (floating) // dialogs know then that they have to lie above it
         setTopmost(true);
+    if (behind)
+        return;
     toFront(true);
     if (appears && !floating)
         keep_keyboard(*this);
@@ -427,7 +432,8 @@ void ZubTopLevelWindow::resized() {
 }
 
 void ZubTopLevelWindow::visibilityChanged() {
-    DocumentWindow::visibilityChanged();
+    if (!AppearBehind::isOn()) // it brings the window to the front
+        DocumentWindow::visibilityChanged();
     updateNativeLimits();
 }
 

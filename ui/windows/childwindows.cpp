@@ -3,6 +3,7 @@
 // What the framework's own header of its connection needs, in this order.
 // clang-format off
 #include <X11/Xlib.h>
+#include <X11/Xatom.h>
 #include <X11/Xutil.h>
 #include <X11/extensions/XShm.h>
 #include <X11/extensions/shape.h>
@@ -63,6 +64,18 @@ void activate_window(void* display, unsigned long nativewindow) {
                      .data = {.l = {for_the_user, CurrentTime}}};
     XSendEvent(server, DefaultRootWindow(server), False,
                SubstructureRedirectMask | SubstructureNotifyMask, &event);
+}
+
+void appear_unfocused(juce::Component& window) {
+    const Window own = window_of(&window);
+    Display* const display = own ? connection() : nullptr;
+    if (!display)
+        return;
+    const juce::XWindowSystemUtilities::ScopedXLock lock;
+    constexpr unsigned long never_used = 0;
+    XChangeProperty(display, own, XInternAtom(display, "_NET_WM_USER_TIME", False), XA_CARDINAL, 32,
+                    PropModeReplace, (const unsigned char*)&never_used, 1);
+    XFlush(display);
 }
 
 void MakeParentKeyWindow(juce::Component* child) {

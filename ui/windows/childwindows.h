@@ -12,6 +12,8 @@ void MakeParentKeyWindow(juce::Component* child);
 
 // Asks the window manager to bring a window of any program to the front, with the keyboard.
 void activate_window(void* display, unsigned long nativewindow);
+// Before it becomes visible: it takes no keyboard then, and stays behind the window that has it.
+void appear_unfocused(juce::Component& window);
 // The other window may be one of another program.
 void associate_with_window(juce::Component* child, unsigned long nativewindow);
 

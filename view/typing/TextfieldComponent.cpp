@@ -191,7 +191,8 @@ void TextfieldComponent::initTextEditor(void* view) {
     initTextEditorColors();
     updateComponentBounds();
     resized();
-    updateTextEditorText(view);
+    if (!changed) // else a message has set another text, and what is being typed stays
+        updateTextEditorText(view);
     initialising = false;
 }
 
@@ -392,6 +393,7 @@ void TextfieldComponent::endEdit() {
     const SafePointer<PatcherComponent> shown(&canvas);
     editor->removeListener(this);
     std::unique_ptr<TextfieldTextEditor> ended = std::move(editor);
+    const juce::String typed = ended->getText();
     if (ended->hasKeyboardFocus(true)) // else the framework looks for it among all boxes
         canvas.getContentComponent().grabKeyboardFocus();
     TextfieldTextEditor::retire(std::move(ended));
@@ -399,6 +401,9 @@ void TextfieldComponent::endEdit() {
     updateMouseInterception();
     box.repaint();
     canvas.setCurrentEditBox(nullptr);
+    if (alive && changed &&
+        typed != readable_text((const char*)object_method(getTextfield(), "getptr"_sym)))
+        box.textfieldComponentNotifyTextChanged(typed);
     if (alive)
         enterText();
     if (const method update = shown ? zgetfn(view, "updatefind"_sym) : nullptr)

@@ -7,7 +7,6 @@
 #include "kernel/object/watch.h"
 #include "patcher/boxes/box_attributes.h"
 #include "patcher/boxes/boxclass.h"
-#include "patcher/boxes/goingon.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/startupclasses.h"
 #include "ui/tables/tabletexts.h"
@@ -770,12 +769,6 @@ static void add_attributes(zubclass* c) {
 
 // --- Life
 
-// Files hold the items only.
-static void chooser_jsave(_chooser* x, _dictionary* d) {
-    if (x->shows && GoingOn::isOn())
-        save_progress((object*)x, d, "progress"_sym);
-}
-
 static void chooser_free(_chooser* x) {
     if (object* const player = x->player) {
         chooser_forgetplayer(x);
@@ -844,8 +837,6 @@ static void* chooser_new(symbol*, long count, atom* atoms) {
     measure_rows(x);
     jbox_ready(&x->box);
     chooser_populate(x);
-    if (GoingOn::isOn())
-        take_progress((object*)x, d, "progress"_sym);
     return x;
 }
 
@@ -878,7 +869,6 @@ void chooser_initclass() {
         {"preset", (method)chooser_preset, {}},
         {"getvalueof", (method)chooser_getvalueof},
         {"setvalueof", (method)chooser_setvalueof},
-        {"jsave", (method)chooser_jsave},
         {"notify", (method)chooser_notify},
         {"newpatcherview", (method)chooser_newpatcherview},
         {"freepatcherview", (method)chooser_freepatcherview},

@@ -1,6 +1,6 @@
 #include "files/watching/awaitedfolders.h"
-
 #include "tests/files/support/search.h"
+#include "zub/qelem.h"
 
 using AwaitedFolders = SearchTest;
 
@@ -23,6 +23,12 @@ TEST_F(AwaitedFolders, AreToldOnceWhenTheyCome) {
     write("home/Zub/Packages/Song/readme.txt", "la");
     settle();
     EXPECT_EQ(told, 1);
+    // One that is there already is told soon, never at once: its owner may ask again and again.
+    for (int i = 0; i < 3; ++i)
+        await_folder(path, [&] { ++told; });
+    EXPECT_EQ(told, 1);
+    sched_dequeue();
+    EXPECT_EQ(told, 2);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -4,17 +4,21 @@
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/editing/clipboard.h"
 #include "patcher/editing/newobjects.h"
+#include "patcher/fields.h"
 #include "patcher/functions.h"
 #include "patcher/scripting/scripting.h"
 #include "platform/desktop.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/patcher/support/steps.h"
 #include "tests/support/keptdesktop.h"
+#include "tests/support/objects.h"
 #include "zub/class.h"
 #include "zub/compression.h"
 #include "zub/format.h"
 #include "zub/itm.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/linklist.h"
+#include "zub/outlet.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
@@ -404,6 +408,28 @@ TEST_F(Copying, SplicesOnlyBoxesWithPorts) {
         jpatchercontroller_freesavedselections(x);
         x->view = nullptr;
         EXPECT_EQ(linklist_getsize(p->lines), each.cords);
+    }
+}
+
+// A switch that is on, and the clock behind it that stands still, would be two truths.
+TEST_F(Copying, PlaysWhatCopiedControlsShow) {
+    start_objects();
+    load_shippedboxes();
+    new_box(p, R"({"id": "t", "value": 1, "patching_rect": [10, 10, 24, 24]})", "toggle");
+    new_box(p, R"({"id": "n", "text": "int 5", "patching_rect": [10, 60, 50, 22]})", "newobj");
+    jpatchercontroller_connectobjects(x, box("t"), 0, box("n"), 0, nullptr);
+    const std::vector<atom> all{object_atom(box("t")), object_atom(box("n"))};
+    jpatchercontroller_duplicateboxes(x, 2, all.data());
+    for (const linklistelem* e = jpatcher_boxlist(p)->head; e; e = e->next) {
+        void* const held = jbox_get_object((_jbox*)e->thing);
+        if (object_classname(held) != "int"_sym)
+            continue;
+        receiver* const hears = receiver_new("out");
+        outlet_add(outlet_nth(held, 0), hears);
+        heard();
+        send_text(held, 0, "bang");
+        EXPECT_EQ(heard(), e->thing == box("n") ? "out: int 5" : "out: int 1");
+        object_free(hears);
     }
 }
 

@@ -4,6 +4,7 @@
 //     EDITS_SEED=5 EDITS_COUNT=100000 build/zub_model_tests --gtest_filter='RandomEdits*'
 
 #include "files/paths/writingthread.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/check.h"
@@ -341,6 +342,32 @@ protected:
 
     // --- What has to be the same again
 
+    // What was built in a subpatcher comes out when packing it is undone ("obj-3-obj-7"). Earlier
+    // steps don't know it: neither where it lies in the stack nor how high a font makes it.
+    static void forget_unknown(_dictionary* patcher) {
+        long count = 0;
+        atom* atoms = nullptr;
+        dictionary_getatoms(patcher, "boxes"_sym, &count, &atoms);
+        const auto id_of = [](const atom& a) {
+            symbol* id = ps_;
+            dictionary_getsym(dictionary_in(&a, "box"_sym), "id"_sym, &id);
+            return std::string(id->name);
+        };
+        bool unknown = false;
+        for (long i = 0; i < count; ++i) {
+            _dictionary* const box = dictionary_in(atoms + i, "box"_sym);
+            const std::string id = id_of(atoms[i]);
+            if (id.starts_with("obj-") && isdigit(id[4]) && id.find('-', 4) != id.npos) {
+                unknown = true;
+                forget_entries(box, {"patching_rect"_sym});
+            }
+            forget_unknown(dictionary_in(box, "patcher"_sym));
+        }
+        if (unknown)
+            std::sort(atoms, atoms + count,
+                      [&](const atom& a, const atom& b) { return id_of(a) < id_of(b); });
+    }
+
     // Boxes in their order; cords and groups may come in any.
     std::string file() const {
         _dictionary* const d = dictionary_new();
@@ -355,6 +382,7 @@ protected:
             groups.push_back(::json((_dictionary*)atoms[i].value.as_obj));
         std::sort(groups.begin(), groups.end());
         forget_entries((_dictionary*)patcher, {"boxgroups"_sym});
+        forget_unknown((_dictionary*)patcher);
         jpatcher_sortdictionary(d);
         std::string text = ::json(d);
         // Inlets that lie at one place have no order.

@@ -1,0 +1,459 @@
+#include "patcher/boxes/passage.h"
+
+#include "kernel/checks.h"
+#include "kernel/containers/dictionaryparts.h"
+#include "kernel/object/symbol_literal.h"
+#include "parameters/parameters.h"
+#include "patcher/boxes/box.h"
+#include "patcher/editing/controller.h"
+#include "patcher/editing/keptsteps.h"
+#include "patcher/fields.h"
+#include "patcher/patcher.h"
+#include "patcher/records.h"
+#include "patcher/saving/openeditors.h"
+#include "patcher/saving/patcherfile.h"
+#include "patcher/saving/recoveryrecords.h"
+#include "patcher/walkedpatcher.h"
+#include "zub/atom.h"
+#include "zub/atomlist.h"
+#include "zub/binbuf.h"
+#include "zub/class.h"
+#include "zub/dictionary.h"
+#include "zub/legacy.h"
+#include "zub/linklist.h"
+#include "zub/loader.h"
+#include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+#include <vector>
+
+static int s_roads[(int)Road::across + 1]; // how many are there
+
+Passage::Passage(Road road)
+    : taken(road),
+      behind(road >= Road::reread ? std::make_optional<AppearBehind>() : std::nullopt) {
+    main_thread_only();
+    ++s_roads[(int)road];
+}
+
+Passage::~Passage() {
+    --s_roads[(int)taken];
+}
+
+Road Passage::road() {
+    int road = g_loader_depth ? 0 : (int)Road::across;
+    while (road && !s_roads[road])
+        --road;
+    return (Road)road;
+}
+
+// --- Who crosses
+
+namespace {
+struct Traveller {
+    _jbox* box;
+    bool recorded;  // its own record comes along; else the box is made from a file
+    object* held;   // the object in it, or the box itself
+    _jpatcher* own; // the patcher that its ports belong to; or null
+};
+} // namespace
+
+static Traveller traveller(_jbox* box, bool recorded) {
+    object* const inner = box->firstin;
+    return {box, recorded, (object*)jbox_get_object(box),
+            inner && jpatcher_is_patcher(inner) ? (_jpatcher*)inner : nullptr};
+}
+
+static bool has_file(const Traveller& x) {
+    return x.own && jpatcher_folder(x.own);
+}
+
+static void append_unlessempty(_dictionary* d, symbol* name, _dictionary* record) {
+    if (dictionary_getentrycount(record))
+        dictionary_appenddictionary(d, name, record);
+    else
+        object_free(record);
+}
+
+// --- Unsaved edits of its own file, and the version of it that they belong to
+
+static void append_version(const _jpatcher* x, _dictionary* d) {
+    const FileStamp stamp = peek_record<ReadFile>(x).stamp;
+    atom version[3];
+    atom_setlong(version, stamp.size);
+    atom_setlong(version + 1, stamp.seconds);
+    atom_setlong(version + 2, stamp.nanoseconds);
+    dictionary_appendatoms(d, "##version##"_sym, 3, version);
+}
+
+static FileStamp version_in(_dictionary* d) {
+    long count = 0;
+    atom* version = nullptr;
+    if (dictionary_getatoms(d, "##version##"_sym, &count, &version) || count != 3)
+        return {};
+    return {atom_getlong(version), atom_getlong(version + 1), atom_getlong(version + 2)};
+}
+
+bool save_edits(_jpatcher* x, _dictionary* d) {
+    _dictionary* const whole = jpatcher_folder(x) && jpatcher_getdirty(x) ? new_record() : nullptr;
+    if (!whole)
+        return false;
+    jpatcher_appendtodictionary(x, whole);
+    if (x->editedabstraction)
+        dictionary_appendlong(whole, "allowmod"_sym, 1);
+    append_version(x, whole);
+    return add_record(d, "##edits##"_sym, whole);
+}
+
+void take_edits(_jpatcher* x, _dictionary* d) {
+    _dictionary* const edits = dictionary_in(d, "##edits##"_sym);
+    _dictionary* const whole = edits ? dictionary_clone(edits) : nullptr; // undo may need it again
+    if (!whole)
+        return;
+    const WalkedPatcher walked(x);
+    jpatcher_replacecontents(x, whole);
+    if (walked.there() && dictionary_hasentry(whole, "allowmod"_sym))
+        object_method(x, "allowmod"_sym);
+    if (const FileStamp version = version_in(whole); version && walked.there())
+        record_of<ReadFile>(x).stamp = version; // saving asks when there is a newer one
+    if (walked.there())
+        jpatcher_set_dirty(x, 1);
+    object_free(whole);
+}
+
+static void edits_take(const Traveller& x, _dictionary* d) {
+    const Passage inner(Road::cut);
+    if (has_file(x))
+        save_edits(x.own, d);
+}
+
+static void edits_give(const Traveller& x, _dictionary* d) {
+    if (x.own)
+        take_edits(x.own, d);
+}
+
+// --- What the patcher around keeps of the parameters in a file
+
+static void parameters_take(const Traveller& x, _dictionary* d) {
+    if (has_file(x))
+        if (void* const hub = parameter_get_hub_for_patcher(jpatcher_get_hubholder(x.own), 0))
+            object_method(hub, "appendkept"_sym, x.own, d, (long)(Passage::road() >= Road::cut));
+}
+
+static void parameters_give(const Traveller& x, _dictionary* d) {
+    if (x.own && dictionary_hasentry(d, "##parameters##"_sym))
+        object_method(parameter_get_hub_for_patcher(jpatcher_get_hubholder(x.own), 1),
+                      "takekept"_sym, x.own, d);
+}
+
+// --- What it plays, counts and was told
+
+static void play_take(const Traveller& x, _dictionary* d) {
+    if (const method append = zgetfn(x.held, "appendprogress"_sym))
+        append(x.held, d);
+}
+
+static void play_give(const Traveller& x, _dictionary* d) {
+    if (const method take = zgetfn(x.held, "takeprogress"_sym))
+        take(x.held, d);
+}
+
+// --- What a control shows, if it can be told so without sending it on
+
+static bool shows_value(const Traveller& x) {
+    return x.held == &x.box->header && !x.own && zgetfn(x.held, "getvalueof"_sym) &&
+           zgetfn(x.held, "set"_sym) && !zgetfn(x.held, "appendprogress"_sym);
+}
+
+static std::vector<atom> shown_by(object* x) {
+    long count = 0;
+    atom* atoms = nullptr;
+    std::vector<atom> all;
+    if (!zgetfn(x, "getvalueof"_sym)(x, &count, &atoms))
+        all.assign(atoms, atoms + count);
+    sysmem_freeptr(atoms);
+    return all;
+}
+
+static void shown_take(const Traveller& x, _dictionary* d) {
+    std::vector<atom> value = shows_value(x) ? shown_by(x.held) : std::vector<atom>();
+    if (!value.empty() &&
+        std::none_of(value.begin(), value.end(), [](const atom& a) { return a.type == ATYPE_OBJ; }))
+        dictionary_appendatoms(d, "value"_sym, (long)value.size(), value.data());
+}
+
+// Unless it shows that already: a text may say it with more digits.
+static void shown_give(const Traveller& x, _dictionary* d) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (!shows_value(x) || dictionary_getatoms(d, "value"_sym, &count, &atoms))
+        return;
+    const std::vector<atom> now = shown_by(x.held);
+    if (!std::equal(now.begin(), now.end(), atoms, atoms + count,
+                    [](const atom& a, const atom& b) { return atom_equal(&a, &b) != 0; }))
+        object_method_typed(x.held, "set"_sym, count, atoms, nullptr);
+}
+
+// --- What is being typed in its text editor
+
+static void typing_take(const Traveller& x, _dictionary* d) {
+    openeditors_keep(x.held, d);
+}
+
+static void typing_give(const Traveller& x, _dictionary* d) {
+    openeditors_bringback(x.held, d);
+}
+
+// --- Its patcher's own steps of undo, and whether it has unsaved edits that no step tells
+
+static jpatchercontroller* controller_of(const Traveller& x) {
+    return (jpatchercontroller*)x.own->controller;
+}
+
+static void history_take(const Traveller& x, _dictionary* d) {
+    if (!x.own || (!x.recorded && !has_file(x)))
+        return;
+    if (controller_of(x)->contentschanged)
+        dictionary_appendlong(d, "##changed##"_sym, 1);
+    steps_append(x.own, d);
+    if (has_file(x) && dictionary_hasentry(d, "##steps##"_sym))
+        append_version(x.own, d);
+}
+
+static void history_give(const Traveller& x, _dictionary* d) {
+    if (x.own && (!has_file(x) || dictionary_hasentry(d, "##edits##"_sym) ||
+                  version_in(d) == peek_record<ReadFile>(x.own).stamp)) {
+        if (dictionary_hasentry(d, "##changed##"_sym))
+            controller_of(x)->contentschanged = true;
+        steps_take(x.own, d);
+    }
+}
+
+// --- The windows of its patcher
+
+static void windows_take(const Traveller& x, _dictionary* d) {
+    if (x.own)
+        windows_keep(x.own, d);
+}
+
+static void windows_give(const Traveller& x, _dictionary* d) {
+    if (x.own)
+        windows_bringback(x.own, d);
+}
+
+// --- The boxes in a patcher that is read from its file
+
+static void give(const Traveller& x, _dictionary* d, bool begun);
+static void take(const Traveller& x, _dictionary* d);
+
+static _jpatcher* patcher_from_file(const Traveller& x) {
+    if (x.own)
+        return x.recorded && !has_file(x) ? nullptr : x.own; // whose boxes are in the record
+    long index = 0;
+    return x.recorded || x.held == &x.box->header || zgetfn(x.held, "appendprogress"_sym)
+               ? nullptr
+               : (_jpatcher*)object_subpatcher(x.held, &index, nullptr);
+}
+
+// A file that is read anew may have another object, or another text, in the box of that id.
+static std::vector<atom> made_from(_jbox* box) {
+    std::vector<atom> all(1);
+    atom_setsym(all.data(), object_classname(jbox_get_object(box)));
+    if (box->text && isnewex(box))
+        all.insert(all.end(), box->text->atoms, box->text->atoms + box->text->count);
+    return all;
+}
+
+static bool is_made_from(_jbox* box, _dictionary* record) {
+    long count = 0;
+    atom* before = nullptr;
+    if (dictionary_getatoms(record, "##madefrom##"_sym, &count, &before))
+        return false;
+    const std::vector<atom> now = made_from(box);
+    return std::equal(now.begin(), now.end(), before, before + count,
+                      [](const atom& a, const atom& b) {
+                          return a.type == b.type && a.value.as_long == b.value.as_long;
+                      });
+}
+
+// The text may be another one.
+static bool is_sameclass(_jbox* box, _dictionary* before) {
+    long count = 0;
+    atom* from = nullptr;
+    return !dictionary_getatoms(before, "##madefrom##"_sym, &count, &from) && count > 0 &&
+           atom_getsym(from) == object_classname(jbox_get_object(box));
+}
+
+static void parts_take(const Traveller& x, _dictionary* d) {
+    _jpatcher* const patcher = patcher_from_file(x);
+    if (!patcher || dictionary_hasentry(d, "##edits##"_sym)) // in which they are
+        return;
+    for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next) {
+        auto* const box = (_jbox*)e->thing;
+        _dictionary* const record = box && jbox_get_object(box) ? new_record() : nullptr;
+        if (!record)
+            continue;
+        take(traveller(box, false), record);
+        if (dictionary_getentrycount(record)) {
+            std::vector<atom> from = made_from(box);
+            dictionary_appendatoms(record, "##madefrom##"_sym, (long)from.size(), from.data());
+        }
+        append_unlessempty(d, jbox_get_id(box), record);
+    }
+}
+
+static void parts_give(const Traveller& x, _dictionary* d, bool begun) {
+    _jpatcher* const patcher = patcher_from_file(x);
+    if (!patcher || dictionary_hasentry(d, "##edits##"_sym))
+        return;
+    const WalkedPatcher walked(patcher);
+    for (symbol* const id : keys_of(d)) {
+        _dictionary* const record = dictionary_in(d, id);
+        _jbox* const box = record && walked.there() ? jpatcher_getboxfromid(patcher, id) : nullptr;
+        if (!box)
+            continue;
+        if (is_made_from(box, record))
+            give(traveller(box, false), record, begun);
+        else if (begun && is_sameclass(box, record))
+            go_on(box, Owned<_dictionary>(dictionary_clone(record)).get()); // undo needs it again
+    }
+}
+
+static void parts_prepare(const Traveller& x, _dictionary* d) {
+    parts_give(x, d, false);
+}
+
+static void parts_goon(const Traveller& x, _dictionary* d) {
+    parts_give(x, d, true);
+}
+
+// --- All of it
+
+using Part = void (*)(const Traveller&, _dictionary*);
+
+// Each road takes the rows from its own name up. `prepare` runs before a new patcher begins with
+// its loadbangs, `goon` after that. What a record holds is freed with it.
+static constexpr struct Kind {
+    Road from;
+    Part take, prepare, goon;
+} kinds[] = {
+    {Road::copy, parameters_take, parameters_give, nullptr},
+    {Road::cut, edits_take, edits_give, nullptr},
+    {Road::cut, parts_take, parts_prepare, parts_goon},
+    {Road::cut, typing_take, nullptr, typing_give},
+    {Road::reread, play_take, nullptr, play_give},
+    {Road::reread, shown_take, nullptr, shown_give},
+    {Road::reread, history_take, nullptr, history_give},
+    {Road::reread, windows_take, nullptr, windows_give},
+};
+
+static void take(const Traveller& x, _dictionary* d) {
+    for (const Kind& kind : kinds)
+        if (Passage::road() >= kind.from)
+            kind.take(x, d);
+}
+
+static void give(const Traveller& x, _dictionary* d, bool begun) {
+    const WalkedPatcher walked((_jpatcher*)x.box->patcher);
+    for (const Kind& kind : kinds)
+        if (const Part part = begun ? kind.goon : kind.prepare; part && walked.there())
+            part(x, d);
+}
+
+// --- The entry in a box's record
+
+Owned<_dictionary> passage_pack(_jbox* box) {
+    main_thread_only();
+    Owned<_dictionary> d(Passage::road() == Road::file ? nullptr : new_record());
+    if (d)
+        take(traveller(box, true), d.get());
+    return d;
+}
+
+// Most boxes have nothing more than their record: they share an empty dictionary.
+static Owned<_dictionary> s_spare;
+
+void passage_take(_jbox* box, _dictionary* record) {
+    if (Passage::road() == Road::file || !jbox_get_object(box))
+        return;
+    Owned<_dictionary> d = s_spare ? std::move(s_spare) : Owned<_dictionary>(new_record());
+    if (!d)
+        return;
+    take(traveller(box, true), d.get());
+    if (dictionary_getentrycount(d.get()))
+        add_record(record, "progress"_sym, d.release());
+    else
+        s_spare = std::move(d);
+}
+
+void passage_takeinside(_jbox* box, _dictionary* record) {
+    main_thread_only();
+    _dictionary* const d = new_record();
+    if (d && add_record(record, "progress"_sym, d))
+        take(traveller(box, false), d);
+}
+
+// Boxes whose patchers have yet to begin. By their names, as a loadbang may free anything.
+namespace {
+struct Arriving {
+    symbol *patcher, *box;
+    Owned<_dictionary> d;
+};
+} // namespace
+
+static std::vector<Arriving> s_arriving;
+
+void passage_give(_jbox* box, _dictionary* record) {
+    _dictionary* const d = g_loader_depth ? nullptr : dictionary_in(record, "progress"_sym);
+    if (!d)
+        return;
+    const WalkedPatcher walked((_jpatcher*)box->patcher);
+    symbol *const patcher = jpatcher_patcherid((_jpatcher*)box->patcher), *const id = box->id;
+    give(traveller(box, true), d, false);
+    if (walked.there())
+        s_arriving.push_back({patcher, id, Owned<_dictionary>(dictionary_clone(d))});
+}
+
+void passage_arrive() {
+    const std::vector<Arriving> all = std::exchange(s_arriving, {});
+    for (const Arriving& each : all) {
+        void* const patcher = jpatcher_frompatcherid(each.patcher);
+        if (_jbox* const box = patcher ? jpatcher_getboxfromid(patcher, each.box) : nullptr)
+            give(traveller(box, true), each.d.get(), true);
+    }
+}
+
+// --- The same object with other settings
+
+Owned<_dictionary> progress_of(_jbox* box) {
+    object* const held = box ? (object*)jbox_get_object(box) : nullptr;
+    const method append = held && object_class(held)->flags & CLASS_FLAG_RETYPEABLE
+                              ? zgetfn(held, "appendprogress"_sym)
+                              : nullptr;
+    Owned<_dictionary> progress(append ? new_record() : nullptr);
+    if (progress)
+        append(held, progress.get());
+    return progress;
+}
+
+void go_on(_jbox* box, _dictionary* progress) {
+    const Owned<_dictionary> present(progress_of(box));
+    if (!present)
+        return;
+    auto* const held = (object*)jbox_get_object(box);
+    for (symbol* const key : keys_of(present.get())) {
+        long size = 0;
+        atom* value = nullptr;
+        if (object_attr_get(held, key) && !dictionary_getatoms(present.get(), key, &size, &value))
+            dictionary_appendatoms(progress, key, size, value);
+    }
+    if (const method take = zgetfn(held, "takeprogress"_sym))
+        take(held, progress);
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

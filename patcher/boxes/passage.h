@@ -1,0 +1,72 @@
+// One way across for boxes that are made anew: packed and unpacked, typed anew, brought back by
+// undo and redo, pasted where they were cut, or inside a patcher that is read from its file again.
+// What a box has that its record for files doesn't hold goes along. `kinds` in passage.cpp is the
+// whole list: a new kind of state is one row more.
+//
+// While a Passage lives, the record of each box holds all that as one more entry, as far as the
+// road takes it. Whoever makes a box from such a record gives it back by that. Main thread.
+#pragma once
+
+#include "kernel/object/owned.h"
+#include "patcher/views/activewindow.h"
+#include "zub/base.h"
+
+#include <optional>
+
+struct _dictionary;
+struct _jbox;
+struct _jpatcher;
+
+// From the one that takes least to those that take all.
+enum class Road {
+    file,   // none: what isn't in a file is gone
+    copy,   // the box stays, its copy begins anew
+    cut,    // it begins anew where it is pasted, with its unsaved edits
+    typed,  // it has another text now, which says how it begins
+    reread, // the file of its patcher changed; what is in there begins, and then goes on
+    back,   // undo and redo: patchers begin, and then go on
+    across, // into another patcher or another kind of box, and back: nothing begins or ends
+};
+
+class Passage {
+public:
+    explicit Passage(Road road); // inside another one the road that takes more counts
+    ~Passage();
+    Passage(const Passage&) = delete;
+
+    static Road road(); // `file` for what is read from files meanwhile
+
+private:
+    const Road taken;
+    const std::optional<AppearBehind> behind; // somebody works in the window in front
+};
+
+// Nobody hears that these boxes begin or go: neither "loadbang" nor "freebang".
+inline bool passage_isquiet() {
+    return Passage::road() == Road::across;
+}
+
+// To the record of a box, and into the box that was made from it. What the patchers inside would
+// change when they begin comes a little later, once they have.
+void passage_take(_jbox* box, _dictionary* record);
+void passage_give(_jbox* box, _dictionary* record);
+void passage_arrive(); // patchers have begun
+
+// The same without the entry.
+Owned<_dictionary> passage_pack(_jbox* box);
+
+// For a box that stays while the patcher in it is made anew, from wherever: all boxes in there that
+// are the same go on. Not when memory runs out.
+void passage_takeinside(_jbox* box, _dictionary* record);
+
+// The contents of a patcher that differs from its file, and those in place of what has just been
+// read from there: nobody was asked whether the edits may go. False when there are none.
+bool save_edits(_jpatcher* x, _dictionary* d);
+void take_edits(_jpatcher* x, _dictionary* d);
+
+// An object that runs on when its text is typed anew does so in the next box of its kind, too, with
+// the settings of the new object. Null: it is none of these.
+Owned<_dictionary> progress_of(_jbox* box);
+void go_on(_jbox* box, _dictionary* progress); // changes the record
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

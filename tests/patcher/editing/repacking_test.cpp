@@ -1,0 +1,193 @@
+// Packing and unpacking are undone and redone with all that came since.
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/objectbox.h"
+#include "patcher/fields.h"
+#include "patcher/functions.h"
+#include "patcher/saving/patcherfile.h"
+#include "tests/patcher/support/edits.h"
+#include "tests/patcher/support/records.h"
+#include "tests/patcher/support/shippedboxes.h"
+#include "tests/support/objects.h"
+#include "zub/dictionary.h"
+#include "zub/jbox.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/outlet.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+
+namespace {
+
+class Repacking : public EditingTest {
+protected:
+    void SetUp() override {
+        EditingTest::SetUp();
+        start_objects();
+        load_shippedboxes();
+    }
+    _jbox* packed() const {
+        for (const linklistelem* e = jpatcher_boxlist(p)->head; e; e = e->next)
+            if (jpatchercontroller_candeencapsulate(x, e->thing))
+                return (_jbox*)e->thing;
+        return nullptr;
+    }
+    // Where the box is now.
+    void* object(const char* id) const {
+        _jbox* found = box(id);
+        if (!found && packed())
+            found = jpatcher_getboxfromid(jbox_get_object(packed()), gensym(id));
+        return found ? jbox_get_object(found) : nullptr;
+    }
+    std::string answer(const char* id, const char* ask) const {
+        void* const asked = object(id);
+        if (!asked)
+            return "gone";
+        receiver* const hears = receiver_new("out");
+        outlet* const from = outlet_nth(asked, 0);
+        outlet_add(from, hears);
+        heard();
+        send_text(asked, 0, ask);
+        outlet_rm(from, hears);
+        object_free(hears);
+        return heard();
+    }
+    void make(const std::string& record) const {
+        _dictionary* const d = parse(("{\"box\": {" + record + "}}").c_str());
+        const atom one = object_atom(d);
+        jpatchercontroller_newobjects(x, 0, 1, &one);
+        object_free(d);
+    }
+    static std::string contents(const _jpatcher* patcher) { // "a b; a>b"
+        std::vector<std::string> boxes, cords;
+        for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next)
+            if (const auto* const each = (const _jbox*)e->thing; *each->varname->name)
+                boxes.push_back(each->varname->name);
+        for (const linklistelem* e = jpatcher_linelist(patcher)->head; e; e = e->next)
+            if (const auto* const line = (const _jpatchline*)e->thing)
+                cords.push_back(std::string(line->box1->varname->name) + ">" +
+                                line->box2->varname->name);
+        std::string text;
+        for (auto* const list : {&boxes, &cords}) {
+            std::sort(list->begin(), list->end());
+            for (const std::string& each : *list)
+                text += each + " ";
+            text += "; ";
+        }
+        return text;
+    }
+};
+
+} // namespace
+
+TEST_F(Repacking, KeepsWhatCameSince) {
+    const struct {
+        const char *record, *first, *later, *ask, *answer;
+    } cases[] = {
+        {R"("zubclass": "newobj", "text": "coll")", "store 1 one", "store 1 two", "1", "out: two"},
+        {R"("zubclass": "newobj", "text": "coll @embed 1")", "store 1 one", "store 1 two", "1",
+         "out: two"},
+        {R"("zubclass": "newobj", "text": "int 1")", "set 5", "set 6", "bang", "out: int 6"},
+        {R"("zubclass": "slider")", "set 5", "set 6", "bang", "out: int 6"},
+        {R"("zubclass": "number")", "set 5", "set 6", "bang", "out: int 6"},
+        {R"("zubclass": "message", "text": "one")", "set two", "set three", "bang", "out: three"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.record);
+        make(std::string(R"("id": "b", "patching_rect": [10, 10, 50, 22], )") + c.record);
+        ASSERT_NE(box("b"), nullptr);
+        send_text(object("b"), 0, c.first);
+        ASSERT_EQ(send("encapsulate", boxes("b")), 0);
+        const auto cross = [&] { // and change it on the way
+            for (const bool undo : {true, false}) {
+                send_text(object("b"), 0, c.first);
+                send_text(object("b"), 0, c.later);
+                undo ? jpatchercontroller_undo(x) : jpatchercontroller_redo(x);
+                EXPECT_EQ(answer("b", c.ask), c.answer) << (undo ? "undone" : "redone");
+            }
+        };
+        cross();
+        cross();
+        ASSERT_EQ(send("deencapsulate", {object_atom(packed())}), 0);
+        cross();
+        object_free(box("b"));
+    }
+}
+
+TEST_F(Repacking, BringsOutWhatWasBuiltInside) {
+    for (const auto& [id, place] : {std::pair("a", 0.0), {"b", 50.0}, {"c", 100.0}})
+        jbox_set_varname(add_box(id, 20, place), gensym(id));
+    jpatchercontroller_connectobjects(x, box("a"), 0, box("b"), 0, nullptr);
+    jpatchercontroller_connectobjects(x, box("b"), 0, box("c"), 0, nullptr);
+    ASSERT_EQ(send("encapsulate", boxes("b")), 0);
+    auto* inner = (_jpatcher*)jbox_get_object(packed());
+    _jbox* const made = new_box(inner, R"({"id": "n", "varname": "new",
+                                           "patching_rect": [300, 200, 50, 20]})",
+                                "testbox");
+    // From the inlet to the new box, and from there to the old one.
+    _jbox* const port = jpatcher_getboxfromid(inner, "obj-in-1"_sym);
+    ASSERT_TRUE(made && port);
+    void* const editor = jpatcher_get_controller(inner);
+    jpatchercontroller_connectobjects(editor, port, 0, made, 0, nullptr);
+    jpatchercontroller_connectobjects(editor, made, 0, jpatcher_getboxfromid(inner, "b"_sym), 0,
+                                      nullptr);
+    const std::string inside = contents(inner);
+    for (int i = 0; i < 3; ++i) {
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(contents(p), "a b c new ; a>b a>new b>c new>b ; ");
+        jpatchercontroller_redo(x);
+        ASSERT_NE(packed(), nullptr);
+        EXPECT_EQ(contents((_jpatcher*)jbox_get_object(packed())), inside);
+        EXPECT_EQ(jpatcher_getboxfromid(jbox_get_object(packed()), "n"_sym)->patching_rect.x, 300);
+    }
+}
+
+// A slider that stood elsewhere must not jump back to its first value.
+TEST_F(Repacking, BeginsNothingAnew) {
+    make(R"("id": "s", "zubclass": "slider", "patching_rect": [10, 90, 50, 22])");
+    make(R"("id": "m", "zubclass": "newobj", "text": "loadmess 5",
+            "patching_rect": [10, 10, 50, 22])");
+    make(
+        R"("id": "f", "zubclass": "newobj", "text": "freebang", "patching_rect": [90, 10, 50, 22])");
+    jpatchercontroller_connectobjects(x, box("m"), 0, box("s"), 0, nullptr);
+    jpatchercontroller_connectobjects(x, box("f"), 0, box("s"), 0, nullptr);
+    make(R"("id": "n", "zubclass": "newobj", "text": "int 0", "patching_rect": [10, 150, 50, 22])");
+    jpatchercontroller_connectobjects(x, box("s"), 0, box("n"), 0, nullptr);
+    send_text(object("s"), 0, "set 77");
+    const auto step = [&](const char* what, auto go) {
+        go();
+        EXPECT_EQ(answer("n", "bang"), "out: int 0") << what; // the slider has sent nothing
+        EXPECT_EQ(answer("s", "bang"), "out: int 77") << what;
+        send_text(object("n"), 0, "set 0");
+    };
+    step("packed", [&] { send("encapsulate", boxes("s m f")); });
+    step("undone", [&] { jpatchercontroller_undo(x); });
+    step("redone", [&] { jpatchercontroller_redo(x); });
+    step("unpacked", [&] { send("deencapsulate", {object_atom(packed())}); });
+    step("unpacking undone", [&] { jpatchercontroller_undo(x); });
+    step("unpacking redone", [&] { jpatchercontroller_redo(x); });
+}
+
+// What refers to a box, as the slots of a preset do, finds it again.
+TEST_F(Repacking, KeepsIds) {
+    for (const char* const id : {"a", "b"})
+        add_box(id, 20, 50);
+    ASSERT_EQ(send("encapsulate", boxes("a")), 0);
+    EXPECT_EQ(box("a"), nullptr);
+    ASSERT_EQ(send("deencapsulate", {object_atom(packed())}), 0);
+    EXPECT_NE(box("a"), nullptr);
+}
+
+// The same text means the same object.
+TEST_F(Repacking, KeepsAnObjectWhoseTextIsTypedAgain) {
+    make(R"("id": "b", "zubclass": "newobj", "text": "accum 3")");
+    send_text(object("b"), 0, "set 7");
+    for (const auto& [text, answered] :
+         {std::pair("accum 3", "out: int 7"), {"accum 4", "out: int 4"}}) {
+        jpatchercontroller_beginentertext(x, box("b"));
+        jpatchercontroller_entertext(x, box("b"), 0, text);
+        EXPECT_EQ(answer("b", "bang"), answered) << text;
+    }
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
