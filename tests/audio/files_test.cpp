@@ -158,7 +158,8 @@ TEST_F(PlayedFiles, PlayFromDiskAndTellTheirEndOnce) {
     double now = 0;
     scheduler_gettime(all, &now);
     dueclock end{};
-    while (scheduler_take_due(all, now + 1, 0, false, false, &end) && end.owner != (*this)["play"])
+    while (scheduler_take_due(all, now + 1000, 0, false, false, &end) &&
+           end.owner != (*this)["play"])
         dueclock_run(&end);
     ASSERT_EQ(end.owner, (*this)["play"]);
     send("play", "1");
