@@ -144,6 +144,7 @@ if(NOT ZUB_SANITIZE)
              COMMAND ${tools}/check-objects ${CMAKE_BINARY_DIR}/program ${CMAKE_SOURCE_DIR}/include)
     set(framework ${CMAKE_SOURCE_DIR}/tests/apiframework)
     add_test(NAME Content.FollowsThePagesForAuthors COMMAND ${framework}/pages ${CMAKE_BINARY_DIR}/program)
+    add_test(NAME Content.DeclaresWhatPluginsReach COMMAND ${framework}/declared $<TARGET_FILE:libzub-chromium>)
     set_tests_properties(Content.OpensWithoutAMessage Content.ListsAllObjects Content.FollowsThePagesForAuthors
                          PROPERTIES ENVIRONMENT DISPLAY=) # they take one that nobody sees
     add_executable(desktop_icon tests/desktop/icon.c)
