@@ -11,6 +11,7 @@
 #include "patcher/boxsets/boxesinarea.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/fields.h"
 #include "patcher/markedboxes.h"
 #include "patcher/patcher.h"
@@ -152,6 +153,7 @@ void jpatcher_linkbox(void* patcher, void* box) {
         x->markedboxes->add((_jbox*)box);
     if (symbol* id = ((_jbox*)box)->id; x->boxids && id && id != ps_)
         hashtab_store(x->boxids, id, box);
+    editorlog_boxlinked(x, (_jbox*)box);
 }
 
 static bool forget_id(_jpatcher* x, const _jbox* box) {
@@ -166,15 +168,38 @@ long patcher_changeboxid(_jpatcher* x, _jbox* box, symbol* id) {
         return KERR_NONE;
     if (!id || id == ps_ || jpatcher_getboxfromid(x, id))
         return KERR_GENERIC;
+    editorlog_boxlinked(x, box);
     const bool known = forget_id(x, box);
     box->id = id;
     if (known)
         hashtab_store(x->boxids, id, box);
+    editorlog_boxlinked(x, box);
     return KERR_NONE;
+}
+
+static std::string id_start(const _jpatcher* x) {
+    const bool plain = !x->boxidprefix || x->boxidprefix == ps_;
+    return plain ? "obj-" : "obj-" + std::string(x->boxidprefix->name) + "-";
+}
+
+// The number in an id that jpatcher_newobjid made, or could make; or 0.
+static long number_in(std::string_view id, std::string_view start) {
+    if (!id.starts_with(start))
+        return 0;
+    id.remove_prefix(start.size());
+    const char* const end = id.data() + id.size();
+    long number = 0;
+    const bool found =
+        !id.empty() && id[0] != '0' && std::from_chars(id.data(), end, number).ptr == end;
+    return found ? number : 0;
 }
 
 void jpatcher_unlinkbox(void* patcher, void* box) {
     auto* x = (_jpatcher*)patcher;
+    // Undo may bring it back under its id, which no new box takes meanwhile.
+    if (const symbol* const id = ((_jbox*)box)->id; id && !x->freeing)
+        x->nextboxnumber = std::max(x->nextboxnumber, number_in(id->name, id_start(x)) + 1);
+    editorlog_boxlinked(x, (_jbox*)box);
     if (peek_record<newinfront>(x).lowest == box)
         record_of<newinfront>(x).lowest = box_above(x, (const _jbox*)box);
     unlink(x->boxes, box);
@@ -189,10 +214,12 @@ void jpatcher_linkline(void* patcher, void* line) {
     auto* x = (_jpatcher*)patcher;
     link_first(x->lines, line);
     x->newestline = (_jpatchline*)line;
+    editorlog_cordlinked(x, (_jpatchline*)line);
 }
 
 void jpatcher_unlinkline(void* patcher, void* line) {
     auto* x = (_jpatcher*)patcher;
+    editorlog_cordlinked(x, (_jpatchline*)line);
     unlink(x->lines, line);
     if (x->newestline == line)
         x->newestline = nullptr;
@@ -336,23 +363,16 @@ static void skip_taken_numbers(_jpatcher* x, const std::string& start) {
     const std::vector<symbol*> ids = keys_of(x->boxids);
     const auto count = (long)ids.size();
     std::vector<bool> taken((size_t)count + 1);
-    for (const symbol* const each : ids) {
-        const std::string_view id = each->name;
-        if (!id.starts_with(start))
-            continue;
-        const char *const digits = id.data() + start.size(), *const end = id.data() + id.size();
-        long number = 0;
-        if (*digits != '0' && std::from_chars(digits, end, number).ptr == end &&
+    for (const symbol* const each : ids)
+        if (const long number = number_in(each->name, start);
             number >= x->nextboxnumber && number - x->nextboxnumber < count)
             taken[(size_t)(number - x->nextboxnumber)] = true;
-    }
     x->nextboxnumber += std::find(taken.begin(), taken.end(), false) - taken.begin();
 }
 
 symbol* jpatcher_newobjid(void* patcher) {
     auto* x = (_jpatcher*)patcher;
-    const bool plain = !x->boxidprefix || x->boxidprefix == ps_;
-    const std::string start = plain ? "obj-" : "obj-" + std::string(x->boxidprefix->name) + "-";
+    const std::string start = id_start(x);
     constexpr int most = 500;
     for (int tries = 1;; ++tries) {
         symbol* const id = gensym((start + std::to_string(x->nextboxnumber++)).c_str());

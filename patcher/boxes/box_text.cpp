@@ -1,6 +1,7 @@
 // How a box's text follows its atoms, how it asks to be redrawn, and its names and switches.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/markedboxes.h"
 #include "patcher/names/freenames.h"
 #include "patcher/patcher.h"
@@ -115,6 +116,8 @@ enum { REDRAW_CONTENTS = 1, REDRAW_BOX = 2 };
 
 // Other threads only leave a mark: the queue's function looks for a view that shows the box.
 void jbox_redraw_imp(_jbox* x, long level) {
+    if (!g_boxes_redrawn.load(std::memory_order_relaxed))
+        g_boxes_redrawn.store(true, std::memory_order_relaxed);
     const std::atomic_ref mark(x->redrawlevel);
     int8_t before = mark;
     while (before < level && !mark.compare_exchange_weak(before, (int8_t)level))

@@ -6,32 +6,31 @@
 #include "files/paths/writingthread.h"
 #include "files/types/filetype.h"
 #include "kernel/checks.h"
-#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/boxpath.h"
+#include "patcher/cords/jpatchline.h"
 #include "patcher/editing/boxset.h"
 #include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog_format.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/functions.h"
+#include "patcher/names/monikers.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/saving/recovery.h"
-#include "patcher/saving/workspace.h"
+#include "patcher/saving/savedsettings.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "patcher/views/obtrusiveerrors.h"
-#include "patcher/walkedpatcher.h"
-#include "patcher/windowcalls.h"
 #include "system/diskfile.h"
 #include "zub/atom.h"
 #include "zub/dictionary.h"
 #include "zub/eventcontext.h"
 #include "zub/jbox.h"
-#include "zub/json.h"
 #include "zub/linklist.h"
+#include "zub/loader.h"
 #include "zub/object.h"
-#include "zub/patcherview.h"
 #include "zub/path.h"
 #include "zub/post.h"
 #include "zub/systime.h"
@@ -41,198 +40,54 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 #include <fcntl.h>
 #include <filesystem>
-#include <fstream>
-#include <functional>
-#include <iterator>
+#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
 #include <unistd.h>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
 short g_editorlogs_folder;
 
-static jpatchercontroller* controller_of(const undomanager* x) {
-    return (jpatchercontroller*)x->owner;
-}
-
-static long savedserial_of(const undomanager* x) {
-    return controller_of(x)->patcher->savedserial;
-}
-
-// --- Steps as dictionaries
-
-// The objects in the arguments are copied (KFLAG_CLONE), or belong to the step still (KFLAG_REF).
-static void append_invocations(_dictionary* d, symbol* key, const _linklist* invocations,
-                               long objects) {
-    std::vector<atom> records;
-    for (const linklistelem* e = invocations->head; e; e = e->next) {
-        const auto* const each = (const invocation*)e->thing;
-        _dictionary* const record = new_record();
-        if (!record)
-            continue;
-        dictionary_appendsym(record, "message"_sym, each->message);
-        dictionary_appendatoms_flags(record, "arguments"_sym, each->count, each->atoms, objects);
-        atom_setobj(&records.emplace_back(), record);
-    }
-    add_records(d, key, long(records.size()), records.data());
-}
-
-static void append_command(const undoable_command* x, _dictionary* d, long objects) {
-    record_waitingboxes();
-    dictionary_appendstring(d, "name"_sym, x->name);
-    dictionary_appendlong(d, "serialnumber"_sym, x->serialnumber);
-    append_invocations(d, "do_invocations"_sym, x->do_list, objects);
-    append_invocations(d, "undo_invocations"_sym, x->undo_list, objects);
-}
-
-void undoable_command_appendtodictionary(const undoable_command* x, _dictionary* d) {
-    main_thread_only();
-    append_command(x, d, KFLAG_CLONE);
-}
-
-static void read_invocations(_dictionary* d, symbol* key, undoable_command* x, _linklist* list,
-                             void* receiver) {
-    long count = 0;
-    atom* records = nullptr;
-    dictionary_getatoms(d, key, &count, &records);
-    for (long i = 0; i < count; ++i) {
-        symbol* message = nullptr;
-        long size = 0;
-        atom* arguments = nullptr;
-        if (!atomisdictionary(records + i))
-            continue;
-        auto* const record = (_dictionary*)records[i].value.as_obj;
-        if (dictionary_getsym(record, "message"_sym, &message))
-            continue;
-        dictionary_getatoms(record, "arguments"_sym, &size, &arguments);
-        Arguments copies;
-        copies.add_copies(size, arguments);
-        linklist_append(list, copies.send_to((jpatchercontroller*)receiver, message));
-    }
-}
-
-undoable_command* undoable_command_new_fromdictionary(_dictionary* d, void* receiver) {
-    main_thread_only();
-    const char* name = "";
-    dictionary_getdefstring(d, "name"_sym, &name, "");
-    undoable_command* const x = undoable_command_new(name);
-    if (!x)
-        return nullptr;
-    dictionary_getlong(d, "serialnumber"_sym, &x->serialnumber);
-    read_invocations(d, "do_invocations"_sym, x, x->do_list, receiver);
-    x->changes = x->do_list->count;
-    read_invocations(d, "undo_invocations"_sym, x, x->undo_list, receiver);
-    return x;
-}
-
-// --- The undo manager's two stacks
-
-using Wanted = std::function<bool(undoable_command*)>;
-
-static void append_stack(_dictionary* d, symbol* key, const _linklist* stack, const Wanted& wanted,
-                         long objects) {
-    std::vector<atom> records;
-    for (const linklistelem* e = stack->head; e; e = e->next) {
-        auto* const command = (undoable_command*)e->thing;
-        if (!wanted(command))
-            continue;
-        if (_dictionary* const record = new_record()) {
-            append_command(command, record, objects);
-            atom_setobj(&records.emplace_back(), record);
-        }
-    }
-    if (!records.empty())
-        add_records(d, key, long(records.size()), records.data());
-}
-
-// Nothing when none of them is wanted, unless `always`.
-static long append_stacks(const undomanager* x, _dictionary* d, const Wanted& wanted, bool always,
-                          long objects) {
-    _dictionary* const undo = new_record();
-    if (!undo)
-        return KERR_GENERIC;
-    dictionary_appendlong(undo, "savedserialnumber"_sym, x->savedserialnumber);
-    append_stack(undo, "undostack"_sym, x->undostack, wanted, objects);
-    append_stack(undo, "redostack"_sym, x->redostack, wanted, objects);
-    if (!always && dictionary_getentrycount(undo) == 1) {
-        object_free(undo);
-        return KERR_GENERIC;
-    }
-    return add_record(d, "undo"_sym, undo) ? KERR_NONE : KERR_GENERIC;
-}
-
-// All steps, or those between the saved patcher and what is shown.
-long undomanager_appendtodictionary(undomanager* x, _dictionary* d, long all) {
-    main_thread_only();
-    const long saved = savedserial_of(x), shown = undomanager_topserialnumber(x);
-    const auto wanted = [=](const undoable_command* each) {
-        return all || (each->serialnumber > std::min(saved, shown) &&
-                       each->serialnumber <= std::max(saved, shown));
-    };
-    return append_stacks(x, d, wanted, all != 0, KFLAG_CLONE);
-}
-
-static void read_stack(undomanager* x, _dictionary* d, symbol* key, _linklist* stack) {
-    linklist_clear(stack);
-    long count = 0;
-    atom* records = nullptr;
-    dictionary_getatoms(d, key, &count, &records);
-    for (long i = 0; i < count; ++i) {
-        if (!atomisdictionary(records + i))
-            continue;
-        undoable_command* const command =
-            undoable_command_new_fromdictionary((_dictionary*)records[i].value.as_obj, x->owner);
-        if (!command)
-            continue;
-        linklist_append(stack, command);
-        x->serialnumber = std::max(x->serialnumber, command->serialnumber);
-    }
-}
-
-long undomanager_fromdictionary(undomanager* x, _dictionary* d) {
-    main_thread_only();
-    void* undo = nullptr;
-    if (dictionary_getdictionary(d, "undo"_sym, &undo))
-        return KERR_GENERIC;
-    dictionary_getdeflong((_dictionary*)undo, "savedserialnumber"_sym, &x->savedserialnumber, 0);
-    x->serialnumber = x->savedserialnumber;
-    read_stack(x, (_dictionary*)undo, "undostack"_sym, x->undostack);
-    read_stack(x, (_dictionary*)undo, "redostack"_sym, x->redostack);
-    return KERR_NONE;
-}
-
-void jpatchercontroller_restoreundofromdictionary(void* controller, _dictionary* d) {
-    auto* const x = (jpatchercontroller*)controller;
-    if (x && x->undo && !undomanager_fromdictionary(x->undo, d))
-        x->patcher->savedserial = undomanager_topserialnumber(x->undo);
-}
-
 // --- What waits to be written
 
 namespace {
-
-// Makes a text, on the thread that writes it.
-using Text = std::function<std::string()>;
 
 struct Event {
     std::string in; // the ids of the boxes around the patcher
     const char* what;
     undoable_command* command; // until its text is made; or null
-    Text text;
+    LogText text;
 };
 
 struct Change { // of what a box keeps. By names: undo may make it anew
     std::string in;
-    symbol* box;
+    symbol* box; // empty: the patcher's settings
 
     bool operator==(const Change&) const = default;
+};
+
+// A box or a cord that came or went without a step, as scripts make them. By names, too.
+struct Unrecorded {
+    std::string in;
+    symbol* box; // null: it is a cord
+    CordEnd from, to;
+};
+
+// What became of the texts, on the thread that writes them.
+struct Outcome {
+    std::atomic<int> waiting = 0;            // texts
+    std::atomic<size_t> begin = 0, more = 0; // bytes: of the first text, of all others
+    std::atomic<long> failure = 0; // a code; 0: all is on the disk. Then nothing more is added
 };
 
 } // namespace
@@ -246,23 +101,35 @@ struct EditorLog {
     std::vector<Event> events;
     const void* latest = nullptr; // the step of the last event; only to compare
     std::vector<Change> changes;
+    std::vector<Change> values; // that nobody is asked about
+    std::vector<Unrecorded> unrecorded;
+    bool kept = false;        // the file holds what makes no star, but saving would keep
     bool begun = false;       // the file holds its first record
     bool whole = false;       // the patcher has changed in a way that no step tells
     bool complete = false;    // that record holds the patcher: its file isn't needed
     bool filechanged = false; // or is gone
     bool disregarded = false; // no file holds the edits, although none is left to ask about
+    bool full = false;        // the disk
     bool missed = false;      // there were edits while nobody wanted a log
     double next = 0;          // nothing that takes long before this time, by systimer_gettime
-    std::shared_ptr<std::atomic<bool>> failed = std::make_shared<std::atomic<bool>>(false);
+    std::shared_ptr<Outcome> outcome = std::make_shared<Outcome>();
+    std::string told; // to the user, while nothing can be written; else empty
 };
 
 static std::unordered_map<const jpatchercontroller*, std::unique_ptr<EditorLog>> s_logs;
 static std::unordered_map<undoable_command*, EditorLog*> s_unwritten; // steps without a text
 static EditorLog* s_replayed;
-static bool s_kept, s_ending, s_telling;
+static bool s_kept, s_ending, s_scripted;
 
 // What took long to write waits this many times as long before it is written again.
 constexpr double rest = 300;
+
+// In milliseconds. What other programs do meanwhile costs nobody anything.
+static double time_spent() {
+    timespec spent{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &spent);
+    return (double)spent.tv_sec * 1e3 + (double)spent.tv_nsec / 1e6;
+}
 
 static bool has_file(const _jpatcher* x) {
     return x->path && x->filename != ps_;
@@ -291,14 +158,10 @@ static void restart(EditorLog& log) {
             s_unwritten.erase(each.command);
     log.events.clear();
     log.changes.clear();
+    log.values.clear();
+    log.unrecorded.clear();
     log.number = ++numbers;
     log.begun = log.whole = log.complete = false;
-}
-
-static void mark_steps(const undomanager* x, const EditorLog& log) {
-    for (const _linklist* const stack : {x->undostack, x->redostack})
-        for (const linklistelem* e = stack->head; e; e = e->next)
-            ((undoable_command*)e->thing)->log = log.number;
 }
 
 static EditorLog* log_for(const jpatchercontroller* x, std::string& in) {
@@ -325,146 +188,15 @@ static EditorLog* log_of(const jpatchercontroller* document) {
     return found == s_logs.end() ? nullptr : found->second.get();
 }
 
-// The caller's record, as a text.
-static std::string json_of(_dictionary* record) {
-    jsonwriter* const writer = jsonwriter_new();
-    std::string text;
-    sysmem_handle output = nullptr;
-    if (writer && record) {
-        jsonwriter_writedictionary(writer, record);
-        if (!jsonwriter_getoutput(writer, &output))
-            text = std::string(*output) + "\n";
-    }
-    if (writer)
-        object_free(writer);
-    if (record)
-        object_free(record);
-    return text;
-}
-
-// With a step, an object's record (which becomes part of it), or neither.
-static std::string text_of(const Event& event, _dictionary* told) {
-    _dictionary* const record = new_record();
-    if (!record)
-        return "";
-    if (!event.in.empty())
-        dictionary_appendsym(record, "in"_sym, gensym(event.in.c_str()));
-    symbol* const what = gensym(event.what);
-    if (event.command && (told = new_record()))
-        append_command(event.command, told, KFLAG_REF);
-    if (told)
-        add_record(record, what, told);
-    else
-        dictionary_appendlong(record, what, 1);
-    return json_of(record);
-}
-
-static Text made(std::string text) {
-    return [text = std::move(text)] { return text; };
-}
-
-namespace {
-
-// A step that says of boxes and cords only which ones they are, as one that moves thousands does.
-// Copying it takes a fraction of the time in which its text is made.
-struct PlainStep {
-    struct Word {
-        atom value;
-        symbol* type; // of the box with that id; null for what is no box
-    };
-    struct Message {
-        symbol* name;
-        size_t end; // of its words
-    };
-    std::string name;
-    long serialnumber;
-    std::vector<Message> messages[2]; // do, undo
-    std::vector<Word> words;
-
-    bool take(const undoable_command* x) {
-        record_waitingboxes();
-        name = x->name;
-        serialnumber = x->serialnumber;
-        return take(x->do_list, messages[0]) && take(x->undo_list, messages[1]);
-    }
-    _dictionary* record() const {
-        _dictionary* const d = new_record();
-        if (!d)
-            return nullptr;
-        dictionary_appendstring(d, "name"_sym, name.c_str());
-        dictionary_appendlong(d, "serialnumber"_sym, serialnumber);
-        size_t next = 0;
-        append(d, "do_invocations"_sym, messages[0], next);
-        append(d, "undo_invocations"_sym, messages[1], next);
-        return d;
-    }
-
-private:
-    bool take(const _linklist* list, std::vector<Message>& taken) {
-        for (const linklistelem* e = list->head; e; e = e->next) {
-            const auto* const each = (const invocation*)e->thing;
-            for (long i = 0; i < each->count; ++i) {
-                Word word{each->atoms[i], nullptr};
-                if (word.value.type == ATYPE_OBJ && !take_box(word))
-                    return false;
-                words.push_back(word);
-            }
-            taken.push_back({each->message, words.size()});
-        }
-        return true;
-    }
-    static bool take_box(Word& word) {
-        symbol* id = nullptr;
-        if (!atomisdictionary(&word.value))
-            return false;
-        auto* const d = (_dictionary*)word.value.value.as_obj;
-        if (dictionary_getentrycount(d) != 2 || dictionary_getsym(d, "type"_sym, &word.type) ||
-            dictionary_getsym(d, "id"_sym, &id))
-            return false;
-        atom_setsym(&word.value, id);
-        return true;
-    }
-    void append(_dictionary* d, symbol* key, const std::vector<Message>& all, size_t& next) const {
-        std::vector<atom> records, atoms;
-        for (const Message& each : all) {
-            atoms.clear();
-            for (; next < each.end; ++next) {
-                const Word& word = words[next];
-                atoms.push_back(word.value);
-                if (!word.type)
-                    continue;
-                _dictionary* const box = new_record();
-                if (box) {
-                    dictionary_appendsym(box, "type"_sym, word.type);
-                    dictionary_appendsym(box, "id"_sym, word.value.value.as_sym);
-                }
-                atom_setobj(&atoms.back(), box);
-            }
-            _dictionary* const record = new_record();
-            if (!record)
-                continue;
-            dictionary_appendsym(record, "message"_sym, each.name);
-            dictionary_appendatoms(record, "arguments"_sym, (long)atoms.size(), atoms.data());
-            atom_setobj(&records.emplace_back(), record);
-        }
-        add_records(d, key, (long)records.size(), records.data());
-    }
-};
-
-} // namespace
-
 static void make_text(Event& event) {
     if (event.text)
         return;
-    auto step = std::make_shared<PlainStep>();
-    if (event.command && step->take(event.command))
-        event.text = [step, in = event.in, what = event.what] {
-            return text_of({in, what, nullptr, nullptr}, step->record());
-        };
-    else
-        event.text = made(text_of(event, nullptr));
-    if (event.command)
-        s_unwritten.erase(std::exchange(event.command, nullptr));
+    if (!event.command) { // the log knows the step
+        event.text = made_text(text_of_event(event.in, event.what, nullptr));
+        return;
+    }
+    event.text = text_of_step(event.in, event.what, event.command);
+    s_unwritten.erase(std::exchange(event.command, nullptr));
 }
 
 static Event* event_of(undoable_command* command) {
@@ -479,10 +211,6 @@ static Event* event_of(undoable_command* command) {
 
 bool editorlog_isread() {
     return s_replayed;
-}
-
-bool editorlog_tellsboxes() {
-    return s_telling;
 }
 
 void editorlog_freed(undoable_command* command) {
@@ -511,15 +239,8 @@ static std::string text_of_steps(const EditorLog& log, _jpatcher* patcher) {
         const auto* const controller = (const jpatchercontroller*)x->controller;
         if (!controller || document_of(controller, in) != told->log.document)
             return 0;
-        _dictionary* const steps = new_record();
-        // Only good until the next edit: what thousands of boxes hold isn't copied.
-        if (steps &&
-            !append_stacks(
-                controller->undo, steps,
-                [told](undoable_command* each) { return told->takes(each); }, false, KFLAG_REF))
-            told->text += text_of({in, "steps", nullptr, nullptr}, steps);
-        else if (steps)
-            object_free(steps);
+        told->text += text_of_steps(in, controller->undo,
+                                    [told](undoable_command* each) { return told->takes(each); });
         return 0;
     };
     jpatcher_traverse_flags(patcher, (method)tell, &told, nullptr, PT_SKIPFILES);
@@ -528,6 +249,10 @@ static std::string text_of_steps(const EditorLog& log, _jpatcher* patcher) {
 
 static std::string text_of_change(const EditorLog& log, const Change& change) {
     _jpatcher* const x = patcher_at(log.document->patcher, change.in);
+    if (_dictionary* const settings = x && change.box == ps_ ? new_record() : nullptr) {
+        jpatcher_appendsettings(x, settings);
+        return text_of_event(change.in, "settings", settings);
+    }
     _jbox* const box = x ? jpatcher_getboxfromid(x, change.box) : nullptr;
     if (!box)
         return "";
@@ -537,8 +262,62 @@ static std::string text_of_change(const EditorLog& log, const Change& change) {
     if (d)
         jpatcher_appendboxestodictionary(x, d, 1, &one);
     // A patcher in it begins anew.
-    return text_of({change.in, "box", nullptr, nullptr}, d) +
+    return text_of_event(change.in, "box", d) +
            text_of_steps(log, jpatcher_subpatcherfrombox_withindex(box, 0));
+}
+
+// What scripts made or removed in one patcher is done again as a step, but nobody can undo it.
+static std::string text_of_unrecorded(const EditorLog& log, const std::string& in,
+                                      const std::vector<Unrecorded>& all) {
+    _jpatcher* const patcher = patcher_at(log.document->patcher, in);
+    undoable_command* const command = patcher ? undoable_command_new("") : nullptr;
+    if (!command)
+        return "";
+    auto* const x = (jpatchercontroller*)patcher->controller;
+    std::unordered_set<const symbol*> known;
+    std::vector<atom> boxes, cords;
+    Arguments gone = Arguments().add(0L), lines;
+    for (const Unrecorded& each : all)
+        if (!each.box) {
+            lines.add_owned(moniker_for_cord(each.from, each.to));
+        } else if (known.insert(each.box).second) {
+            gone.add(each.box);
+            if (_jbox* const box = jpatcher_getboxfromid(patcher, each.box))
+                atom_setobj(&boxes.emplace_back(), box);
+        }
+    for (long i = 0; i < lines.count(); ++i) // those at the boxes come with these
+        if (const auto* const line = (const _jpatchline*)object_from_atom(x, lines.data() + i);
+            line && line->box1 && line->box2 && !known.contains(line->box1->id) &&
+            !known.contains(line->box2->id))
+            atom_setobj(&cords.emplace_back(), (void*)line);
+    const auto add = [&](symbol* message, Arguments&& arguments) {
+        undoable_command_add_invocation(command, command->do_list, MERGE_BYLIST,
+                                        arguments.send_to(x, message), nullptr, nullptr);
+    };
+    if (lines.count())
+        add("removelines"_sym, std::move(lines));
+    if (gone.count() > 1)
+        add("removeobjects"_sym, std::move(gone));
+    if (!boxes.empty())
+        save_boxes(x, command, command->do_list, 0, (long)boxes.size(), boxes.data());
+    if (!cords.empty())
+        add("newlines"_sym, describe_lines(x, (long)cords.size(), cords.data()));
+    std::string text = text_of_step(in, "did", command)();
+    object_free(command);
+    for (const atom& each : boxes) // patchers in them begin anew
+        text += text_of_steps(log, jpatcher_subpatcherfrombox_withindex(each.value.as_obj, 0));
+    return text;
+}
+
+// Before what builds on it.
+static void tell_unrecorded(EditorLog& log) {
+    std::map<std::string, std::vector<Unrecorded>> patchers;
+    for (Unrecorded& each : std::exchange(log.unrecorded, {}))
+        patchers[each.in].push_back(std::move(each));
+    for (const auto& [in, all] : patchers)
+        log.events.push_back({"", "did", nullptr, made_text(text_of_unrecorded(log, in, all))});
+    if (!patchers.empty())
+        log.latest = nullptr; // going on with that step would undo them
 }
 
 // The boxes that go when the messages run.
@@ -571,9 +350,26 @@ static void tell_changes_in(EditorLog& log, const jpatchercontroller* x, const _
     const BoxSet removed = removed_by(run, x);
     for (const Change& each : std::exchange(log.changes, {}))
         if (lies_in(log, each, x->patcher, removed))
-            log.events.push_back({"", "box", nullptr, made(text_of_change(log, each))});
+            log.events.push_back({"", "box", nullptr, made_text(text_of_change(log, each))});
         else
             log.changes.push_back(each);
+}
+
+// The values that a large step has changed are told by it.
+static void look_anew_after(const EditorLog& log, const undoable_command* command) {
+    long arguments = 0;
+    for (const linklistelem* e = command->do_list->head; e; e = e->next)
+        arguments += ((const invocation*)e->thing)->count;
+    if (arguments > 500)
+        editorlog_stepchangedmany(log.document->patcher);
+}
+
+void editorlog_willedit(const jpatchercontroller* x) {
+    main_thread_only();
+    std::string in;
+    EditorLog* const log = s_logs.empty() || s_replayed ? nullptr : log_for(x, in);
+    if (log)
+        tell_unrecorded(*log);
 }
 
 void editorlog_done(jpatchercontroller* x, undoable_command* command) {
@@ -589,6 +385,7 @@ void editorlog_done(jpatchercontroller* x, undoable_command* command) {
     log->events.push_back({in, command->log == log->number ? "again" : "do", command, nullptr});
     command->log = log->number;
     log->latest = command;
+    look_anew_after(*log, command);
     s_unwritten[command] = log;
     rescue_soon();
 }
@@ -612,6 +409,8 @@ void editorlog_willrun(jpatchercontroller* x, undoable_command* command, bool un
         return;
     if (Event* const event = event_of(command))
         make_text(*event);
+    look_anew_after(*log, command);
+    tell_unrecorded(*log);
     tell_changes_in(*log, x, undo ? command->undo_list : command->do_list);
     Event event{in, undo ? "undo" : "redo", command->log == log->number ? nullptr : command,
                 nullptr};
@@ -652,6 +451,72 @@ void editorlog_contentschanged(jpatchercontroller* x, _jbox* box) {
     rescue_soon();
 }
 
+// Whether a step, undo or the patcher's file tells of what comes and goes in it now.
+static bool is_told(const _jpatcher* x) {
+    for (const _jpatcher* p = x; p; p = p->box ? (const _jpatcher*)p->box->patcher : nullptr) {
+        const auto* const controller = (const jpatchercontroller*)p->controller;
+        if (!controller || p->freeing || is_replaying(controller) ||
+            (controller->command && !s_scripted))
+            return true;
+        if (p->path)
+            return p->box && !p->editedabstraction; // its file stays as it is
+    }
+    return jpatcher_loading_eventcontext();
+}
+
+static void note(_jpatcher* x, Unrecorded&& what) {
+    if (!g_editorlogs_folder || g_loader_inlowload || s_replayed || is_told(x))
+        return;
+    EditorLog* const log = log_for((const jpatchercontroller*)x->controller, what.in);
+    if (!log || !jpatcher_get_firstview(log->document->patcher)) // nobody would bring it back
+        return;
+    log->kept = true;
+    log->unrecorded.push_back(std::move(what));
+    rescue_soon();
+}
+
+void editorlog_boxlinked(_jpatcher* x, const _jbox* box) {
+    if (box->id && *box->id->name)
+        note(x, {"", box->id, {}, {}});
+}
+
+void editorlog_cordlinked(_jpatcher* x, const _jpatchline* line) {
+    if (line->box1 && line->box2)
+        note(x, {"",
+                 nullptr,
+                 {line->box1->id, line->outletnum, nullptr},
+                 {line->box2->id, line->inletnum, nullptr}});
+}
+
+void editorlog_snapshotschanged(_jpatcher* x) {
+    main_thread_only();
+    std::string in;
+    const bool told = !g_editorlogs_folder || g_loader_inlowload || s_replayed || is_told(x);
+    EditorLog* const log = told ? nullptr : log_for((const jpatchercontroller*)x->controller, in);
+    if (!log || !jpatcher_get_firstview(log->document->patcher))
+        return;
+    log->whole = log->kept = true;
+    rescue_soon();
+}
+
+Scripted::Scripted() : outer(std::exchange(s_scripted, true)) {
+}
+
+Scripted::~Scripted() {
+    s_scripted = outer;
+}
+
+void editorlog_valuechanged(jpatchercontroller* x, const _jbox* box) {
+    main_thread_only();
+    std::string in;
+    EditorLog* const log = log_for(x, in);
+    if (!log || log == s_replayed)
+        return;
+    if (const Change now{in, box ? box->id : ps_};
+        std::find(log->values.begin(), log->values.end(), now) == log->values.end())
+        log->values.push_back(now);
+}
+
 // --- The file
 
 void jpatchercontroller_getlogfilepath(void* controller, short* folder, char* name) {
@@ -680,11 +545,11 @@ static void tell_workspace(jpatchercontroller* x) {
     object_method(x->patcher, "notifyzubworkspacechange"_sym);
 }
 
-void jpatchercontroller_createlogfile(void* controller) {
-    auto* const x = (jpatchercontroller*)controller;
+// 0, or why there is none.
+static long create_file(jpatchercontroller* x) {
     const short folder = jpatchercontroller_geteditorlogspath();
     if (x->logfolder || !folder)
-        return;
+        return 0;
     datetime now;
     systime_datetime(&now);
     char date[64];
@@ -697,14 +562,18 @@ void jpatchercontroller_createlogfile(void* controller) {
         if (made >= 0) {
             close(made);
             tell_workspace(x);
-            return;
+            return 0;
         }
-        if (errno != EEXIST) {
+        if (const int reason = errno; reason != EEXIST) {
             x->logfolder = 0;
             *x->logname = 0;
-            return;
+            return disk_error(reason);
         }
     }
+}
+
+void jpatchercontroller_createlogfile(void* controller) {
+    create_file((jpatchercontroller*)controller);
 }
 
 void jpatchercontroller_setlogfilename(void* controller, const char* name) {
@@ -713,10 +582,27 @@ void jpatchercontroller_setlogfilename(void* controller, const char* name) {
         take_file((jpatchercontroller*)controller, name);
 }
 
+// Edits that a crash would take are told once, where somebody sees it, until they are kept again.
+static void tell_failure(EditorLog& log, long code) {
+    _jpatcher* const x = log.document->patcher;
+    if (!code && !log.told.empty())
+        jpatcher_withdraw(x, std::exchange(log.told, "").c_str());
+    if (!code || !log.told.empty())
+        return;
+    log.told =
+        std::string(str_tr("A crash would take the unsaved edits, as they can't be logged")) +
+        disk_reason(code);
+    jpatcher_notice(x, x, log.told.c_str());
+}
+
 void jpatchercontroller_deletelogfile(void* controller, long notify) {
     auto* const x = (jpatchercontroller*)controller;
-    if (EditorLog* const log = log_of(x))
+    if (EditorLog* const log = log_of(x)) {
         restart(*log);
+        log->kept = false;
+        log->outcome = std::make_shared<Outcome>();
+        tell_failure(*log, 0);
+    }
     if (!x->logfolder)
         return;
     if (!s_kept)
@@ -736,30 +622,14 @@ void editorlog_keep() {
     s_kept = true;
 }
 
-static void append_stamp(_dictionary* record, const FileStamp& stamp) {
-    dictionary_appendlong(record, "size"_sym, stamp.size);
-    dictionary_appendlong(record, "time"_sym, stamp.seconds);
-    dictionary_appendlong(record, "part"_sym, stamp.nanoseconds);
-}
-
-static FileStamp stamp_in(_dictionary* d, symbol* key) {
-    void* record = nullptr;
-    FileStamp stamp;
-    if (!dictionary_getdictionary(d, key, &record)) {
-        dictionary_getlong((_dictionary*)record, "size"_sym, &stamp.size);
-        dictionary_getlong((_dictionary*)record, "time"_sym, &stamp.seconds);
-        dictionary_getlong((_dictionary*)record, "part"_sym, &stamp.nanoseconds);
-    }
-    return stamp;
-}
-
-static void hand_over(EditorLog& log, std::vector<Text> texts) {
+static void hand_over(EditorLog& log, std::vector<LogText> texts) {
     const bool first = !std::exchange(log.begun, true);
     const jpatchercontroller* const x = log.document;
-    writing_add([first, texts = std::move(texts), place = place_of(x), failed = log.failed,
+    ++log.outcome->waiting;
+    writing_add([first, texts = std::move(texts), place = place_of(x), outcome = log.outcome,
                  folder = x->logfolder, name = std::string(x->logname)] {
         std::string all;
-        for (const Text& each : texts)
+        for (const LogText& each : texts)
             all += each();
         const auto write = [&all](int file) -> long {
             size_t written = 0;
@@ -767,15 +637,21 @@ static void hand_over(EditorLog& log, std::vector<Text> texts) {
             const long code = disk_write(file, all.data(), all.size(), (uint64_t)end, &written);
             return code ? code : written != all.size() || fdatasync(file) ? -1 : 0;
         };
-        long code = -1;
+        long code = first ? 0 : (long)outcome->failure;
         if (first) {
             code = path_replacecontent(name.c_str(), folder, filetype("JSON"), write);
+        } else if (code) { // what follows builds on what is missing
         } else if (const int file = open(place.c_str(), O_WRONLY | O_CLOEXEC); file >= 0) {
             code = write(file);
             close(file);
+        } else {
+            code = disk_error(errno);
         }
-        if (code && !failed->exchange(true))
-            post_writeerror(name.c_str(), code);
+        (first ? outcome->begin : outcome->more) += all.size();
+        const bool news = outcome->failure.exchange(code) != code;
+        --outcome->waiting;
+        if (news)
+            rescue_soon();
     });
 }
 
@@ -803,7 +679,7 @@ static void append_origin(const EditorLog& log, _dictionary* first) {
 }
 
 static std::string whole_text(EditorLog& log) {
-    const double before = systimer_gettime();
+    const double before = time_spent();
     _dictionary* const d = dictionary_new();
     if (d) {
         eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_LOG, nullptr, nullptr);
@@ -811,14 +687,12 @@ static std::string whole_text(EditorLog& log) {
         eventcontext_end();
         append_origin(log, d);
     }
-    std::string text = json_of(d) + text_of_steps(log, log.document->patcher);
-    const double now = systimer_gettime();
-    log.next = now + (now - before) * rest;
+    std::string text = text_of_record(d) + text_of_steps(log, log.document->patcher);
+    log.next = systimer_gettime() + (time_spent() - before) * rest;
     return text;
 }
 
-// Whether a step has begun: what it has done so far would be written, and then done again.
-static bool is_amid_step(_jpatcher* document) {
+bool editorlog_isamidstep(_jpatcher* document) {
     bool found = false;
     const auto look = +[](_jpatcher* x, bool* amid) -> long {
         *amid |= x->controller && ((jpatchercontroller*)x->controller)->command;
@@ -826,6 +700,15 @@ static bool is_amid_step(_jpatcher* document) {
     };
     jpatcher_traverse(document, (method)look, &found, nullptr);
     return found;
+}
+
+static bool has_room(const EditorLog& log) {
+    char folder[PATH_NAME_SIZE] = "";
+    std::error_code code;
+    constexpr size_t more = 1 << 20;
+    return path_toabsolutesystempath(g_editorlogs_folder, "", folder) ||
+           std::filesystem::space(folder, code).available >
+               log.outcome->begin + log.outcome->more + more;
 }
 
 static void write(EditorLog& log) {
@@ -839,59 +722,78 @@ static void write(EditorLog& log) {
     const bool looks = std::exchange(log.filechanged, false) || s_ending;
     if (!log.complete && looks && lacks_file(x->patcher)) // the steps build on that file
         log.whole = true;
-    const bool failed = *log.failed;
-    if (log.events.empty() && log.changes.empty() && !log.whole && !failed)
+    constexpr size_t much = 4 << 20;
+    log.whole |= log.outcome->more > much + 2 * log.outcome->begin; // as values change for hours
+    const long failure = log.outcome->waiting ? 0 : (long)log.outcome->failure;
+    if (!log.outcome->waiting)
+        tell_failure(log, failure);
+    const bool waits = !log.events.empty() || !log.changes.empty() || !log.unrecorded.empty() ||
+                       !log.values.empty() || log.whole || failure;
+    if (!waits && !x->logfolder)
         return;
-    if (g_zubapp_disablecrashrecovery || !jpatchercontroller_geteditorlogspath() ||
-        (!log.disregarded && !jpatcher_getdirty(x->patcher))) {
+    const bool wanted = log.disregarded || log.kept || jpatcher_getdirty(x->patcher) ||
+                        editorlog_valuesdiffer(x->patcher);
+    if (!wanted || g_zubapp_disablecrashrecovery || !jpatchercontroller_geteditorlogspath()) {
         jpatchercontroller_deletelogfile(x, 1);
         return;
     }
-    jpatchercontroller_createlogfile(x);
-    if (!x->logfolder)
+    if (!waits)
         return;
-    const bool late = systimer_gettime() < log.next;
-    if (failed && late)
+    const bool full = failure == DISK_FULL && !has_room(log);
+    const bool room = std::exchange(log.full, full) && !full; // somebody has made some
+    const bool late = systimer_gettime() < log.next && !room;
+    if (full || (failure && late))
         return rescue_soon();
-    std::vector<Text> texts;
-    if (failed || (log.whole && !late) || (!log.begun && !has_file(x->patcher))) {
-        if (!s_ending && is_amid_step(x->patcher))
+    if (const long code = create_file(x)) {
+        log.outcome->failure = code;
+        tell_failure(log, code);
+        return rescue_soon();
+    }
+    std::vector<LogText> texts;
+    if (failure || (log.whole && !late) || (!log.begun && !has_file(x->patcher))) {
+        if (!s_ending && editorlog_isamidstep(x->patcher))
             return rescue_soon();
-        *log.failed = false;
         if (log.whole || !log.changes.empty())
             log.latest = nullptr; // going on with that step would undo what this holds
         restart(log);
-        texts.push_back(made(whole_text(log)));
+        log.outcome = std::make_shared<Outcome>();
+        log.outcome->failure = failure; // until this is written
+        texts.push_back(made_text(whole_text(log)));
         log.complete = true;
     } else {
         if (!log.begun) {
             _dictionary* const first = new_record();
             if (first)
                 append_origin(log, first);
-            texts.push_back(made(json_of(first)));
+            texts.push_back(made_text(text_of_record(first)));
         }
+        const double before = time_spent();
+        if (!late)
+            tell_unrecorded(log);
         for (Event& each : log.events) {
             make_text(each);
             texts.push_back(std::move(each.text));
         }
         log.events.clear();
         if (!late) {
-            const double before = systimer_gettime();
             if (!log.changes.empty())
                 log.latest = nullptr; // going on with that step would undo them
             for (const Change& each : std::exchange(log.changes, {}))
-                texts.push_back(made(text_of_change(log, each)));
-            const double now = systimer_gettime();
-            log.next = now + (now - before) * rest;
+                texts.push_back(made_text(text_of_change(log, each)));
+            for (const Change& each : std::exchange(log.values, {}))
+                texts.push_back(made_text(text_of_change(log, each)));
+            log.next = systimer_gettime() + (time_spent() - before) * rest;
         }
     }
     hand_over(log, std::move(texts));
-    if (log.whole || !log.changes.empty())
+    if (log.whole || !log.changes.empty() || !log.unrecorded.empty() || !log.values.empty())
         rescue_soon();
 }
 
 void editorlog_writewaiting() {
     main_thread_only();
+    if (g_editorlogs_folder && !g_zubapp_disablecrashrecovery)
+        editorlog_survey(s_ending);
     for (const auto& [document, log] : s_logs)
         write(*log);
 }
@@ -904,6 +806,17 @@ void editorlog_writeall() {
     editorlog_writewaiting();
     s_ending = false;
     writing_finish();
+}
+
+long editorlog_failures(long* code) {
+    main_thread_only();
+    long count = 0;
+    for (const auto& [document, log] : s_logs)
+        if (const long failure = log->outcome->failure) {
+            ++count;
+            *code = failure;
+        }
+    return count;
 }
 
 void undomanager_updatelogfile(undomanager*) {
@@ -926,7 +839,7 @@ void editorlog_willsave(_jpatcher* document) {
     _dictionary* const replaced = new_record();
     if (replaced)
         append_stamp(replaced, filestamp(document->filename->name, (t_pathid)document->path));
-    hand_over(*log, {made(text_of({"", "saving", nullptr, nullptr}, replaced))});
+    hand_over(*log, {made_text(text_of_event("", "saving", replaced))});
     writing_finish();
 }
 
@@ -935,7 +848,7 @@ void editorlog_notsaved(_jpatcher* document) {
     EditorLog* const log = log_of((jpatchercontroller*)document->controller);
     if (!log || !log->begun)
         return;
-    hand_over(*log, {made(text_of({"", "notsaved", nullptr, nullptr}, nullptr))});
+    hand_over(*log, {made_text(text_of_event("", "notsaved", nullptr))});
     rescue_soon(); // the log's disk may be full, too
 }
 
@@ -946,6 +859,7 @@ void editorlog_saved(_jpatcher* document) {
         return;
     if (EditorLog* const log = log_of(x))
         log->disregarded = log->missed = false;
+    editorlog_surveyanew(document);
     jpatchercontroller_deletelogfile(x, 1);
 }
 
@@ -956,282 +870,33 @@ void editorlog_disregarded(_jpatcher* document) {
         log->disregarded = true;
 }
 
-// --- After a crash
-
-namespace {
-
-using Record = Owned<_dictionary>;
-
-// Reads the records of a log one after the other.
-class LogReader {
-public:
-    explicit LogReader(const std::string& place) {
-        std::error_code code;
-        if (!std::filesystem::is_regular_file(place, code))
-            return;
-        std::ifstream file(place, std::ios::binary);
-        text.assign(std::istreambuf_iterator<char>(file), {});
-    }
-    // Null behind the last one that is whole: the program may have ended while it wrote.
-    Record next() {
-        const size_t start = text.find_first_not_of("\n", position);
-        const char* const end =
-            start == text.npos ? nullptr : json_skipobject(text.c_str() + start);
-        if (!end)
-            return nullptr;
-        jsonreader* const reader = jsonreader_new();
-        atom result{};
-        if (reader) {
-            jsonreader_parse_len(reader, text.c_str() + start, end - text.c_str() - (long)start,
-                                 &result);
-            object_free(reader);
-        }
-        Record found((_dictionary*)atom_getobjclass(&result, "dictionary"_sym));
-        if (found)
-            position = (size_t)(end - text.c_str());
-        return found;
-    }
-    size_t getPosition() const { return position; } // behind the last one that was read
-
-private:
-    std::string text;
-    size_t position = 0;
-};
-
-} // namespace
-
-static void put(undomanager* x, _linklist* stack, undoable_command* command) {
-    command->serialnumber = ++x->serialnumber;
-    linklist_insertindex(stack, command, 0);
-}
-
-static void do_told(undomanager* x, undoable_command* step) {
-    linklist_clear(x->redostack);
-    put(x, x->redostack, step);
-    s_telling = true;
-    undomanager_redo(x);
-    s_telling = false;
-}
-
-static undoable_command* step_in(_dictionary* record, symbol* what, undomanager* x) {
-    void* step = nullptr;
-    return dictionary_getdictionary(record, what, &step)
-               ? nullptr
-               : undoable_command_new_fromdictionary((_dictionary*)step, x->owner);
-}
-
-static void change_box(_jpatcher* x, _dictionary* boxes) {
-    long count = 0;
-    atom* records = nullptr;
-    void* box = nullptr;
-    symbol* id = nullptr;
-    if (dictionary_getatoms(boxes, "boxes"_sym, &count, &records) || count != 1 ||
-        !atomisdictionary(records) ||
-        dictionary_getdictionary((_dictionary*)records->value.as_obj, "box"_sym, &box) ||
-        dictionary_getsym((_dictionary*)box, "id"_sym, &id) || !jpatcher_getboxfromid(x, id))
-        return;
-    atom atoms[2];
-    atom_setobj(atoms, boxes);
-    atom_setsym(atoms + 1, id);
-    auto* const controller = (jpatchercontroller*)x->controller;
-    ++controller->undo->insideundo; // it is no step
-    RegroupBoxes groups(controller, 1, atoms + 1);
-    jpatcher_replace(x, "replace"_sym, 2, atoms);
-    groups.regroup();
-    --controller->undo->insideundo;
-    controller->contentschanged = true;
-}
-
-static void do_again(_jpatcher* document, _dictionary* record) {
-    symbol* path = ps_;
-    dictionary_getsym(record, "in"_sym, &path);
-    _jpatcher* const patcher = patcher_at(document, path->name);
-    if (!patcher)
-        return;
-    const WalkedPatcher walked(patcher);
-    undomanager* const x = ((jpatchercontroller*)patcher->controller)->undo;
-    const bool outer = std::exchange(s_telling, false); // a part with a log of its own came back
-    x->insideload = 1;
-    void *boxes = nullptr, *steps = nullptr;
-    if (undoable_command* const step = step_in(record, "do"_sym, x)) {
-        do_told(x, step);
-    } else if (undoable_command* const more = step_in(record, "again"_sym, x)) {
-        undomanager_undo(x);
-        do_told(x, more);
-    } else if (!dictionary_getdictionary(record, "steps"_sym, &steps)) {
-        undomanager_fromdictionary(x, (_dictionary*)steps);
-        mark_steps(x, *s_replayed);
-    } else if (dictionary_hasentry(record, "undo"_sym)) {
-        if (undoable_command* const old = step_in(record, "undo"_sym, x)) {
-            // The saved patcher holds it. Without it, this one is older.
-            old->serialnumber = undomanager_topserialnumber(x);
-            if (!x->undostack->count)
-                --x->savedserialnumber;
-            linklist_insertindex(x->undostack, old, 0);
-        }
-        undomanager_undo(x);
-    } else if (dictionary_hasentry(record, "redo"_sym)) {
-        if (undoable_command* const old = step_in(record, "redo"_sym, x))
-            put(x, x->redostack, old);
-        undomanager_redo(x);
-    } else if (!dictionary_getdictionary(record, "box"_sym, &boxes)) {
-        change_box(patcher, (_dictionary*)boxes);
-    }
-    if (walked.there())
-        x->insideload = 0;
-    s_telling = outer;
-}
-
-static std::string place_of_log(const char* name) {
-    main_thread_only();
-    char place[PATH_NAME_SIZE] = "";
-    const short folder = jpatchercontroller_geteditorlogspath();
-    return folder && *name && !strchr(name, '/') && !path_toabsolutesystempath(folder, name, place)
-               ? place
-               : "";
-}
-
-// The document's "file", or its "folder"; or the empty symbol.
-static symbol* origin_in(_dictionary* first, symbol* key) {
-    void* record = nullptr;
-    symbol* pathname = ps_;
-    if (!dictionary_getdictionary(first, "of"_sym, &record))
-        dictionary_getsym((_dictionary*)record, key, &pathname);
-    return pathname;
-}
-
-t_pathid editorlog_folder(_dictionary* first) {
-    const symbol* const pathname = origin_in(first, "folder"_sym);
-    t_pathid folder = 0;
-    char name[PATH_NAME_SIZE] = "";
-    const bool found =
-        *pathname->name && !path_frompathname(pathname->name, &folder, name) && !*name;
-    return found ? folder : (t_pathid)0;
-}
-
-// The file was replaced after the last record: it holds all that the log tells.
-static bool was_saved(_dictionary* last, const FileStamp& now) {
-    return last && dictionary_hasentry(last, "saving"_sym) && now &&
-           now != stamp_in(last, "saving"_sym);
-}
-
-_dictionary* editorlog_whole(const char* name) {
-    LogReader reader(place_of_log(name));
-    Record first = reader.next(), last;
-    if (!first || !dictionary_hasentry(first.get(), "patcher"_sym))
-        return nullptr;
-    const symbol* const pathname = origin_in(first.get(), "file"_sym);
-    if (!*pathname->name)
-        return first.release();
-    while (Record next = reader.next())
-        last = std::move(next);
-    t_pathid folder = 0;
-    char file[PATH_NAME_SIZE] = "";
-    const bool saved = !path_frompathname(pathname->name, &folder, file) &&
-                       was_saved(last.get(), filestamp(file, folder));
-    return saved ? nullptr : first.release();
-}
-
-_dictionary* editorlog_record(const char* name) {
-    const Record first = LogReader(place_of_log(name)).next();
-    if (!first)
-        return nullptr;
-    symbol* const file = origin_in(first.get(), "file"_sym);
-    if (!*file->name && !dictionary_hasentry(first.get(), "patcher"_sym))
-        return nullptr;
-    _dictionary *const record = new_record(), *const view = new_record();
-    if (!record || !view)
-        return record;
-    dictionary_appendsym(record, "logfilename"_sym, gensym(name));
-    if (*file->name)
-        dictionary_appendsym(record, "filepath"_sym, file);
-    dictionary_appendlong(view, "visible"_sym, 1);
-    atom only;
-    atom_setobj(&only, view);
-    add_records(record, "views"_sym, 1, &only);
-    return record;
-}
-
-static void replay(_jpatcher* document, const std::string& place) {
-    const WalkedPatcher walked(document);
-    LogReader reader(place);
-    const Record first = reader.next();
-    std::vector<Record> records;
-    while (Record next = first ? reader.next() : nullptr)
-        records.push_back(std::move(next));
-    std::error_code ignored;
-    std::filesystem::resize_file(place, reader.getPosition(), ignored); // more follows there
-    FileStamp& now = record_of<ReadFile>(document).stamp;
-    _dictionary* const last = records.empty() ? nullptr : records.back().get();
-    if (!first || was_saved(last, now))
-        return;
-    if (last && dictionary_hasentry(last, "saving"_sym)) // the program ended before it was
-        editorlog_notsaved(document);
-    const FileStamp before = stamp_in(first.get(), "of"_sym);
-    if (before && now && now != before) {
-        now = before; // saving asks
-        jpatcher_error_obtrusive(
-            document, document,
-            str_tr("This file has changed since. Look through it before saving."), nullptr, nullptr,
-            nullptr);
-    }
-    if (dictionary_hasentry(first.get(), "patcher"_sym))
-        ((jpatchercontroller*)document->controller)->contentschanged = true;
-    const t_pathid searched = path_getdefault();
-    path_restoredefault(editorlog_folder(first.get()));
-    for (const Record& each : records)
-        if (walked.there())
-            do_again(document, each.get());
-    path_restoredefault(searched);
-}
-
-void undomanager_loadfromlogfile(undomanager* x) {
-    main_thread_only();
-    if (g_zubapp_disablecrashrecovery)
-        return;
-    jpatchercontroller* const controller = controller_of(x);
-    if (!x->savedserialnumber)
-        x->savedserialnumber = savedserial_of(x);
-    x->serialnumber = std::max(x->serialnumber, savedserial_of(x));
+ReadingLog::ReadingLog(jpatchercontroller* x) : before(s_replayed) {
     std::string in;
-    EditorLog* const log = controller->logfolder && !x->undostack->count && !x->redostack->count
-                               ? log_for(controller, in)
-                               : nullptr;
-    if (!log || log->document != controller)
+    log = log_for(x, in);
+    if (log && log->document != x)
+        log = nullptr;
+    if (!log)
         return;
-    const WalkedPatcher walked(controller->patcher);
     log->begun = true;
-    EditorLog* const outer = std::exchange(s_replayed, log);
-    replay(controller->patcher, place_of(controller));
-    s_replayed = outer;
-    if (walked.there() && !jpatcher_getdirty(controller->patcher))
-        jpatchercontroller_deletelogfile(controller, 1);
+    s_replayed = log;
 }
 
-void jpatchercontroller_restorependingchanges(void* controller) {
-    undomanager_loadfromlogfile(((jpatchercontroller*)controller)->undo);
+ReadingLog::~ReadingLog() {
+    s_replayed = before;
 }
 
-static long show_restored(_jpatcher* x) {
-    const auto* const controller = (jpatchercontroller*)x->controller;
-    if (!controller || (!controller->contentschanged &&
-                        jpatchercontroller_topserialnumber(x->controller) == x->savedserial))
-        return 0;
-    void* view = jpatcher_get_firstview(x);
-    if (!view)
-        view = object_method(x, "makeview"_sym, nullptr);
-    if (view && !patcherview_get_visible(view) && g_windows.patcherview_showtab(view))
-        object_method(view, "vis"_sym);
-    jpatcher_error_obtrusive_owner(x, x,
-                                   "Unsaved changes were restored! Revert or undo to rollback.",
-                                   nullptr, nullptr, nullptr, nullptr, "unsaved_noshow"_sym);
-    return 0;
+void ReadingLog::keep() const {
+    log->kept = true;
 }
 
-void jpatchercontroller_notifyloadfinished(void* controller) {
-    if (zubworkspace_inside_restore(zubworkspace_getglobal()))
-        jpatcher_traverse(((jpatchercontroller*)controller)->patcher, (method)show_restored,
-                          nullptr, nullptr);
+bool ReadingLog::isKept() const {
+    return log->kept;
+}
+
+void ReadingLog::holds(const undomanager* x) const {
+    for (const _linklist* const stack : {x->undostack, x->redostack})
+        for (const linklistelem* e = stack->head; e; e = e->next)
+            ((undoable_command*)e->thing)->log = log->number;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -13,6 +13,8 @@
 //     {"again" : {...}}                    ... which goes on with the last one and takes its place
 //     {"undo" : 1}   {"redo" : 1}          the last one was; a step of before the log is told whole
 //     {"box" : {...}}                      an object's contents changed without a step
+//     {"settings" : {...}}                 ... or those of the patcher
+//     {"did" : {...}}                      scripts made or removed something: a step without undo
 //     {"saving" : {"size" : 2048, ...}}    the file, still this one, is about to be replaced
 //     {"notsaved" : 1}                     ... which failed
 //
@@ -21,12 +23,18 @@
 // Main thread. A text is made once, soon after the edit, and written on another thread.
 #pragma once
 
+#include "files/paths/filestamp.h"
 #include "zub/jpatcher.h"
 #include "zub/path.h"
 
+#include <atomic>
+
 struct jpatchercontroller;
 struct undoable_command;
+struct undomanager;
 
+// A step begins, which may build on what scripts did.
+void editorlog_willedit(const jpatchercontroller* x);
 // A step was added to the undo stack.
 void editorlog_done(jpatchercontroller* x, undoable_command* command);
 // False when the log builds on what a part of the step did: doing all of it would do that twice.
@@ -38,12 +46,52 @@ void editorlog_dropped(jpatchercontroller* x, undoable_command* command);
 void editorlog_freed(undoable_command* command);
 // While the edits that a log tells are done again.
 bool editorlog_isread();
+class ReadingLog {
+public:
+    explicit ReadingLog(jpatchercontroller* x); // of the document
+    ~ReadingLog();
+    ReadingLog(const ReadingLog&) = delete;
+
+    explicit operator bool() const { return log; } // false when none is wanted
+    void holds(const undomanager* x) const;        // all steps that can be undone or redone
+    void keep() const;                             // it is needed though nobody is asked to save
+    bool isKept() const;
+
+private:
+    struct EditorLog *log, *const before;
+};
 // ... and one of them brings the boxes along that it removes, as they were when it was done.
 bool editorlog_tellsboxes();
 
 // What an object keeps in the patcher's file is no longer the same. Null: nobody knows which one.
 void editorlog_contentschanged(jpatchercontroller* x, _jbox* box);
 extern "C" void jbox_contentschanged(_jbox* box); // whoever closes the patcher is asked, too
+// ... by itself, as a slider that moves: nobody is asked. Null: the patcher's settings.
+void editorlog_valuechanged(jpatchercontroller* x, const _jbox* box);
+void editorlog_snapshotschanged(_jpatcher* x);
+
+// Looks for such boxes in the open documents: for some milliseconds, or at all of them.
+void editorlog_survey(bool all);
+void editorlog_stepchangedmany(const _jpatcher* document); // which the step tells
+void editorlog_surveyanew(const _jpatcher* document);      // it was saved
+bool editorlog_valuesdiffer(const _jpatcher* document);    // ... since, as far as anybody looked
+extern std::atomic<bool> g_boxes_redrawn; // any thread sets it; else there is nothing to look for
+// Whether a step has begun: what it has done so far would be written, and then done again.
+bool editorlog_isamidstep(_jpatcher* document);
+
+// A box or cord has come, or is about to go. What no step tells of is logged as it is then.
+void editorlog_boxlinked(_jpatcher* x, const _jbox* box);
+void editorlog_cordlinked(_jpatcher* x, const struct _jpatchline* line);
+// A script works, although a gesture may have begun a step.
+class Scripted {
+public:
+    Scripted();
+    ~Scripted();
+    Scripted(const Scripted&) = delete;
+
+private:
+    const bool outer;
+};
 
 void editorlog_filechanged(_jpatcher* document); // once it is gone, the log has to do without it
 void editorlog_willsave(_jpatcher* document);
@@ -56,6 +104,8 @@ void editorlog_disregarded(_jpatcher* document);
 void editorlog_writewaiting();
 // All of it, whatever it costs, and waits for the disk.
 void editorlog_writeall();
+// How many documents have edits that couldn't be written, and the code of one failure.
+long editorlog_failures(long* code);
 
 // A document goes, and its log with it.
 void editorlog_forget(jpatchercontroller* x);
@@ -65,6 +115,8 @@ void editorlog_keep();
 // The patcher that a log holds whole, as a file does: the caller's. Null when it builds on a file,
 // or a file was saved since.
 _dictionary* editorlog_whole(const char* name);
+// The file on which the edits of a log build, as it was.
+FileStamp editorlog_file(const char* name);
 // Which folder was searched for the files that the document uses, by the first record; or 0.
 t_pathid editorlog_folder(_dictionary* first);
 // What a list of open patchers would say of a log that none names: the caller's. Null when nothing

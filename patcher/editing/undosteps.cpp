@@ -59,8 +59,8 @@ static undoable_command* take_step_to_continue(jpatchercontroller* x, const symb
                                                const char* name) {
     const linklistelem* const top = x->undo->undostack->head;
     const auto* const last = top ? (const undoable_command*)top->thing : nullptr;
-    const bool same = name && *name && last && last->kind == kind &&
-                      (*kind->name || !strcmp(name, last->name));
+    const bool same =
+        name && *name && last && last->kind == kind && (*kind->name || !strcmp(name, last->name));
     if (!same || systimer_gettime() >= x->endtime + continues_within || x->undo->redostack->head ||
         !editorlog_maycontinue(x, last))
         return nullptr;
@@ -78,6 +78,7 @@ long begin_step(void* controller, symbol* kind, const char* name) {
         return KERR_NONE;
     }
     record_waitingboxes();
+    editorlog_willedit(x);
     x->command = take_step_to_continue(x, kind, name);
     if (!x->command)
         x->command = undoable_command_new(name);

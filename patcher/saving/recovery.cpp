@@ -1,6 +1,7 @@
 #include "patcher/saving/recovery.h"
 
 #include "app/settings/preferences.h"
+#include "files/paths/filestamp.h"
 #include "files/paths/replacetext.h"
 #include "files/paths/writingthread.h"
 #include "files/types/filetype.h"
@@ -19,6 +20,7 @@
 #include "patcher/saving/workspace.h"
 #include "platform/bundle.h"
 #include "platform/desktop.h"
+#include "system/diskfile.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
@@ -87,7 +89,7 @@ Session s_own;
 qelem* s_queue;
 std::string s_written;         // the list as it is on the disk
 std::atomic<bool> s_unwritten; // ... or would be, had it not been full
-bool s_changed, s_kept;
+bool s_changed, s_kept, s_ended;
 bool s_ending; // as somebody ends the program from outside, or the display is gone
 constexpr char s_reopened[] = "open.json"; // the list for rescue_reopen
 _dictionary* s_open;                       // ... once Zub quits
@@ -206,11 +208,12 @@ void write_list() {
 }
 
 void write_waiting() {
-    if (s_kept) // what closes now comes back
+    if (s_ended || s_kept) // what closes now comes back
         return;
     editorlog_writewaiting();
     if ((std::exchange(s_changed, false) || s_unwritten) && !g_zubapp_disablecrashrecovery)
         write_list();
+    rescue_soon(); // values change without telling anybody
 }
 
 // --- What earlier programs left
@@ -266,6 +269,16 @@ void collect_logs(_dictionary* record, std::vector<std::string>& names) {
             collect_logs(entry, names);
 }
 
+// The list may be older than the log, which began anew when the patcher was saved.
+_dictionary* patcher_of_log(const std::vector<Session>& known, _dictionary* record) {
+    symbol* const file = text_at(record, "filepath"_sym);
+    for (const Session& session : known)
+        for (_dictionary* const each : patchers_of(session))
+            if (*file->name && text_at(each, "filepath"_sym) == file && !has_log(each))
+                return each;
+    return nullptr;
+}
+
 // The logs that no list names, since it couldn't be written or read, with a list of their own.
 Session lost_logs(const fs::path& folder, const std::vector<Session>& known) {
     std::vector<std::string> named;
@@ -283,6 +296,11 @@ Session lost_logs(const fs::path& folder, const std::vector<Session>& known) {
         _dictionary* const record = editorlog_record(each.filename().c_str());
         if (!record) {
             fs::remove(each, code);
+            continue;
+        }
+        if (_dictionary* const patcher = patcher_of_log(known, record)) {
+            dictionary_appendsym(patcher, "logfilename"_sym, gensym(each.filename().c_str()));
+            object_free(record);
             continue;
         }
         atom_setobj(&records.emplace_back(), record);
@@ -334,14 +352,20 @@ std::vector<Session> ended_sessions(const fs::path& folder) {
     return found;
 }
 
+bool misses_file(_dictionary* d) {
+    return has_edits(d) && jpatcher_restorelacksfile(d);
+}
+
 enum class Answer { restore, later, discard };
 
 Answer ask(const std::vector<Session>& sessions) {
-    std::string edited;
+    std::string edited, missing;
     long count = 0;
     const auto add = [&](_dictionary* each) {
         if (++count <= 5)
             edited += (count > 1 ? ", " : "") + name_of(each);
+        if (misses_file(each))
+            missing += (missing.empty() ? "" : ", ") + name_of(each);
     };
     for (const Session& session : sessions) {
         for (_dictionary* const each : patchers_of(session))
@@ -352,9 +376,11 @@ Answer ask(const std::vector<Session>& sessions) {
     }
     if (count > 5)
         edited += ", ...";
-    const std::string explanation =
+    std::string explanation =
         count ? str_tr("There were unsaved edits in: ") + edited
               : std::string(str_tr("There were no unsaved edits in the open patchers."));
+    if (!missing.empty())
+        explanation += str_tr(". They wait until these files are back: ") + missing;
     const bool closed = std::all_of(sessions.begin(), sessions.end(), [](const Session& each) {
         return each.list && dictionary_hasentry(each.list, "ending"_sym);
     });
@@ -382,11 +408,36 @@ bool always(const std::vector<Session>& sessions) {
            });
 }
 
+void set_file(_dictionary* d, const char* name, t_pathid folder) {
+    char pathname[PATH_NAME_SIZE];
+    if (!path_topathname(folder, name, pathname))
+        dictionary_appendsym(d, "filepath"_sym, gensym(pathname));
+}
+
+// Somebody has given it another name meanwhile: it is still as old and as large.
+void find_renamed(_dictionary* d) {
+    t_pathid folder = 0;
+    char name[PATH_NAME_SIZE], place[PATH_NAME_SIZE];
+    if (path_frompotentialpathname(text_at(d, "filepath"_sym)->name, &folder, name) ||
+        path_toabsolutesystempath(folder, "", place))
+        return;
+    const FileStamp stamp = editorlog_file(text_at(d, "logfilename"_sym)->name);
+    std::vector<std::string> found;
+    std::error_code code;
+    for (fs::directory_iterator each(place, code), end; stamp && !code && each != end;
+         each.increment(code))
+        if (each->path().extension() == fs::path(name).extension() &&
+            filestamp(each->path().filename().c_str(), folder) == stamp)
+            found.push_back(each->path().filename());
+    if (found.size() == 1)
+        set_file(d, found[0].c_str(), folder);
+}
+
 // Edits whose files aren't there now, as on a disk that isn't connected, stay for the next start.
 bool wait_for_files(Session& session) {
     std::vector<atom> waiting;
     for (_dictionary* const each : patchers_of(session))
-        if (has_edits(each) && jpatcher_restorelacksfile(each))
+        if (misses_file(each))
             if (_dictionary* const copy = dictionary_clone(each))
                 atom_setobj(&waiting.emplace_back(), copy);
     if (waiting.empty())
@@ -405,6 +456,10 @@ bool wait_for_files(Session& session) {
 }
 
 void bring_back(std::vector<Session>& sessions) {
+    for (const Session& session : sessions)
+        for (_dictionary* const each : patchers_of(session))
+            if (misses_file(each))
+                find_renamed(each);
     const Answer answer = always(sessions) ? Answer::restore : ask(sessions);
     for (Session& session : sessions) {
         if (answer == Answer::later) {
@@ -439,6 +494,7 @@ void rescue_begin() {
     if (!folder || path_toabsolutesystempath(folder, "", place))
         return;
     g_editorlogs_folder = folder;
+    s_ended = false;
     s_queue = qelem_new(nullptr, (method)write_waiting);
     g_zubworkspace_changed = [] {
         s_changed = true;
@@ -447,6 +503,7 @@ void rescue_begin() {
     // First: another program that starts at the same time must see that it isn't alone.
     if (!begin_session(place))
         return;
+    rescue_soon();
     std::vector<Session> sessions;
     if (!g_zubapp_disablecrashrecovery)
         sessions = ended_sessions(place);
@@ -496,8 +553,16 @@ long rescue_edits() {
     writing_finish();
     editorlog_keep();
     s_kept = true;
-    cpost("Zub: the unsaved edits of %ld %s are kept for the next start\n", count,
-          count == 1 ? "document" : "documents");
+    long code = 0, lost = editorlog_failures(&code);
+    if (s_unwritten) // the list, which holds the texts
+        lost += openeditors_count();
+    const auto tell = [](const char* format, long number, const char* reason) {
+        if (number > 0)
+            cpost(format, number, number == 1 ? "document" : "documents", reason);
+    };
+    tell("Zub: the unsaved edits of %ld %s are kept for the next start%s\n", count - lost, "");
+    tell("Zub: the unsaved edits of %ld %s are lost, as they can't be written%s\n", lost,
+         disk_reason(code));
     return count;
 }
 
@@ -512,6 +577,7 @@ void rescue_quitting(long quits) {
 void rescue_end() {
     main_thread_only();
     g_zubworkspace_changed = nullptr;
+    s_ended = true;
     writing_finish();
     if (s_own.lock < 0)
         return;

@@ -10,6 +10,7 @@
 #include "packages/project.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/defaults/templates.h"
+#include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/newpatcher.h"
 #include "patcher/patcher.h"
@@ -174,7 +175,8 @@ void jpatcher_getzubworkspacedata(_jpatcher* x, _dictionary* d) {
         symbol* name = nullptr;
         if (!object_obex_lookupsym(x, "##template_file_pathname##"_sym, &name))
             append_text(d, "template_file_pathname"_sym, name);
-        if (quitting() || (!openeditors_append(x, d) && !jpatcher_getdirty(x)))
+        const bool logged = x->controller && ((jpatchercontroller*)x->controller)->logfolder;
+        if (quitting() || (!openeditors_append(x, d) && !logged && !jpatcher_getdirty(x)))
             return;
         dictionary_appendsym(d, "name"_sym, x->name);
     }

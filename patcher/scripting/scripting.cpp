@@ -5,6 +5,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "patcher/boxes/box.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/names/freenames.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -475,6 +476,7 @@ void jpatcher_script(_jpatcher* x, symbol*, long count, atom* atoms) {
     // People play with "send": it shouldn't wait for the others.
     if (atoms->value.as_sym == common_sym(send) && count > 1 && atoms[1].type == ATYPE_SYM)
         return script_send({x, count - 1, atoms + 1, false});
+    const Scripted scripted;
     run_command(x, count, atoms);
 }
 

@@ -5,6 +5,8 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/editing/editorlog.h"
+#include "patcher/patcher.h"
 #include "patcher/snapshots/borrowedsnapshot.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -114,8 +116,12 @@ bool snapshotlist_hascurrent(const _snapshotlist* x) {
 
 void snapshotlist_changed(_snapshotlist* x) {
     main_thread_only();
-    if (!x->data->busy)
-        object_notify(x->client, "snapshotlistchanged"_sym, nullptr);
+    if (x->data->busy)
+        return;
+    if (void* const patcher =
+            jpatcher_is_patcher(x->client) ? x->client : patcher_around(x->client))
+        editorlog_snapshotschanged((_jpatcher*)patcher);
+    object_notify(x->client, "snapshotlistchanged"_sym, nullptr);
 }
 
 static void register_file(_snapshotlist* x, _dictionary* container) {

@@ -146,6 +146,14 @@ void jpatcher_notice(void* patcher, void* object, const char* text) {
     show_text(patcher, object, text, nullptr, nullptr, nullptr, nullptr, nullptr);
 }
 
+void jpatcher_withdraw(void* patcher, const char* text) {
+    main_thread_only();
+    for (auto* x = (_jpatcher*)patcher; x; x = jpatcher_getparentpatcher(x))
+        for (long i = 0; _dictionary* const entry = entry_at(x, i); ++i)
+            if (jpatcher_match_obstrusive_cb(entry, text))
+                return jpatcher_clear_obtrusiveerror(x, i);
+}
+
 void jpatcher_error_obtrusive(void* patcher, void* object, const char* text, const char* linktext,
                               const char* hyperlink, symbol* dontshowid) {
     main_thread_only();

@@ -14,6 +14,8 @@ void jpatcher_error_obtrusive(void* patcher, void* object, const char* text, con
                               const char* hyperlink, symbol* dontshowid);
 // Leaves the window where it is: somebody works in another one.
 void jpatcher_notice(void* patcher, void* object, const char* text);
+// It holds no longer: takes the text away again, unless somebody has dismissed it.
+void jpatcher_withdraw(void* patcher, const char* text);
 
 // The bar shows the first entry. Results may be null; what is missing, or has gone since, is null.
 // -1 without such an entry.

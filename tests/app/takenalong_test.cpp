@@ -129,7 +129,7 @@ protected:
         for (int i = 0; i < 20; ++i)
             sched_dequeue();
         double loudest = 0;
-        for (int i = 0; i < 100 && loudest < 0.7; ++i) // it is read from disk meanwhile
+        for (int i = 0; i < 100 && loudest < 0.745; ++i) // it is read, and fades in
             loudest = std::max(loudest, peak(render(441)));
         if (std::abs(loudest - 0.75) > 0.01)
             all += "it sounds otherwise: " + std::to_string(loudest);

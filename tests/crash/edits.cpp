@@ -1,6 +1,10 @@
 // The object "edits", which tests/crash/run puts into a patcher of its own: from then on it edits
-// all other open documents at random, as fast as no hand does, and writes down what they were like
-// at which time. Where a program was killed before, it first compares what came back with that.
+// all other open documents at random, as fast as no hand does, by hand and by scripts, and writes
+// down what they were like at which time. Where a program was killed before, it first compares what
+// came back with that.
+//
+// In "refrain.zubpat" it edits the abstraction that lies there, and in "mixer.zubpat" it only sends
+// messages to the boxes, which change by themselves: each is compared alone.
 //
 // In the folder CRASH_FOLDER: "states" (a line for each edit: when, which document, a sum of its
 // contents), "killed" (when), and "result" with what it found.
@@ -9,15 +13,19 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/views/obtrusiveerrors.h"
+#include "patcher/windowcalls.h"
 #include "zub/atom.h"
 #include "zub/boxlists.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/format.h"
 #include "zub/jbox.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/json.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/sysmem.h"
@@ -59,14 +67,30 @@ std::string file(const char* name) {
 }
 // --- Documents
 
+bool is_mixer(const _jpatcher* x) {
+    return x->filename == "mixer.zubpat"_sym;
+}
+
+// With the abstraction that is edited, but not the document around it.
 std::vector<_jpatcher*> documents(const void* self) {
     std::vector<_jpatcher*> all;
     jpatcher_each([&](_jpatcher* x) {
         const bool named = x->filename != ps_ || x->name != ps_; // tools in the sidebar aren't
-        if (!x->box && !x->owner && jpatcher_get_firstview(x) && x != self && named)
+        const bool document = !x->box && !x->owner && x->filename != "refrain.zubpat"_sym;
+        const bool abstraction = x->path && x->editedabstraction;
+        if ((document || abstraction) && jpatcher_get_firstview(x) && x != self && named)
             all.push_back(x);
     });
     return all;
+}
+
+void edit_abstractions() {
+    jpatcher_each([](_jpatcher* x) {
+        if (x->filename != "voice.zubpat"_sym || x->editedabstraction)
+            return;
+        object_method(x, "allowmod"_sym);
+        object_method(x, "vis"_sym);
+    });
 }
 
 std::string name_of(_jpatcher* x) {
@@ -112,13 +136,40 @@ std::string contents(_jpatcher* x) {
     return text;
 }
 
-void write_down(_jpatcher* x) {
+// What is compared as a whole.
+struct Part {
+    std::string name, text;
+};
+
+std::vector<Part> parts_of(_jpatcher* x) {
     const std::string text = contents(x);
-    std::ofstream(file("states"), std::ios::app)
-        << now() << " " << name_of(x) << " " << std::hash<std::string>()(text) << std::endl;
-    std::ofstream(
-        file(("text_" + name_of(x) + "_" + std::to_string(std::hash<std::string>()(text))).c_str()))
-        << text;
+    _rect window{};
+    g_windows.patcherview_getsaverect(jpatcher_get_firstview(x), &window);
+    std::vector<Part> parts = {{name_of(x) + ".window", std::to_string(window.x) + " " +
+                                                            std::to_string(window.y) + " " +
+                                                            std::to_string(window.width)}};
+    if (!is_mixer(x)) {
+        parts.push_back({name_of(x), text});
+        return parts;
+    }
+    const std::string start = "\"box\" :";
+    for (size_t at = text.find(start); at != std::string::npos;) {
+        const size_t next = text.find(start, at + 1);
+        const size_t id = text.find("obj-", at);
+        parts.push_back({name_of(x) + "." + text.substr(id, text.find('"', id) - id),
+                         text.substr(at, std::min(next, text.find("\"lines\"", at)) - at)});
+        at = next;
+    }
+    return parts;
+}
+
+void write_down(_jpatcher* x) {
+    for (const auto& [name, text] : parts_of(x)) {
+        const size_t sum = std::hash<std::string>()(text);
+        std::ofstream(file("states"), std::ios::app)
+            << now() << " " << name << " " << sum << std::endl;
+        std::ofstream(file(("text_" + name + "_" + std::to_string(sum)).c_str())) << text;
+    }
 }
 
 struct State {
@@ -136,19 +187,29 @@ void compare(const void* self) {
     for (State each; states >> each.time >> name >> each.sum;)
         known[name].push_back(each);
     std::ofstream result(file("result"), std::ios::app);
+    std::vector<Part> parts;
     for (_jpatcher* const x : documents(self)) {
-        const std::vector<State> all = known[name_of(x)];
-        known.erase(name_of(x));
-        const std::string text = contents(x);
+        for (Part& each : parts_of(x))
+            parts.push_back(std::move(each));
+        const char* told = nullptr;
+        for (long i = 0; !jpatcher_get_obtrusiveerror(x, i, nullptr, &told, nullptr, nullptr,
+                                                      nullptr, nullptr, nullptr);
+             ++i)
+            if (told && std::string(told).starts_with("This file has changed"))
+                result << "WRONG " << name_of(x) << " has changed, it says" << std::endl;
+    }
+    for (const auto& [name, text] : parts) {
+        const std::vector<State> all = known[name];
+        known.erase(name);
         const size_t sum = std::hash<std::string>()(text);
         const auto found = std::find_if(all.rbegin(), all.rend(),
                                         [=](const State& each) { return each.sum == sum; });
         if (found == all.rend()) {
-            std::ofstream(file(("wrong_" + name_of(x)).c_str())) << text;
-            result << "WRONG " << name_of(x) << std::endl;
+            std::ofstream(file(("wrong_" + name).c_str())) << text;
+            result << "WRONG " << name << std::endl;
         } else {
             const long lost = found == all.rbegin() ? 0 : end - std::prev(found)->time;
-            result << (lost > 5000 ? "LATE " : "good ") << name_of(x) << " " << lost << std::endl;
+            result << (lost > 5000 ? "LATE " : "good ") << name << " " << lost << std::endl;
         }
     }
     for (const auto& [missing, all] : known) // it may just have been opened
@@ -194,7 +255,44 @@ void make_box(jpatchercontroller* x) {
     object_free(record.value.as_obj);
 }
 
+void tell(void* x, const char* message) {
+    long count = 0;
+    atom* atoms = nullptr;
+    if (atom_setparse(&count, &atoms, message) || !count)
+        return;
+    object_method_typed(x, atom_getsym(atoms), count - 1, atoms + 1, nullptr);
+    sysmem_freeptr(atoms);
+}
+
+// What "thispatcher" passes on.
+void run_script(_jpatcher* x) {
+    const auto name = [] { return "made" + std::to_string(below(6)); };
+    const std::string one = name(), other = name();
+    const std::string place = std::to_string(below(400)) + " " + std::to_string(below(300));
+    const std::string scripts[] = {"script newdefault " + one + " " + place + " toggle",
+                                   "script newdefault " + one + " " + place + " + 5",
+                                   "script delete " + one,
+                                   "script connect " + one + " 0 " + other + " 0",
+                                   "script disconnect " + one + " 0 " + other + " 0"};
+    const size_t which = (size_t)below(std::size(scripts));
+    const bool there = jpatcher_getnamedbox(x, gensym(one.c_str()));
+    if (which < 2 ? !there && x->boxes->count < 60 : there)
+        tell(x, scripts[which].c_str());
+}
+
+void move_faders(_jpatcher* x) {
+    for (const atom& each : some_boxes(x)) {
+        const std::string value = std::to_string(below(127));
+        const bool message = object_classname(each.value.as_obj) == "message"_sym;
+        tell(each.value.as_obj, ((message ? "set volume " : "int ") + value).c_str());
+    }
+}
+
 void edit(_jpatcher* patcher) {
+    if (is_mixer(patcher))
+        return move_faders(patcher);
+    if (chance(15))
+        return run_script(patcher);
     auto* const x = (jpatchercontroller*)patcher->controller;
     const std::vector<atom> boxes = some_boxes(patcher);
     const auto count = (long)boxes.size();
@@ -255,12 +353,16 @@ void step(edits* x) {
         began = true;
         compare(self);
         rename(file("states").c_str(), file("states_before").c_str());
-        std::ofstream(file("editing"));
-        if (documents(self).size() < 3)
+        edit_abstractions();
+        if (documents(self).size() < 5)
             object_method(jpatcher_newuntitled(), "vis"_sym);
         for (_jpatcher* const each : documents(self))
             write_down(each);
+        std::ofstream(file("editing"));
     }
+    static const long start = now();
+    if (now() < start + 1500) // nobody is faster after a start
+        return;
     const std::vector<_jpatcher*> all = documents(self);
     _jpatcher* const document = all.empty() ? nullptr : all[(size_t)below((long)all.size())];
     _jpatcher* edited = document;
@@ -273,7 +375,15 @@ void step(edits* x) {
             break;
         edited = inner;
     }
-    if (document) {
+    if (document && chance(1)) {
+        atom rect[4];
+        const long places[] = {50 + below(100), 50 + below(100), 450 + below(100),
+                               450 + below(100)};
+        for (size_t i = 0; i < std::size(rect); ++i) // it fits on the screen
+            atom_setfloat(&rect[i], (double)places[i]);
+        object_attr_setvalueof(jpatcher_get_firstview(document), "rect"_sym, 4, rect);
+        write_down(document);
+    } else if (document) {
         edit(edited);
         if (chance(1) && document->path)
             jpatcher_saveto(document, nullptr, document->filename->name, document->path, 0);

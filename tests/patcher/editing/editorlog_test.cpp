@@ -4,12 +4,20 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
+#include "patcher/views/obtrusiveerrors.h"
+#include "system/diskfile.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
 #include "tests/support/atoms.h"
+#include "tests/support/failing.h"
 #include "tests/support/folder.h"
+#include "zub/attr.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
+
+#include <fstream>
+#include <iterator>
+#include <memory>
 
 extern short g_editorlogs_folder;
 
@@ -100,6 +108,29 @@ TEST_F(EditorLog, BringsAPatcherBackAsItWasBeforeTheCrash) {
     }
 }
 
+// It was written before steps had a kind.
+TEST_F(EditorLog, OfAnEarlierVersionIsRead) {
+    std::ifstream file("tests/patcher/editing/earlier.log");
+    write("logs/earlier.log", {std::istreambuf_iterator<char>(file), {}});
+    p = new_patcher(R"({"boxes": [
+        {"box": {"zubclass": "testbox", "id": "a", "patching_rect": [30, 30, 60, 20]}},
+        {"box": {"zubclass": "newobj", "id": "verse", "text": "p verse",
+            "patching_rect": [10, 50, 60, 22], "patcher": {"boxes": []}}}]})");
+    x = (jpatchercontroller*)p->controller;
+    jpatchercontroller_setlogfilename(x, "earlier.log");
+    jpatchercontroller_restorependingchanges(x);
+    EXPECT_EQ(places("a verse m"), "50,50 10,50 90,90");
+    EXPECT_FALSE(box("gone"));
+    auto* const verse = (_jpatcher*)jbox_get_object(box("verse"));
+    _jbox* const inside = jpatcher_getboxfromid(verse, "i"_sym);
+    ASSERT_TRUE(inside);
+    EXPECT_EQ(inside->patching_rect.x, 5);
+    jpatchercontroller_redo(verse->controller);
+    EXPECT_EQ(inside->patching_rect.x, 70);
+    EXPECT_EQ(steps(), "New Object Move Object|New Object");
+    posted();
+}
+
 TEST_F(EditorLog, ForgetsAStepThatWentOnAndWasCancelled) {
     for (const bool written : {false, true}) {
         make_saved();
@@ -108,7 +139,7 @@ TEST_F(EditorLog, ForgetsAStepThatWentOnAndWasCancelled) {
             log();
         move(50, true);
         x->endtime = 1e18;
-        jpatchercontroller_begintransaction(x, undomanager_topundoname(x->undo));
+        begin_step(x, top()->kind, top()->name);
         move(60);
         jpatchercontroller_canceltransaction(x, 1);
         EXPECT_EQ(places("a"), "30,0");
@@ -234,6 +265,85 @@ TEST_F(EditorLog, BringsBackTheCordsOutsideOfAnInletThatWasReplaced) {
     object_free(other);
     restore(log());
     EXPECT_TRUE(jpatcher_getpatchline(p, box("a"), 0, box("v"), 0));
+}
+
+// Scripts make and delete boxes, messages change them.
+TEST_F(EditorLog, HoldsWhatHappensWithoutAStep) {
+    show(p);
+    const auto put = [this](const char* id, double place) {
+        const _rect rect{place, 0, 50, 20};
+        jbox_set_patching_rect(box(id), &rect);
+        jbox_redraw(box(id));
+    };
+    EXPECT_EQ(log(), "");
+    put("a", 35);
+    EXPECT_NE(log(), "");
+    put("a", 30); // as the file has it
+    EXPECT_EQ(log(), "");
+    new_box(p, R"({"id": "made"})");
+    new_box(p, R"({"id": "gone"})");
+    jpatchercontroller_connectobjects(x, box("a"), 0, box("made"), 0, nullptr);
+    log();
+    object_free(box("gone"));
+    put("made", 70);
+    put("a", 45);
+    object_attr_setsym(p, "description"_sym, "by a message"_sym);
+    for (int crashes = 0; crashes < 2; ++crashes) {
+        _jpatcher* const crashed = p;
+        const std::string name = log(), text = read("logs/" + name);
+        restore(name);
+        ASSERT_EQ(boxes_of(p), boxes_of(crashed)) << text;
+        EXPECT_EQ(places("a made"), "45,0 70,0");
+        EXPECT_TRUE(jpatcher_getpatchline(p, box("a"), 0, box("made"), 0));
+        EXPECT_EQ(object_attr_getsym(p, "description"_sym), "by a message"_sym);
+        EXPECT_TRUE(jpatcher_getdirty(p));
+        EXPECT_EQ(jpatchercontroller_undo(x), 0);
+        EXPECT_FALSE(jpatcher_getpatchline(p, box("a"), 0, box("made"), 0));
+        jpatchercontroller_redo(x);
+        show(p);
+        ((jpatchercontroller*)crashed->controller)->logfolder = 0; // it is another one's now
+        object_free(crashed);
+    }
+}
+
+static void fill_disk(bool full) {
+    static std::unique_ptr<FullDisk> disk; // of the thread that writes
+    writing_add([full] { disk = full ? std::make_unique<FullDisk>(1) : nullptr; });
+    writing_finish();
+}
+
+// Whoever edits sees that a crash would take the edits, until the disk has room again.
+TEST_F(EditorLog, SaysWhileEditsCannotBeKept) {
+    show(p);
+    long code = 0;
+    for (const bool begun : {false, true}) {
+        SCOPED_TRACE(begun);
+        make_saved();
+        show(p);
+        if (begun) {
+            move(35);
+            log();
+        }
+        fill_disk(true);
+        move(40);
+        log();
+        EXPECT_EQ(editorlog_failures(&code), 1);
+        EXPECT_EQ(code, DISK_FULL);
+        log();
+        const std::string told = posted(); // as the test's windows have no bar
+        EXPECT_TRUE(told.ends_with("the disk is full")) << told;
+        move(50);
+        fill_disk(false);
+        log();
+        EXPECT_EQ(editorlog_failures(&code), 0);
+        _dictionary* const whole = editorlog_whole(log().c_str());
+        ASSERT_TRUE(whole);
+        object_free(whole);
+        EXPECT_NE(read("logs/" + log()).find("[ 50.0, 0.0, 50.0, 20.0 ]"), std::string::npos)
+            << read("logs/" + log());
+        object_free(p);
+    }
+    make_saved();
 }
 
 TEST_F(EditorLog, GoesWhenNothingIsUnsaved) {

@@ -1,5 +1,7 @@
 #include "app/settings/preferences.h"
 #include "files/paths/writingthread.h"
+#include "files/userfolders/preferencefolder.h"
+#include "kernel/containers/dictionary_files.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/projects/records.h"
 #include "patcher/editing/controller.h"
@@ -7,12 +9,14 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/recovery.h"
 #include "patcher/saving/recoveryrecords.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/textbox.h"
 #include "tests/support/atoms.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
+#include "tests/support/keptdesktop.h"
 #include "tests/support/objects.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -21,9 +25,12 @@
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
+#include "zub/quit.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <fstream>
 #include <vector>
 
 extern short g_editorlogs_folder;
@@ -421,6 +428,71 @@ TEST_F(PatcherWorkspace, KnowsWhetherTheFileWasSavedWhenTheProgramEnded) {
             object_free(x);
             object_free(crashed);
         }
+    posted();
+}
+
+// Else its edits would be done once more after the next crash.
+TEST_F(PatcherWorkspace, DropsTheLogOfASavedFileThoughObjectsChangeItWhileItOpens) {
+    auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
+    show(crashed);
+    move(crashed, "a", 100);
+    editorlog_writeall();
+    editorlog_willsave(crashed);
+    const std::string name = listing("logs"), log = read("logs/" + name);
+    ASSERT_EQ(jpatcher_saveto(crashed, nullptr, "song.zubpat", id(), 0), 0);
+    writing_finish();
+    write("logs/" + name, log);
+    object_free(crashed);
+    auto* const x = (_jpatcher*)fileload("song.zubpat", id());
+    ((jpatchercontroller*)x->controller)->contentschanged = true;
+    jpatchercontroller_setlogfilename(x->controller, name.c_str());
+    jpatchercontroller_restorependingchanges(x->controller);
+    writing_finish();
+    EXPECT_EQ(listing("logs"), "");
+    EXPECT_FALSE(jpatchercontroller_canundo(x->controller));
+    posted();
+}
+
+// As the next start does.
+TEST_F(PatcherWorkspace, FindsTheFileThatGotAnotherNameSinceTheCrash) {
+    t_pathid settings = 0, logs = 0;
+    ASSERT_EQ(preferences_path(nullptr, 1, &settings), 0);
+    ASSERT_EQ(preferences_subpath("Recovered Edits", settings, 1, &logs), 0);
+    g_editorlogs_folder = logs;
+    auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
+    show(crashed);
+    move(crashed, "a", 100);
+    editorlog_writeall();
+    jpatcher_getzubworkspacedata(crashed, data);
+    _dictionary* const list = new_record();
+    atom record;
+    atom_setobj(&record, dictionary_clone(data));
+    add_records(list, "patchers"_sym, 1, &record);
+    ASSERT_EQ(dictionary_write(list, "session-0.list", logs), 0);
+    object_free(list);
+    char place[PATH_NAME_SIZE];
+    path_toabsolutesystempath(logs, "session-0.lock", place);
+    std::ofstream{place};
+    const std::string file = folder;
+    std::filesystem::rename(file + "/song.zubpat", file + "/tune.zubpat");
+
+    static std::string asked;
+    const KeptDesktop desktop;
+    g_desktop.advise = [](void*, const char*, const char* explanation, const char*, const char*,
+                          const char*, long, long, long) -> long {
+        asked += explanation;
+        return ADVISE_FIRST;
+    };
+    const auto before = documents();
+    rescue_begin();
+    EXPECT_EQ(asked, "There were unsaved edits in: tune.zubpat");
+    _jpatcher* const x = opened_beside(before);
+    ASSERT_TRUE(x);
+    EXPECT_EQ(x->filename, "tune.zubpat"_sym);
+    EXPECT_EQ(left(x, "a"), 100);
+    object_free(x);
+    object_free(crashed);
+    rescue_end();
     posted();
 }
 

@@ -1,0 +1,370 @@
+// What an earlier program logged is done again, after a crash.
+#include "app/settings/preferences.h"
+#include "kernel/checks.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/boxpath.h"
+#include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog.h"
+#include "patcher/editing/editorlog_format.h"
+#include "patcher/editing/newobjects.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
+#include "patcher/records.h"
+#include "patcher/saving/patcherfile.h"
+#include "patcher/saving/savedsettings.h"
+#include "patcher/saving/workspace.h"
+#include "patcher/views/obtrusiveerrors.h"
+#include "patcher/walkedpatcher.h"
+#include "patcher/windowcalls.h"
+#include "zub/atom.h"
+#include "zub/dictionary.h"
+#include "zub/jbox.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/patcherview.h"
+#include "zub/path.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+#include <iterator>
+#include <string>
+#include <utility>
+#include <vector>
+
+// Whether the edits that a log tells bring boxes along.
+static bool s_telling;
+
+bool editorlog_tellsboxes() {
+    return s_telling;
+}
+
+static void put(undomanager* x, _linklist* stack, undoable_command* command) {
+    command->serialnumber = ++x->serialnumber;
+    linklist_insertindex(stack, command, 0);
+}
+
+static void do_told(undomanager* x, undoable_command* step) {
+    linklist_clear(x->redostack);
+    put(x, x->redostack, step);
+    s_telling = true;
+    undomanager_redo(x);
+    s_telling = false;
+}
+
+static undoable_command* step_in(_dictionary* record, symbol* what, undomanager* x) {
+    void* step = nullptr;
+    return dictionary_getdictionary(record, what, &step)
+               ? nullptr
+               : undoable_command_new_fromdictionary((_dictionary*)step, x->owner);
+}
+
+// A box that takes the place of another one got it from that.
+static void take_place(_jbox* x, _dictionary* record) {
+    const auto differs = [record](symbol* key, const _rect& now, _rect& rect) {
+        return !dictionary_gettrect(record, key, &rect) && memcmp(&rect, &now, sizeof rect) != 0;
+    };
+    _rect rect;
+    if (x && differs("patching_rect"_sym, x->patching_rect, rect))
+        jbox_set_patching_rect(x, &rect);
+    if (x && x->presentation && differs("presentation_rect"_sym, x->presentation_rect, rect))
+        jbox_set_presentation_rect(x, &rect);
+}
+
+static std::string text_of_box(_jpatcher* x, symbol* id) {
+    atom box;
+    atom_setobj(&box, jpatcher_getboxfromid(x, id));
+    _dictionary* const d = new_record();
+    if (d)
+        jpatcher_appendboxestodictionary(x, d, 1, &box);
+    return text_of_record(d);
+}
+
+static void change_box(_jpatcher* x, _dictionary* boxes) {
+    long count = 0;
+    atom* records = nullptr;
+    void* box = nullptr;
+    symbol* id = nullptr;
+    if (dictionary_getatoms(boxes, "boxes"_sym, &count, &records) || count != 1 ||
+        !atomisdictionary(records) ||
+        dictionary_getdictionary((_dictionary*)records->value.as_obj, "box"_sym, &box) ||
+        dictionary_getsym((_dictionary*)box, "id"_sym, &id) || !jpatcher_getboxfromid(x, id))
+        return;
+    if (text_of_box(x, id) == text_of_record(dictionary_clone(boxes)))
+        return; // as a step has left it
+    atom atoms[2];
+    atom_setobj(atoms, boxes);
+    atom_setsym(atoms + 1, id);
+    auto* const controller = (jpatchercontroller*)x->controller;
+    ++controller->undo->insideundo; // it is no step
+    RegroupBoxes groups(controller, 1, atoms + 1);
+    jpatcher_replace(x, "replace"_sym, 2, atoms);
+    groups.regroup();
+    take_place(jpatcher_getboxfromid(x, id), (_dictionary*)box);
+    --controller->undo->insideundo;
+    controller->contentschanged = true;
+}
+
+// Only what differs: a font, say, would give the boxes other sizes.
+static void take_changed_settings(_jpatcher* x, _dictionary* settings) {
+    const LogRecord now(new_record());
+    if (!now)
+        return;
+    jpatcher_appendsettings(x, now.get());
+    jpatcher_clearsettings(x, settings);
+    for (const savedsetting& each : saved_settings()) {
+        long count = 0, before = 0;
+        atom *atoms = nullptr, *known = nullptr;
+        const bool same =
+            !dictionary_getatoms(settings, each.key, &count, &atoms) &&
+            !dictionary_getatoms(now.get(), each.key, &before, &known) &&
+            std::equal(atoms, atoms + count, known, known + before,
+                       [](const atom& a, const atom& b) {
+                           return a.type == b.type && a.value.as_long == b.value.as_long;
+                       });
+        if (!same)
+            jpatcher_takesetting(x, settings, each);
+    }
+}
+
+static void do_again(const ReadingLog& log, _jpatcher* document, _dictionary* record) {
+    symbol* path = ps_;
+    dictionary_getsym(record, "in"_sym, &path);
+    _jpatcher* const patcher = patcher_at(document, path->name);
+    if (!patcher)
+        return;
+    const WalkedPatcher walked(patcher);
+    undomanager* const x = ((jpatchercontroller*)patcher->controller)->undo;
+    const bool outer = std::exchange(s_telling, false); // a part with a log of its own came back
+    x->insideload = 1;
+    void *boxes = nullptr, *steps = nullptr, *settings = nullptr;
+    if (undoable_command* const step = step_in(record, "do"_sym, x)) {
+        do_told(x, step);
+    } else if (undoable_command* const more = step_in(record, "again"_sym, x)) {
+        undomanager_undo(x);
+        do_told(x, more);
+    } else if (!dictionary_getdictionary(record, "steps"_sym, &steps)) {
+        undomanager_fromdictionary(x, (_dictionary*)steps);
+        log.holds(x);
+    } else if (dictionary_hasentry(record, "undo"_sym)) {
+        if (undoable_command* const old = step_in(record, "undo"_sym, x)) {
+            // The saved patcher holds it. Without it, this one is older.
+            old->serialnumber = undomanager_topserialnumber(x);
+            if (!x->undostack->count)
+                --x->savedserialnumber;
+            linklist_insertindex(x->undostack, old, 0);
+        }
+        undomanager_undo(x);
+    } else if (dictionary_hasentry(record, "redo"_sym)) {
+        if (undoable_command* const old = step_in(record, "redo"_sym, x))
+            put(x, x->redostack, old);
+        undomanager_redo(x);
+    } else if (undoable_command* const did = step_in(record, "did"_sym, x)) {
+        ++x->insideundo; // it is no step
+        undoable_command_do(did);
+        --x->insideundo;
+        object_free(did);
+        ((jpatchercontroller*)patcher->controller)->contentschanged = true;
+    } else if (!dictionary_getdictionary(record, "settings"_sym, &settings)) {
+        take_changed_settings(patcher, (_dictionary*)settings);
+        log.keep(); // no star tells of them
+    } else if (!dictionary_getdictionary(record, "box"_sym, &boxes)) {
+        change_box(patcher, (_dictionary*)boxes);
+    }
+    if (walked.there())
+        x->insideload = 0;
+    s_telling = outer;
+}
+
+static std::string place_of_log(const char* name) {
+    main_thread_only();
+    char place[PATH_NAME_SIZE] = "";
+    const short folder = jpatchercontroller_geteditorlogspath();
+    return folder && *name && !strchr(name, '/') && !path_toabsolutesystempath(folder, name, place)
+               ? place
+               : "";
+}
+
+// The document's "file", or its "folder"; or the empty symbol.
+static symbol* origin_in(_dictionary* first, symbol* key) {
+    void* record = nullptr;
+    symbol* pathname = ps_;
+    if (!dictionary_getdictionary(first, "of"_sym, &record))
+        dictionary_getsym((_dictionary*)record, key, &pathname);
+    return pathname;
+}
+
+t_pathid editorlog_folder(_dictionary* first) {
+    const symbol* const pathname = origin_in(first, "folder"_sym);
+    t_pathid folder = 0;
+    char name[PATH_NAME_SIZE] = "";
+    const bool found =
+        *pathname->name && !path_frompathname(pathname->name, &folder, name) && !*name;
+    return found ? folder : (t_pathid)0;
+}
+
+// The file was replaced after the last record: it holds all that the log tells.
+static bool was_saved(_dictionary* last, const FileStamp& now) {
+    return last && dictionary_hasentry(last, "saving"_sym) && now &&
+           now != stamp_in(last, "saving"_sym);
+}
+
+_dictionary* editorlog_whole(const char* name) {
+    LogReader reader(place_of_log(name));
+    LogRecord first = reader.next(), last;
+    if (!first || !dictionary_hasentry(first.get(), "patcher"_sym))
+        return nullptr;
+    const symbol* const pathname = origin_in(first.get(), "file"_sym);
+    if (!*pathname->name)
+        return first.release();
+    while (LogRecord next = reader.next())
+        last = std::move(next);
+    t_pathid folder = 0;
+    char file[PATH_NAME_SIZE] = "";
+    const bool saved = !path_frompathname(pathname->name, &folder, file) &&
+                       was_saved(last.get(), filestamp(file, folder));
+    return saved ? nullptr : first.release();
+}
+
+FileStamp editorlog_file(const char* name) {
+    const LogRecord first = LogReader(place_of_log(name)).next();
+    return first ? stamp_in(first.get(), "of"_sym) : FileStamp();
+}
+
+_dictionary* editorlog_record(const char* name) {
+    const LogRecord first = LogReader(place_of_log(name)).next();
+    if (!first)
+        return nullptr;
+    symbol* const file = origin_in(first.get(), "file"_sym);
+    if (!*file->name && !dictionary_hasentry(first.get(), "patcher"_sym))
+        return nullptr;
+    _dictionary *const record = new_record(), *const view = new_record();
+    if (!record || !view)
+        return record;
+    dictionary_appendsym(record, "logfilename"_sym, gensym(name));
+    if (*file->name)
+        dictionary_appendsym(record, "filepath"_sym, file);
+    dictionary_appendlong(view, "visible"_sym, 1);
+    atom only;
+    atom_setobj(&only, view);
+    add_records(record, "views"_sym, 1, &only);
+    return record;
+}
+
+// Which box, or else the settings of which patcher; or an empty text.
+static std::string changed_box(_dictionary* record) {
+    void *boxes = nullptr, *box = nullptr;
+    long count = 0;
+    atom* records = nullptr;
+    if (dictionary_hasentry(record, "settings"_sym))
+        return std::string(text_at(record, "in"_sym)->name) + "::";
+    if (dictionary_getdictionary(record, "box"_sym, &boxes) ||
+        dictionary_getatoms((_dictionary*)boxes, "boxes"_sym, &count, &records) || count != 1 ||
+        !atomisdictionary(records) ||
+        dictionary_getdictionary((_dictionary*)records->value.as_obj, "box"_sym, &box))
+        return "";
+    return std::string(text_at(record, "in"_sym)->name) +
+           "::" + text_at((_dictionary*)box, "id"_sym)->name;
+}
+
+// A slider may have moved for hours: only its last place counts, unless a step came in between.
+static void add_newest(std::vector<LogRecord>& records, LogRecord next) {
+    const std::string box = changed_box(next.get());
+    for (auto each = records.rbegin(); !box.empty() && each != records.rend(); ++each) {
+        const std::string other = changed_box(each->get());
+        if (other == box)
+            records.erase(std::next(each).base());
+        if (other.empty() || other == box)
+            break;
+    }
+    records.push_back(std::move(next));
+}
+
+// False when the file holds all that the log tells.
+static bool replay(const ReadingLog& log, _jpatcher* document, const std::string& place) {
+    const WalkedPatcher walked(document);
+    LogReader reader(place);
+    const LogRecord first = reader.next();
+    std::vector<LogRecord> records;
+    while (LogRecord next = first ? reader.next() : nullptr)
+        add_newest(records, std::move(next));
+    std::error_code ignored;
+    std::filesystem::resize_file(place, reader.getPosition(), ignored); // more follows there
+    FileStamp& now = record_of<ReadFile>(document).stamp;
+    _dictionary* const last = records.empty() ? nullptr : records.back().get();
+    if (!first || was_saved(last, now))
+        return false;
+    if (last && dictionary_hasentry(last, "saving"_sym)) // the program ended before it was
+        editorlog_notsaved(document);
+    const FileStamp before = stamp_in(first.get(), "of"_sym);
+    if (before && now && now != before) {
+        now = before; // saving asks
+        jpatcher_error_obtrusive(
+            document, document,
+            str_tr("This file has changed since. Look through it before saving."), nullptr, nullptr,
+            nullptr);
+    }
+    if (dictionary_hasentry(first.get(), "patcher"_sym))
+        ((jpatchercontroller*)document->controller)->contentschanged = true;
+    const t_pathid searched = path_getdefault();
+    path_restoredefault(editorlog_folder(first.get()));
+    for (const LogRecord& each : records)
+        if (walked.there())
+            do_again(log, document, each.get());
+    path_restoredefault(searched);
+    return true;
+}
+
+void undomanager_loadfromlogfile(undomanager* x) {
+    main_thread_only();
+    if (g_zubapp_disablecrashrecovery)
+        return;
+    auto* const controller = (jpatchercontroller*)x->owner;
+    if (!x->savedserialnumber)
+        x->savedserialnumber = controller->patcher->savedserial;
+    x->serialnumber = std::max(x->serialnumber, controller->patcher->savedserial);
+    if (!controller->logfolder || x->undostack->count || x->redostack->count)
+        return;
+    const WalkedPatcher walked(controller->patcher);
+    bool needed = false;
+    {
+        const ReadingLog log(controller);
+        if (!log)
+            return;
+        // Objects may have changed the patcher while it was loaded. What follows begins a new log.
+        needed = replay(log, controller->patcher, place_of_log(controller->logname)) &&
+                 walked.there() && (log.isKept() || jpatcher_getdirty(controller->patcher));
+    }
+    if (walked.there() && !needed)
+        jpatchercontroller_deletelogfile(controller, 1);
+}
+
+void jpatchercontroller_restorependingchanges(void* controller) {
+    undomanager_loadfromlogfile(((jpatchercontroller*)controller)->undo);
+}
+
+static long show_restored(_jpatcher* x) {
+    const auto* const controller = (jpatchercontroller*)x->controller;
+    if (!controller || (!controller->contentschanged &&
+                        jpatchercontroller_topserialnumber(x->controller) == x->savedserial))
+        return 0;
+    void* view = jpatcher_get_firstview(x);
+    if (!view)
+        view = object_method(x, "makeview"_sym, nullptr);
+    if (view && !patcherview_get_visible(view) && g_windows.patcherview_showtab(view))
+        object_method(view, "vis"_sym);
+    jpatcher_error_obtrusive_owner(x, x,
+                                   "Unsaved changes were restored! Revert or undo to rollback.",
+                                   nullptr, nullptr, nullptr, nullptr, "unsaved_noshow"_sym);
+    return 0;
+}
+
+void jpatchercontroller_notifyloadfinished(void* controller) {
+    if (zubworkspace_inside_restore(zubworkspace_getglobal()))
+        jpatcher_traverse(((jpatchercontroller*)controller)->patcher, (method)show_restored,
+                          nullptr, nullptr);
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,0 +1,181 @@
+// What a save would keep of a box may change without a step: somebody moves a slider, or a message
+// sets the text of another one. Nobody tells of it, so the boxes are looked at in turn, for a small
+// part of the time. Objects with large contents are left out, as they do tell.
+#include "kernel/checks.h"
+#include "kernel/object/symbol_literal.h"
+#include "patcher/boxes/box.h"
+#include "patcher/editing/controller.h"
+#include "patcher/editing/editorlog.h"
+#include "patcher/editing/editorlog_format.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
+#include "patcher/saving/patcherfile.h"
+#include "patcher/saving/patcherproject.h"
+#include "patcher/saving/savedsettings.h"
+#include "patcher/snapshots/snapshotlist.h"
+#include "zub/class.h"
+#include "zub/eventcontext.h"
+#include "zub/jbox.h"
+#include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/timerthread.h"
+#include "zub/typedmess.h"
+
+#include <algorithm>
+#include <functional>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+std::atomic<bool> g_boxes_redrawn;
+
+namespace {
+
+struct BoxName {
+    symbol *patcher, *box; // their ids
+
+    bool operator==(const BoxName&) const = default;
+};
+struct HashOfName {
+    size_t operator()(const BoxName& x) const { return (size_t)x.patcher * 31 + (size_t)x.box; }
+};
+
+// What a save would have kept, as sums.
+struct Known {
+    size_t saved, now;
+    double next; // what took long to read isn't read again before
+};
+
+struct Survey { // of a document
+    std::unordered_map<BoxName, Known, HashOfName> known;
+    std::vector<BoxName> round; // still to be looked at
+    bool begun = false;         // somebody has looked at all: what isn't known yet is new
+    bool told = false;          // a step tells what differs now
+};
+
+auto& s_surveys = *new std::unordered_map<symbol*, Survey>; // by the patcher's id
+
+constexpr double longest = 2, first = 20; // ms each time; until all are known, which is soon
+constexpr double rest = 300;              // a long look is followed by so many times its length
+
+} // namespace
+
+// Of a box, or else of the patcher's settings.
+static size_t sum_of(_jpatcher* x, _jbox* box) {
+    _dictionary* const d = new_record();
+    if (d && box)
+        object_method(box, "appendtodictionary"_sym, d);
+    else if (d)
+        jpatcher_appendsettings(x, d);
+    return std::hash<std::string>()(text_of_record(d));
+}
+
+static bool has_value(_jbox* box) {
+    return object_classname(box) != "newobj"_sym && !jpatcher_subpatcherfrombox_withindex(box, 0);
+}
+
+static std::vector<BoxName> boxes_in(_jpatcher* document) {
+    std::vector<BoxName> all;
+    const auto add = +[](_jpatcher* x, std::vector<BoxName>* all) -> long {
+        all->push_back({x->patcherid, ps_});
+        for (const linklistelem* e = x->boxes ? x->boxes->head : nullptr; e; e = e->next)
+            if (auto* const box = (_jbox*)e->thing; box && has_value(box))
+                all->push_back({x->patcherid, box->id});
+        return 0;
+    };
+    jpatcher_traverse_flags(document, (method)add, &all, nullptr, PT_SKIPFILES);
+    return all;
+}
+
+static void look_at(Survey& survey, const BoxName& name, double now) {
+    _jpatcher* const x = jpatcher_frompatcherid(name.patcher);
+    _jbox* const box = x && name.box != ps_ ? jpatcher_getboxfromid(x, name.box) : nullptr;
+    if (!x || (!box && name.box != ps_))
+        return;
+    const auto before = survey.known.find(name);
+    const bool known = before != survey.known.end();
+    if (known && now < before->second.next)
+        return;
+    const size_t sum = sum_of(x, box);
+    const double cost = systimer_gettime() - now;
+    const bool changed = !survey.told && (known ? before->second.now != sum : survey.begun);
+    if (changed && (box || known))
+        editorlog_valuechanged((jpatchercontroller*)x->controller, box);
+    const size_t saved = known ? before->second.saved : survey.begun ? 0 : sum;
+    survey.known[name] = {saved, sum, cost > 1 ? now + cost * rest : 0};
+}
+
+static void begin_round(Survey& survey, _jpatcher* document) {
+    survey.round = boxes_in(document);
+    if (survey.known.size() <= survey.round.size())
+        return;
+    const std::unordered_set<BoxName, HashOfName> there(survey.round.begin(), survey.round.end());
+    std::erase_if(survey.known, [&](const auto& each) { return !there.contains(each.first); });
+}
+
+static void look_through(_jpatcher* document, bool all) {
+    Survey& survey = s_surveys[document->patcherid];
+    if (survey.round.empty() || all)
+        begin_round(survey, document);
+    const double start = systimer_gettime(), end = start + (survey.begun ? longest : first);
+    for (double now = start; !survey.round.empty() && (all || now < end);
+         now = systimer_gettime()) {
+        const BoxName next = survey.round.back();
+        survey.round.pop_back();
+        look_at(survey, next, now);
+    }
+    if (!survey.round.empty()) {
+        g_boxes_redrawn = true; // the round goes on
+        return;
+    }
+    survey.begun = true;
+    survey.told = false;
+}
+
+static bool is_open_document(_jpatcher* x) {
+    const bool kept = x->path ? !x->box || x->editedabstraction : !x->box && !x->owner;
+    return kept && x->cansave && !x->workspacedisabled && !x->freeing && !patcher_collective(x) &&
+           jpatcher_get_firstview(x);
+}
+
+void editorlog_survey(bool all) {
+    main_thread_only();
+    if (!g_boxes_redrawn.exchange(false) && !all)
+        return;
+    std::erase_if(s_surveys, [](const auto& each) { return !jpatcher_frompatcherid(each.first); });
+    eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_LOG, nullptr, nullptr);
+    jpatcher_each([=](_jpatcher* x) {
+        if (!is_open_document(x))
+            return;
+        if (all || !editorlog_isamidstep(x))
+            look_through(x, all);
+        else
+            g_boxes_redrawn = true;
+    });
+    eventcontext_end();
+}
+
+void editorlog_stepchangedmany(const _jpatcher* document) {
+    main_thread_only();
+    Survey& survey = s_surveys[document->patcherid];
+    survey.told = true;
+    survey.round.clear();
+    g_boxes_redrawn = true;
+}
+
+void editorlog_surveyanew(const _jpatcher* document) {
+    main_thread_only();
+    s_surveys.erase(document->patcherid);
+    g_boxes_redrawn = true;
+}
+
+bool editorlog_valuesdiffer(const _jpatcher* document) {
+    main_thread_only();
+    const auto survey = s_surveys.find(document->patcherid);
+    return survey != s_surveys.end() &&
+           std::any_of(survey->second.known.begin(), survey->second.known.end(),
+                       [](const auto& each) { return each.second.now != each.second.saved; });
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
