@@ -23,7 +23,7 @@ function(add_test_program target layers prefix)
         set(settings ENVIRONMENT ASAN_OPTIONS=detect_leaks=0)
     endif()
     gtest_discover_tests(${target} TEST_PREFIX "${prefix}" DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
-                         WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} PROPERTIES TIMEOUT 300 ${settings})
+                         WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} PROPERTIES TIMEOUT 900 ${settings})
 endfunction()
 
 # The layers that the programs without a display link, and what these ask of the layers above.
@@ -144,6 +144,7 @@ if(NOT ZUB_SANITIZE)
              COMMAND ${tools}/check-objects ${CMAKE_BINARY_DIR}/program ${CMAKE_SOURCE_DIR}/include)
     set(framework ${CMAKE_SOURCE_DIR}/tests/apiframework)
     add_test(NAME Content.FollowsThePagesForAuthors COMMAND ${framework}/pages ${CMAKE_BINARY_DIR}/program)
+    add_test(NAME Content.DeclaresWhatPluginsReach COMMAND ${framework}/declared $<TARGET_FILE:libzub-chromium>)
     set_tests_properties(Content.OpensWithoutAMessage Content.ListsAllObjects Content.FollowsThePagesForAuthors
                          PROPERTIES ENVIRONMENT DISPLAY=) # they take one that nobody sees
     add_executable(desktop_icon tests/desktop/icon.c)

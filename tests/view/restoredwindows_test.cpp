@@ -2,6 +2,7 @@
 #include "files/types/filetype.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/recoveryrecords.h"
 #include "patcher/views/activewindow.h"
