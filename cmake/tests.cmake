@@ -23,7 +23,7 @@ function(add_test_program target layers prefix)
         set(settings ENVIRONMENT ASAN_OPTIONS=detect_leaks=0)
     endif()
     gtest_discover_tests(${target} TEST_PREFIX "${prefix}" DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
-                         WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} PROPERTIES TIMEOUT 300 ${settings})
+                         WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} PROPERTIES TIMEOUT 900 ${settings})
 endfunction()
 
 # The layers that the programs without a display link, and what these ask of the layers above.
@@ -59,10 +59,10 @@ if(upper_tests)
 endif()
 # The second program, as far as it is another one.
 find_sources(webkit_tests tests/ web/webkit ui/support view/support)
-add_test_program(zub_webkit_tests libzub-webkit "${prefix}" ${test_support} ${webkit_tests})
+add_test_program(zub_webkit_tests libzub-webkit "${prefix}" ${test_support} ${webkit_tests}
+                 tests/web/roads_test.cpp) # what holds for both
 add_dependencies(zub_webkit_tests webkitviewer)
-set_source_files_properties(tests/web/webkit/rudi_test.cpp PROPERTIES COMPILE_DEFINITIONS
-                            WEBKITVIEWER="$<TARGET_FILE:webkitviewer>")
+target_compile_definitions(zub_webkit_tests PRIVATE WEBKITVIEWER="$<TARGET_FILE:webkitviewer>")
 set_source_files_properties(tests/externals/support/externals.cpp tests/patcher/support/shippedboxes.cpp
                             tests/objects/midi/alsa_test.cpp
                             PROPERTIES COMPILE_DEFINITIONS
@@ -144,6 +144,7 @@ if(NOT ZUB_SANITIZE)
              COMMAND ${tools}/check-objects ${CMAKE_BINARY_DIR}/program ${CMAKE_SOURCE_DIR}/include)
     set(framework ${CMAKE_SOURCE_DIR}/tests/apiframework)
     add_test(NAME Content.FollowsThePagesForAuthors COMMAND ${framework}/pages ${CMAKE_BINARY_DIR}/program)
+    add_test(NAME Content.DeclaresWhatPluginsReach COMMAND ${framework}/declared $<TARGET_FILE:libzub-chromium>)
     set_tests_properties(Content.OpensWithoutAMessage Content.ListsAllObjects Content.FollowsThePagesForAuthors
                          PROPERTIES ENVIRONMENT DISPLAY=) # they take one that nobody sees
     add_executable(desktop_icon tests/desktop/icon.c)

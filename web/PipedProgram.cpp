@@ -77,8 +77,7 @@ static pid_t spawn(const PipedProgram::Start& how, int input, int output) {
     return child;
 }
 
-std::unique_ptr<PipedProgram> PipedProgram::start(const Start& how,
-                                                  std::function<void(std::string_view)> received,
+std::unique_ptr<PipedProgram> PipedProgram::start(const Start& how, Received received,
                                                   std::function<void()> ended) {
     int there[2], back[2];
     if (!make_pipe(there))
@@ -203,10 +202,10 @@ void PipedProgram::read() {
     std::string_view rest(piece.data(), count);
     for (size_t end; (end = rest.find('\0')) != std::string_view::npos; rest.remove_prefix(end + 1))
         if (arrived.empty()) {
-            onText(rest.substr(0, end));
+            onText(*this, rest.substr(0, end));
         } else {
             arrived.append(rest, 0, end);
-            onText(arrived);
+            onText(*this, arrived);
             arrived.clear();
         }
     arrived.append(rest);

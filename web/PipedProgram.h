@@ -20,10 +20,10 @@ public:
         std::string log;                      // the file that takes its errors; may be empty
     };
 
-    // Null when it can't be started. `received` gets each text and `ended` is called once, both on
-    // a thread of this object.
-    static std::unique_ptr<PipedProgram> start(const Start& how,
-                                               std::function<void(std::string_view)> received,
+    // Null when it can't be started. `received` gets each text, which it may answer at once, and
+    // `ended` is called once, both on a thread of this object.
+    using Received = std::function<void(PipedProgram& sender, std::string_view text)>;
+    static std::unique_ptr<PipedProgram> start(const Start& how, Received received,
                                                std::function<void()> ended);
     ~PipedProgram(); // ends the program, if need be by force. Waits for that
 
@@ -37,7 +37,7 @@ private:
     void write(); // what waits
     static void wake(int event);
 
-    std::function<void(std::string_view)> onText;
+    Received onText;
     std::function<void()> onEnd;
     pid_t process = -1;
     int incoming = -1, outgoing = -1, woken = -1;

@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
+#include "zub/patcherview.h"
 #include "zub/typedmess.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -16,6 +17,16 @@ template <class Component> Component* component_in(void* box, void* view) {
     juce::Component* component = nullptr;
     object_method(view, "getcontainedcomponent"_sym, box, &component);
     return dynamic_cast<Component*>(component);
+}
+
+// What isn't cut off by the components around it, in the window's units.
+inline juce::Rectangle<int> visible_part(const juce::Component& component) {
+    const juce::Component* const top = component.getTopLevelComponent();
+    juce::Rectangle<int> visible = top->getLocalArea(&component, component.getLocalBounds());
+    for (const juce::Component* each = component.getParentComponent(); each;
+         each = each->getParentComponent())
+        visible = visible.getIntersection(top->getLocalArea(each, each->getLocalBounds()));
+    return visible;
 }
 
 // Of the views that show the box.

@@ -33,4 +33,33 @@ bool is_local_address(std::string_view url) {
                                    host.find_first_not_of("0123456789.") == std::string_view::npos);
 }
 
+Author author_of(std::string_view url) {
+    if (!is_local_address(url))
+        return Author::web;
+    return has_scheme(url, "http") || has_scheme(url, "https") ? Author::machine : Author::file;
+}
+
+bool may_lead(Author page, std::string_view url) {
+    static constexpr struct {
+        std::string_view scheme;
+        bool fromWeb, fromMachine, fromFile;
+    } roads[] = {
+        {"zubmessage", true, true, true}, // out of the box
+        {"zub", false, true, true},       // commands the program
+        {"file", false, false, true},
+        // The engines' own pages and views.
+        {"chrome", false, false, false},
+        {"devtools", false, false, false},
+        {"view-source", false, false, false},
+        {"resource", false, false, false},
+        {"webkit", false, false, false},
+    };
+    for (const auto& each : roads)
+        if (has_scheme(url, each.scheme))
+            return page == Author::web       ? each.fromWeb
+                   : page == Author::machine ? each.fromMachine
+                                             : each.fromFile;
+    return true; // to pages of servers
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

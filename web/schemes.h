@@ -8,4 +8,13 @@ bool is_page_link(std::string_view url); // "zub:" or "zubmessage:"
 // program.
 bool is_local_address(std::string_view url);
 
+// Who wrote a page, strangers first. One with parts of several is the first one's.
+enum class Author { web, machine, file };
+
+Author author_of(std::string_view url);
+
+// Whether a page may lead there, whatever the road: a link, a script, a form, a frame, a new
+// window, a redirection or a reload. What the patcher asks for goes anywhere.
+bool may_lead(Author page, std::string_view url);
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -70,8 +70,8 @@ long fileformat_sniff(const char* name, short path, uint32_t* type, const uint32
 long fileformat_sniffdata(const void* data, uint64_t length, uint32_t* type, const uint32_t* types,
                           short count);
 // `extension`, without a dot, is freed with sysmem_freeptr. Results may be null.
-long fileformat_ispackage(fileref* ref, char** extension, uint32_t* type); // 1 or 0
-long fileformat_ispkg(const char* name, short path, char* suffix, uint32_t* type);
+long fileformat_ispackage(fileref* ref, char** extension, uint32_t* type); // 1 or 0; framework only
+long fileformat_ispkg(const char* name, short path, char* suffix, uint32_t* type); // framework only
 
 // --- Types as symbols, without the blanks at the end, and lists of types
 

@@ -200,10 +200,10 @@ void jdataview_show_hidden_columns(_jdataview* x);
 long jdataview_getnumcolumns(_jdataview* x);
 _jcolumn* jdataview_getnamedcolumn(_jdataview* x, symbol* name); // or null
 _jcolumn* jdataview_getnthcolumn(_jdataview* x, long index);     // as the first view shows them
-_jcolumn* jdataview_id2column(_jdataview* x, long id);
+_jcolumn* jdataview_id2column(_jdataview* x, long id);           // framework only
 symbol* jdataview_id2colname(_jdataview* x, long id);
 long jdataview_colname2id(_jdataview* x, symbol* name);                  // or -1
-long jdataview_colname2index(_jdataview* x, symbol* name);               // or -1
+long jdataview_colname2index(_jdataview* x, symbol* name);               // or -1; framework only
 long jdataview_column2visibleindex(_jdataview* x, _jcolumn* column);     // in the first view, or -1
 void jdataview_colname_setvisible(_jdataview* x, symbol* name, long on); // does nothing
 long jdataview_colname_getvisible(_jdataview* x, symbol* name);          // 1
@@ -271,7 +271,7 @@ void jdataview_redrawcolumn(_jdataview* x, symbol* column); // null: all columns
 
 void jdataview_selectcell(_jdataview* x, symbol* column, void* row); // the row alone, in every view
 void jdataview_selectcellinview(_jdataview* x, void* patcherview, symbol* column, void* row);
-void jdataview_selectnone(_jdataview* x);
+void jdataview_selectnone(_jdataview* x); // framework only
 long jdataview_has_selection(_jdataview* x);
 long jdataview_selectedrowcount(_jdataview* x);
 long jdataview_selectedrowcountforview(_jdataview* x, void* patcherview);

@@ -118,14 +118,14 @@ void sysmenu_assignsubmenu(struct _jm* menu, long item, struct _jm* submenu);
 void sysmenu_cmdid_set(struct _jm* menu, long item, long id);
 void sysmenu_cmdid_seticonindex(long id, long index); // does nothing
 void sysmenu_setreference(struct _jm* menu, uint32_t kind, void* x);
-void* sysmenu_getreference(struct _jm* menu, uint32_t kind);
+void* sysmenu_getreference(struct _jm* menu, uint32_t kind); // framework only
 // Kinds: 1 a character with the command key, 2 a function key; others do nothing.
 void sysmenu_setshortcut(struct _jm* menu, long id, long item, long kind, long key, long modifiers,
                          long function);
 long sysmenu_cmdid_popup(struct _jm* menu, long x, long y, long item); // the chosen id, or 0
-void sysmenu_setcmd(void);                                             // does nothing
-void sysmenu_copyitems(void);                                          // does nothing
-long sysmenu_gethelp(void);                                            // -1: there is no Help menu
+void sysmenu_setcmd(void);    // does nothing; framework only
+void sysmenu_copyitems(void); // does nothing
+long sysmenu_gethelp(void);   // -1: there is no Help menu
 
 // The menu bar. A model replaces all menus of the application; null leaves none.
 void sysmenu_init(void);

@@ -124,7 +124,7 @@ long path_fromunicodepathname(const uint16_t* text, t_pathid* id, char* name, lo
 long path_toabsolutesystempath(t_pathid id, const char* name, char* systempath);
 long path_fromabsolutesystempath(const char* systempath, char* pathname);
 long FSRefMakePathFormC(const fsref* ref, char* systempath, long size);
-long pathname_fromfsref(t_pathid* id, char* name, const fsref* ref);
+long pathname_fromfsref(t_pathid* id, char* name, const fsref* ref); // framework only
 
 long path_getstyle(const char* name);     // -1 for a name without separators
 char path_getseparator(const char* name); // 0 for none
@@ -223,13 +223,13 @@ long pathlink_append(pathlink** list, pathlink* node, pathlink** existing); // 1
 void path_removefromlist(pathlink** list, t_pathid root);
 void path_remove(pathlink** list, t_pathid id, long children);
 void path_settemp(pathlink** list, t_pathid id, long children, long mark);
-long path_addsearchpath(t_pathid id, t_pathid parent);
+long path_addsearchpath(t_pathid id, t_pathid parent); // framework only
 void path_addnamed(long type, const char* pathname, long subfolders, long ignored);
 void path_removenamed(long ignored, const char* pathname);
 void path_removepath(t_pathid id);
 void path_addpath(t_pathid id, long subfolders, long slot);
 long path_getnext(pathlink* list, t_pathid* id); // -1 at the end
-long path_listcount(pathlink* list);
+long path_listcount(pathlink* list);             // framework only
 void path_printlist(pathlink* list);
 sysmem_handle path_tobuffer(pathlink* list);
 void path_printnamed(const char* name);
@@ -273,7 +273,7 @@ short locatefile(char* name, t_pathid* id, short* binary);
 short locateanyfile(const char* name, char* found, t_pathid* id);
 short locatefiletype(char* name, t_pathid* id, uint32_t type, uint32_t creator);
 short locatefile_pathlist(pathlink* list, char* name, t_pathid* id, uint32_t* type,
-                          const uint32_t* types, short count);
+                          const uint32_t* types, short count); // framework only
 short locatefilelist(char* name, t_pathid* id, uint32_t* type, const uint32_t* types, short count);
 long path_findfile(char* name, t_pathid id, t_pathid* resolved, uint32_t* type,
                    const uint32_t* types, uint32_t creator, short count, long follow);

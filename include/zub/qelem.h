@@ -85,8 +85,8 @@ long schedule_queue(schedulequeue* q, void* value); // -1 when 32 values wait al
 // milliseconds when it returns more than 0, at the next turn for 0, never for less.
 typedef struct spawntask spawntask;
 spawntask* spawn_new(void* receiver, method fn, method finaliser, symbol* selector, long argc,
-                     const atom* argv, long front);
-void spawn_kill(spawntask* task);
+                     const atom* argv, long front); // framework only
+void spawn_kill(spawntask* task);                   // framework only
 
 #ifdef __cplusplus
 }

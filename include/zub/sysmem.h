@@ -49,8 +49,8 @@ void disposhandle(sysmem_handle handle);
 void* getbytes(long size);
 void freebytes(void* block, long size);
 // From the pool: give the block back with the size it was asked for.
-void* getbytes16(long size);
-void freebytes16(void* block, long size);
+void* getbytes16(long size);              // framework only
+void freebytes16(void* block, long size); // framework only
 
 void utils_init(void); // once, after the symbol table
 void utils_report(void);

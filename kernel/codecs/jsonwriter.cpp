@@ -21,7 +21,12 @@
 
 namespace {
 
-zubclass* s_writer_class;
+struct jsonlist {
+    object header;
+    jsonwriter* writer; // which has written the elements
+};
+
+zubclass *s_writer_class, *s_list_class;
 
 // Always a line feed, whatever the platform's files have.
 const char s_jswonwriter_newline[] = "\n";
@@ -261,11 +266,22 @@ long jsonwriter_writeobject(jsonwriter* writer, void* x) {
         jsonwriter_writeatomarray(writer, x);
     } else if (name == common_sym(string)) {
         jsonwriter_writestring(writer, string_getptr((_string*)x));
+    } else if (s_list_class && name == s_list_class->name) {
+        const jsonwriter* const written = ((jsonlist*)x)->writer;
+        jsonwriter_write_bytes(writer, "[ ", 2);
+        jsonwriter_write_bytes(writer, *written->output, written->length);
+        jsonwriter_write_bytes(writer, " ]", 2);
+        writer->incomplete |= written->incomplete;
     } else {
         jsonwriter_writestring(writer, name->name);
         return -1;
     }
     return 0;
+}
+
+void jsonlist_free(jsonlist* x) {
+    if (x->writer)
+        freeobject(x->writer);
 }
 
 } // namespace
@@ -283,6 +299,9 @@ void jsonwriter_initclass() {
         class_addmethod(s_writer_class, (method)jsonwriter_detachoutput, "detachoutput", ATYPE_CANT,
                         0);
         class_register(common_sym(nobox), s_writer_class);
+        s_list_class = class_new("jsonlist", nullptr, (method)jsonlist_free, sizeof(jsonlist),
+                                 nullptr, ATYPE_CANT, 0);
+        class_register(common_sym(nobox), s_list_class);
         return true;
     }();
     (void)made;
@@ -410,6 +429,27 @@ long jsonwriter_getoutput(jsonwriter* writer, char*** output) {
     if (!sysmem_resizehandle(writer->output, writer->length + 1))
         writer->capacity = writer->length + 1;
     *output = writer->output;
+    return writer->incomplete ? -1 : 0;
+}
+
+object* jsonlist_new(long depth) {
+    jsonwriter* const writer = jsonwriter_new();
+    auto* const x = writer ? (jsonlist*)object_alloc(s_list_class) : nullptr;
+    if (!x) {
+        if (writer)
+            freeobject(writer);
+        return nullptr;
+    }
+    x->writer = writer;
+    writer->depth = depth + 1;
+    return &x->header;
+}
+
+long jsonlist_add(object* list, atom* value) {
+    jsonwriter* const writer = ((jsonlist*)list)->writer;
+    if (writer->length)
+        jsonwriter_write_bytes(writer, ", ", 2);
+    jsonwriter_writeatom(writer, value); // substitutes what JSON has no form for
     return writer->incomplete ? -1 : 0;
 }
 

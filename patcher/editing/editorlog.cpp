@@ -43,6 +43,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 #include <fcntl.h>
 #include <filesystem>
 #include <map>
@@ -122,6 +123,13 @@ static bool s_kept, s_ending, s_scripted;
 
 // What took long to write waits this many times as long before it is written again.
 constexpr double rest = 300;
+
+// In milliseconds. What other programs do meanwhile costs nobody anything.
+static double time_spent() {
+    timespec spent{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &spent);
+    return (double)spent.tv_sec * 1e3 + (double)spent.tv_nsec / 1e6;
+}
 
 static bool has_file(const _jpatcher* x) {
     return x->path && x->filename != ps_;
@@ -671,7 +679,7 @@ static void append_origin(const EditorLog& log, _dictionary* first) {
 }
 
 static std::string whole_text(EditorLog& log) {
-    const double before = systimer_gettime();
+    const double before = time_spent();
     _dictionary* const d = dictionary_new();
     if (d) {
         eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_LOG, nullptr, nullptr);
@@ -680,8 +688,7 @@ static std::string whole_text(EditorLog& log) {
         append_origin(log, d);
     }
     std::string text = text_of_record(d) + text_of_steps(log, log.document->patcher);
-    const double now = systimer_gettime();
-    log.next = now + (now - before) * rest;
+    log.next = systimer_gettime() + (time_spent() - before) * rest;
     return text;
 }
 
@@ -760,7 +767,7 @@ static void write(EditorLog& log) {
                 append_origin(log, first);
             texts.push_back(made_text(text_of_record(first)));
         }
-        const double before = systimer_gettime();
+        const double before = time_spent();
         if (!late)
             tell_unrecorded(log);
         for (Event& each : log.events) {
@@ -775,8 +782,7 @@ static void write(EditorLog& log) {
                 texts.push_back(made_text(text_of_change(log, each)));
             for (const Change& each : std::exchange(log.values, {}))
                 texts.push_back(made_text(text_of_change(log, each)));
-            const double now = systimer_gettime();
-            log.next = now + (now - before) * rest;
+            log.next = systimer_gettime() + (time_spent() - before) * rest;
         }
     }
     hand_over(log, std::move(texts));

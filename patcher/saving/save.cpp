@@ -1,5 +1,6 @@
 // Turns patchers into dictionaries.
 
+#include "kernel/codecs/json.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/bundleproperties.h"
 #include "parameters/mapping.h"
@@ -10,6 +11,7 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/dependencies.h"
+#include "patcher/saving/filecontent.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/patcherproject.h"
 #include "patcher/saving/savedsettings.h"
@@ -36,42 +38,61 @@
 
 static _jpatcher* s_top; // the patcher that is being saved, with those inside it
 static long s_failures;  // of this thread's memory, before the save
+static bool s_forfile;   // boxes and cords of the next one become text one by one
 
 // Boxes and cords.
 
 // Every element is {key: record}.
 static long append_list(_jpatcher* x, _dictionary* d, symbol* name, symbol* key, _linklist* list,
-                        bool backward, bool (*wanted)(_jpatcher*, void*)) {
+                        bool backward, bool (*wanted)(_jpatcher*, void*), bool astext) {
     const long size = list ? list->count : 0;
     appendcontext context{x, key, 0, size, (atom*)sysmem_newptr((size + 1) * sizeof(atom))};
+    constexpr long depth = 2; // {"patcher": {"boxes": ...
+    object* const text = astext ? jsonlist_new(depth) : nullptr;
     for (const linklistelem* e = !size      ? nullptr
                                  : backward ? list->tail
                                             : list->head;
-         e; e = backward ? e->prev : e->next)
+         e; e = backward ? e->prev : e->next) {
         if (context.atoms && e->thing && (!wanted || wanted(x, e->thing)))
             jpatcher_appendobjtoatomarray(e->thing, &context);
-    const long result =
-        add_records(d, name, context.count, context.atoms) ? KERR_NONE : KERR_GENERIC;
+        if (text && context.count) { // the record can be many times as large
+            jsonlist_add(text, context.atoms);
+            object_free(context.atoms->value.as_obj);
+            context.count = 0;
+        }
+    }
+    const bool added = text ? !dictionary_appendobject(d, name, text)
+                            : add_records(d, name, context.count, context.atoms);
+    if (text && !added)
+        object_free(text);
     if (context.atoms)
         sysmem_freeptr(context.atoms);
-    return result;
+    return added ? KERR_NONE : KERR_GENERIC;
 }
 
-long jpatcher_doappendboxestodictionary(_jpatcher* x, _dictionary* d, long markedonly) {
+static long append_boxes(_jpatcher* x, _dictionary* d, bool markedonly, bool astext) {
     const auto marked = [](_jpatcher* x, void* box) {
         return (((_jbox*)box)->marks & (uint64_t)x->tempmark) != 0;
     };
-    return append_list(x, d, "boxes"_sym, "box"_sym, x->boxes, true,
-                       markedonly ? +marked : nullptr);
+    return append_list(x, d, "boxes"_sym, "box"_sym, x->boxes, true, markedonly ? +marked : nullptr,
+                       astext);
 }
 
-long jpatcher_doappendlinestodictionary(_jpatcher* x, _dictionary* d, long markedonly) {
+static long append_lines(_jpatcher* x, _dictionary* d, bool markedonly, bool astext) {
     const auto marked = [](_jpatcher*, void* line) { return ((_jpatchline*)line)->tempmark != 0; };
     const auto joined = [](_jpatcher*, void* line) {
         return ((_jpatchline*)line)->box1 && ((_jpatchline*)line)->box2;
     };
     return append_list(x, d, "lines"_sym, "patchline"_sym, x->lines, false,
-                       markedonly ? +marked : +joined);
+                       markedonly ? +marked : +joined, astext);
+}
+
+long jpatcher_doappendboxestodictionary(_jpatcher* x, _dictionary* d, long markedonly) {
+    return append_boxes(x, d, markedonly, false);
+}
+
+long jpatcher_doappendlinestodictionary(_jpatcher* x, _dictionary* d, long markedonly) {
+    return append_lines(x, d, markedonly, false);
 }
 
 long jpatcher_appendboxestodictionary(_jpatcher* x, _dictionary* d, long count, atom* boxes) {
@@ -224,6 +245,7 @@ static bool shown_inside_its_box(_jpatcher* x) {
 
 long jpatcher_appendtodictionary(void* patcher, _dictionary* target) {
     auto* const x = (_jpatcher*)patcher;
+    const bool astext = std::exchange(s_forfile, false);
     _dictionary* const d = x && target ? new_record() : nullptr;
     if (!d || !add_record(target, "patcher"_sym, d))
         return KERR_GENERIC;
@@ -242,14 +264,19 @@ long jpatcher_appendtodictionary(void* patcher, _dictionary* target) {
     const bool locked = view ? object_attr_getchar(view, "locked"_sym) : x->askedlocked;
     if (comes && !locked)
         dictionary_appendlong(d, "locked"_sym, 0);
-    jpatcher_doappendboxestodictionary(x, d, 0);
-    jpatcher_doappendlinestodictionary(x, d, 0);
+    append_boxes(x, d, false, astext);
+    append_lines(x, d, false, astext);
     append_services(x, d);
     jpatcher_appendkeptentries(x, d);
     if (top)
         s_top = nullptr;
     // An incomplete record must not replace a whole file.
     return sysmem_failures() == s_failures ? KERR_NONE : KERR_OUT_OF_MEMORY;
+}
+
+long jpatcher_appendforfile(_jpatcher* x, _dictionary* target) {
+    s_forfile = true;
+    return jpatcher_appendtodictionary(x, target);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -11,6 +11,7 @@
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/records.h"
+#include "patcher/saving/filecontent.h"
 #include "patcher/saving/filewatching.h"
 #include "patcher/saving/movedfiles.h"
 #include "patcher/saving/openeditors.h"
@@ -146,14 +147,15 @@ symbol* jpatcher_getpathname(void* patcher) {
 
 static long append_text(_jpatcher* x, sysmem_handle text) {
     const long failures = sysmem_failures();
-    _dictionary* const d = dictionary_new();
+    _dictionary* d = dictionary_new();
     jsonwriter* const writer = jsonwriter_new();
     sysmem_handle output = nullptr;
     long result = KERR_OUT_OF_MEMORY;
     if (_dictionary* const info = patcher_snippetinfo(x))
         jpatcher_getsnippetinfo(x, nullptr, info, 0, nullptr);
-    if (d && writer && !jpatcher_appendtodictionary(x, d)) {
+    if (d && writer && !jpatcher_appendforfile(x, d)) {
         jsonwriter_writedictionary(writer, d); // substitutes what JSON has no form for
+        object_free(std::exchange(d, nullptr));
         result = jsonwriter_getoutput(writer, &output);
     }
     if (sysmem_failures() != failures)

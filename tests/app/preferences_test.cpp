@@ -94,6 +94,17 @@ TEST_F(Preferences, StartWithDefaultsAndWriteABurstOfChangesOnce) {
     preferences_setlong("segpatchcords", 0);
 }
 
+TEST_F(Preferences, KeepWhatAnotherProgramChangedMeanwhile) {
+    preferences_startup();
+    write_settings(file, R"({"preferences": {"wheelzoomfactor": 10, "theirs": 1}})");
+    preferences_setlong("wiggletime", 100);
+    sched_dequeue();
+    preferences_shutdown();
+    const std::string saved = read_settings(file);
+    for (const char* entry : {"\"wheelzoomfactor\" : 10", "\"theirs\" : 1", "\"wiggletime\" : 100"})
+        EXPECT_NE(saved.find(entry), std::string::npos) << entry << " in " << saved;
+}
+
 TEST_F(Preferences, KeepWhatNobodyDeclaresUntilSomebodyDoes) {
     write_settings(file, R"({"preferences": {
         "wiggletime": 20, "politeautocompletion": 1, "mystery": [1, "two words", 3.5],

@@ -377,8 +377,10 @@ void step(edits* x) {
     }
     if (document && chance(1)) {
         atom rect[4];
-        for (atom& each : rect) // it fits on the screen
-            atom_setfloat(&each, (double)(150 + below(150)));
+        const long places[] = {50 + below(100), 50 + below(100), 450 + below(100),
+                               450 + below(100)};
+        for (size_t i = 0; i < std::size(rect); ++i) // it fits on the screen
+            atom_setfloat(&rect[i], (double)places[i]);
         object_attr_setvalueof(jpatcher_get_firstview(document), "rect"_sym, 4, rect);
         write_down(document);
     } else if (document) {

@@ -245,9 +245,10 @@ void BoxComponent::paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdraw
     }
 }
 
-// Over all that the box has painted, so that every box that takes the mouse shows it.
+// Over all that the box has painted, so that every box that takes the mouse shows it. What a box
+// contains shows the mouse itself.
 void BoxComponent::paintTouch(t_jgraphics* g, const _rect& rect, const _jboxdrawparams& params) {
-    if (!touched)
+    if (!touched || getContainedComponent())
         return;
     _jrgba color = theme_color("zubwindow_posttext"_sym);
     color.alpha = 0.07;

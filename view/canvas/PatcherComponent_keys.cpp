@@ -7,6 +7,7 @@
 #include "view/boxes/BoxComponent.h"
 #include "view/boxes/BoxScalingComponent.h"
 #include "view/canvas/PatcherComponent.h"
+#include "view/canvas/keyspressed.h"
 #include "view/canvas/modifiers.h"
 #include "view/commands/viewcommands.h"
 #include "view/cords/PatchlineComponent.h"
@@ -109,6 +110,7 @@ static bool is_functionkey(const juce::KeyPress& press) {
 }
 
 bool PatcherComponent::keyPressedFromContentComponent(const juce::KeyPress& press) {
+    ++g_keyspressed;
     const juce::WeakReference<juce::Component> alive(this);
     const typedkey key = typedkey_from_juce(press);
     if (mapping)

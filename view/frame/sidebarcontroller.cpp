@@ -278,12 +278,6 @@ void drawercontroller_openatstart(void* controller) {
         drawercontroller_clicked(x, tab);
 }
 
-// The Search tab is a web page that talks with the program, which not every web engine allows.
-static bool pages_talk() {
-    zubclass* const c = class_getifloaded("box"_sym, "jweb"_sym);
-    return c && class_method(c, "executejavascript"_sym) != method_false;
-}
-
 long drawercontroller_canshow(void* controller, symbol* tab) {
     static constexpr const char* classes[SIDEBAR_TABS] = {
         "inspectorcontroller", "refbarwindow",         "zubwindowcontroller", "lessonbrowser",
@@ -307,8 +301,7 @@ long drawercontroller_canshow(void* controller, symbol* tab) {
         return 0; // nobody wants an empty page
     for (int i = 0; i < SIDEBAR_TABS; ++i)
         if (tab == sidebar_tabname((SidebarTab)i))
-            return classes[i] && class_getifloaded("nobox"_sym, gensym(classes[i])) &&
-                   (i != SEARCH_TAB || pages_talk());
+            return classes[i] && class_getifloaded("nobox"_sym, gensym(classes[i]));
     return 0;
 }
 

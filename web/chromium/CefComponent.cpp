@@ -1,7 +1,9 @@
 #include "web/chromium/CefComponent.h"
 
 #include "view/canvas/PatcherComponent.h"
+#include "view/canvas/keyspressed.h"
 #include "web/chromium/input.h"
+#include "web/pagecomponents.h"
 
 #include <cmath>
 
@@ -52,6 +54,19 @@ void CefJuceImageRenderer::OnPaint(const std::shared_ptr<PagePicture>& newPictur
 void CefJuceImageRenderer::OnCursorChange(const juce::MouseCursor& cursor) {
     for (size_t i = listeners.size(); i-- > 0;)
         listeners[i]->cursorChanged(*this, cursor);
+}
+
+void CefJuceImageRenderer::OnQuestion(const PageQuestion* asked) {
+    question = asked ? std::optional(*asked) : std::nullopt;
+    for (size_t i = listeners.size(); i-- > 0;)
+        listeners[i]->questionChanged(*this);
+}
+
+void CefJuceImageRenderer::answer(bool success, const std::string& typed) {
+    const std::optional<PageQuestion> answered = question;
+    OnQuestion(nullptr);
+    if (answered)
+        answered->answer(success, typed);
 }
 
 // --- The component of a view
@@ -135,6 +150,7 @@ CefComponentOffscreen::CefComponentOffscreen(CefComponent& itsOwner,
     setWantsKeyboardFocus(true);
     setMouseClickGrabsKeyboardFocus(true);
     renderer->AddCefJuceImageRendererListener(this);
+    questionChanged(*renderer);
 }
 
 CefComponentOffscreen::~CefComponentOffscreen() {
@@ -144,6 +160,8 @@ CefComponentOffscreen::~CefComponentOffscreen() {
 }
 
 void CefComponentOffscreen::resized() {
+    if (asked)
+        asked->setBounds(getLocalBounds());
     if (Page* const page = client->GetBrowser())
         page->WasResized();
 }
@@ -175,6 +193,11 @@ void CefComponentOffscreen::paint(juce::Graphics& g) {
     }
     if (!drawn && !owner.getBackgroundColour().isTransparent())
         g.fillAll(owner.getBackgroundColour());
+    frameSeen();
+}
+
+void CefComponentOffscreen::frameSeen() {
+    isAwaited = false;
     if (Page* const page = client->GetBrowser())
         page->FrameShown();
 }
@@ -182,6 +205,7 @@ void CefComponentOffscreen::paint(juce::Graphics& g) {
 void CefComponentOffscreen::painted(CefJuceImageRenderer&,
                                     const std::vector<juce::Rectangle<int>>& pixels) {
     const float scale = shownScale > 0 ? shownScale : 1;
+    isAwaited = true;
     if (pixels.empty())
         repaint();
     for (const juce::Rectangle<int>& each : pixels)
@@ -194,10 +218,35 @@ void CefComponentOffscreen::painted(CefJuceImageRenderer&,
 void CefComponentOffscreen::handleAsyncUpdate() {
     if (juce::ComponentPeer* const peer = getPeer())
         peer->performAnyPendingRepaintsNow();
+    // Nothing is painted when only a part changed that is cut off or covered.
+    if (isAwaited && isShowing() && !visible_part(*this).isEmpty())
+        frameSeen();
 }
 
 void CefComponentOffscreen::cursorChanged(CefJuceImageRenderer&, const juce::MouseCursor& cursor) {
     setMouseCursor(cursor);
+}
+
+void CefComponentOffscreen::questionChanged(CefJuceImageRenderer& shown) {
+    const bool focused = hasKeyboardFocus(true);
+    if (!shown.question) {
+        asked.reset();
+        if (focused)
+            grabKeyboardFocus();
+        return;
+    }
+    if (!asked) {
+        asked = std::make_unique<PageQuestionComponent>(
+            [weak = std::weak_ptr(renderer)](bool success, const std::string& typed) {
+                if (const auto asking = weak.lock())
+                    asking->answer(success, typed);
+            });
+        addAndMakeVisible(*asked);
+        asked->setBounds(getLocalBounds());
+    }
+    asked->ask(*shown.question);
+    if (focused) // or somebody types elsewhere
+        asked->takeKeys();
 }
 
 // --- The mouse
@@ -249,6 +298,7 @@ void CefComponentOffscreen::mouseWheelMove(const juce::MouseEvent& event,
 // --- The keyboard
 
 bool CefComponentOffscreen::keyPressed(const juce::KeyPress& key) {
+    ++g_keyspressed;
     if (key.getModifiers().isCommandDown())
         return false; // for the menus
     Page* const page = client->GetBrowser();

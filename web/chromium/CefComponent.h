@@ -4,9 +4,12 @@
 // Main thread.
 #pragma once
 
+#include "web/chromium/PageQuestionComponent.h"
 #include "web/chromium/ZubCefClient.h"
 
 #include <juce_gui_basics/juce_gui_basics.h>
+
+#include <optional>
 
 namespace chromium {
 
@@ -18,6 +21,7 @@ public:
     virtual void painted(CefJuceImageRenderer& renderer,
                          const std::vector<juce::Rectangle<int>>& pixels) = 0;
     virtual void cursorChanged(CefJuceImageRenderer& renderer, const juce::MouseCursor& cursor) = 0;
+    virtual void questionChanged(CefJuceImageRenderer& renderer) = 0;
 };
 
 // Keeps the picture of a page for the components that show it. The first one says how large it is.
@@ -32,8 +36,11 @@ public:
     void OnPaint(const std::shared_ptr<PagePicture>& newPicture,
                  const std::vector<juce::Rectangle<int>>& changed) override;
     void OnCursorChange(const juce::MouseCursor& cursor) override;
+    void OnQuestion(const PageQuestion* asked) override;
+    void answer(bool success, const std::string& typed); // the question, if it is still open
 
     std::shared_ptr<PagePicture> picture; // null before the first one
+    std::optional<PageQuestion> question; // that the page waits for
 
 private:
     std::vector<CefJuceImageRendererListener*> listeners;
@@ -109,18 +116,22 @@ public:
     void painted(CefJuceImageRenderer& shown,
                  const std::vector<juce::Rectangle<int>>& pixels) override;
     void cursorChanged(CefJuceImageRenderer& shown, const juce::MouseCursor& cursor) override;
+    void questionChanged(CefJuceImageRenderer& shown) override;
 
 private:
     void releaseKeys();
     void handleAsyncUpdate() override;
+    void frameSeen();
 
     CefComponent& owner;
     const std::shared_ptr<ZubCefClient> client;
     const std::shared_ptr<CefJuceImageRenderer> renderer;
     float shownScale = 0;
-    int pressed = 0; // buttons that the page knows as held
+    bool isAwaited = false; // by the page, until its last picture was seen
+    int pressed = 0;        // buttons that the page knows as held
     std::vector<juce::KeyPress> heldKeys;
-    juce::Point<float> wheelRest; // that makes no whole unit yet
+    juce::Point<float> wheelRest;                 // that makes no whole unit yet
+    std::unique_ptr<PageQuestionComponent> asked; // null: the page asks nothing
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(CefComponentOffscreen)
 };

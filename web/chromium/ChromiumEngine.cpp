@@ -5,13 +5,34 @@
 #include "web/chromium/WindowMaker.h"
 
 #include <charconv>
+#include <mutex>
+#include <set>
 #include <unistd.h>
 
 namespace chromium {
 
 struct ChromiumEngine::Link {
+    explicit Link(ChromiumEngine* owner) : engine(owner) {}
+
+    // The answer to a request that waits: the main thread may be busy. Empty for those of refused
+    // targets, which never go out.
+    std::string letPass(const Value& message);
+
     ChromiumEngine* engine; // main thread
+
+    std::mutex lock;               // guards the next one
+    std::set<std::string> refused; // sessions of targets that are closed before they load anything
 };
+
+std::string ChromiumEngine::Link::letPass(const Value& message) {
+    const Value& session = message["sessionId"];
+    std::lock_guard hold(lock);
+    if (refused.contains(session.string()))
+        return {};
+    return to_script(parameters("id", 1, "method", "Fetch.continueRequest", "params",
+                                parameters("requestId", message["params"]["requestId"]),
+                                "sessionId", session));
+}
 
 ChromiumEngine::ChromiumEngine(const EngineSettings& how)
     : settings(how), usesWindows(!how.windowed.empty()) {
@@ -46,13 +67,13 @@ bool ChromiumEngine::start() {
         decoder = std::make_unique<juce::ThreadPool>(1);
     link = std::make_shared<Link>(this);
     if (usesWindows) {
-        const auto opened = [link = link](int window) {
+        const auto titled = [link = link](int window, const std::string& title) {
             juce::MessageManager::callAsync([=] {
                 if (link->engine && link->engine->windows)
-                    link->engine->windows->windowOpened(window);
+                    link->engine->windows->windowTitled(window, title);
             });
         };
-        display = EngineDisplay::open(profile, opened);
+        display = EngineDisplay::open(profile, titled);
         usesWindows = display != nullptr;
     }
     program = startProgram();
@@ -93,20 +114,48 @@ static bool is_awaited(std::string_view message) {
     return id % 2 == 0; // an event has none
 }
 
+// What pages may have: camera and microphone, when they are of this machine. All else that the
+// engine would ask for is refused before, as nobody can answer it, and so is printing.
+static bool write_rights(const juce::File& profile) {
+    static constexpr char rights[] = R"({
+"printing": {"enabled": false},
+"credentials_enable_service": false,
+"translate": {"enabled": false},
+"profile": {
+    "default_content_setting_values": {
+        "media_stream_camera": 2, "media_stream_mic": 2, "camera_pan_tilt_zoom": 2,
+        "geolocation": 2, "notifications": 2, "midi": 2, "midi_sysex": 2, "clipboard": 2,
+        "usb_guard": 2, "serial_guard": 2, "bluetooth_guard": 2, "hid_guard": 2,
+        "bluetooth_scanning": 2, "idle_detection": 2, "window_placement": 2, "local_fonts": 2,
+        "local_network_access": 2, "local_network": 2, "loopback_network": 2,
+        "storage_access": 2, "top_level_storage_access": 2, "protocol_handler": 2,
+        "protected_media_identifier": 2, "vr": 2, "ar": 2, "hand_tracking": 2,
+        "captured_surface_control": 2, "payment_handler": 2},
+    "content_settings": {"exceptions": {"media_stream_camera": LOCAL, "media_stream_mic": LOCAL}}}
+})";
+    static constexpr char local[] = R"({"file:///*,*": {"setting": 1},
+"http://localhost,*": {"setting": 1}, "https://localhost,*": {"setting": 1},
+"http://127.0.0.1,*": {"setting": 1}, "https://127.0.0.1,*": {"setting": 1},
+"http://[::1],*": {"setting": 1}, "https://[::1],*": {"setting": 1}})";
+    const juce::File file = profile.getChildFile("Default/Preferences");
+    return file.create().wasOk() &&
+           file.replaceWithText(juce::String(rights).replace("LOCAL", local), false, false, "\n");
+}
+
 std::unique_ptr<PipedProgram> ChromiumEngine::startProgram() {
+    if (!write_rights(juce::File(profile)))
+        return nullptr;
     PipedProgram::Start how;
     how.log = profile + "/debug.log";
-    how.arguments = {usesWindows ? settings.windowed : settings.headless,
-                     "--remote-debugging-pipe",
-                     "--user-data-dir=" + profile,
-                     "--allow-file-access-from-files",
-                     "--enable-media-stream",
-                     "--no-first-run",
-                     "--no-default-browser-check",
-                     "--password-store=basic",
-                     "--disable-breakpad",
-                     "--disable-component-update",
-                     "--disable-background-networking"};
+    how.arguments = {usesWindows ? settings.windowed : settings.headless, "--remote-debugging-pipe",
+                     "--user-data-dir=" + profile, "--allow-file-access-from-files",
+                     "--enable-media-stream", "--no-first-run", "--no-default-browser-check",
+                     "--password-store=basic", "--disable-breakpad", "--disable-component-update",
+                     "--disable-background-networking",
+                     "--disable-back-forward-cache", // pages of it tell of no load
+                     // They open windows of their own, which nobody sees.
+                     "--disable-blink-features=FileSystemAccessLocal,GetDisplayMedia,"
+                     "DocumentPictureInPictureAPI,EyeDropperAPI,FedCm"};
     if (usesWindows) {
         const char* const path = getenv("PATH");
         how.environment = {"WAYLAND_DISPLAY=" + display->getSocket(),
@@ -125,7 +174,12 @@ std::unique_ptr<PipedProgram> ChromiumEngine::startProgram() {
         how.arguments.push_back("--no-sandbox"); // it refuses to run as root with one
     return PipedProgram::start(
         how,
-        [link = link, decoder = decoder.get()](std::string_view text) {
+        [link = link, decoder = decoder.get()](PipedProgram& engine, std::string_view text) {
+            if (text.starts_with(R"({"method":"Fetch.requestPaused")")) {
+                if (const std::string answer = link->letPass(parse_json(text)); !answer.empty())
+                    engine.send(answer);
+                return;
+            }
             if (text.starts_with(R"({"method":"Page.screencastFrame")")) {
                 decoder->addJob([link, text = std::string(text)] {
                     const auto frame = std::make_shared<ScreencastFrame>(text);
@@ -223,6 +277,7 @@ void ChromiumEngine::ended() {
     const auto gone = std::move(windows); // which may have called this
     answers.clear();
     unclaimed.clear();
+    creating = 0;
     sessions.clear();
     for (const auto& each : std::vector(pages))
         if (const auto page = each.lock())
@@ -236,16 +291,21 @@ void ChromiumEngine::targetAttached(const Value& event) {
     const std::string& target = info["targetId"].string();
     const std::string& session = event["sessionId"].string();
     const std::string& opener = info["openerId"].string();
-    if (!opener.empty() && !(windows && windows->isLauncher(opener)))
-        refusePopup(session, target);
+    if (windows ? !windows->isExpected(opener) : !opener.empty() || !creating)
+        refuseTarget(session, target);
     else if (windows)
         windows->targetAttached(target, session);
     else
         unclaimed[target] = session;
 }
 
-// Before it asks a server for anything. Without being resumed it would hold up its opener.
-void ChromiumEngine::refusePopup(const std::string& session, const std::string& target) {
+// A page opened it. It is closed before it asks a server for anything. Without being resumed it
+// would hold up its opener.
+void ChromiumEngine::refuseTarget(const std::string& session, const std::string& target) {
+    {
+        std::lock_guard hold(link->lock);
+        link->refused.insert(session);
+    }
     call(session, "Fetch.enable", parameters(), [this, session, target](const Value&) {
         call(session, "Runtime.runIfWaitingForDebugger");
         call({}, "Target.closeTarget", parameters("targetId", target));
@@ -264,11 +324,16 @@ void ChromiumEngine::openTarget(const std::shared_ptr<ChromiumPage>& page) {
     };
     if (windows)
         return windows->make(opened);
+    ++creating;
     call({}, "Target.createTarget", parameters("url", "about:blank"),
          [this, opened](const Value& result) {
              const std::string& target = result["targetId"].string();
-             if (const auto session = unclaimed.extract(target))
-                 opened(target, session.mapped(), 0);
+             const auto mine = unclaimed.extract(target);
+             if (!--creating)
+                 for (const auto& [other, session] : std::exchange(unclaimed, {}))
+                     refuseTarget(session, other);
+             if (mine)
+                 opened(target, mine.mapped(), 0);
          });
 }
 

@@ -72,7 +72,7 @@ private:
     void received(const Value& message);
     void ended();
     void targetAttached(const Value& event);
-    void refusePopup(const std::string& session, const std::string& target);
+    void refuseTarget(const std::string& session, const std::string& target);
 
     const EngineSettings settings;
     std::string profile;                       // taken with the first start
@@ -87,6 +87,7 @@ private:
     std::vector<std::weak_ptr<ChromiumPage>> pages; // all that were made and may live
     std::map<std::string, std::weak_ptr<ChromiumPage>> sessions;
     std::map<std::string, std::string> unclaimed; // sessions of new targets, by target
+    int creating = 0;                             // targets that were asked for without a window
 };
 
 } // namespace chromium

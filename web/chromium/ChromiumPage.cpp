@@ -12,6 +12,7 @@
 namespace chromium {
 
 constexpr int patience = 5000; // milliseconds in which a page gives a sign of life
+constexpr int hurry = 1000;    // the same, when it was asked to go while it asked something
 constexpr int trust = 250;     // milliseconds after one in which none is asked for
 
 ScreencastFrame::ScreencastFrame(const std::string& message) {
@@ -59,11 +60,12 @@ void ChromiumPage::abandonTarget() {
     mainSession.clear();
     window = 0;
     bare = false;
-    ready = listening = unsure = unresponsive = moving = loading = false;
-    openDialogs = unseenFrames = 0;
+    ready = begun = leaving = listening = unsure = unresponsive = moving = loading = false;
+    unseenFrames = 0;
+    if (std::exchange(openDialogs, 0))
+        tell([](PageEvents& e) { e.OnJSDialogClosed(); });
     move = {};
-    history.clear();
-    place = 0;
+    entries = place = 0;
     arriving.clear();
     for (const auto& [context, frame] : std::exchange(contexts, {}))
         tell([context = context](PageEvents& e) { e.OnContextReleased(context); });
@@ -92,7 +94,7 @@ void ChromiumPage::LoadURL(const std::string& url) {
     if (closed || url.empty())
         return;
     if (is_page_link(url))
-        return schemeRequested(url);
+        return schemeRequested(url, author);
     const std::string complete = complete_address(url);
     if (!is_shown(complete))
         return;
@@ -112,10 +114,11 @@ void ChromiumPage::opened(const std::string& target, const std::string& session,
     targetId = target;
     mainSession = session;
     window = itsWindow;
-    local = true;
+    author = Author::file;
     view = {};
     scale = 0;
     prepare(session);
+    call("WebAuthn.enable", parameters("enableUI", false)); // or it asks for keys in the window
     if (transparent)
         call("Emulation.setDefaultBackgroundColorOverride",
              parameters("color", parameters("r", 0, "g", 0, "b", 0, "a", 0)));
@@ -149,22 +152,45 @@ void ChromiumPage::prepare(const std::string& session) {
     ask("Runtime.addBinding", parameters("name", page_binding));
     ask("Page.addScriptToEvaluateOnNewDocument", parameters("source", page_script));
     ask("Page.setInterceptFileChooserDialog", parameters("enabled", true));
+    // Or the engine would ask for names and passwords, in a window that nobody can type into. It
+    // tells only of servers whose requests it has shown.
+    ask("Fetch.enable", parameters("patterns", List{parameters("urlPattern", "http*")},
+                                   "handleAuthRequests", true));
     ask("Target.setAutoAttach",
         parameters("autoAttach", true, "waitForDebuggerOnStart", true, "flatten", true, "filter",
                    List{parameters("type", "iframe")}));
     ask("Runtime.runIfWaitingForDebugger");
 }
 
-void ChromiumPage::navigate(const std::string& url) {
-    call("Page.navigate", parameters("url", url));
+// For another page that the patcher asks for, whatever this one does.
+void ChromiumPage::leave() {
+    leaving = true;
+    stopTimer();
     listen();
+    if (openDialogs)
+        engine.call(dialogSession, "Page.handleJavaScriptDialog", parameters("accept", false));
+    startTimer(openDialogs ? hurry : patience);
+}
+
+void ChromiumPage::navigate(const std::string& url) {
+    leave();
+    call("Page.navigate", parameters("url", url),
+         [weak = weak_from_this(), session = mainSession](const Value& result) {
+             const auto page = weak.lock();
+             const bool comes = result["loaderId"].kind() == Kind::string &&
+                                result["errorText"].kind() != Kind::string &&
+                                !result["isDownload"].boolean();
+             if (page && page->mainSession == session && !comes)
+                 page->leaving = false;
+         });
 }
 
 void ChromiumPage::Reload() {
     if (mainSession.empty() || unresponsive) // nothing is left that could load again
         return LoadURL(opening || address.empty() ? wanted : address);
+    wanted = address;
+    leave();
     call("Page.reload");
-    listen();
 }
 
 void ChromiumPage::readHistory() {
@@ -172,9 +198,7 @@ void ChromiumPage::readHistory() {
         const auto page = weak.lock();
         if (!page || page->closed)
             return;
-        page->history.clear();
-        for (const Value& each : result["entries"].list())
-            page->history.push_back(each["id"].integer());
+        page->entries = (int)result["entries"].list().size();
         page->place = result["currentIndex"].integer();
         page->tell([&](PageEvents& e) {
             e.OnLoadingStateChange(page->loading, page->CanGoBack(), page->CanGoForward());
@@ -183,9 +207,19 @@ void ChromiumPage::readHistory() {
 }
 
 void ChromiumPage::goInHistory(int distance) {
-    const int there = place + distance;
-    if (there >= 0 && there < (int)history.size())
-        call("Page.navigateToHistoryEntry", parameters("entryId", history[there]));
+    // What was reported last may be older than the page.
+    call("Page.getNavigationHistory", {}, [=, weak = weak_from_this()](const Value& result) {
+        const auto page = weak.lock();
+        const int there = result["currentIndex"].integer() + distance;
+        if (!page || page->closed || there < 0)
+            return;
+        const Value& entry = result["entries"][(size_t)there];
+        if (entry.kind() != Kind::dictionary)
+            return;
+        page->wanted = entry["url"].string();
+        page->leave();
+        page->call("Page.navigateToHistoryEntry", parameters("entryId", entry["id"]));
+    });
 }
 
 // --- What the page is told
@@ -278,11 +312,17 @@ ChromiumEngine::Answer ChromiumPage::signOfLife() {
     listening = true;
     if (!openDialogs)
         startTimer(patience);
-    return [weak = weak_from_this(), session = mainSession](const Value&) {
+    return [weak = weak_from_this(), session = mainSession](const Value& result) {
         const auto page = weak.lock();
         if (!page || page->mainSession != session)
             return;
-        page->listening = page->unresponsive = false;
+        page->listening = false;
+        if (page->leaving && result.kind() == Kind::invalid) { // the engine answers for it
+            page->stopTimer();
+            page->listen();
+            return page->startTimer(hurry);
+        }
+        page->unresponsive = false;
         page->startTimer(trust);
     };
 }
@@ -302,6 +342,8 @@ void ChromiumPage::timerCallback() {
     const auto keep = shared_from_this();
     if (!std::exchange(unresponsive, true))
         tell([](PageEvents& e) { e.OnRenderProcessTerminated(Termination::unresponsive); });
+    if (leaving) // the next page needn't wait for this one
+        LoadURL(std::string(wanted));
 }
 
 void ChromiumPage::terminated(Termination how) {
@@ -550,7 +592,10 @@ void ChromiumPage::received(const std::string& session, const std::string& metho
         {"Page.javascriptDialogOpening", &ChromiumPage::dialogOpened},
         {"Page.javascriptDialogClosed", &ChromiumPage::dialogClosed},
         {"Page.fileChooserOpened", &ChromiumPage::fileChooserOpened},
-        {"Page.windowOpen", &ChromiumPage::windowRefused},
+        {"Page.windowOpen", &ChromiumPage::windowAsked},
+        {"Page.frameRequestedNavigation", &ChromiumPage::navigationAsked},
+        {"Page.downloadWillBegin", &ChromiumPage::downloadRefused},
+        {"Fetch.authRequired", &ChromiumPage::signInAsked},
         {"Target.attachedToTarget", &ChromiumPage::frameAttached},
         {"Target.detachedFromTarget", &ChromiumPage::frameDetached},
         {"Target.targetCrashed", &ChromiumPage::crashed},
@@ -605,7 +650,7 @@ void ChromiumPage::bindingCalled(const std::string& session, const Value& event)
     const Value message = parse_page_value(event["payload"].string());
     const std::string& name = message[0].string();
     if (name == message_scheme)
-        return schemeRequested(message[1].string());
+        return schemeRequested(message[1].string(), author);
     if (name == message_copy)
         return tell([&](PageEvents& e) { e.OnCopy(message[1].string()); });
     if (name == message_title)
@@ -613,6 +658,12 @@ void ChromiumPage::bindingCalled(const std::string& session, const Value& event)
     if (name == message_cursor)
         return tell([&](PageEvents& e) { e.OnCursorChange(cursor_named(message[1].string())); });
     const int id = event["executionContextId"].integer();
+    if (name == message_mark)
+        return engine.call(session, "Runtime.evaluate",
+                           parameters("expression",
+                                      std::string(page_receiver) + "(\"zub_heard\",[" +
+                                          to_script(message[1]) + "])",
+                                      "silent", true, "contextId", id));
     for (const auto& [context, frame] : contexts)
         if (frame.id == id && frame.session == session) {
             const List arguments(message.list().begin() + 1, message.list().end());
@@ -624,12 +675,26 @@ void ChromiumPage::bindingCalled(const std::string& session, const Value& event)
 
 void ChromiumPage::requestSent(const std::string&, const Value& event) {
     const Value& request = event["request"];
-    if (is_page_link(request["url"].string()))
-        schemeRequested(request["url"].string() + request["urlFragment"].string());
+    if (!is_page_link(request["url"].string()))
+        return;
+    // A server that sends its visitors on speaks for itself, whoever shows its picture.
+    const std::string& sender = event["redirectResponse"]["url"].string();
+    schemeRequested(request["url"].string() + request["urlFragment"].string(),
+                    sender.empty() ? author : std::min(author, author_of(sender)));
 }
 
-void ChromiumPage::schemeRequested(const std::string& url) {
-    tell([&](PageEvents& e) { e.OnCustomScheme(url, local); });
+void ChromiumPage::schemeRequested(const std::string& url, Author from) {
+    tell([&](PageEvents& e) { e.OnCustomScheme(url, may_lead(from, url)); });
+}
+
+void ChromiumPage::downloadRefused(const std::string&, const Value& event) {
+    tell([&](PageEvents& e) { e.OnDownload(event["url"].string()); });
+}
+
+void ChromiumPage::signInAsked(const std::string& session, const Value& event) {
+    engine.call(session, "Fetch.continueWithAuth",
+                parameters("requestId", event["requestId"], "authChallengeResponse",
+                           parameters("response", "CancelAuth")));
 }
 
 void ChromiumPage::responseReceived(const std::string&, const Value& event) {
@@ -660,15 +725,18 @@ void ChromiumPage::loadingStopped(const std::string&, const Value& event) {
 
 void ChromiumPage::frameNavigated(const std::string& session, const Value& event) {
     const Value& frame = event["frame"];
-    const std::string url = frame["url"].string() + frame["urlFragment"].string();
+    const std::string& unreachable = frame["unreachableUrl"].string(); // the page tells of it
+    const std::string url =
+        unreachable.empty() ? frame["url"].string() + frame["urlFragment"].string() : unreachable;
     const bool isMain = session == mainSession && frame["parentId"].kind() != Kind::string;
     if (isMain) {
-        local = true;
+        author = Author::file;
+        leaving = false;
         address = url;
-        if (history.empty()) // that the target began with an empty page is nobody's business
+        if (ready && !std::exchange(begun, true)) // with an empty page, which is nobody's business
             call("Page.resetNavigationHistory");
     }
-    local = local && is_local_address(url);
+    author = std::min(author, author_of(url));
     if (ready && arriving.insert(frame["id"].string()).second)
         tell([](PageEvents& e) { e.OnLoadStart(); });
     tell([&](PageEvents& e) { e.OnAddressChange(url); });
@@ -676,8 +744,10 @@ void ChromiumPage::frameNavigated(const std::string& session, const Value& event
 
 void ChromiumPage::navigatedWithin(const std::string&, const Value& event) {
     const std::string& url = event["url"].string();
-    if (event["frameId"].string() == targetId)
+    if (event["frameId"].string() == targetId) {
         address = url;
+        leaving = false;
+    }
     readHistory();
     tell([&](PageEvents& e) { e.OnAddressChange(url); });
 }
@@ -695,21 +765,37 @@ void ChromiumPage::vanished(const std::string&, const Value&) {
     abandonTarget();
 }
 
-// The window itself never opens: the engine object closes it.
-void ChromiumPage::windowRefused(const std::string&, const Value& event) {
-    const std::string& url = event["url"].string();
-    if (!url.empty())
+// New windows never open: the engine object closes them. The page goes there itself, if it may.
+void ChromiumPage::refuseWindow(const std::string& url) {
+    if (is_page_link(url))
+        schemeRequested(url, author);
+    else if (!url.empty() && may_lead(author, url))
         tell([&](PageEvents& e) { e.OnBeforePopup(url); });
+}
+
+void ChromiumPage::windowAsked(const std::string&, const Value& event) {
+    refuseWindow(event["url"].string());
+}
+
+// A link that was clicked with the middle button, or with a key held, opens a window, too.
+void ChromiumPage::navigationAsked(const std::string&, const Value& event) {
+    const std::string& place = event["disposition"].string();
+    if (place == "newTab" || place == "newWindow")
+        refuseWindow(event["url"].string());
 }
 
 // --- Questions of the page
 
 void ChromiumPage::dialogOpened(const std::string& session, const Value& event) {
+    const std::string& type = event["type"].string();
+    if (leaving) // what the patcher asks for needs nobody's leave
+        return engine.call(session, "Page.handleJavaScriptDialog",
+                           parameters("accept", type == "beforeunload"));
     ++openDialogs;
+    dialogSession = session;
     stopTimer();
     if (window) // where the engine asks, too
         engine.getDisplay()->watch(window, {});
-    const std::string& type = event["type"].string();
     const DialogType asked = type == "alert"     ? DialogType::alert
                              : type == "confirm" ? DialogType::confirm
                              : type == "prompt"  ? DialogType::prompt
@@ -721,14 +807,16 @@ void ChromiumPage::dialogOpened(const std::string& session, const Value& event) 
                               parameters("accept", success, "promptText", text));
     };
     tell([&](PageEvents& e) {
-        e.OnJSDialog(asked, event["message"].string(), event["defaultPrompt"].string(), answer);
+        e.OnJSDialog({asked, event["url"].string(), event["message"].string(),
+                      event["defaultPrompt"].string(), answer});
     });
 }
 
 void ChromiumPage::dialogClosed(const std::string&, const Value&) {
-    openDialogs = std::max(0, openDialogs - 1);
+    if (openDialogs && !--openDialogs)
+        tell([](PageEvents& e) { e.OnJSDialogClosed(); });
     if (listening)
-        startTimer(patience);
+        startTimer(leaving ? hurry : patience);
     else if (unsure)
         listen();
     constexpr int fading = 150; // milliseconds that the engine's own question takes to go

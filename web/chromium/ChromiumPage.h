@@ -3,6 +3,7 @@
 #pragma once
 
 #include "web/chromium/ChromiumEngine.h"
+#include "web/schemes.h"
 
 #include <map>
 #include <set>
@@ -31,7 +32,7 @@ public:
     void GoForward() override { goInHistory(1); }
     void Reload() override;
     bool CanGoBack() override { return place > 0; }
-    bool CanGoForward() override { return place + 1 < (int)history.size(); }
+    bool CanGoForward() override { return place + 1 < entries; }
     void Find(const std::string& text, bool forward, bool matchCase, bool findNext) override;
     void StopFinding() override;
     void Edit(EditCommand command, const std::string& pasted) override;
@@ -76,6 +77,7 @@ private:
     void evaluate(const std::string& script);
     void prepare(const std::string& session);
     void abandonTarget();
+    void leave();
     void navigate(const std::string& url);
     void goInHistory(int distance);
     void readHistory();
@@ -83,7 +85,8 @@ private:
     void awaitBareWindow();
     void watchWindow();
     void windowDrawn(const std::vector<juce::Rectangle<int>>& changed);
-    void schemeRequested(const std::string& url);
+    void schemeRequested(const std::string& url, Author from);
+    void refuseWindow(const std::string& url);
     void releaseContexts(const std::string& session, int id);
     ChromiumEngine::Answer signOfLife();
     void listen();
@@ -104,7 +107,10 @@ private:
     void navigatedWithin(const std::string& session, const Value& event);
     void crashed(const std::string& session, const Value& event);
     void vanished(const std::string& session, const Value& event);
-    void windowRefused(const std::string& session, const Value& event);
+    void windowAsked(const std::string& session, const Value& event);
+    void navigationAsked(const std::string& session, const Value& event);
+    void downloadRefused(const std::string& session, const Value& event);
+    void signInAsked(const std::string& session, const Value& event);
     void dialogOpened(const std::string& session, const Value& event);
     void dialogClosed(const std::string& session, const Value& event);
     void fileChooserOpened(const std::string& session, const Value& event);
@@ -118,21 +124,22 @@ private:
     std::set<std::string> frameSessions;
     bool opening = false;
     bool ready = false;   // the target can load addresses
+    bool begun = false;   // it has loaded one
     bool retried = false; // its first engine ended before it was there
-    std::string wanted;   // the address to load once there is a target
+    std::string wanted;   // the address that was asked for last
+    bool leaving = false; // for another page that was asked for, whatever this one does
 
     std::map<Context, Frame> contexts;
     Context lastContext = main_context;
     std::map<std::string, int> statuses; // of answers to documents, by frame
     // Frames whose new document loads. A page that only changes its address "loads", too.
     std::set<std::string> arriving;
-    bool local = true;        // all frames since the last main document came from this machine
-    std::string address;      // of the main frame
-    std::vector<int> history; // the engine's numbers of its entries
-    int place = 0;            // in it
+    Author author = Author::file; // of all frames since the last main document
+    std::string address;          // of the main frame
+    int entries = 0, place = 0;   // in its history
     bool loading = false;
 
-    int window = 0; // that it draws into; 0: its pictures come as texts
+    int window = 0;    // that it draws into; 0: its pictures come as texts
     bool bare = false; // it shows nothing but the page
     juce::Rectangle<int> view;
     float scale = 0;
@@ -141,11 +148,12 @@ private:
     int castNumber = 0;   // to acknowledge its frames
     int unseenFrames = 0; // that were not acknowledged, because nobody saw them
 
-    Value move;             // of the mouse, that waits for the last one to be handled
-    bool moving = false;    // the page handles one
-    int openDialogs = 0;    // while there is one, the page can't answer
-    bool listening = false; // for a sign of life
-    bool unsure = false;    // something was asked of the page since the last sign
+    Value move;                // of the mouse, that waits for the last one to be handled
+    bool moving = false;       // the page handles one
+    int openDialogs = 0;       // while there is one, the page can't answer
+    std::string dialogSession; // of the last one
+    bool listening = false;    // for a sign of life
+    bool unsure = false;       // something was asked of the page since the last sign
     bool unresponsive = false;
 };
 

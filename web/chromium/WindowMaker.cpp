@@ -26,8 +26,9 @@ void WindowMaker::next() {
     if (!ready || launcher.empty() || making || awaiting.empty())
         return;
     making = true;
-    const std::string script = "window.open('about:blank?" + std::to_string(++number) +
-                               "', '_blank', 'popup,noopener,width=320,height=240')";
+    address = "about:blank?" + juce::Uuid().toString().toStdString();
+    const std::string script =
+        "window.open('" + address + "', '_blank', 'popup,noopener,width=320,height=240')";
     engine.call(launcherSession, "Runtime.evaluate",
                 parameters("expression", script, "userGesture", true, "returnByValue", true));
 }
@@ -50,13 +51,15 @@ void WindowMaker::targetAttached(const std::string& newTarget, const std::string
     finish();
 }
 
-void WindowMaker::windowOpened(int opened) {
+void WindowMaker::windowTitled(int titled, const std::string& title) {
     if (!ready) {
         stopTimer();
         ready = true;
         return next();
     }
-    window = opened;
+    if (!making || title.find(address) == std::string::npos)
+        return; // a page opened it, and it will close, or it shows another page
+    window = titled;
     finish();
 }
 

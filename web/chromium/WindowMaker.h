@@ -1,8 +1,9 @@
 // Makes the windows that the engine draws pages into.
 //
 // The engine says which targets there are, and the display which windows, but nobody which of them
-// belong together. So one window is made at a time. All are opened by a launcher, a page that
-// nobody sees: only such windows come without a frame of their own.
+// belong together. So one window is made at a time, for an address that no page knows: the window's
+// title names it. All are opened by a launcher, a page that nobody sees: only such windows come
+// without a frame of their own.
 //
 // Main thread.
 #pragma once
@@ -27,9 +28,12 @@ public:
     void begin(); // once the engine answers
     void make(Made made);
 
-    bool isLauncher(const std::string& target) const { return target == launcher; }
+    // All others are opened by pages. The launcher is there before there is any page.
+    bool isExpected(const std::string& opener) const {
+        return opener.empty() ? launcherSession.empty() : opener == launcher;
+    }
     void targetAttached(const std::string& target, const std::string& session);
-    void windowOpened(int window);
+    void windowTitled(int window, const std::string& title);
 
 private:
     void next();
@@ -42,7 +46,7 @@ private:
     bool ready = false;        // the launcher has its window
     std::deque<Made> awaiting; // the first one's window is being made
     bool making = false;
-    int number = 0;              // of the last window, in its address
+    std::string address;         // of the last window
     std::string target, session; // of the window that is being made; empty, or 0, until it is there
     int window = 0;
 

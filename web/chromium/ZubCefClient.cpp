@@ -3,6 +3,7 @@
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "ui/dialogs/jdialog.h"
+#include "view/canvas/keyspressed.h"
 #include "web/chromium/filelist.h"
 #include "web/chromium/zub_cef_utils.h"
 #include "zub/attr.h"
@@ -10,11 +11,9 @@
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/post.h"
-#include "zub/quit.h"
 #include "zub/symbol.h"
 #include "zub/sysmem.h"
 #include "zub/systemclip.h"
-#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 namespace chromium {
@@ -155,12 +154,12 @@ void ZubCefClient::OnBeforePopup(const std::string& url) {
     LoadUrl(url);
 }
 
-void ZubCefClient::OnCustomScheme(const std::string& url, bool local) {
+void ZubCefClient::OnCustomScheme(const std::string& url, bool allowed) {
     const size_t colon = url.find(':');
     if (colon == std::string::npos || url.size() < colon + 3)
         return;
     const std::string scheme = url.substr(0, colon), path = url.substr(colon + 1);
-    if (scheme != "zubmessage" && !local) {
+    if (!allowed) {
         if (!std::exchange(refusalWasTold, true))
             object_error(delegate, "a page of another site may not command the program: %s",
                          url.c_str());
@@ -178,53 +177,57 @@ void ZubCefClient::OnCopy(const std::string& text) {
     systemclip_puttext(text.data(), (long)text.size());
 }
 
-// --- Dialogs. The delegate, and the page, may be gone afterwards
+void ZubCefClient::OnDownload(const std::string& url) {
+    object_error(delegate, "pages can't download anything here: %s", url.c_str());
+}
 
-void ZubCefClient::OnJSDialog(DialogType type, const std::string& message,
-                              const std::string& defaultText,
-                              std::function<void(bool, const std::string&)> answer) {
-    const char* const text = message.empty() ? " " : message.c_str(); // or nobody would be asked
-    switch (type) {
-    case DialogType::alert:
-        ouchstring("%s", text);
-        return answer(true, {});
-    case DialogType::confirm:
-        return answer(
-            advise_explain(text, "", str_tr("OK"), str_tr("Cancel"), nullptr) == ADVISE_FIRST, {});
-    case DialogType::leave:
-        return answer(advise_explain(str_tr("Leave this page?"),
-                                     str_tr("What you changed in it may be lost."), str_tr("Leave"),
-                                     str_tr("Stay"), nullptr) == ADVISE_FIRST,
-                      {});
-    case DialogType::prompt:
-        const char* typed = nullptr;
-        const bool confirmed = jdialog_showtext(text, defaultText.c_str(), 0, &typed) == 1;
-        answer(confirmed, typed ? typed : "");
-        sysmem_freeptr((void*)typed);
+// --- Files that the page asks for. The delegate, and the page, may be gone afterwards
+
+static long count_gestures() {
+    return juce::Desktop::getInstance().getMouseButtonClickCounter() + g_keyspressed;
+}
+
+void ZubCefClient::ChooseFiles(const std::function<bool()>& choose) {
+    if (isChoosing || cancelledAfter == count_gestures())
+        return;
+    const auto keep = shared_from_this();
+    isChoosing = true;
+    const bool chosen = choose();
+    isChoosing = false;
+    cancelledAfter = chosen ? -1 : count_gestures();
+}
+
+static std::vector<std::string> choose_one() {
+    char name[FILE_NAME_SIZE] = "", path[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    uint32_t type = 0;
+    if (open_dialog(name, &folder, &type, nullptr, 0) ||
+        path_toabsolutesystempath(folder, name, path))
+        return {};
+    return {path};
+}
+
+static std::vector<std::string> choose_several() {
+    std::vector<std::string> files;
+    char path[PATH_NAME_SIZE];
+    _linklist* chosen = nullptr;
+    jdialog_open_dialog_multi(&chosen, 0, nullptr, -1);
+    for (long i = 0; chosen && i < linklist_getsize(chosen); ++i) {
+        const auto* const file = (const chosenfile*)linklist_getindex(chosen, i);
+        if (!path_toabsolutesystempath(file->path, file->name, path))
+            files.push_back(path);
     }
+    object_free(chosen);
+    return files;
 }
 
 void ZubCefClient::OnFileDialog(bool several,
                                 std::function<void(const std::vector<std::string>&)> answer) {
     std::vector<std::string> files;
-    char path[PATH_NAME_SIZE];
-    if (several) {
-        _linklist* chosen = nullptr;
-        jdialog_open_dialog_multi(&chosen, 0, nullptr, -1);
-        for (long i = 0; chosen && i < linklist_getsize(chosen); ++i) {
-            const auto* const file = (const chosenfile*)linklist_getindex(chosen, i);
-            if (!path_toabsolutesystempath(file->path, file->name, path))
-                files.push_back(path);
-        }
-        object_free(chosen);
-    } else {
-        char name[FILE_NAME_SIZE] = "";
-        t_pathid folder = 0;
-        uint32_t type = 0;
-        if (!open_dialog(name, &folder, &type, nullptr, 0) &&
-            !path_toabsolutesystempath(folder, name, path))
-            files.push_back(path);
-    }
+    ChooseFiles([&] {
+        files = several ? choose_several() : choose_one();
+        return !files.empty();
+    });
     answer(files);
 }
 

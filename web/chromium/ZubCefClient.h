@@ -20,6 +20,8 @@ public:
     virtual void OnPaint(const std::shared_ptr<PagePicture>& picture,
                          const std::vector<juce::Rectangle<int>>& changed) = 0;
     virtual void OnCursorChange(const juce::MouseCursor& cursor) = 0;
+    // What the page asks, until it is answered, here or elsewhere; null: nothing more.
+    virtual void OnQuestion(const PageQuestion* question) = 0;
 };
 
 class ZubCefClient : public PageEvents, public std::enable_shared_from_this<ZubCefClient> {
@@ -60,6 +62,10 @@ public:
     // Calls a function of the page. Its result goes to the owner of the box, with the number.
     void SendMessage(long id, const char* name, long count, const atom* atoms);
 
+    // Runs `choose`, which shows a file dialog and answers false when the user cancelled. A page
+    // has one at a time, and after a cancelled one none until the user clicks or presses a key.
+    void ChooseFiles(const std::function<bool()>& choose);
+
     // The files that were dragged over the page last, as JSON. System paths.
     void OnDragEnter(const std::vector<std::string>& files);
     std::string draggedFiles;
@@ -72,11 +78,12 @@ public:
     void OnLoadingStateChange(bool isLoading, bool canGoBack, bool canGoForward) override;
     void OnRenderProcessTerminated(Termination how) override;
     void OnBeforePopup(const std::string& url) override;
-    void OnJSDialog(DialogType type, const std::string& message, const std::string& defaultText,
-                    std::function<void(bool, const std::string&)> answer) override;
+    void OnJSDialog(const PageQuestion& question) override { renderHandler->OnQuestion(&question); }
+    void OnJSDialogClosed() override { renderHandler->OnQuestion(nullptr); }
+    void OnDownload(const std::string& url) override;
     void OnFileDialog(bool several,
                       std::function<void(const std::vector<std::string>&)> answer) override;
-    void OnCustomScheme(const std::string& url, bool local) override;
+    void OnCustomScheme(const std::string& url, bool allowed) override;
     void OnProcessMessageReceived(Context context, const std::string& name,
                                   const List& arguments) override;
     void OnContextReleased(Context context) override { bindings.OnContextReleased(context); }
@@ -102,6 +109,8 @@ private:
     object* delegate;
     std::string awaitedUrl;      // until LoadUrl has done its work
     bool refusalWasTold = false; // pages could fill the console
+    bool isChoosing = false;     // there is a file dialog
+    long cancelledAfter = -1;    // clicks and keys of the user; -1: no dialog was cancelled
     ZubCefJSBindingsBrowserProcess bindings;
 
     JUCE_DECLARE_NON_COPYABLE(ZubCefClient)

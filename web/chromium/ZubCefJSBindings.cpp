@@ -118,10 +118,11 @@ void ZubCefJSBindingsBrowserProcess::answerQuery(Context context, const List& ar
 
 // --- window.zub
 
-static std::string choose_files() {
-    FileList list;
+// False when the user cancelled.
+static bool choose_files(FileList& list) {
     _linklist* chosen = nullptr;
     jdialog_choosefilesandfolders(&chosen, 0);
+    const bool any = chosen && linklist_getsize(chosen);
     char pathname[PATH_NAME_SIZE];
     for (long i = 0; chosen && i < linklist_getsize(chosen); ++i) {
         const auto* const file = (const chosenfile*)linklist_getindex(chosen, i);
@@ -130,7 +131,7 @@ static std::string choose_files() {
             list.add(file->type == folder, pathname, ",", "}");
     }
     object_free(chosen);
-    return list.finish();
+    return any;
 }
 
 bool ZubCefJSBindingsBrowserProcess::OnProcessMessageReceived(Context context,
@@ -174,8 +175,11 @@ bool ZubCefJSBindingsBrowserProcess::OnProcessMessageReceived(Context context,
         return answer(client->draggedFiles);
     if (name == "zub_getDroppedFiles_call" && count == 1)
         return answer(std::exchange(client->draggedFiles, {}));
-    if ((name == "zub_openFileDialog_call" || name == "zub_openFolderDialog_call") && count)
-        return answer(choose_files());
+    if ((name == "zub_openFileDialog_call" || name == "zub_openFolderDialog_call") && count) {
+        FileList list;
+        client->ChooseFiles([&] { return choose_files(list); });
+        return answer(list.finish());
+    }
     if (name == "zub_getTheme_call" && count == 1)
         return SendCurrentTheme(callback, true), true;
     if (name == "zub_onThemeChange_call") {

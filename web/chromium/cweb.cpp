@@ -153,10 +153,12 @@ void cweb_read(_cweb* x, symbol* url) {
 
 void cweb_dosetrendermode(_cweb* x, symbol*, long, atom* atoms) {
     x->rendermode = atom_getlong(atoms);
+    if (x->rendermode != ONSCREEN)
+        leave_findbar(&x->page);
     x->shown->components.forEach([x](CefComponent& c) {
         c.setRenderOffscreen(x->rendermode != ONSCREEN);
         if (void* const view = c.getPatcherview())
-            cweb_adjust_visibility(x, view);
+            cweb_patcherview_vis(x, view);
     });
     jbox_redraw(&x->page.box);
 }

@@ -43,6 +43,14 @@ enum class DragEvent { enter, over, leave, drop };
 
 enum class DialogType { alert, confirm, prompt, leave };
 
+// What a page asks the user. It waits until it is answered, which may be later than it lives.
+struct PageQuestion {
+    DialogType type;
+    std::string address; // of the page, or of the frame in it, that asks
+    std::string text, proposed;
+    std::function<void(bool success, const std::string& typed)> answer;
+};
+
 // How a page's process ended.
 enum class Termination { abnormal, killed, crashed, outOfMemory, unresponsive };
 
@@ -71,17 +79,15 @@ public:
     virtual void OnRenderProcessTerminated(Termination how) = 0; // the next load begins anew
     virtual void OnBeforePopup(const std::string& url) = 0;      // of a window that will not open
 
-    // The page waits until `answer` is called, which may be later than the page lives.
-    virtual void OnJSDialog(DialogType type, const std::string& message,
-                            const std::string& defaultText,
-                            std::function<void(bool success, const std::string& text)> answer) = 0;
+    virtual void OnJSDialog(const PageQuestion& question) = 0;
+    virtual void OnJSDialogClosed() = 0;                 // answered, or gone with its page
+    virtual void OnDownload(const std::string& url) = 0; // that was refused
     // System paths; none when the user cancelled.
     virtual void OnFileDialog(bool several,
                               std::function<void(const std::vector<std::string>&)> answer) = 0;
 
-    // A link or request in one of the program's own schemes. The page stays where it is. `local`:
-    // all frames of the page come from files or servers of this machine.
-    virtual void OnCustomScheme(const std::string& url, bool local) = 0;
+    // A link or request in one of the program's own schemes. The page stays where it is.
+    virtual void OnCustomScheme(const std::string& url, bool allowed) = 0;
     virtual void OnProcessMessageReceived(Context context, const std::string& name,
                                           const List& arguments) = 0;
     virtual void OnContextReleased(Context context) = 0;

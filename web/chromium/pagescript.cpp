@@ -77,12 +77,24 @@ const write = value => {
     return 'null';
 };
 
+// The program says how much it has heard. A page that sends without end must stop before both run
+// out of memory.
+const most = 1 << 25, between = 1 << 20;
+let sent = 0, marked = 0, heard = 0;
+
 const send = (name, ...values) => {
+    if (sent - heard > most)
+        throw new Error('more messages than the patcher can take');
     length = 0;
     let text = '["' + name + '"';
     for (let i = 0; i < values.length; ++i)
         text += ',' + write(values[i]);
     post(text + ']');
+    sent += text.length + 100;
+    if (sent - marked > between) {
+        marked = sent;
+        post('["zub_mark",' + sent + ']');
+    }
 };
 
 const run = (callback, values, self) => {
@@ -201,6 +213,9 @@ publish(window, 'zub', zub);
 // --- What comes from the program
 
 const receivers = {
+    zub_heard([mark]) {
+        heard = mark;
+    },
     OnAnything([selector, ...values]) {
         for (const each of handlers.slice())
             if (each.name === selector && handlers.includes(each))

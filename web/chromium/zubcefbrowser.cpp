@@ -53,6 +53,12 @@ public:
             frame_was_shown(browser);
     }
 
+    // Nobody sees a question here.
+    void OnQuestion(const PageQuestion* question) override {
+        if (question)
+            question->answer(question->type == DialogType::leave, {});
+    }
+
     void OnCursorChange(const juce::MouseCursor& cursor) override {
         ask("oncursorchange", &cursor);
     }

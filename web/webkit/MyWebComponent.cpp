@@ -1,5 +1,6 @@
 #include "web/webkit/MyWebComponent.h"
 
+#include "web/pagecomponents.h"
 #include "web/webkit/rudi.h"
 #include "zub/post.h"
 
@@ -69,13 +70,10 @@ void MyWebComponent::place() {
     window->updateEmbeddedBounds();
     const juce::Component* const top = getTopLevelComponent();
     const juce::Rectangle<int> whole = top->getLocalArea(this, getLocalBounds());
-    juce::Rectangle<int> visible = whole;
-    for (const juce::Component* each = getParentComponent(); each;
-         each = each->getParentComponent())
-        visible = visible.getIntersection(top->getLocalArea(each, each->getLocalBounds()));
     const juce::ComponentPeer* const peer = getPeer();
-    visible = (visible - whole.getPosition()) *
-              (peer->getPlatformScaleFactor() * top->getDesktopScaleFactor());
+    const juce::Rectangle<int> visible =
+        (visible_part(*this) - whole.getPosition()) *
+        (peer->getPlatformScaleFactor() * top->getDesktopScaleFactor());
     if (web && std::exchange(shown, visible) != visible)
         web->showOnly(visible.getX(), visible.getY(), visible.getWidth(), visible.getHeight());
 }

@@ -52,7 +52,7 @@ private:
         const std::weak_ptr<WebKitViewer> weak = weak_from_this();
         program = PipedProgram::start(
             how,
-            [weak](std::string_view event) {
+            [weak](PipedProgram&, std::string_view event) {
                 juce::MessageManager::callAsync([weak, event = std::string(event)] {
                     if (const auto viewer = weak.lock())
                         viewer->received(event);
@@ -188,11 +188,11 @@ void ZubWeb::received(const std::string& event, const char* text) {
         return embed(strtoul(text, nullptr, 10));
     if (event == "selection")
         selection = atoi(text);
-    const bool isForeign = event == "foreignlink";
+    const bool isRefused = event == "refusedlink";
     const char* const colon = strchr(text, ':');
     std::string path;
-    if ((isForeign || event == "link") && colon && unescape_link(colon + 1, &path))
-        callbacks.zuburl(box, std::string(text, colon).c_str(), path.c_str(), isForeign);
+    if ((isRefused || event == "link") && colon && unescape_link(colon + 1, &path))
+        callbacks.zuburl(box, std::string(text, colon).c_str(), path.c_str(), isRefused);
 }
 
 void ZubWeb::ended() {

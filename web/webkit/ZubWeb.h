@@ -18,9 +18,8 @@ struct ZubWebCallbacks {
     void (*resource)(_rudi* box, long started, long finished, long failed);
     void (*error)(_rudi* box, const char* text);   // of a load
     void (*failure)(_rudi* box, const char* what); // of the page itself
-    // A link in one of our schemes, and what stands behind the colon. A foreign one comes from a
-    // page that has parts from other machines.
-    void (*zuburl)(_rudi* box, const char* scheme, const char* path, bool isForeign);
+    // A link in one of our schemes, and what stands behind the colon. Some pages may not use it.
+    void (*zuburl)(_rudi* box, const char* scheme, const char* path, bool isRefused);
     // What the page leaves to the program: X's number of the key, and its modifiers.
     void (*key)(_rudi* box, long key, long modifiers);
 };

@@ -407,8 +407,8 @@ void rudi_failurecallback(_rudi* x, const char* what) {
     object_error(x, "%s", what);
 }
 
-void rudi_zuburlcallback(_rudi* x, const char* scheme, const char* path, bool isForeign) {
-    if (isForeign && strcmp(scheme, "zubmessage") != 0) {
+void rudi_zuburlcallback(_rudi* x, const char* scheme, const char* path, bool isRefused) {
+    if (isRefused) {
         if (!std::exchange(x->shown->refusalWasTold, true))
             object_error(x, "a page of another site may not command the program: %s:%s", scheme,
                          path);

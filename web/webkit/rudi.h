@@ -10,7 +10,7 @@ void rudi_historycallback(_rudi* x, const char* url);
 void rudi_resourcecallback(_rudi* x, long started, long finished, long failed);
 void rudi_errorcallback(_rudi* x, const char* text);
 void rudi_failurecallback(_rudi* x, const char* what);
-void rudi_zuburlcallback(_rudi* x, const char* scheme, const char* path, bool isForeign);
+void rudi_zuburlcallback(_rudi* x, const char* scheme, const char* path, bool isRefused);
 void rudi_keycallback(_rudi* x, long key, long modifiers);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -1,6 +1,7 @@
 // Naming boxes as duplicating does: time must grow no faster than their number.
 #include "bench/patcher/benchpatcher.h"
 #include "bench/support/yardstick.h"
+#include "patcher/boxes/box.h"
 
 template <int count, int times> static void name_boxes(benchmark::State& state) {
     for (auto _ : state)

@@ -137,7 +137,7 @@ void through_pipe(benchmark::State& state) {
         how.arguments.push_back("--no-sandbox");
     program = PipedProgram::start(
         how,
-        [&](std::string_view text) {
+        [&](PipedProgram&, std::string_view text) {
             if (!there) {
                 if (const auto found = value(text, "\"sessionId\":\""); !found.empty()) {
                     session = found.substr(0, found.find('"'));

@@ -354,8 +354,14 @@ void* handler_new() {
 
 } // namespace
 
+// The page of the search talks with the program, which not every web engine allows.
+static bool pages_talk() {
+    zubclass* const c = class_getifloaded("box"_sym, "jweb"_sym);
+    return c && class_method(c, "executejavascript"_sym) != method_false;
+}
+
 void sidebarsearch_initclass() {
-    if (s_class)
+    if (s_class || !pages_talk())
         return;
     sidebarsearchserver_initclass();
     zubclass* const c =

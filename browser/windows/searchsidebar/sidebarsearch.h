@@ -5,7 +5,7 @@
 #pragma once
 
 extern "C" {
-void sidebarsearch_initclass();
+void sidebarsearch_initclass(); // only where it can work: menus and tabs look for the class
 // A page of its own for each sidebar, which keeps the view; null when it can't be made. The view's
 // owner answers "search" with a text to look for.
 void* sidebarsearch_create_and_make_view();

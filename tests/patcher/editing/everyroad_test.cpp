@@ -94,8 +94,9 @@ protected:
 TEST_F(EveryRoad, LeadsToTheSameObject) {
     // Whose answers tell of chance or of a name that is made up, and those that are no objects of
     // their own: ports stay with their patcher.
-    const std::set<std::string> others{"random",  "dict",     "inlet",      "outlet",
-                                       "patcher", "jpatcher", "thispatcher"};
+    const std::set<std::string> others{
+        "random",  "dict",     "inlet",       "outlet",
+        "patcher", "jpatcher", "thispatcher", "nameless"}; // the last one is made by another test
     const char* const states[] = {"store 1 one", "5", "set 7", "1: 6", "2 8", "1"};
     long tried = 0;
     for (const auto& [name, isui] : classes()) {

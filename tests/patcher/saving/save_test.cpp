@@ -13,6 +13,7 @@
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/json.h"
 #include "zub/linklist.h"
 #include "zub/loader.h"
 #include "zub/object.h"
@@ -171,6 +172,35 @@ TEST_F(Saving, KeepsOddValuesAsOftenAsItIsDone) {
         EXPECT_NE(text.find(last.substr(0, last.find('}'))), std::string::npos) << text;
     }
     posted();
+}
+
+// Files are written box by box, with the same bytes as from one dictionary.
+TEST_F(Saving, WritesEachBoxAsItsDictionaryWouldBe) {
+    _jpatcher* const p = new_patcher(R"({"rect": [10, 20, 300, 200], "title": "a \"b\" $1"})");
+    for (int step = 0; step < 4; ++step) {
+        SCOPED_TRACE(step);
+        if (step == 1)
+            new_box(p, R"({"zubclass": "newobj", "text": "warp 1.5 $2 \\, x", "varname": "osc"})");
+        if (step == 2)
+            new_box(new_subpatcher(new_subpatcher(p)), R"({"hint": "deep\n\tinside"})");
+        if (step == 3) {
+            _jbox *const from = new_box(p), *const to = new_box(p);
+            jpatcher_doconnectobj(p, from, 0, to, 0);
+            jpatcher_doconnectobj(p, from, 1, to, 0);
+        }
+        const sysmem_handle text = sysmem_newhandle(0);
+        object_method(p, "savetohandle"_sym, text);
+        _dictionary* const whole = dictionary_new();
+        ASSERT_EQ(jpatcher_appendtodictionary(p, whole), 0);
+        jsonwriter* const writer = jsonwriter_new();
+        char** expected = nullptr;
+        jsonwriter_writedictionary(writer, whole);
+        jsonwriter_getoutput(writer, &expected);
+        EXPECT_STREQ(*text, *expected);
+        object_free(writer);
+        object_free(whole);
+        sysmem_freehandle(text);
+    }
 }
 
 TEST_F(Saving, KeepsTheOrderOfCordsToNeighbours) {

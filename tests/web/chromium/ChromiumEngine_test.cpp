@@ -3,6 +3,7 @@
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "tests/web/support/server.h"
 #include "web/chromium/ChromiumEngine.h"
 #include "web/chromium/startup.h"
 #include "zub/object.h"
@@ -29,16 +30,18 @@ public:
     void OnLoadingStateChange(bool, bool, bool) override {}
     void OnRenderProcessTerminated(Termination how) override { ended = (int)how; }
     void OnBeforePopup(const std::string& url) override { popup = url; }
-    void OnJSDialog(DialogType type, const std::string& message, const std::string&,
-                    std::function<void(bool, const std::string&)> answer) override {
-        asked = message;
-        answer(true, "typed");
+    void OnJSDialog(const PageQuestion& question) override {
+        asked = question.address + ": " + question.text;
+        if (answers)
+            question.answer(true, "typed");
     }
+    void OnJSDialogClosed() override { asked.clear(); }
+    void OnDownload(const std::string& url) override { download = url; }
     void OnFileDialog(bool, std::function<void(const std::vector<std::string>&)> answer) override {
         answer({chosenFile});
     }
-    void OnCustomScheme(const std::string& url, bool local) override {
-        links += (links.empty() ? "" : " ") + url + (local ? "" : " remote");
+    void OnCustomScheme(const std::string& url, bool allowed) override {
+        links += (links.empty() ? "" : " ") + url + (allowed ? "" : " refused");
     }
     void OnProcessMessageReceived(Context context, const std::string& name,
                                   const List& arguments) override {
@@ -74,7 +77,8 @@ public:
     std::shared_ptr<PagePicture> picture;
     int width = 200;
     float scale = 1;
-    std::string address, title, popup, asked, links, messages, copied, chosenFile, loads;
+    bool answers = true; // what the page asks
+    std::string address, title, popup, asked, links, messages, copied, chosenFile, loads, download;
     int status = -1, ended = -1;
     Context sender = 0;
 };
@@ -113,6 +117,19 @@ protected:
         for (int i = 0; i < 9 && !condition(); ++i)
             wait_until(condition);
         return condition();
+    }
+    // The engine's pages, without the one that opens windows.
+    static long targets(Engine& engine) {
+        long count = -1;
+        const auto counted = [&](const Value& result) {
+            count = 0;
+            for (const Value& each : result["targetInfos"].list())
+                count += each["type"].string() == "page";
+            count -= 1;
+        };
+        dynamic_cast<ChromiumEngine&>(engine).call({}, "Target.getTargets", {}, counted);
+        eventually([&] { return count >= 0; });
+        return count;
     }
     // How many processes were started with this folder.
     int processes() const {
@@ -155,7 +172,8 @@ TEST_F(Chromium, ShowsPagesThatTalk) {
         page->page->SendProcessMessage(main_context, "zub_v8_message", {7, "twice", 21});
         page->page->SendProcessMessage(all_contexts, "OnAnything", {"paint", "#00f"});
         EXPECT_TRUE(eventually([&] { return page->pixel(5, 90) == juce::Colours::blue; }));
-        EXPECT_EQ(page->messages, "zub_v8_message_return_value[7,42]");
+        EXPECT_TRUE(
+            eventually([&] { return page->messages == "zub_v8_message_return_value[7,42]"; }));
 
         // Mouse and keys.
         const auto click = [&](int x, int y) {
@@ -220,9 +238,102 @@ setTimeout(() => {
     open('http://localhost:1/elsewhere');
 });</script>)");
     EXPECT_TRUE(eventually([&] { return page->title == "truetyped"; })) << page->title;
-    EXPECT_EQ(page->asked, "Who?");
     EXPECT_TRUE(eventually([&] { return page->popup == "http://localhost:1/elsewhere"; }));
     EXPECT_EQ(page->address, address("page.html"));
+}
+
+// It may go on asking for as long as it likes.
+TEST_F(Chromium, LeavesAPageThatAsksWithoutEnd) {
+    const auto engine = start(true);
+    write("next.html", "<title>Next</title>");
+    const auto page = open(*engine, "<title>Asks</title><script>setTimeout(() => { for (;;) "
+                                    "alert('again') }, 100)</script>");
+    page->answers = false;
+    const std::string question = address("page.html") + ": again";
+    EXPECT_TRUE(eventually([&] { return page->asked == question; })) << page->asked;
+    page->page->LoadURL(address("next.html"));
+    EXPECT_TRUE(eventually([&] { return page->title == "Next"; }));
+    EXPECT_EQ(page->asked, "");
+    page->page->LoadURL(address("page.html"));
+    EXPECT_TRUE(eventually([&] { return page->asked == question; }));
+    page->page->Close();
+    EXPECT_TRUE(eventually([&] { return targets(*engine) == 0; }));
+}
+
+TEST_F(Chromium, TellsOfPagesThatComeBack) {
+    const auto engine = start(true);
+    write("next.html", "<title>Next</title>");
+    const auto page = open(*engine, "<title>First</title>");
+    EXPECT_TRUE(eventually([&] { return page->title == "First" && page->status == 200; }));
+    page->page->LoadURL(address("next.html"));
+    EXPECT_TRUE(eventually([&] { return page->title == "Next" && page->page->CanGoBack(); }));
+    page->loads.clear();
+    page->page->GoBack();
+    EXPECT_TRUE(eventually([&] { return page->title == "First" && page->loads == "start end "; }))
+        << page->title << ", " << page->loads;
+
+    // A load that fails has the address that was asked for.
+    const std::string nowhere = "http://127.0.0.1:48399/nowhere";
+    page->page->LoadURL(nowhere);
+    EXPECT_TRUE(eventually([&] { return page->address == nowhere; })) << page->address;
+}
+
+// What the engine would ask the user for, in windows that nobody sees.
+TEST_F(Chromium, GivesCameraAndMicrophoneToPagesOfThisMachineOnly) {
+    const std::string asks = R"(<script>
+const rights = ['camera', 'microphone', 'geolocation', 'notifications', 'midi'];
+Promise.all(rights.map(name => navigator.permissions.query({ name }))).then(all => {
+    print();
+    document.title = all.map(each => each.state).join(' ') + ' ' + typeof showOpenFilePicker;
+});</script>)";
+    const std::map<std::string, std::string> pages = {
+        {"/asks", asks}, {"/in", "401"}, {"/file", "attachment"}};
+    const Server web(pages, stranger()), machine(pages);
+    const auto engine = start(true);
+    const auto page = open(*engine, asks);
+    const std::string allowed = "granted granted denied denied denied undefined",
+                      denied = "denied denied denied denied denied undefined";
+    EXPECT_TRUE(eventually([&] { return page->title == allowed; })) << page->title;
+    page->title.clear();
+    page->page->LoadURL(machine.url("/asks"));
+    EXPECT_TRUE(eventually([&] { return page->title == allowed; })) << page->title;
+    page->page->LoadURL(web.url("/asks"));
+    EXPECT_TRUE(eventually([&] { return page->title == denied; })) << page->title;
+    page->page->LoadURL(web.url("/in"));
+    EXPECT_TRUE(eventually([&] { return page->status == 401; })) << page->status;
+    page->page->LoadURL(web.url("/file"));
+    EXPECT_TRUE(eventually([&] { return page->download == web.url("/file"); })) << page->download;
+}
+
+TEST_F(Chromium, KeepsNoPageThatNobodySees) {
+    const auto engine = start(true);
+    write("next.html", "<title>Next</title>");
+    const auto page = open(*engine, R"(<title>Link</title><body style="margin: 0">
+<a href="next.html" style="position: fixed; inset: 0">next</a>)");
+    EXPECT_TRUE(eventually([&] { return page->title == "Link" && page->pictureWidth() == 200; }));
+    for (const auto& [button, held] : {std::pair(MIDDLE_BUTTON, 0),
+                                       {LEFT_BUTTON, (int)CONTROL_DOWN},
+                                       {LEFT_BUTTON, (int)SHIFT_DOWN}}) {
+        page->popup.clear();
+        page->page->SendMouseClickEvent(50, 50, held | button, button, false, 1);
+        page->page->SendMouseClickEvent(50, 50, held, button, true, 1);
+        EXPECT_TRUE(eventually([&] { return page->popup == address("next.html"); }));
+        page->page->LoadURL(page->popup); // as the box does
+        EXPECT_TRUE(eventually([&] { return page->title == "Next"; }));
+        page->page->GoBack();
+        EXPECT_TRUE(eventually([&] { return page->title == "Link"; }));
+        EXPECT_TRUE(eventually([&] { return targets(*engine) == 1; }));
+    }
+    // The next page gets the window that belongs to it.
+    const auto other = open(*engine, R"(<body style="background: #f00">)");
+    EXPECT_TRUE(eventually([&] { return other->pixel(5, 90) == juce::Colours::red; }));
+}
+
+TEST_F(Chromium, ObeysNoServerThatAPictureComesFrom) {
+    const Server web({{"/picture", "302 zub:quitnow"}}, stranger());
+    const auto engine = start(true);
+    const auto page = open(*engine, "<img src=\"" + web.url("/picture") + "\">");
+    EXPECT_TRUE(eventually([&] { return page->links == "zub:quitnow refused"; })) << page->links;
 }
 
 TEST_F(Chromium, TellsOfLoadsOnlyWhenADocumentCame) {

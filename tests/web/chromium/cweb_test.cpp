@@ -1,6 +1,7 @@
 // The box with a page, and what pages find in it. The engine is a fake one.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/jboxview.h"
+#include "platform/desktop.h"
 #include "tests/support/atoms.h"
 #include "tests/support/fromjson.h"
 #include "tests/support/receiver.h"
@@ -8,6 +9,7 @@
 #include "tests/view/support/offscreenwindow.h"
 #include "tests/view/support/view.h"
 #include "tests/web/support/fakeengine.h"
+#include "web/chromium/PageQuestionComponent.h"
 #include "web/chromium/ZubCefClient.h"
 #include "zub/attr.h"
 #include "zub/dictobj.h"
@@ -118,6 +120,27 @@ TEST_F(WebBox, IsGreyWithoutAnAddressAndShowsThePicture) {
     EXPECT_TRUE(page->isVisible());
 }
 
+// As when a sidebar covers it. The page draws no further until its last picture was seen.
+TEST_F(WebBox, GoesOnWhenOnlyACutOffPartChanged) {
+    if (!runs_on_display())
+        return;
+    make();
+    open();
+    juce::Component window;
+    window.setBounds(0, 0, 100, 80);
+    window.addAndMakeVisible(view->canvas);
+    window.addToDesktop(0);
+    window.setVisible(true);
+    const auto picture = std::make_shared<PagePicture>();
+    picture->image = juce::Image(juce::Image::ARGB, 200, 100, true);
+    for (const juce::Rectangle<int> changed : {picture->image.getBounds(), {150, 50, 20, 20}}) {
+        handle_messages(200);
+        engine->page().framesShown = 0;
+        events()->OnPaint(picture, {changed});
+        EXPECT_TRUE(wait_until([&] { return engine->page().framesShown > 0; }));
+    }
+}
+
 TEST_F(WebBox, HidesAnOnscreenPageWhileTheWindowAroundItIsEdited) {
     _jbox* const holder = new_box(p, "bpatcher", R"({"id": "holder", "embed": 1,
 "patching_rect": [10, 10, 300, 200], "patcher": {"boxes": [{"box": {"zubclass": "rudi",
@@ -153,7 +176,7 @@ TEST_F(WebBox, TellsOfThePage) {
     events()->OnAddressChange("http://localhost/b");
     events()->OnTitleChange("Help");
     events()->OnLoadEnd(404);
-    events()->OnCustomScheme("zubmessage:note/60", false);
+    events()->OnCustomScheme("zubmessage:note/60", true);
     EXPECT_EQ(::heard(), "out: onloadstart\nout: url http://localhost/b\nout: title Help\n"
                          "out: onloadend 404\nout: zubmessage note 60");
     EXPECT_STREQ(jpatcher_get_title(p)->name, "Docs: Help");
@@ -173,6 +196,78 @@ TEST_F(WebBox, ObeysOnlyPagesOfThisMachine) {
     EXPECT_EQ(::heard(), "program: preferences");
     "zub"_sym->thing = before;
     object_free(program);
+}
+
+static int s_dialogs;
+
+// A page could lock the program with them.
+TEST_F(WebBox, ShowsOneFileDialogUntilTheUserDoesSomething) {
+    make();
+    view = show(p);
+    patcherview_set_locked(view, 1);
+    handle_messages(1);
+    OffscreenWindow window(view);
+    const auto kept = g_desktop;
+    g_desktop.getfile = [](char*, short*, uint32_t*, const uint32_t*, long, short, const char*,
+                           const char*) {
+        ++s_dialogs;
+        return -1L; // cancelled
+    };
+    const auto ask = [&] {
+        long answers = 0;
+        events()->OnFileDialog(false, [&](const auto& files) { answers += files.empty(); });
+        EXPECT_EQ(answers, 1);
+        return std::exchange(s_dialogs, 0);
+    };
+    EXPECT_EQ(ask(), 1);
+    EXPECT_EQ(ask(), 0);
+    EXPECT_EQ(ask(), 0);
+    window.under({30, 20})->keyPressed(juce::KeyPress('a', 0, 'a'));
+    EXPECT_EQ(ask(), 1);
+    EXPECT_EQ(ask(), 0);
+    view->canvas->keyPressedFromContentComponent(juce::KeyPress('a', 0, 'a'));
+    EXPECT_EQ(ask(), 1);
+    g_desktop = kept;
+}
+
+TEST_F(WebBox, AsksInThePage) {
+    make();
+    view = show(p);
+    patcherview_set_locked(view, 1);
+    handle_messages(1);
+    OffscreenWindow window(view);
+    std::string answers;
+    const auto ask = [&](DialogType type) {
+        events()->OnJSDialog({type, "http://localhost/a", "Sure?", "me",
+                              [&](bool success, const std::string& typed) {
+                                  answers += (success ? "yes " : "no ") + typed;
+                              }});
+    };
+    const auto asked = [&] { // in the page's upper left corner
+        return dynamic_cast<PageQuestionComponent*>(window.under({12, 12}));
+    };
+    const struct {
+        DialogType type;
+        int key;
+        const char* answer;
+    } cases[] = {
+        {DialogType::alert, juce::KeyPress::returnKey, "yes "},
+        {DialogType::confirm, juce::KeyPress::escapeKey, "no "},
+        {DialogType::prompt, juce::KeyPress::returnKey, "yes me"},
+    };
+    for (const auto& c : cases) {
+        ask(c.type);
+        ASSERT_NE(asked(), nullptr);
+        EXPECT_FALSE(asked()->keyPressed(juce::KeyPress('s', juce::ModifierKeys::ctrlModifier, 0)));
+        EXPECT_TRUE(asked()->keyPressed(juce::KeyPress(c.key)));
+        handle_messages(1);
+        EXPECT_EQ(std::exchange(answers, ""), c.answer);
+        EXPECT_EQ(asked(), nullptr);
+    }
+    ask(DialogType::alert);
+    events()->OnJSDialogClosed(); // the page went
+    EXPECT_EQ(asked(), nullptr);
+    EXPECT_EQ(answers, "");
 }
 
 TEST_F(WebBox, SendsWhatThePageHandsOut) {
@@ -328,6 +423,12 @@ TEST_F(WebBox, SearchesFromTheFindBar) {
     long shows = 0;
     object_method(box, "showfind"_sym, &shows);
     EXPECT_EQ(shows, 1);
+    // Also once it is switched to that mode.
+    for (const long mode : {0, 1}) {
+        object_attr_setlong(box, "rendermode"_sym, mode);
+        handle_messages(1);
+        EXPECT_EQ(view->findmaster, mode ? &box->header : nullptr);
+    }
 }
 
 // --- Without a box

@@ -18,6 +18,7 @@ public:
 
     std::shared_ptr<chromium::PageEvents> events() { return listener.lock(); }
     bool isClosed = false;
+    int framesShown = 0;
 
     void Close() override {
         if (!std::exchange(isClosed, true))
@@ -44,7 +45,7 @@ public:
                   chromium::to_script(each.arguments));
     }
     void WasResized() override {}
-    void FrameShown() override {}
+    void FrameShown() override { ++framesShown; }
     void SendFocusEvent(bool focused) override { write(focused ? "focus" : "no focus"); }
     void SendMouseMoveEvent(int x, int y, int modifiers, bool leaves) override {
         write((leaves ? "leave" : "move") + numbers({x, y, modifiers}));

@@ -5,6 +5,7 @@
 #include "tests/support/receiver.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "tests/web/support/server.h"
 #include "web/webkit/MyWebComponent.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -15,52 +16,10 @@
 #include <csignal>
 #include <fstream>
 #include <map>
-#include <thread>
 
 namespace fs = std::filesystem;
 
 namespace {
-
-// Answers with the page of that path, "/to" by way of another address.
-class Server {
-public:
-    explicit Server(std::map<std::string, std::string> itsPages) : pages(std::move(itsPages)) {
-        for (port = 48400; !listener.createListener(port, "127.0.0.1"); ++port) {
-        }
-        thread = std::thread([this] { run(); });
-    }
-    ~Server() {
-        listener.close();
-        thread.join();
-    }
-    std::string url(const std::string& path) const {
-        return "http://127.0.0.1:" + std::to_string(port) + path;
-    }
-
-private:
-    void run() {
-        while (const std::unique_ptr<juce::StreamingSocket> s{listener.waitForNextConnection()}) {
-            std::string request;
-            for (char c; !request.ends_with("\r\n\r\n") && s->read(&c, 1, true) == 1;)
-                request += c;
-            const size_t start = request.find(' ') + 1;
-            const std::string path = request.substr(start, request.find(' ', start) - start);
-            const auto page = pages.find(path);
-            std::string answer = path == "/to"         ? "302 Found\r\nLocation: /moved"
-                                 : page == pages.end() ? "404 Not Found"
-                                                       : "200 OK";
-            const std::string body = page == pages.end() ? "" : page->second;
-            answer = "HTTP/1.1 " + answer + "\r\nContent-Type: text/html\r\nConnection: close" +
-                     "\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
-            s->write(answer.data(), (int)answer.size());
-        }
-    }
-
-    const std::map<std::string, std::string> pages;
-    int port = 0;
-    juce::StreamingSocket listener;
-    std::thread thread;
-};
 
 class WebKit : public ViewTest, public TestFolder {
 protected:
@@ -133,7 +92,8 @@ void do_by_hand(const std::string& what) {
 TEST_F(WebKit, TellsOfEachPageOnce) {
     if (!runs_on_display())
         return;
-    const Server server({{"/moved", "<title>Moved</title>"}, {"/untitled", "hello"}});
+    const Server server(
+        {{"/to", "302 /moved"}, {"/moved", "<title>Moved</title>"}, {"/untitled", "hello"}});
     write("next.html", "<title>Next</title>");
     write("script.html", "<script>document.title = ZubScript.exec(1)</script>");
     write("first.html", R"(<title>First</title><img src="there.svg"><img src="missing.png">

@@ -82,8 +82,8 @@ wl_resource* make_resource(wl_client* client, const wl_interface* interface, uin
 
 class Display : public EngineDisplay {
 public:
-    Display(wl_display* made, std::string path, std::function<void(int)> windowOpened)
-        : display(made), socket(std::move(path)), opened(std::move(windowOpened)) {
+    Display(wl_display* made, std::string path, Titled windowTitled)
+        : display(made), socket(std::move(path)), titled(std::move(windowTitled)) {
         wl_display_init_shm(display);
         addGlobals();
         woken = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
@@ -345,7 +345,7 @@ private:
 
     wl_display* const display;
     const std::string socket;
-    const std::function<void(int)> opened;
+    const Titled titled;
     std::vector<Surface*> surfaces;
     int lastWindow = 0;
 
@@ -553,7 +553,11 @@ void Display::addGlobals() {
     static const struct xdg_toplevel_interface toplevel = {
         .destroy = destroy_resource,
         .set_parent = ignore,
-        .set_title = ignore,
+        .set_title =
+            [](wl_client*, wl_resource* r, const char* title) {
+                if (const Surface* const s = surface_of(r))
+                    s->display->titled(s->window, title);
+            },
         .set_app_id = ignore,
         .show_window_menu = ignore,
         .move = ignore,
@@ -588,7 +592,6 @@ void Display::addGlobals() {
                                                     of->toplevel = nullptr;
                                             });
                 s->window = ++s->display->lastWindow;
-                s->display->opened(s->window);
             },
         // Nobody can use a menu here, and the page would wait for its end.
         .get_popup =
@@ -635,7 +638,7 @@ void Display::addGlobals() {
 } // namespace
 
 std::unique_ptr<EngineDisplay> EngineDisplay::open(const std::string& folder,
-                                                   std::function<void(int)> windowOpened) {
+                                                   Titled windowTitled) {
     sockaddr_un address = {};
     address.sun_family = AF_UNIX;
     const std::string path = folder + "/display";
@@ -647,7 +650,7 @@ std::unique_ptr<EngineDisplay> EngineDisplay::open(const std::string& folder,
     wl_display* const display = wl_display_create();
     if (socket >= 0 && display && !bind(socket, (sockaddr*)&address, sizeof address) &&
         !listen(socket, 8) && !wl_display_add_socket_fd(display, socket))
-        return std::make_unique<Display>(display, path, std::move(windowOpened));
+        return std::make_unique<Display>(display, path, std::move(windowTitled));
     if (display)
         wl_display_destroy(display);
     if (socket >= 0)

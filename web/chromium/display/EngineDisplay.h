@@ -25,9 +25,11 @@ public:
     };
     using Drawn = std::function<void(const Frame& frame)>;
 
+    // Each window gets a title when it opens, and with each page that it shows.
+    using Titled = std::function<void(int window, const std::string& title)>;
+
     // Its socket goes into the folder, which must be this user's alone. Null when that fails.
-    static std::unique_ptr<EngineDisplay> open(const std::string& folder,
-                                               std::function<void(int window)> windowOpened);
+    static std::unique_ptr<EngineDisplay> open(const std::string& folder, Titled windowTitled);
     virtual ~EngineDisplay() = default;
 
     virtual const std::string& getSocket() const = 0; // what clients take as WAYLAND_DISPLAY

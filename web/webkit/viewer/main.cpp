@@ -9,6 +9,7 @@
 
 #include <X11/extensions/shape.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <glib-unix.h>
@@ -19,6 +20,7 @@
 #include <string>
 #include <unistd.h>
 #include <utility>
+#include <vector>
 #include <webkit2/webkit2.h>
 
 namespace {
@@ -38,10 +40,12 @@ struct View {
     unsigned loads = 0;
     guint moved = 0; // waits to be sure that the address changed without a load
     int resources = 0, finished = 0, failed = 0;
-    // Some part of the page comes from another machine. Whether what is loaded is a part or the
-    // next page turns out after the question.
-    bool isForeign = false, wasForeign = false;
-    std::string foreign; // what was loaded last from there
+    std::string asked;             // by the program: it may go anywhere
+    Author author = Author::file;  // of the main document
+    Author authors = Author::file; // of all its parts
+    // What a page wants may be another part of it or the next page, which turns out later.
+    std::string wanted;
+    Author authorsBefore = Author::file;
 };
 
 std::map<int, View> views;
@@ -62,6 +66,17 @@ void tell(const View& view, const char* event, const std::string& text = {}) {
 
 const char* text_or_none(const char* text) {
     return text ? text : "";
+}
+
+// Alerts and the like stand over the page, as its only children.
+void close_dialogs(WebKitWebView* page) {
+    std::vector<GtkWidget*> found;
+    gtk_container_forall(
+        GTK_CONTAINER(page),
+        [](GtkWidget* child, void* list) { ((std::vector<GtkWidget*>*)list)->push_back(child); },
+        &found);
+    for (GtkWidget* const each : found)
+        gtk_widget_destroy(each);
 }
 
 // --- Loads
@@ -101,13 +116,14 @@ void load_changed(WebKitWebView* page, WebKitLoadEvent event, View* view) {
         view->resources = view->finished = view->failed = 0;
         [[fallthrough]];
     case WEBKIT_LOAD_REDIRECTED:
-        if (view->foreign == address)
-            view->isForeign = view->wasForeign;
+        if (view->wanted == address)
+            view->authors = view->authorsBefore;
         return;
     case WEBKIT_LOAD_COMMITTED:
         view->isLoading = false;
         view->hasBegun = true;
-        view->isForeign = !is_local_address(address);
+        view->author = view->authors = author_of(address);
+        close_dialogs(page); // of the page before
         return tell(*view, "selection", "0");
     case WEBKIT_LOAD_FINISHED:
         view->isLoading = false;
@@ -204,8 +220,8 @@ void resource_started(WebKitWebView*, WebKitWebResource* started, WebKitURIReque
 
 // --- Where pages want to go
 
-void tell_link(const View& view, const char* address) {
-    tell(view, view.isForeign ? "foreignlink" : "link", address);
+void tell_link(const View& view, const char* address, Author from) {
+    tell(view, may_lead(from, address) ? "link" : "refusedlink", address);
 }
 
 gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type,
@@ -216,15 +232,25 @@ gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDeci
         WEBKIT_NAVIGATION_POLICY_DECISION(decision));
     const char* const address =
         webkit_uri_request_get_uri(webkit_navigation_action_get_request(action));
+    // A server that sends its visitors on speaks for itself.
+    const Author sender =
+        webkit_navigation_action_is_redirect(action) ? author_of(view->wanted) : Author::file;
     if (is_page_link(address)) {
         webkit_policy_decision_ignore(decision);
         view->isLoading = false;
-        tell_link(*view, address);
+        tell_link(*view, address, std::min(view->authors, sender));
         return TRUE;
     }
-    if (type == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION && !is_local_address(address)) {
-        view->wasForeign = std::exchange(view->isForeign, true);
-        view->foreign = address;
+    // The engine itself asks which of the parts it was.
+    if (view->asked != address && !may_lead(std::min(view->author, sender), address)) {
+        webkit_policy_decision_ignore(decision);
+        view->isLoading = false;
+        return TRUE;
+    }
+    if (type == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION) {
+        view->authorsBefore = view->authors;
+        view->authors = std::min(view->authors, author_of(address));
+        view->wanted = address;
     }
     return FALSE;
 }
@@ -241,7 +267,9 @@ void load(View& view, std::string address) {
     view.isLoading =
         place == std::string::npos || address.substr(0, place) != shown.substr(0, shown.find('#'));
     view.awaited = view.isLoading ? address : "";
+    close_dialogs(view.page);
     webkit_web_view_load_uri(view.page, address.c_str());
+    view.asked = text_or_none(webkit_web_view_get_uri(view.page)); // as the engine writes it
 }
 
 void reload(View& view) {
@@ -250,12 +278,13 @@ void reload(View& view) {
     webkit_web_view_reload(view.page);
 }
 
-// What asks for a window gets its own.
+// What asks for a window gets its own, if the page may go there.
 GtkWidget* new_window(WebKitWebView*, WebKitNavigationAction* action, View* view) {
     WebKitURIRequest* const request = webkit_navigation_action_get_request(action);
-    if (is_page_link(webkit_uri_request_get_uri(request))) {
-        tell_link(*view, webkit_uri_request_get_uri(request));
-    } else {
+    const char* const address = webkit_uri_request_get_uri(request);
+    if (is_page_link(address)) {
+        tell_link(*view, address, view->authors);
+    } else if (may_lead(view->authors, address)) {
         view->isLoading = true;
         webkit_web_view_load_request(view->page, request);
     }
@@ -263,7 +292,33 @@ GtkWidget* new_window(WebKitWebView*, WebKitNavigationAction* action, View* view
 }
 
 void cancel_download(WebKitWebContext*, WebKitDownload* download, void*) {
+    for (const auto& [id, view] : views)
+        if (view.page == webkit_download_get_web_view(download))
+            tell(view, "failure",
+                 std::string("pages can't download anything here: ") +
+                     webkit_uri_request_get_uri(webkit_download_get_request(download)));
     webkit_download_cancel(download);
+}
+
+// --- What they ask for
+
+gboolean refuse_print(WebKitWebView*, WebKitPrintOperation*, View*) {
+    return TRUE;
+}
+
+// The page gets what the server says to strangers.
+gboolean refuse_signin(WebKitWebView*, WebKitAuthenticationRequest* request, View*) {
+    webkit_authentication_request_authenticate(request, nullptr);
+    return TRUE;
+}
+
+// Pages of this machine get camera and microphone, and nobody anything else.
+gboolean decide_right(WebKitWebView*, WebKitPermissionRequest* request, View* view) {
+    if (WEBKIT_IS_USER_MEDIA_PERMISSION_REQUEST(request) && view->authors != Author::web)
+        webkit_permission_request_allow(request);
+    else
+        webkit_permission_request_deny(request);
+    return TRUE;
 }
 
 // --- The menu of the right button
@@ -433,7 +488,8 @@ void open_view(int id) {
     view.id = id;
     WebKitUserContentManager* const content = new_content(view);
     WebKitSettings* const settings = webkit_settings_new_with_settings(
-        "allow-file-access-from-file-urls", TRUE, "enable-page-cache", FALSE, nullptr);
+        "allow-file-access-from-file-urls", TRUE, "enable-page-cache", FALSE, "enable-media-stream",
+        TRUE, nullptr);
     view.page = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "user-content-manager", content,
                                              "settings", settings, nullptr));
     g_object_unref(content);
@@ -449,6 +505,9 @@ void open_view(int id) {
         {"resource-load-started", G_CALLBACK(resource_started)},
         {"decide-policy", G_CALLBACK(decide)},
         {"create", G_CALLBACK(new_window)},
+        {"print", G_CALLBACK(refuse_print)},
+        {"authenticate", G_CALLBACK(refuse_signin)},
+        {"permission-request", G_CALLBACK(decide_right)},
         {"context-menu", G_CALLBACK(context_menu)},
         {"notify::is-web-process-responsive", G_CALLBACK(process_answers)},
         {"web-process-terminated", G_CALLBACK(process_ended)},
