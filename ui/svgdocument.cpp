@@ -2,6 +2,7 @@
 
 #include "ui/LayerDrawing.h"
 #include "ui/svgstyles.h"
+#include "ui/svgtext.h"
 
 #include <algorithm>
 #include <cmath>
@@ -16,7 +17,8 @@ using juce::XmlElement;
 namespace {
 
 // Elements that nobody sees; they mark what becomes a LayerDrawing.
-constexpr const char *layer_mark = "layer ", *clip_mark = "clip", *mask_mark = "mask";
+constexpr const char *layer_mark = "layer ", *clip_mark = "clip", *mask_mark = "mask",
+                     *veil_mark = "veil"; // a mask whose opacity counts, not its light
 
 // What an element gets from those around it, beyond what the framework's reader looks up there.
 struct Surroundings {
@@ -25,6 +27,8 @@ struct Surroundings {
     bool hidden = false;
     bool clipping = false; // only outlines count
     float width, height;   // what "50%" is a part of
+    SvgFont font = {};
+    SvgText* text = nullptr; // that it is a part of
     int depth = 0;
 };
 
@@ -86,6 +90,33 @@ void add_transform(XmlElement& element, const AffineTransform& t) {
     element.setAttribute("transform", (text + ")").trimStart());
 }
 
+AffineTransform transform_of(String text) {
+    AffineTransform result;
+    for (; text.containsChar('('); text = text.fromFirstOccurrenceOf(")", false, false)) {
+        const String kind = text.upToFirstOccurrenceOf("(", false, false);
+        auto words = juce::StringArray::fromTokens(
+            text.fromFirstOccurrenceOf("(", false, false).upToFirstOccurrenceOf(")", false, false),
+            " ,\t\r\n", "");
+        words.removeEmptyStrings();
+        float n[6];
+        for (int i = 0; i < 6; ++i)
+            n[i] = words[i].getFloatValue();
+        result = (kind.contains("matrix")      ? AffineTransform(n[0], n[2], n[4], n[1], n[3], n[5])
+                  : kind.contains("translate") ? AffineTransform::translation(n[0], n[1])
+                  : kind.contains("scale")     ? AffineTransform::scale(n[0], n[words.size() > 1])
+                  : kind.contains("rotate")
+                      ? AffineTransform::rotation(juce::degreesToRadians(n[0]), n[1], n[2])
+                      : AffineTransform())
+                     .followedBy(result);
+    }
+    return result;
+}
+
+// For what is measured in parts of another element.
+AffineTransform in_parts_of(juce::Rectangle<float> box) {
+    return AffineTransform::scale(box.getWidth(), box.getHeight()).translated(box.getPosition());
+}
+
 String linked(const XmlElement& element) {
     return element.getStringAttribute("href", element.getStringAttribute("xlink:href")).trim();
 }
@@ -115,18 +146,23 @@ private:
     const XmlElement* named(const String& name) const;
     std::unique_ptr<XmlElement> styled(const XmlElement& from, const String& tag) const;
 
+    const XmlElement* complete(const XmlElement& from, XmlElement& result) const;
     void writeGradient(const XmlElement& from, XmlElement& into) const;
+    void writePattern(const XmlElement& pattern, const XmlElement& shape, XmlElement& into,
+                      Surroundings around);
+    juce::Rectangle<float> areaOf(const XmlElement& from, Surroundings around);
     void writeElement(const XmlElement& from, XmlElement& into, Surroundings around);
     void writeChildren(const XmlElement& from, XmlElement& into, const Surroundings& around);
     void writeCopy(const XmlElement& use, const XmlElement& target, XmlElement& into,
                    Surroundings around);
     void writeViewport(const XmlElement& from, XmlElement& into, juce::Rectangle<float> area,
                        Surroundings around);
-    void writeShade(const XmlElement& from, XmlElement& into, const char* mark,
+    void writeShade(const XmlElement& from, const XmlElement& user, XmlElement& into,
                     Surroundings around);
     template <class Write> void follow(const XmlElement* target, Write write);
     void takeColours(XmlElement& element, Surroundings& around) const;
-    XmlElement& makeLayer(XmlElement& element, XmlElement& into, const Surroundings& around);
+    XmlElement& makeLayer(const XmlElement& from, XmlElement& element, XmlElement& into,
+                          const Surroundings& around);
 };
 
 void Writer::findNames(const XmlElement& element) {
@@ -175,20 +211,30 @@ bool is_gradient(const XmlElement* element) {
                        element->hasTagNameIgnoringNamespace("radialGradient"));
 }
 
-// With all that it takes from others, which need only one of its attributes each.
+bool is_pattern(const XmlElement* element) {
+    return element && element->hasTagNameIgnoringNamespace("pattern");
+}
+
+// With all attributes that it takes from others of its kind. Returns the one whose content counts.
+const XmlElement* Writer::complete(const XmlElement& from, XmlElement& result) const {
+    const XmlElement* content = nullptr;
+    const XmlElement* next = &from;
+    for (int i = 0; i < 8 && (is_gradient(next) || is_pattern(next)); ++i) {
+        for (int a = 0; a < next->getNumAttributes(); ++a)
+            if (const String name = next->getAttributeName(a);
+                !name.endsWith("href") && !result.hasAttribute(name))
+                result.setAttribute(name, next->getAttributeValue(a));
+        if (!content && next->getFirstChildElement())
+            content = next;
+        next = named(linked(*next).substring(1));
+    }
+    return content;
+}
+
 void Writer::writeGradient(const XmlElement& from, XmlElement& into) const {
     auto* const result = new XmlElement(from.getTagNameWithoutNamespace());
     into.addChildElement(result);
-    const XmlElement* stops = nullptr;
-    const XmlElement* next = &from;
-    for (int i = 0; i < 8 && is_gradient(next); ++i, next = named(linked(*next).substring(1))) {
-        for (int a = 0; a < next->getNumAttributes(); ++a)
-            if (const String name = next->getAttributeName(a);
-                !name.endsWith("href") && !result->hasAttribute(name))
-                result->setAttribute(name, next->getAttributeValue(a));
-        if (!stops && next->getChildByName("stop"))
-            stops = next;
-    }
+    const XmlElement* const stops = complete(from, *result);
     result->setAttribute("id", from.getStringAttribute("id"));
     // Plain numbers are parts of the shape, too.
     if (result->getStringAttribute("gradientUnits") != "userSpaceOnUse")
@@ -244,34 +290,130 @@ void Writer::takeColours(XmlElement& element, Surroundings& around) const {
 // --- Elements
 
 void Writer::writeChildren(const XmlElement& from, XmlElement& into, const Surroundings& around) {
-    for (const XmlElement* child : from.getChildIterator())
-        writeElement(*child, into, around);
+    // A group takes the longer for each part the more it has: many become several groups.
+    constexpr int most = 100;
+    const bool many = !around.text && from.getNumChildElements() > most;
+    XmlElement* place = &into;
+    int count = 0;
+    for (const XmlElement* child : from.getChildIterator()) {
+        if (many && count++ % most == 0)
+            place = into.createNewChildElement("g");
+        writeElement(*child, *place, around);
+    }
+}
+
+// In its own coordinates, without its lines.
+juce::Rectangle<float> Writer::areaOf(const XmlElement& from, Surroundings around) {
+    XmlElement drawing("svg");
+    drawing.setAttribute("width", around.width);
+    drawing.setAttribute("height", around.height);
+    around.clipping = true;
+    writeElement(from, drawing, around);
+    if (XmlElement* const element = drawing.getFirstChildElement())
+        element->removeAttribute("transform");
+    const auto drawn = juce::Drawable::createFromSVG(drawing);
+    return drawn ? drawn->getOutlineAsPath().getBounds() : juce::Rectangle<float>();
+}
+
+// Fills a shape with copies of what the pattern contains.
+void Writer::writePattern(const XmlElement& pattern, const XmlElement& shape, XmlElement& into,
+                          Surroundings around) {
+    XmlElement own("pattern");
+    const XmlElement* const content = complete(pattern, own);
+    const juce::Rectangle<float> area = areaOf(shape, around);
+    const auto side = [&](const char* name, float whole) {
+        const String text = own.getStringAttribute(name);
+        return own.getStringAttribute("patternUnits") == "userSpaceOnUse" ? length_of(text)
+               : text.trimEnd().endsWithChar('%') ? text.getFloatValue() / 100 * whole
+                                                  : text.getFloatValue() * whole;
+    };
+    const juce::Rectangle<float> tile(side("x", area.getWidth()), side("y", area.getHeight()),
+                                      side("width", area.getWidth()),
+                                      side("height", area.getHeight()));
+    const AffineTransform moved = transform_of(own.getStringAttribute("patternTransform"));
+    if (!content || area.isEmpty() || tile.isEmpty() || moved.isSingularity())
+        return;
+    const bool parts = own.getStringAttribute("patternUnits") != "userSpaceOnUse";
+    const juce::Point<float> origin =
+        tile.getPosition() + (parts ? area.getPosition() : juce::Point<float>());
+    const juce::Rectangle<float> all = area.transformedBy(moved.inverted()) - origin;
+    const float left = std::floor(all.getX() / tile.getWidth() + 0.001f),
+                top = std::floor(all.getY() / tile.getHeight() + 0.001f),
+                columns = std::ceil(all.getRight() / tile.getWidth() - 0.001f) - left,
+                rows = std::ceil(all.getBottom() / tile.getHeight() - 0.001f) - top;
+    constexpr float most = 2000;
+    if (!(columns * rows <= most))
+        return;
+    const auto add_layer = [](XmlElement& outer) {
+        XmlElement* const layer = outer.createNewChildElement("g");
+        layer->setAttribute("id", layer_mark + String(1));
+        layer->createNewChildElement("g")->setAttribute("id", clip_mark);
+        return layer;
+    };
+    XmlElement* const filled = add_layer(into);
+    Surroundings outline = around;
+    outline.clipping = true;
+    writeElement(shape, *filled->getFirstChildElement(), outline);
+    if (XmlElement* const inside = filled->getFirstChildElement()->getFirstChildElement())
+        inside->removeAttribute("transform");
+    XmlElement* const tiles = filled->createNewChildElement("g");
+    add_transform(*tiles, moved);
+    const AffineTransform inside =
+        viewbox_of(own) ? fit(own, tile.withZeroOrigin())
+        : own.getStringAttribute("patternContentUnits") == "objectBoundingBox"
+            ? AffineTransform::scale(area.getWidth(), area.getHeight())
+            : AffineTransform();
+    around = {.width = around.width, .height = around.height, .depth = around.depth + 1};
+    follow(&pattern, [&](const XmlElement&) {
+        for (int i = 0; i < (int)(columns * rows) && --copies >= 0; ++i) {
+            XmlElement* const one = add_layer(*tiles);
+            add_transform(*one,
+                          AffineTransform::translation(
+                              origin.x + (left + (float)(i % (int)columns)) * tile.getWidth(),
+                              origin.y + (top + (float)(i / (int)columns)) * tile.getHeight()));
+            XmlElement* const edge = one->getFirstChildElement()->createNewChildElement("rect");
+            edge->setAttribute("width", tile.getWidth());
+            edge->setAttribute("height", tile.getHeight());
+            XmlElement* const group = one->createNewChildElement("g");
+            add_transform(*group, inside);
+            group->setAttribute("fill", "#000000");
+            group->setAttribute("stroke", "none");
+            writeChildren(*content, *group, around);
+        }
+    });
 }
 
 // What a clip or a mask consists of. It looks the same wherever it is used.
-void Writer::writeShade(const XmlElement& from, XmlElement& into, const char* mark,
+void Writer::writeShade(const XmlElement& from, const XmlElement& user, XmlElement& into,
                         Surroundings around) {
     std::unique_ptr<XmlElement> group = styled(from, "g");
+    const bool clips = from.hasTagNameIgnoringNamespace("clipPath");
+    if (from.getStringAttribute(clips ? "clipPathUnits" : "maskContentUnits") ==
+        "objectBoundingBox")
+        add_transform(*group, in_parts_of(areaOf(user, around)));
     for (const auto& [name, value] : {std::pair("fill", "#000000"),
                                       {"stroke", "none"},
                                       {"fill-opacity", "1"},
                                       {"fill-rule", "nonzero"}})
         if (!group->hasAttribute(name))
             group->setAttribute(name, value);
-    around = {.clipping = mark == clip_mark,
+    around = {.clipping = clips,
               .width = around.width,
               .height = around.height,
               .depth = around.depth + 1};
     takeColours(*group, around);
     for (const char* name : {"x", "y", "width", "height", "clip-path", "mask", "opacity"})
         group->removeAttribute(name);
-    group->setAttribute("id", mark);
+    group->setAttribute("id", clips                                               ? clip_mark
+                              : group->getStringAttribute("mask-type") == "alpha" ? veil_mark
+                                                                                  : mask_mark);
     follow(&from, [&](const XmlElement&) { writeChildren(from, *group, around); });
     into.addChildElement(group.release());
 }
 
 // Moves what can't be said about a single shape to a group around it.
-XmlElement& Writer::makeLayer(XmlElement& element, XmlElement& into, const Surroundings& around) {
+XmlElement& Writer::makeLayer(const XmlElement& from, XmlElement& element, XmlElement& into,
+                              const Surroundings& around) {
     const String opacity = element.getStringAttribute("opacity").trim();
     const float alpha =
         opacity.isEmpty()
@@ -282,10 +424,8 @@ XmlElement& Writer::makeLayer(XmlElement& element, XmlElement& into, const Surro
     const XmlElement* const mask = named(name_in(element.getStringAttribute("mask")));
     for (const char* name : {"opacity", "clip-path", "mask"})
         element.removeAttribute(name);
-    const bool clips = clip && clip->hasTagNameIgnoringNamespace("clipPath") &&
-                       clip->getStringAttribute("clipPathUnits") != "objectBoundingBox";
-    const bool masks = mask && mask->hasTagNameIgnoringNamespace("mask") &&
-                       mask->getStringAttribute("maskContentUnits") != "objectBoundingBox";
+    const bool clips = clip && clip->hasTagNameIgnoringNamespace("clipPath");
+    const bool masks = mask && mask->hasTagNameIgnoringNamespace("mask");
     if (around.clipping || !(alpha < 1 || clips || masks))
         return into;
     XmlElement* const layer = into.createNewChildElement("g");
@@ -294,9 +434,9 @@ XmlElement& Writer::makeLayer(XmlElement& element, XmlElement& into, const Surro
         layer->setAttribute("transform", element.getStringAttribute("transform"));
     element.removeAttribute("transform");
     if (clips)
-        writeShade(*clip, *layer, clip_mark, around);
+        writeShade(*clip, from, *layer, around);
     if (masks)
-        writeShade(*mask, *layer, mask_mark, around);
+        writeShade(*mask, from, *layer, around);
     return *layer;
 }
 
@@ -322,6 +462,7 @@ void Writer::writeCopy(const XmlElement& use, const XmlElement& target, XmlEleme
     }
     std::unique_ptr<XmlElement> own = styled(target, "g");
     takeColours(*own, around);
+    around.font.change(*own);
     const auto side = [&](const char* name, float whole) {
         const float wanted = length_of(use.getStringAttribute(name));
         const float usual = length_of(own->getStringAttribute(name));
@@ -337,14 +478,16 @@ void Writer::writeCopy(const XmlElement& use, const XmlElement& target, XmlEleme
 
 void Writer::writeElement(const XmlElement& from, XmlElement& into, Surroundings around) {
     constexpr int deepest = 250; // whoever reads or draws it goes down into each
-    if (++around.depth > deepest || (!referred.empty() && --copies < 0))
+    if (++around.depth > deepest || ((!referred.empty() || around.clipping) && --copies < 0))
         return;
     if (from.isTextElement()) {
-        if (is_one_of(into.getTagName(), {"text", "tspan"}))
-            into.addTextElement(from.getText());
+        if (around.text)
+            around.text->add(from.getText(), around.font, into);
         return;
     }
-    const String tag = from.getTagNameWithoutNamespace();
+    String tag = from.getTagNameWithoutNamespace();
+    if (around.text && tag == "a")
+        tag = "tspan";
     const bool shape =
         is_one_of(tag, {"path", "rect", "circle", "ellipse", "line", "polyline", "polygon"});
     const bool leaf = shape || is_one_of(tag, {"text", "tspan", "image"});
@@ -359,7 +502,9 @@ void Writer::writeElement(const XmlElement& from, XmlElement& into, Surroundings
         around.hidden = seen != "visible";
     if (leaf && around.hidden)
         return;
+    const XmlElement* const pattern = named(name_in(element->getStringAttribute("fill")));
     takeColours(*element, around);
+    around.font.change(*element);
     if (around.clipping) {
         element->setAttribute("fill", "#000000");
         element->removeAttribute("stroke");
@@ -377,10 +522,11 @@ void Writer::writeElement(const XmlElement& from, XmlElement& into, Surroundings
     if (tag == "image")
         element->setAttribute("xlink:href", linked(from));
     // A single shape is as faint as its colours.
-    const String faint = shape ? element->getStringAttribute("opacity") : String();
-    if (shape)
+    const bool patterned = shape && is_pattern(pattern) && !around.clipping;
+    const String faint = shape && !patterned ? element->getStringAttribute("opacity") : String();
+    if (shape && !patterned)
         element->removeAttribute("opacity");
-    XmlElement& place = makeLayer(*element, into, around);
+    XmlElement& place = around.text ? into : makeLayer(from, *element, into, around);
     if (faint.isNotEmpty())
         element->setAttribute("opacity", faint);
 
@@ -401,15 +547,31 @@ void Writer::writeElement(const XmlElement& from, XmlElement& into, Surroundings
                       around);
     } else if (tag == "switch") {
         for (const XmlElement* child : from.getChildIterator())
-            if (!child->hasAttribute("requiredExtensions") &&
+            if (!child->isTextElement() && !child->hasAttribute("requiredExtensions") &&
                 !child->hasTagNameIgnoringNamespace("foreignObject")) {
                 writeElement(*child, *element, around);
                 break;
             }
+    } else if (tag == "text" || around.text) {
+        SvgText whole;
+        if (!around.text)
+            around.text = &whole;
+        around.text->move(own, around.font);
+        writeChildren(from, *element, around);
+        whole.endLine();
     } else if (!shape) {
         writeChildren(from, *element, around);
     }
-    place.addChildElement(element.release());
+    if (!patterned) {
+        place.addChildElement(element.release());
+        return;
+    }
+    XmlElement* const both = place.createNewChildElement("g");
+    if (element->hasAttribute("transform"))
+        both->setAttribute("transform", element->getStringAttribute("transform"));
+    element->removeAttribute("transform");
+    writePattern(*pattern, from, *both, around);
+    both->addChildElement(element.release());
 }
 
 std::unique_ptr<XmlElement> Writer::write(const XmlElement& root, float width, float height) {
@@ -427,10 +589,11 @@ std::unique_ptr<XmlElement> Writer::write(const XmlElement& root, float width, f
     if (!all->hasAttribute("fill")) // also where a line doesn't end at its start
         all->setAttribute("fill", "#000000");
     takeColours(*all, around);
+    around.font.change(*all);
     around.hidden = all->getStringAttribute("visibility", "visible").trim() != "visible";
     for (const char* name : {"x", "y", "width", "height"})
         all->removeAttribute(name);
-    XmlElement& place = makeLayer(*all, *result, around);
+    XmlElement& place = makeLayer(root, *all, *result, around);
     writeViewport(root, *all, {width, height}, around);
     place.addChildElement(all.release());
     return result;
@@ -502,6 +665,12 @@ std::unique_ptr<juce::Drawable> take_first(juce::DrawableComposite& group) {
 
 void make_layers(juce::DrawableComposite& group) {
     for (int i = group.getNumChildComponents(); --i >= 0;) {
+        // The framework would lose its place among others.
+        if (auto* const image = dynamic_cast<juce::DrawableImage*>(group.getChildComponent(i))) {
+            group.removeChildComponent(image);
+            group.addAndMakeVisible(new LayerDrawing(std::unique_ptr<juce::Drawable>(image)), i);
+            continue;
+        }
         auto* const child = dynamic_cast<juce::DrawableComposite*>(group.getChildComponent(i));
         if (!child)
             continue;
@@ -512,14 +681,18 @@ void make_layers(juce::DrawableComposite& group) {
         const std::unique_ptr<juce::DrawableComposite> parts(child);
         group.removeChildComponent(child);
         std::unique_ptr<juce::Drawable> drawn, clip, mask;
+        bool veiled = false;
         while (parts->getNumChildComponents()) {
             std::unique_ptr<juce::Drawable> part = take_first(*parts);
             const String id = part ? part->getComponentID() : String();
-            (id == clip_mark ? clip : id == mask_mark ? mask : drawn) = std::move(part);
+            veiled = veiled || id == veil_mark;
+            (id == clip_mark                      ? clip
+             : id == mask_mark || id == veil_mark ? mask
+                                                  : drawn) = std::move(part);
         }
         if (drawn)
             group.addAndMakeVisible(
-                new LayerDrawing(std::move(drawn), std::move(clip), std::move(mask),
+                new LayerDrawing(std::move(drawn), std::move(clip), std::move(mask), veiled,
                                  name.fromLastOccurrenceOf(" ", false, false).getFloatValue()),
                 i);
     }

@@ -411,9 +411,8 @@ void* midiseq_new(symbol*, long argc, atom* argv) {
     }
     if (argc > 0 && argv->type == ATYPE_SYM) {
         x->filename = argv->value.as_sym;
-        if (midiseq_locate(x, x->filename))
+        if (midiseq_locate(x, x->filename, "could not locate"))
             return x;
-        object_error(x, "could not locate %s", x->filename->name);
     }
     go_on_with_left(x, "seq"_sym, midiseq_takeprogress);
     return x;
