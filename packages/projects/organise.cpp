@@ -36,10 +36,11 @@
 
 // --- Organising
 
+// What was made of the project stays where its user wanted it.
 bool project_may_move(const char* name) {
     return *name != '.' && strcmp(name, "openactions.txt") && !strstr(name, ".kdev") &&
-           !strstr(name, ".zubproj") && !strstr(name, ".zubzip") && strcmp(name, "package.json") &&
-           strcmp(name, "package-lock.json");
+           !strstr(name, ".zubproj") && !strstr(name, ".zubzip") && !strstr(name, ".zbf") &&
+           strcmp(name, "package.json") && strcmp(name, "package-lock.json");
 }
 
 std::string date_suffix(const char* format) {

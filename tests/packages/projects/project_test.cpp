@@ -1,3 +1,4 @@
+#include "files/paths/disktree.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
@@ -502,9 +503,15 @@ TEST_F(Projects, TakeInWhatIsSavedInTheirFolder) {
     sysfile* file = nullptr;
     ASSERT_EQ(path_createsysfile("take.wav", id("song/media"), 0, &file), 0);
     sysfile_close(file);
+    ASSERT_EQ(disk_replacecontent((folder / "song/media/recorded.wav").string(), // as sounds are
+                                  [](int made) { return dprintf(made, "sound") - 5L; }),
+              0);
+    write("song/song.zbf", "a collective of it");
     project_consolidate(x, 1, 0);
     EXPECT_TRUE(item(x, "take.wav"));
     EXPECT_TRUE(fs::exists(folder / "song/media/take.wav"));
+    EXPECT_TRUE(fs::exists(folder / "song/media/recorded.wav"));
+    EXPECT_TRUE(fs::exists(folder / "song/song.zbf"));
     EXPECT_FALSE(fs::exists(folder / "song/media/foreign.wav"));
 }
 
