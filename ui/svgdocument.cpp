@@ -28,7 +28,9 @@ struct Surroundings {
     bool clipping = false; // only outlines count
     float width, height;   // what "50%" is a part of
     SvgFont font = {};
-    SvgText* text = nullptr; // that it is a part of
+    float linewidth = 1;
+    String line = "none", markedline = "none"; // their colours; the latter's bears what is drawn
+    SvgText* text = nullptr;                   // that it is a part of
     int depth = 0;
 };
 
@@ -150,7 +152,11 @@ private:
     void writeGradient(const XmlElement& from, XmlElement& into) const;
     void writePattern(const XmlElement& pattern, const XmlElement& shape, XmlElement& into,
                       Surroundings around);
-    juce::Rectangle<float> areaOf(const XmlElement& from, Surroundings around);
+    void writeMarker(const XmlElement& marker, juce::Point<float> at, float angle, XmlElement& into,
+                     const Surroundings& around);
+    void writeMarkers(const XmlElement& shape, const XmlElement& from, XmlElement& into,
+                      const Surroundings& around);
+    juce::Path outlineOf(const XmlElement& from, Surroundings around);
     void writeElement(const XmlElement& from, XmlElement& into, Surroundings around);
     void writeChildren(const XmlElement& from, XmlElement& into, const Surroundings& around);
     void writeCopy(const XmlElement& use, const XmlElement& target, XmlElement& into,
@@ -280,6 +286,8 @@ void Writer::takeColours(XmlElement& element, Surroundings& around) const {
         }
         if (value.equalsIgnoreCase("transparent"))
             element.setAttribute(name, "none");
+        if (value == "context-stroke")
+            element.setAttribute(name, around.markedline);
         if (value.isNotEmpty() && !value.equalsIgnoreCase("inherit"))
             *follows = value.equalsIgnoreCase("currentColor");
         if (*follows && (value.isNotEmpty() || changes))
@@ -303,7 +311,7 @@ void Writer::writeChildren(const XmlElement& from, XmlElement& into, const Surro
 }
 
 // In its own coordinates, without its lines.
-juce::Rectangle<float> Writer::areaOf(const XmlElement& from, Surroundings around) {
+juce::Path Writer::outlineOf(const XmlElement& from, Surroundings around) {
     XmlElement drawing("svg");
     drawing.setAttribute("width", around.width);
     drawing.setAttribute("height", around.height);
@@ -312,7 +320,67 @@ juce::Rectangle<float> Writer::areaOf(const XmlElement& from, Surroundings aroun
     if (XmlElement* const element = drawing.getFirstChildElement())
         element->removeAttribute("transform");
     const auto drawn = juce::Drawable::createFromSVG(drawing);
-    return drawn ? drawn->getOutlineAsPath().getBounds() : juce::Rectangle<float>();
+    return drawn ? drawn->getOutlineAsPath() : juce::Path();
+}
+
+void Writer::writeMarker(const XmlElement& marker, juce::Point<float> at, float angle,
+                         XmlElement& into, const Surroundings& around) {
+    const auto side = [&](const char* name) {
+        return marker.hasAttribute(name) ? length_of(marker.getStringAttribute(name)) : 3;
+    };
+    const AffineTransform inside = fit(marker, {side("markerWidth"), side("markerHeight")});
+    const auto origin = juce::Point(length_of(marker.getStringAttribute("refX")),
+                                    length_of(marker.getStringAttribute("refY")))
+                            .transformedBy(inside);
+    const float scale =
+        marker.getStringAttribute("markerUnits") == "userSpaceOnUse" ? 1 : around.linewidth;
+    std::unique_ptr<XmlElement> group = styled(marker, "g");
+    for (const char* name : {"width", "height", "viewBox", "transform"})
+        group->removeAttribute(name);
+    add_transform(*group, inside.translated(-origin).scaled(scale).rotated(angle).translated(at));
+    for (const auto& [name, usual] : {std::pair("fill", "#000000"), {"stroke", "none"}})
+        if (!group->hasAttribute(name))
+            group->setAttribute(name, usual);
+    Surroundings own = {.width = around.width, .height = around.height, .depth = around.depth + 1};
+    own.markedline = around.line;
+    takeColours(*group, own);
+    follow(&marker, [&](const XmlElement&) { writeChildren(marker, *group, own); });
+    into.addChildElement(group.release());
+}
+
+// The arrows and dots at the ends of a line.
+void Writer::writeMarkers(const XmlElement& shape, const XmlElement& from, XmlElement& into,
+                          const Surroundings& around) {
+    std::vector<juce::Point<float>> points; // also those that bend it: it begins towards them
+    const juce::Path outline = outlineOf(from, around);
+    for (juce::Path::Iterator part(outline); part.next();) {
+        using Part = juce::Path::Iterator;
+        const juce::Point<float> given[] = {
+            {part.x1, part.y1}, {part.x2, part.y2}, {part.x3, part.y3}};
+        const int count = part.elementType == Part::closePath     ? 0
+                          : part.elementType == Part::cubicTo     ? 3
+                          : part.elementType == Part::quadraticTo ? 2
+                                                                  : 1;
+        for (int i = 0; i < count; ++i)
+            if (points.empty() || points.back() != given[i])
+                points.push_back(given[i]);
+    }
+    if (points.size() < 2)
+        return;
+    const auto write = [&](const char* name, juce::Point<float> at, juce::Point<float> direction) {
+        const XmlElement* const marker = named(name_in(shape.getStringAttribute(name)));
+        if (!marker || !marker->hasTagNameIgnoringNamespace("marker"))
+            return;
+        const String way = marker->getStringAttribute("orient");
+        const bool back = way == "auto-start-reverse" && at == points.front();
+        writeMarker(*marker, at,
+                    way.startsWith("auto") ? std::atan2(direction.y, direction.x) +
+                                                 (back ? juce::MathConstants<float>::pi : 0)
+                                           : juce::degreesToRadians(way.getFloatValue()),
+                    into, around);
+    };
+    write("marker-start", points.front(), points[1] - points.front());
+    write("marker-end", points.back(), points.back() - points[points.size() - 2]);
 }
 
 // Fills a shape with copies of what the pattern contains.
@@ -320,7 +388,7 @@ void Writer::writePattern(const XmlElement& pattern, const XmlElement& shape, Xm
                           Surroundings around) {
     XmlElement own("pattern");
     const XmlElement* const content = complete(pattern, own);
-    const juce::Rectangle<float> area = areaOf(shape, around);
+    const juce::Rectangle<float> area = outlineOf(shape, around).getBounds();
     const auto side = [&](const char* name, float whole) {
         const String text = own.getStringAttribute(name);
         return own.getStringAttribute("patternUnits") == "userSpaceOnUse" ? length_of(text)
@@ -390,7 +458,7 @@ void Writer::writeShade(const XmlElement& from, const XmlElement& user, XmlEleme
     const bool clips = from.hasTagNameIgnoringNamespace("clipPath");
     if (from.getStringAttribute(clips ? "clipPathUnits" : "maskContentUnits") ==
         "objectBoundingBox")
-        add_transform(*group, in_parts_of(areaOf(user, around)));
+        add_transform(*group, in_parts_of(outlineOf(user, around).getBounds()));
     for (const auto& [name, value] : {std::pair("fill", "#000000"),
                                       {"stroke", "none"},
                                       {"fill-opacity", "1"},
@@ -505,6 +573,9 @@ void Writer::writeElement(const XmlElement& from, XmlElement& into, Surroundings
     const XmlElement* const pattern = named(name_in(element->getStringAttribute("fill")));
     takeColours(*element, around);
     around.font.change(*element);
+    if (element->hasAttribute("stroke-width"))
+        around.linewidth = length_of(element->getStringAttribute("stroke-width"));
+    around.line = element->getStringAttribute("stroke", around.line);
     if (around.clipping) {
         element->setAttribute("fill", "#000000");
         element->removeAttribute("stroke");
@@ -523,8 +594,12 @@ void Writer::writeElement(const XmlElement& from, XmlElement& into, Surroundings
         element->setAttribute("xlink:href", linked(from));
     // A single shape is as faint as its colours.
     const bool patterned = shape && is_pattern(pattern) && !around.clipping;
-    const String faint = shape && !patterned ? element->getStringAttribute("opacity") : String();
-    if (shape && !patterned)
+    const bool marked =
+        shape && !around.clipping &&
+        (element->hasAttribute("marker-start") || element->hasAttribute("marker-end"));
+    const bool several = patterned || marked;
+    const String faint = shape && !several ? element->getStringAttribute("opacity") : String();
+    if (shape && !several)
         element->removeAttribute("opacity");
     XmlElement& place = around.text ? into : makeLayer(from, *element, into, around);
     if (faint.isNotEmpty())
@@ -562,7 +637,7 @@ void Writer::writeElement(const XmlElement& from, XmlElement& into, Surroundings
     } else if (!shape) {
         writeChildren(from, *element, around);
     }
-    if (!patterned) {
+    if (!several) {
         place.addChildElement(element.release());
         return;
     }
@@ -570,8 +645,11 @@ void Writer::writeElement(const XmlElement& from, XmlElement& into, Surroundings
     if (element->hasAttribute("transform"))
         both->setAttribute("transform", element->getStringAttribute("transform"));
     element->removeAttribute("transform");
-    writePattern(*pattern, from, *both, around);
+    if (patterned)
+        writePattern(*pattern, from, *both, around);
     both->addChildElement(element.release());
+    if (marked)
+        writeMarkers(own, from, *both, around);
 }
 
 std::unique_ptr<XmlElement> Writer::write(const XmlElement& root, float width, float height) {
@@ -590,6 +668,9 @@ std::unique_ptr<XmlElement> Writer::write(const XmlElement& root, float width, f
         all->setAttribute("fill", "#000000");
     takeColours(*all, around);
     around.font.change(*all);
+    around.line = all->getStringAttribute("stroke", around.line);
+    if (all->hasAttribute("stroke-width"))
+        around.linewidth = length_of(all->getStringAttribute("stroke-width"));
     around.hidden = all->getStringAttribute("visibility", "visible").trim() != "visible";
     for (const char* name : {"x", "y", "width", "height"})
         all->removeAttribute(name);

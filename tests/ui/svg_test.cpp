@@ -142,6 +142,13 @@ TEST_F(VectorDrawings, LookAsTheirAuthorsMeantThem) {
         {"dashes as long as the coordinates say", "width='10' height='10' viewBox='0 0 100 100'",
          "<path d='M0 50H100' stroke='red' stroke-width='50' stroke-dasharray='35'/>",
          "FF0000 none FF0000 "},
+        {"the arrows of lines", square,
+         "<marker id='a' viewBox='0 0 2 2' refX='1' refY='1' markerWidth='3' markerHeight='3' "
+         "orient='auto'><path d='M0 0H2V2H0' fill='context-stroke'/></marker>"
+         "<marker id='b' refX='1' refY='5' markerWidth='9' markerHeight='9'>"
+         "<rect width='2' height='9' fill='blue'/></marker>"
+         "<path d='M9 5H1' stroke='red' marker-start='url(#b)' marker-end='url(#a)'/>",
+         "FF0000 FF0000 0000FF "},
         {"what can't be drawn", square,
          "<pattern id='p'/><rect width='3' height='10' fill='url(#p)'/>"
          "<rect x='3' width='4' height='10' fill='url(#p) red'/>",
@@ -239,6 +246,8 @@ TEST_F(VectorDrawings, ComeToAnEnd) {
                                   (n < 9 ? "" : "</g>");
                 return copies;
             }(),
+        "<marker id='a'><path d='M0 0H9' marker-end='url(#a)'/></marker>"
+        "<path d='M0 0H9' marker-end='url(#a)'/><path marker-end='url(#a)' d=''/>",
         "<pattern id='a' width='1' height='1'><rect fill='url(#a)' width='9' height='9'/></pattern>"
         "<rect fill='url(#a)' width='9' height='9'/>",
         "<pattern id='a' width='1e-9' height='1e-9'><path/></pattern>"
