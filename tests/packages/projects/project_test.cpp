@@ -515,6 +515,29 @@ TEST_F(Projects, TakeInWhatIsSavedInTheirFolder) {
     EXPECT_FALSE(fs::exists(folder / "song/media/foreign.wav"));
 }
 
+TEST_F(Projects, SayOnceWhichFilesOfATakenNameStayOut) {
+    for (const char* each : {"song/media/kick.wav", "one/kick.wav", "two/kick.wav"})
+        write(each, each);
+    write("copy/kick.wav", "song/media/kick.wav");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {"media": {
+        "kick.wav": {"kind": "audiofile", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    static std::string told;
+    const KeptDesktop desktop;
+    g_desktop.advise = [](void*, const char*, const char* explanation, const char*, const char*,
+                          const char*, long, long, long) {
+        told += std::string(explanation) + "\n";
+        return 1L;
+    };
+    for (const char* each : {"one", "two", "copy", "song/media"})
+        project_add_file(x, "kick.wav", id(each), nullptr, nullptr);
+    turn();
+    EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 2) << told;
+    for (const char* each : {"one/kick.wav", "two/kick.wav"})
+        EXPECT_NE(told.find(each), told.npos) << told;
+    EXPECT_EQ(read("song/media/kick.wav"), "song/media/kick.wav");
+}
+
 TEST_F(Projects, UseOriginalsOfTheSameContentsOnly) {
     write("search/loop.wav", "loop");
     write("search/kick.wav", "somebody else's kick");
