@@ -97,7 +97,8 @@ void organize_file(Organising& run, const diskfolder& folder, const std::string&
     const char *const name = leaf.c_str(), *const where = category->name->name;
     dataspec* item = nullptr;
     project_itemname_is_unique(x, name, &item);
-    if (run.linked.has(folder, name) || run.open.contains(disk_join(folder.path, disk_name(leaf))))
+    const std::string path = disk_join(folder.path, disk_name(leaf));
+    if (run.linked.has(folder, name) || run.open.contains(path) || x->parts->placed.contains(path))
         return;
     const auto& [target, there] = target_of(run, category);
     if (!target || there.path == folder.path)
@@ -122,7 +123,8 @@ void organize_file(Organising& run, const diskfolder& folder, const std::string&
                               "in %s). Please remove or rename any unused copies.",
                               name, where);
         }
-    } else if (move_keeping(folder, name, there).empty()) {
+    } else if ((folder.path != run.top.path && run.linked.share(leaf)) ||
+               move_keeping(folder, name, there).empty()) {
         return;
     }
     run.moved = true;
