@@ -187,7 +187,7 @@ static void add_need(_project* x, const char* file, const Needed& place, symbol*
                    place.folder ? project_dataspec_topath(x, needed, name).path : (t_pathid)0;
                known < 0 && known != place.folder &&
                !same_content(known, name, place.folder, file)) {
-        x->parts->namesakes.insert(full_pathname(place.folder) + file);
+        x->parts->namesakes.insert(disk_join(diskfolder(place.folder).path, disk_name(file)));
         return;
     }
     if (needed)

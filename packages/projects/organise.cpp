@@ -242,14 +242,13 @@ static void tell_refused(_project* x) {
 
 // Told soon: a whole folder may be on its way.
 static void refuse_namesake(_project* x, dataspec* item, const char* name, t_pathid folder) {
-    char known[PATH_NAME_SIZE], pathname[PATH_NAME_SIZE];
+    char known[PATH_NAME_SIZE];
     const t_pathid there = project_dataspec_topath(x, item, known).path;
-    if (there >= 0 || there == folder || same_content(there, known, folder, name) ||
-        path_topathname(folder, name, pathname))
+    if (there >= 0 || there == folder || same_content(there, known, folder, name))
         return;
     if (x->parts->refused.empty())
         defer_low(x, (method)tell_refused, nullptr, 0, nullptr);
-    x->parts->refused.insert(pathname);
+    x->parts->refused.insert(disk_join(diskfolder(folder).path, disk_name(name)));
 }
 
 long project_add_file(_project* x, const char* name, short folder, symbol* before,

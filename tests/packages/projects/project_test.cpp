@@ -557,7 +557,7 @@ TEST_F(Projects, SayOnceWhichFilesOfATakenNameStayOut) {
     turn();
     EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 2) << told;
     for (const char* each : {"one/kick.wav", "two/kick.wav"})
-        EXPECT_NE(told.find(each), told.npos) << told;
+        EXPECT_NE(told.find((folder / each).string() + "\n"), told.npos) << told;
     EXPECT_EQ(read("song/media/kick.wav"), "song/media/kick.wav");
 }
 
