@@ -140,6 +140,8 @@ public:
 
 private:
     const SvgStyles styles;
+    XmlElement* gradients = nullptr; // that are written
+    int fitted = 0;                  // of them, for one shape each
     std::map<String, const XmlElement*> names;
     std::vector<const XmlElement*> referred; // those that are being written, one for another
     int copies = 50000; // that may still be written: a few lines could ask for any number
@@ -149,7 +151,8 @@ private:
     std::unique_ptr<XmlElement> styled(const XmlElement& from, const String& tag) const;
 
     const XmlElement* complete(const XmlElement& from, XmlElement& result) const;
-    void writeGradient(const XmlElement& from, XmlElement& into) const;
+    XmlElement& writeGradient(const XmlElement& from) const;
+    void fitGradients(XmlElement& shape, const XmlElement& from, const Surroundings& around);
     void writePattern(const XmlElement& pattern, const XmlElement& shape, XmlElement& into,
                       Surroundings around);
     void writeMarker(const XmlElement& marker, juce::Point<float> at, float angle, XmlElement& into,
@@ -237,9 +240,9 @@ const XmlElement* Writer::complete(const XmlElement& from, XmlElement& result) c
     return content;
 }
 
-void Writer::writeGradient(const XmlElement& from, XmlElement& into) const {
+XmlElement& Writer::writeGradient(const XmlElement& from) const {
     auto* const result = new XmlElement(from.getTagNameWithoutNamespace());
-    into.addChildElement(result);
+    gradients->addChildElement(result);
     const XmlElement* const stops = complete(from, *result);
     result->setAttribute("id", from.getStringAttribute("id"));
     // Plain numbers are parts of the shape, too.
@@ -249,7 +252,7 @@ void Writer::writeGradient(const XmlElement& from, XmlElement& into) const {
                 value.isNotEmpty() && !value.endsWithChar('%'))
                 result->setAttribute(name, String(value.getFloatValue() * 100) + "%");
     if (!stops)
-        return;
+        return *result;
     const auto copy_end = [&](int at, const char* offset) {
         if (const XmlElement* const end = result->getChildElement(at)) {
             auto* const copy = new XmlElement(*end);
@@ -268,6 +271,55 @@ void Writer::writeGradient(const XmlElement& from, XmlElement& into) const {
     // The colours at the ends go on.
     copy_end(0, "0");
     copy_end(result->getNumChildElements() - 1, "1");
+    return *result;
+}
+
+// Those that are measured in parts of a shape get the coordinates of this one: the framework would
+// turn them in others, and leave them round where the shape isn't.
+void Writer::fitGradients(XmlElement& shape, const XmlElement& from, const Surroundings& around) {
+    juce::Rectangle<float> box;
+    for (const char* const colour : {"fill", "stroke"}) {
+        const String name = name_in(shape.getStringAttribute(colour));
+        if (!is_gradient(named(name)))
+            continue;
+        XmlElement own("gradient");
+        complete(*named(name), own);
+        const auto part = [&](const char* side, float usual) {
+            const String value = own.getStringAttribute(side).trim();
+            return value.isEmpty() ? usual
+                                   : value.getFloatValue() / (value.endsWithChar('%') ? 100 : 1);
+        };
+        const bool straight = named(name)->hasTagNameIgnoringNamespace("linearGradient") &&
+                              !own.hasAttribute("gradientTransform") &&
+                              (part("x1", 0) == part("x2", 1) || part("y1", 0) == part("y2", 0));
+        // Each is looked for among all.
+        constexpr int most = 1000;
+        if (own.getStringAttribute("gradientUnits") == "userSpaceOnUse" || straight ||
+            fitted >= most)
+            continue;
+        if (box.isEmpty())
+            box = outlineOf(from, around).getBounds();
+        if (box.isEmpty())
+            return;
+        XmlElement& result = writeGradient(*named(name));
+        for (const auto& [side, usual] : {std::pair("x1", 0.f),
+                                          {"y1", 0.f},
+                                          {"x2", 1.f},
+                                          {"y2", 0.f},
+                                          {"cx", 0.5f},
+                                          {"cy", 0.5f},
+                                          {"r", 0.5f}})
+            result.setAttribute(side, part(side, usual));
+        result.setAttribute("gradientUnits", "userSpaceOnUse");
+        add_transform(
+            result,
+            transform_of(own.getStringAttribute("gradientTransform")).followedBy(in_parts_of(box)));
+        result.setAttribute("gradientTransform", result.getStringAttribute("transform"));
+        result.removeAttribute("transform");
+        const String id = name + "/" + String(++fitted);
+        result.setAttribute("id", id);
+        shape.setAttribute(colour, "url(#" + id + ")");
+    }
 }
 
 void Writer::takeColours(XmlElement& element, Surroundings& around) const {
@@ -598,6 +650,8 @@ void Writer::writeElement(const XmlElement& from, XmlElement& into, Surroundings
         shape && !around.clipping &&
         (element->hasAttribute("marker-start") || element->hasAttribute("marker-end"));
     const bool several = patterned || marked;
+    if (shape && !around.clipping)
+        fitGradients(*element, from, around);
     const String faint = shape && !several ? element->getStringAttribute("opacity") : String();
     if (shape && !several)
         element->removeAttribute("opacity");
@@ -656,10 +710,10 @@ std::unique_ptr<XmlElement> Writer::write(const XmlElement& root, float width, f
     auto result = std::make_unique<XmlElement>("svg");
     result->setAttribute("width", width);
     result->setAttribute("height", height);
-    XmlElement* const colours = result->createNewChildElement("defs");
+    gradients = result->createNewChildElement("defs");
     for (const auto& [name, element] : names)
         if (is_gradient(element))
-            writeGradient(*element, *colours);
+            writeGradient(*element);
     Surroundings around{.width = width, .height = height};
     std::unique_ptr<XmlElement> all = styled(root, "g");
     if (all->getStringAttribute("display").trim() == "none")

@@ -142,6 +142,12 @@ TEST_F(VectorDrawings, LookAsTheirAuthorsMeantThem) {
         {"dashes as long as the coordinates say", "width='10' height='10' viewBox='0 0 100 100'",
          "<path d='M0 50H100' stroke='red' stroke-width='50' stroke-dasharray='35'/>",
          "FF0000 none FF0000 "},
+        {"gradients that are turned in their shape", "width='10' height='10' viewBox='0 0 20 20'",
+         "<linearGradient id='a' gradientTransform='translate(1,0),rotate(90)'>"
+         "<stop offset='0.6' stop-color='red'/><stop offset='0.6' stop-color='blue'/>"
+         "</linearGradient><rect width='7' height='20' fill='url(#a)'/>"
+         "<rect x='7' y='-6' width='13' height='20' fill='url(#a)'/>",
+         "FF0000 0000FF 0000FF "},
         {"the arrows of lines", square,
          "<marker id='a' viewBox='0 0 2 2' refX='1' refY='1' markerWidth='3' markerHeight='3' "
          "orient='auto'><path d='M0 0H2V2H0' fill='context-stroke'/></marker>"
