@@ -113,6 +113,7 @@ static bool gather(Consolidation& run, const listedfolder& from, const std::stri
             left |= run.left.has(name, inner) || !gather(run, inner, disk_join(to, written)) ||
                     !remove_emptyfolder(inner);
         } else if (!project_may_move(name) || run.open.contains(disk_join(from.path, written)) ||
+                   run.x->parts->placed.contains(disk_join(from.path, written)) ||
                    run.linked.has(from, name)) {
             left = true;
         } else {
@@ -278,6 +279,7 @@ static long consolidate(_project* x, collecting what) {
     // What patchers need goes with them.
     const char shown = std::exchange(x->showdependencies, 1);
     x->parts->namesakes.clear();
+    x->parts->placed.clear();
     project_find_dependencies(x, nullptr);
     project_read_needs(x, 0);
     if (collect)
