@@ -515,6 +515,32 @@ TEST_F(Projects, TakeInWhatIsSavedInTheirFolder) {
     EXPECT_FALSE(fs::exists(folder / "song/media/foreign.wav"));
 }
 
+// Two takes of one name are told apart by their folders only.
+TEST_F(Projects, LeaveFilesInTheFoldersThatTellThemApart) {
+    std::string boxes;
+    const std::initializer_list<const char*> takes = {
+        "song/takes/1/kick.wav", "song/takes/2/kick.wav", "song/takes/1/hat.wav",
+        "song/takes/2/hat.wav"};
+    for (const std::string each : takes) {
+        write(each, each);
+        boxes += (boxes.empty() ? "" : ", ") + std::string(R"({"box": {"text": "sfplay~ )") +
+                 (each.ends_with("hat.wav") ? each.substr(5) : (folder / each).string()) + R"("}})";
+    }
+    write("song/takes/3/unused.wav", "nobody plays it");
+    write("song/patchers/main.zubpat", R"({"patcher": {"boxes": [)" + boxes + "]}}");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    for (int i = 0; i < 2; ++i) {
+        turn();
+        project_consolidate(x, 1, 0);
+        for (const char* each : takes)
+            EXPECT_EQ(read(each), each);
+    }
+    EXPECT_FALSE(fs::exists(folder / "song/takes/3"));
+    posted();
+}
+
 TEST_F(Projects, SayOnceWhichFilesOfATakenNameStayOut) {
     for (const char* each : {"song/media/kick.wav", "one/kick.wav", "two/kick.wav"})
         write(each, each);
@@ -534,7 +560,7 @@ TEST_F(Projects, SayOnceWhichFilesOfATakenNameStayOut) {
     turn();
     EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 2) << told;
     for (const char* each : {"one/kick.wav", "two/kick.wav"})
-        EXPECT_NE(told.find(each), told.npos) << told;
+        EXPECT_NE(told.find((folder / each).string() + "\n"), told.npos) << told;
     EXPECT_EQ(read("song/media/kick.wav"), "song/media/kick.wav");
 }
 
