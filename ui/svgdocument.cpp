@@ -772,12 +772,56 @@ juce::Path closed(const juce::Path& path) {
     return result;
 }
 
+// The framework begins and ends an arc with lines that are next to nothing, but point anywhere: so
+// would the ends of a thick line.
+juce::Path without_specks(const juce::Path& path) {
+    const juce::Rectangle<float> area = path.getBounds();
+    const float speck = 1e-5f * std::max({std::abs(area.getX()), std::abs(area.getY()),
+                                          std::abs(area.getRight()), std::abs(area.getBottom())});
+    juce::Path result;
+    result.setUsingNonZeroWinding(path.isUsingNonZeroWinding());
+    std::optional<juce::Point<float>> dot; // which stays when there is nothing else
+    bool drawn = false;
+    const auto end = [&] {
+        if (dot && !drawn)
+            result.lineTo(*dot);
+        dot.reset();
+        drawn = false;
+    };
+    for (juce::Path::Iterator part(path); part.next();) {
+        using Part = juce::Path::Iterator;
+        const juce::Point<float> next(part.x1, part.y1);
+        if (part.elementType == Part::startNewSubPath) {
+            end();
+            result.startNewSubPath(next);
+        } else if (part.elementType == Part::closePath) {
+            end();
+            result.closeSubPath();
+        } else if (part.elementType == Part::lineTo &&
+                   result.getCurrentPosition().getDistanceFrom(next) < speck) {
+            dot = next;
+        } else {
+            drawn = true;
+            if (part.elementType == Part::lineTo)
+                result.lineTo(next);
+            else if (part.elementType == Part::quadraticTo)
+                result.quadraticTo(next, {part.x2, part.y2});
+            else
+                result.cubicTo(next, {part.x2, part.y2}, {part.x3, part.y3});
+        }
+    }
+    end();
+    return result;
+}
+
 // The framework fills only what is closed. A line around it would close, too, so that one is apart.
 void fill_open_shapes(juce::DrawableComposite& group) {
     for (int i = group.getNumChildComponents(); --i >= 0;) {
         if (auto* const inner = dynamic_cast<juce::DrawableComposite*>(group.getChildComponent(i)))
             fill_open_shapes(*inner);
         auto* const shape = dynamic_cast<juce::DrawablePath*>(group.getChildComponent(i));
+        if (shape && !shape->getStrokeFill().isInvisible())
+            shape->setPath(without_specks(shape->getPath()));
         if (!shape || shape->getFill().isInvisible() || !is_open(shape->getPath()))
             continue;
         auto inside = std::make_unique<juce::DrawablePath>();

@@ -99,6 +99,12 @@ struct Consolidation {
 
 } // namespace
 
+// Patchers may name it with its folder, which then is all that tells it from others.
+static bool is_oneofseveral(Consolidation& run, const std::string& name) {
+    dataspec* item = nullptr;
+    return run.linked.share(name) && !project_itemname_is_unique(run.x, name.c_str(), &item);
+}
+
 // All that may move, each below a folder of its old name. What is left alone stays in its place.
 // True when that is nothing.
 static bool gather(Consolidation& run, const listedfolder& from, const std::string& to) {
@@ -114,7 +120,7 @@ static bool gather(Consolidation& run, const listedfolder& from, const std::stri
                     !remove_emptyfolder(inner);
         } else if (!project_may_move(name) || run.open.contains(disk_join(from.path, written)) ||
                    run.x->parts->placed.contains(disk_join(from.path, written)) ||
-                   run.linked.has(from, name)) {
+                   run.linked.has(from, name) || is_oneofseveral(run, each.name)) {
             left = true;
         } else {
             std::error_code failed; // told by the move

@@ -148,6 +148,12 @@ TEST_F(VectorDrawings, LookAsTheirAuthorsMeantThem) {
          "</linearGradient><rect width='7' height='20' fill='url(#a)'/>"
          "<rect x='7' y='-6' width='13' height='20' fill='url(#a)'/>",
          "FF0000 0000FF 0000FF "},
+        {"arcs that end straight", "width='10' height='10' viewBox='0 0 20 20'",
+         "<path d='M4.15 13.38A6.75 6.75 0 0 1 4.15 6.62M10 16.75A6.75 6.75 0 0 1 4.15 13.38' "
+         "transform='translate(1 8)' "
+         "fill='none' stroke='red' stroke-width='8'/>"
+         "<path d='M10 10h.01' stroke='blue' stroke-width='4' stroke-linecap='round'/>",
+         "none 0000FF none "},
         {"the arrows of lines", square,
          "<marker id='a' viewBox='0 0 2 2' refX='1' refY='1' markerWidth='3' markerHeight='3' "
          "orient='auto'><path d='M0 0H2V2H0' fill='context-stroke'/></marker>"

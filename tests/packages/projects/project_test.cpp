@@ -518,12 +518,15 @@ TEST_F(Projects, TakeInWhatIsSavedInTheirFolder) {
 // Two takes of one name are told apart by their folders only.
 TEST_F(Projects, LeaveFilesInTheFoldersThatTellThemApart) {
     std::string boxes;
-    for (const char* each : {"song/takes/1/kick.wav", "song/takes/2/kick.wav"}) {
+    const std::initializer_list<const char*> takes = {
+        "song/takes/1/kick.wav", "song/takes/2/kick.wav", "song/takes/1/hat.wav",
+        "song/takes/2/hat.wav"};
+    for (const std::string each : takes) {
         write(each, each);
         boxes += (boxes.empty() ? "" : ", ") + std::string(R"({"box": {"text": "sfplay~ )") +
-                 (folder / each).string() + R"("}})";
+                 (each.ends_with("hat.wav") ? each.substr(5) : (folder / each).string()) + R"("}})";
     }
-    write("song/takes/3/kick.wav", "nobody plays it");
+    write("song/takes/3/unused.wav", "nobody plays it");
     write("song/patchers/main.zubpat", R"({"patcher": {"boxes": [)" + boxes + "]}}");
     _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {
         "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
@@ -531,7 +534,7 @@ TEST_F(Projects, LeaveFilesInTheFoldersThatTellThemApart) {
     for (int i = 0; i < 2; ++i) {
         turn();
         project_consolidate(x, 1, 0);
-        for (const char* each : {"song/takes/1/kick.wav", "song/takes/2/kick.wav"})
+        for (const char* each : takes)
             EXPECT_EQ(read(each), each);
     }
     EXPECT_FALSE(fs::exists(folder / "song/takes/3"));
