@@ -195,8 +195,8 @@ void dictobj_takeprogress(dictobj* x, _dictionary* d) {
 }
 
 static void dictobj_fileusage(dictobj* x, void* collector) {
-    if (x->filename && !x->embed)
-        fileusage_addfile(collector, 0, x->filename->name, x->folder);
+    if (const symbol* const file = x->filename ? x->filename : x->packed; file && !x->embed)
+        fileusage_addfile(collector, 0, file->name, x->folder);
 }
 
 // --- The text editor

@@ -25,6 +25,7 @@ struct dictobj {
     symbol* filepath; // the last file, or null
     t_pathid folder;
     symbol* filename;
+    symbol* packed; // the last file, when it lies in a collective: it can't be written or watched
     filewatcher* watcher;
 
     qelem* changed;    // tells those who are attached to the box

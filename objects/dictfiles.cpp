@@ -42,7 +42,8 @@ void dictobj_remember(dictobj* x, const char* name, t_pathid folder, bool watch)
     const bool there = name && !path_toabsolutesystempath(folder, name, path);
     x->filepath = there ? gensym(path) : nullptr;
     x->filename = there ? gensym(name) : nullptr;
-    x->folder = there ? folder : (t_pathid)0;
+    x->packed = name && folder > 0 ? gensym(name) : nullptr;
+    x->folder = there || x->packed ? folder : (t_pathid)0;
     if (!watch && there)
         return;
     if (auto* const old = std::exchange(x->watcher, nullptr))

@@ -9,15 +9,15 @@ static std::unique_ptr<juce::Drawable> copy_of(const std::unique_ptr<juce::Drawa
 
 LayerDrawing::LayerDrawing(std::unique_ptr<juce::Drawable> whatIsDrawn,
                            std::unique_ptr<juce::Drawable> clip,
-                           std::unique_ptr<juce::Drawable> mask, float opacity)
+                           std::unique_ptr<juce::Drawable> mask, bool byOpacity, float opacity)
     : content(std::move(whatIsDrawn)), outline(std::move(clip)), shade(std::move(mask)),
-      alpha(opacity) {
+      veiled(byOpacity), alpha(opacity) {
     setBoundsToEnclose(getDrawableBounds());
 }
 
 std::unique_ptr<juce::Drawable> LayerDrawing::createCopy() const {
     return std::make_unique<LayerDrawing>(copy_of(content), copy_of(outline), copy_of(shade),
-                                          alpha);
+                                          veiled, alpha);
 }
 
 juce::Path LayerDrawing::getOutlineAsPath() const {
@@ -55,7 +55,9 @@ bool LayerDrawing::clipToMask(juce::Graphics& g) const {
             auto* const pixel = (juce::PixelARGB*)data.getPixelPointer(x, y);
             // Its light, which the opacity is already part of.
             const int light =
-                (pixel->getRed() * 54 + pixel->getGreen() * 183 + pixel->getBlue() * 19) >> 8;
+                veiled
+                    ? pixel->getAlpha()
+                    : (pixel->getRed() * 54 + pixel->getGreen() * 183 + pixel->getBlue() * 19) >> 8;
             pixel->setARGB((juce::uint8)light, 0, 0, 0);
         }
     g.reduceClipRegion(picture, place.inverted());

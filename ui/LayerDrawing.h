@@ -7,9 +7,12 @@
 
 class LayerDrawing : public juce::Drawable {
 public:
-    // Without a clip or a mask, nothing is cut off. Where the mask is white, all is drawn.
-    LayerDrawing(std::unique_ptr<juce::Drawable> whatIsDrawn, std::unique_ptr<juce::Drawable> clip,
-                 std::unique_ptr<juce::Drawable> mask, float opacity);
+    // Without a clip or a mask, nothing is cut off. Where the mask is white, all is drawn; with
+    // `byOpacity`, where it is there.
+    explicit LayerDrawing(std::unique_ptr<juce::Drawable> whatIsDrawn,
+                          std::unique_ptr<juce::Drawable> clip = nullptr,
+                          std::unique_ptr<juce::Drawable> mask = nullptr, bool byOpacity = false,
+                          float opacity = 1);
 
     juce::Drawable& drawn() { return *content; }
 
@@ -21,6 +24,7 @@ public:
 
 private:
     const std::unique_ptr<juce::Drawable> content, outline, shade;
+    const bool veiled; // by the opacity of the mask
     const float alpha;
 
     bool clipToMask(juce::Graphics& g) const;

@@ -13,6 +13,7 @@
 #include <map>
 #include <new>
 #include <string>
+#include <string_view>
 #include <tuple>
 
 struct t_jsvg {
@@ -48,11 +49,28 @@ static bool has_nested_entities(const juce::String& text) {
         .containsChar('&');
 }
 
+// The framework drops white space that stands alone, as between two coloured words.
+static juce::String with_spaces_in_text(const juce::String& text) {
+    constexpr std::string_view end = "</tspan>";
+    const std::string_view all = text.toRawUTF8();
+    std::string result;
+    for (size_t at = 0, next; at < all.size(); at = next) {
+        const size_t found = all.find(end, at);
+        next = found == all.npos ? all.size() : found + end.size();
+        result += all.substr(at, next - at);
+        if (next < all.size() && strchr(" \t\r\n", all[next]))
+            result += "&#32;";
+    }
+    return juce::String::fromUTF8(result.c_str());
+}
+
 static std::unique_ptr<t_jsvg> parse(const void* bytes, size_t length) {
     const juce::String text = juce::String::createStringFromData(bytes, (int)length);
     if (is_too_deep(text.toRawUTF8()) || has_nested_entities(text))
         return nullptr;
-    const std::unique_ptr<juce::XmlElement> xml = juce::parseXML(text);
+    juce::XmlDocument file(with_spaces_in_text(text));
+    file.setEmptyTextElementsIgnored(false);
+    const std::unique_ptr<juce::XmlElement> xml = file.getDocumentElement();
     if (!xml || !xml->hasTagNameIgnoringNamespace("svg"))
         return nullptr;
     auto svg = std::make_unique<t_jsvg>();

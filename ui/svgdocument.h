@@ -1,7 +1,8 @@
 // Vector drawings as other programs write them. The framework reads shapes that carry their own
 // colours, in a drawing whose coordinates begin at (0, 0); all else is worked out here before:
 // style sheets, "viewBox", copies of other elements, colours that follow the text's, what is
-// hidden, clips, masks and the opacity of groups.
+// hidden, patterns, the arrows of lines, clips, masks and the opacity of groups. Filters aren't
+// applied.
 #pragma once
 
 #include <juce_gui_basics/juce_gui_basics.h>

@@ -57,10 +57,8 @@ public:
     static void freeFinished(); // main thread
 
     bool plays() const { return course.load(std::memory_order_acquire) >= 0; }
-    double getAsked() const {
-        return course;
-    }             // when to play: see playFrom. Less than 0: it doesn't
-    bool pause(); // false: it didn't play
+    double getAsked() const { return course; } // when to play: see playFrom. Below 0: it doesn't
+    bool pause();                              // false: it didn't play
     bool hasEnded() const { return course.load(std::memory_order_acquire) == ended; }
     // The audio thread won't touch it again, and nothing is read any more.
     void leave() { course.store(left, std::memory_order_release); }

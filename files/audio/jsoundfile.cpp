@@ -168,6 +168,8 @@ bool choose_reader(opened& f, const t_soundfileinfo& info,
                        (f.reader->lengthInSamples || !info.frames) &&
                        (info.format != SOUNDFORMAT_UNKNOWN || !f.reader->lengthInSamples);
     if (!knows && info.channels) {
+        if (info.format == SOUNDFORMAT_UNKNOWN) // compressed in another way: it would be noise
+            return false;
         std::unique_ptr<juce::InputStream> stream = open();
         if (!stream)
             return false;

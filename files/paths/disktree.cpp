@@ -113,6 +113,8 @@ static std::string behind_links(std::string path) {
     return path;
 }
 
+void (*g_file_saved)(const char* path) = [](const char*) {};
+
 long disk_replacecontent(const std::string& path, const std::function<long(int)>& write) {
     const std::string target = behind_links(path);
     struct stat status;
@@ -144,6 +146,8 @@ long disk_replacecontent(const std::string& path, const std::function<long(int)>
         code = last_error();
     if (code)
         unlink(beside.c_str());
+    else
+        g_file_saved(path.c_str());
     return code;
 }
 

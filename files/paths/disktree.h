@@ -17,6 +17,9 @@ std::string disk_besidename(const std::string& path);
 // it still leads there. `write` fills the new file and returns 0 or an error code.
 long disk_replacecontent(const std::string& path, const std::function<long(int)>& write);
 
+// Hears of files that the program made or wrote anew, by their paths on disk. Any thread.
+extern void (*g_file_saved)(const char* path);
+
 // Copies or moves one item, a folder with all it holds. A file replaces one of that name.
 long disk_copyitem(const std::string& from, const std::string& to);
 long disk_moveitem(const std::string& from, const std::string& to);

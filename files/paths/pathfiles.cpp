@@ -29,8 +29,6 @@
 #include <utility>
 #include <vector>
 
-void (*g_file_saved)(const char* path) = [](const char*) {};
-
 bool locate_item(const char* name, t_pathid id, pathobject* record, std::string& leaf) {
     leaf = name ? name : "";
     if (!id && path_namehasseparators(leaf.c_str(), nullptr)) {
@@ -236,13 +234,10 @@ long path_replacecontent(const char* name, t_pathid id, uint32_t type,
         tags.type = g_zub_notypeinfo ? 0 : type_by_suffix(leaf, type);
         tags.creator = type ? filetype("zub2") : 0;
         pathobject_getfilecreationdate(folder, leaf, &tags.created); // 0 for a new file
-        const long code = disk_replacecontent(path, [&](int made) {
+        return disk_replacecontent(path, [&](int made) {
             filetags_write(made, tags);
             return write(made);
         });
-        if (!code)
-            g_file_saved(path.c_str());
-        return code;
     });
 }
 

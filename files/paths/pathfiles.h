@@ -15,9 +15,6 @@ bool locate_item(const char* name, t_pathid id, pathobject* record, std::string&
 long path_replacecontent(const char* name, t_pathid id, uint32_t type,
                          const std::function<long(int)>& write);
 
-// Hears of files that the program made or wrote anew, by their paths on disk. Any thread.
-extern void (*g_file_saved)(const char* path);
-
 // The file that new files take their dates and type from; empty when there is none.
 std::string path_getexistingfile();
 

@@ -32,6 +32,7 @@
 #include <sys/stat.h>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 char g_zub_enablepathcache = 1;
@@ -76,6 +77,7 @@ struct cachetables {
     std::unordered_map<t_pathid, folder_entry*> folders;
     chains names, bases;
     std::unordered_set<std::string> reported; // names of which there are several
+    std::unordered_set<t_pathid> missed;      // folders that lacked a file when somebody looked
     uint64_t order = 0;
     long files = 0;
 };
@@ -162,6 +164,7 @@ static void remove_file(cachetables& tables, file_entry* file) {
         if (folder->last == file)
             folder->last = before;
         folder->listed = {}; // the file may come back with its folder, which is as it was then
+        tables.missed.insert(folder->id);
     }
     free_entry(file);
 }
@@ -374,6 +377,32 @@ long pathcache_rereadfolder(pathcache_fast* cache, t_pathid id) {
         return KERR_NONE;
     pathcache_fast_removefolder(cache, id);
     return KERR_GENERIC;
+}
+
+void pathcache_rereadmissed(pathcache_fast* cache) {
+    for (const t_pathid id : std::exchange(cache->tables->missed, {})) {
+        const pathobject* const record =
+            pathcache_fast_containsfolder(cache, id) ? path_indexlookup(id) : nullptr;
+        if (record && pathobject_diskpath(record).empty())
+            cache->tables->missed.insert(id); // still away
+        else if (record)
+            pathcache_rereadfolder(cache, id);
+    }
+}
+
+void pathcache_movelast(pathcache_fast* cache, t_pathid id) {
+    cachetables& tables = *cache->tables;
+    const auto found = tables.folders.find(id);
+    if (found == tables.folders.end())
+        return;
+    found->second->order = ++tables.order;
+    for (file_entry* file = found->second->first; file; file = file->nextinfolder) {
+        chain_remove(tables.names, &file_entry::key, &file_entry::nextname, file);
+        chain_remove(tables.bases, &file_entry::base, &file_entry::nextbase, file);
+        file->order = found->second->order;
+        chain_insert(tables.names, &file_entry::key, &file_entry::nextname, file);
+        chain_insert(tables.bases, &file_entry::base, &file_entry::nextbase, file);
+    }
 }
 
 void pathcache_fast_removefolder(pathcache_fast* cache, t_pathid id) {
@@ -622,6 +651,7 @@ void path_buildcache() {
     for (const pathlink* link = s_pathlist_search; link; link = link->next)
         pathcache_fast_addfolder(s_pathcache_fast, link->id);
     singlefiles_read();
+    path_awaitmissing();
 }
 
 pathcache_fast* path_getcache() {

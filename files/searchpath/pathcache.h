@@ -7,6 +7,13 @@ extern "C" {
 // Reads a folder again. Its files keep their place among files of the same name.
 long pathcache_rereadfolder(pathcache_fast* cache, t_pathid id);
 
+// Reads those folders again from which files were gone when somebody looked: a folder around them
+// may have been away for a moment.
+void pathcache_rereadmissed(pathcache_fast* cache);
+
+// Its files come after all others of their names.
+void pathcache_movelast(pathcache_fast* cache, t_pathid id);
+
 // Calls function(data, name of the file, its folder) for all of them, in no order.
 void pathcache_eachfile(pathcache_fast* cache,
                         void (*function)(void* data, const char* name, t_pathid folder),

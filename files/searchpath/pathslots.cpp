@@ -26,9 +26,10 @@ static void join(symbol* path, long flags) {
         path_addnamed(searched, path->name, flags & PATHSLOT_SUBFOLDERS, 0);
 }
 
-static void remove_folder(t_pathid id) {
-    if (id != path_getapppath() && id != path_getsupportpath()) // always searched
-        path_removepath(id);
+static void remove_folder(const symbol* path) {
+    const t_pathid id = folder_ofpathname(path->name);
+    if (path != none() && id != path_getapppath() && id != path_getsupportpath()) // always searched
+        path_removenamed(searched, path->name);
 }
 
 // A slot no longer has this folder. Others may have it, too, or one that lies inside it, and so may
@@ -36,10 +37,10 @@ static void remove_folder(t_pathid id) {
 static void leave(const symbol* path) {
     const long size = path_getprefsize(searched);
     const t_pathid left = folder_ofpathname(path->name);
-    remove_folder(left);
+    remove_folder(path);
     // All of them, as folders inside one that is known already aren't looked for.
     for (long slot = 1; slot <= size; ++slot)
-        remove_folder(folder_ofpathname(pathslot_getpath(nullptr, slot)->name));
+        remove_folder(pathslot_getpath(nullptr, slot));
     for (long slot = 1; slot <= size; ++slot)
         join(pathslot_getpath(nullptr, slot), pathslot_getflags(nullptr, slot));
     g_upcalls.packages_path_build();

@@ -155,6 +155,79 @@ long pathlink_append(pathlink** list, pathlink* node, pathlink** existing) {
     return 1;
 }
 
+// ---- Folders that were added by themselves, with those below them or not
+
+namespace {
+struct rootfolder {
+    std::string path; // on disk
+    bool subfolders;
+    t_pathid id; // 0 while it is away, as one on a drive may be
+};
+} // namespace
+
+static auto& s_roots = *new std::vector<rootfolder>; // of the search path, in its order
+
+static std::string last_path(t_pathid id) {
+    const pathobject* const record = path_indexlookup(id);
+    return record ? place_lastpath(record->ref.folder) : "";
+}
+
+static auto find_root(t_pathid id, const std::string& path) {
+    return std::find_if(s_roots.begin(), s_roots.end(), [&](const rootfolder& each) {
+        return each.id ? each.id == id : each.path == path;
+    });
+}
+
+static void add_root(t_pathid id, const std::string& path, bool subfolders) {
+    const auto known = find_root(id, path);
+    if (known == s_roots.end())
+        s_roots.push_back({path, subfolders, id});
+    else
+        known->id = id;
+}
+
+static void remove_root(t_pathid id, const std::string& path) {
+    if (const auto known = find_root(id, path); known != s_roots.end())
+        s_roots.erase(known);
+}
+
+// The search list and the index find files in the order in which their folders came.
+static void move_last(const std::unordered_set<t_pathid>& roots) {
+    pathlink *moved = nullptr, **end = &moved, **at = &s_pathlist_search;
+    while (pathlink* const link = *at) {
+        if (!roots.count(link->root)) {
+            at = &link->next;
+            continue;
+        }
+        *at = std::exchange(link->next, nullptr);
+        *end = s_search_end = link;
+        end = &link->next;
+        if (path_getcache())
+            pathcache_movelast(path_getcache(), link->id);
+    }
+    *at = moved;
+}
+
+// Back in its place, unless the user has taken it out meanwhile.
+static void root_isback(const std::string& path) {
+    const auto back = find_root(0, path);
+    if (back == s_roots.end() || !(back->id = pathid_fromdiskpath(path)))
+        return;
+    std::unordered_set<t_pathid> later;
+    for (auto each = back + 1; each != s_roots.end(); ++each)
+        if (each->id)
+            later.insert(each->id);
+    path_build(&s_pathlist_search, back->id, back->subfolders);
+    move_last(later);
+}
+
+void path_awaitmissing() {
+    if (path_getcache()) // else start-up has yet to come that far
+        for (const rootfolder& each : s_roots)
+            if (!each.id)
+                await_folder(each.path, [path = each.path] { root_isback(path); });
+}
+
 // Removes the links that pass a test.
 template <class Test> static void remove_links(pathlink** list, Test test) {
     const bool search = list == &s_pathlist_search;
@@ -204,6 +277,8 @@ void path_removefromlist(pathlink** list, t_pathid root) {
     void* mirror = list == &s_pathlist_search ? path_mirror() : nullptr;
     if (mirror && find_link(list, root) && find_link(list, root)->root == root)
         object_method(mirror, gensym("notifypathwillberemoved"), (long)root);
+    if (list == &s_pathlist_search)
+        remove_root(root, "");
     remove_links(list, [root](const pathlink* link) { return link->root == root; });
 }
 
@@ -246,6 +321,8 @@ void path_build(pathlink** list, t_pathid id, long subfolders) {
         error("cannot build search path from root directory");
         return;
     }
+    if (list == &s_pathlist_search)
+        add_root(id, last_path(id), subfolders);
     pathlink node{id, id, 0, nullptr, 0, (int16_t)(subfolders != 0)};
     pathlink_append(list, &node, nullptr);
     if (subfolders)
@@ -260,12 +337,22 @@ long path_addsearchpath(t_pathid id, t_pathid parent) {
 
 void path_addnamed(long type, const char* pathname, long subfolders, long) {
     pathlink** const lists[] = {&s_pathlist_startup, &s_pathlist_search, nullptr, &s_pathlist_help};
-    if (type >= 0 && type < (long)std::size(lists) && lists[type])
-        path_build(lists[type], folder_ofpathname(pathname), subfolders);
+    if (type < 0 || type >= (long)std::size(lists) || !lists[type])
+        return;
+    const t_pathid id = folder_ofpathname(pathname);
+    path_build(lists[type], id, subfolders);
+    if (std::string path; !id && lists[type] == &s_pathlist_search && strchr(pathname, '/') &&
+                          pathname_todisk(pathname, path)) {
+        add_root(0, path, subfolders);
+        path_awaitmissing();
+    }
 }
 
 void path_removenamed(long, const char* pathname) {
-    path_removepath(folder_ofpathname(pathname));
+    const t_pathid id = folder_ofpathname(pathname);
+    path_removepath(id);
+    if (std::string path; !id && pathname_todisk(pathname, path))
+        remove_root(0, path);
 }
 
 void path_removepath(t_pathid id) {
@@ -323,11 +410,6 @@ static const pathlink* link_withsubfolders(t_pathid id) {
     return link && link->subfolders ? link : nullptr;
 }
 
-static std::string last_path(t_pathid id) {
-    const pathobject* const record = path_indexlookup(id);
-    return record ? place_lastpath(record->ref.folder) : "";
-}
-
 // Only those right in the folder: what lies deeper tells of its own changes.
 static void update_subfolders(t_pathid id, t_pathid root) {
     for (pathlink* each = s_pathlist_search; each; each = each->next)
@@ -368,20 +450,24 @@ void path_pathcache_notifyfolderchanged(void*, t_pathid id) {
     main_thread_only();
     pathobject record;
     if (pathobject_frompath(&record, id) || pathobject_diskpath(&record).empty()) {
-        const pathlink* const link = find_link(&s_pathlist_search, id);
-        if (link && !link->parent) // others come back with the folder around them
-            await_folder(last_path(id), [path = last_path(id), all = link->subfolders] {
-                path_build(&s_pathlist_search, pathid_fromdiskpath(path), all);
-            });
         path_remove(&s_pathlist_search, id, 1);
+        // Others come back with the folder around them.
+        if (const auto root = find_root(id, ""); root != s_roots.end()) {
+            root->path = last_path(id);
+            root->id = 0;
+            path_awaitmissing();
+        }
         return;
     }
     g_upcalls.zubdb_enablenotifications(0);
     if (const pathlink* const link = link_withsubfolders(id))
         update_subfolders(id, link->root);
     g_upcalls.zubdb_enablenotifications(1);
-    if (path_getcache() && !pathcache_rereadfolder(path_getcache(), id))
+    if (!path_getcache())
+        return;
+    if (!pathcache_rereadfolder(path_getcache(), id))
         g_upcalls.zubdb_addfolder(id);
+    pathcache_rereadmissed(path_getcache());
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

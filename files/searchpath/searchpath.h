@@ -30,6 +30,9 @@ void path_setskipping(long on);
 // The folders of the support folder and of packages that are searched; ends with a null.
 const char* const* packages_getsearchpaths();
 
+// Folders that were put on the search path and are missing join it as soon as they come.
+void path_awaitmissing();
+
 // Something in a folder of the search path has changed.
 void path_pathcache_notifyfolderchanged(void* ignored, t_pathid id);
 

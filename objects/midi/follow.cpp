@@ -295,9 +295,7 @@ static void* follow_new(symbol*, long argc, atom* argv) {
     bool read = false;
     if (next < end && next->type == ATYPE_SYM) {
         x->seq.filename = next->value.as_sym;
-        read = midiseq_locate(&x->seq, x->seq.filename);
-        if (!read)
-            object_error(x, "couldn't read %s", x->seq.filename->name);
+        read = midiseq_locate(&x->seq, x->seq.filename, "couldn't read");
     } else if (next < end) {
         object_error(x, "bad filename");
     }

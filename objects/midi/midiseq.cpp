@@ -212,11 +212,8 @@ static void end_notes(_jbox* box, symbol*, long count, atom* atoms) {
     freeobject(cord);
 }
 
-static void midiseq_patchlineupdate(midiseq* x, void* line, long type, const object* source,
-                                    long outlet, void*, long inlet) {
-    if (type != LINEUPDATE_DISCONNECTED || source != &x->ob || outlet != 0)
-        return;
-    std::vector<atom> atoms{long_value(inlet)};
+static void end_behind(midiseq* x, void* line) {
+    std::vector<atom> atoms{long_value(jpatchline_get_inletnum(line))};
     {
         const Lock hold(*x->lock);
         x->held.letGo([&](int status, int number, int value) {
@@ -227,6 +224,17 @@ static void midiseq_patchlineupdate(midiseq* x, void* line, long type, const obj
     if (atoms.size() > 1) // the edit isn't over
         defer_low(jpatchline_get_box2(line), (method)end_notes, nullptr, (long)atoms.size(),
                   atoms.data());
+}
+
+static void midiseq_patchlineupdate(midiseq* x, void* line, long type, const object* source,
+                                    long outlet) {
+    if (type == LINEUPDATE_DISCONNECTED && source == &x->ob && outlet == 0)
+        end_behind(x, line);
+}
+
+static void midiseq_outerlinecut(midiseq* x, void* line, const void* port) {
+    if (port == x->out)
+        end_behind(x, line);
 }
 
 // --- Times
@@ -403,9 +411,8 @@ void* midiseq_new(symbol*, long argc, atom* argv) {
     }
     if (argc > 0 && argv->type == ATYPE_SYM) {
         x->filename = argv->value.as_sym;
-        if (midiseq_locate(x, x->filename))
+        if (midiseq_locate(x, x->filename, "could not locate"))
             return x;
-        object_error(x, "could not locate %s", x->filename->name);
     }
     go_on_with_left(x, "seq"_sym, midiseq_takeprogress);
     return x;
@@ -448,6 +455,7 @@ void midiseq_initclass() {
     class_addmethod(c, (method)midiseq_hook, "hook", ATYPE_FLOAT, 0);
     class_addmethod(c, (method)midiseq_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)midiseq_patchlineupdate, "patchlineupdate", ATYPE_CANT, 0);
+    class_addmethod(c, (method)midiseq_outerlinecut, "outerlinecut", ATYPE_CANT, 0);
     class_addmethod(c, (method)midiseq_appendprogress, "appendprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)midiseq_takeprogress, "takeprogress", ATYPE_CANT, 0);
     s_midiseq_class = c;

@@ -53,8 +53,9 @@ void midiseq_addcommon(zubclass* c);
 void midiseq_int(midiseq* x, long byte); // records it
 bool midiseq_stop(midiseq* x); // ends the notes that sound. False when a receiver freed it
 
-// Finds a file along the search path and reads it. False when there is none, or it can't be read.
-bool midiseq_locate(midiseq* x, symbol* name);
+// Finds a file along the search path and reads it. False when there is none, of which the console
+// says `complaint` and the name, or when it can't be read, which it says, too.
+bool midiseq_locate(midiseq* x, symbol* name, const char* complaint);
 // Messages. The main thread does the work, with dialogs where no name is given.
 void midiseq_read(midiseq* x, symbol* selector, long argc, atom* argv);
 void midiseq_write(midiseq* x, symbol* selector, long argc, atom* argv);

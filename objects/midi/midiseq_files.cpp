@@ -78,7 +78,7 @@ static bool read_file(midiseq* x, const char* name, t_pathid path, uint32_t type
     return type == filetype("Midi") ? read_midifile(x, name, path) : read_textfile(x, name, path);
 }
 
-bool midiseq_locate(midiseq* x, symbol* name) {
+bool midiseq_locate(midiseq* x, symbol* name, const char* complaint) {
     char file[PATH_NAME_SIZE];
     snprintf(file, sizeof file, "%s", name->name);
     t_pathid path = 0;
@@ -86,8 +86,10 @@ bool midiseq_locate(midiseq* x, symbol* name) {
     fileinfo info = {};
     if (locatefile_forobject(x, file, &path, &type, types, 2) ||
         path_extendedfileinfo(file, path, &info, types, 2, 1) ||
-        (info.type != types[0] && info.type != types[1]))
+        (info.type != types[0] && info.type != types[1])) {
+        object_error(x, "%s %s", complaint, name->name);
         return false;
+    }
     if (char whole[PATH_NAME_SIZE]; name == x->filename && !path_topathname(path, file, whole))
         x->place = gensym(whole);
     return read_file(x, file, path, info.type);
@@ -95,8 +97,7 @@ bool midiseq_locate(midiseq* x, symbol* name) {
 
 static void* do_read(midiseq* x, symbol*, long argc, atom* argv) {
     if (argc > 0 && argv->type == ATYPE_SYM) {
-        if (!midiseq_locate(x, argv->value.as_sym))
-            object_error(x, "could not locate %s", argv->value.as_sym->name);
+        midiseq_locate(x, argv->value.as_sym, "could not locate");
         return nullptr;
     }
     char name[FILE_NAME_SIZE] = "";

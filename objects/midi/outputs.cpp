@@ -4,11 +4,15 @@
 #include "objects/midi/midicommon.h"
 #include "objects/startupclasses.h"
 #include "patcher/cords/jpatchline.h"
+#include "zub/connection.h"
+#include "zub/inlet.h"
 #include "zub/jpatchline.h"
 #include "zub/obex.h"
+#include "zub/outlet.h"
 #include "zub/qelem.h"
 
 #include <algorithm>
+#include <vector>
 
 namespace {
 
@@ -59,18 +63,32 @@ static zubclass* s_midiout_class;
 
 // --- Notes end with what would have ended them
 
+// Whether anything but the ports of subpatchers leads to it.
+static bool has_source(const outlet* from, std::vector<const outlet*>& visited) {
+    if (!from || !from->chained)
+        return from;
+    if (std::find(visited.begin(), visited.end(), from) != visited.end())
+        return false;
+    visited.push_back(from);
+    for (const dll* c = from->chained->back_connections; c; c = c->next)
+        if (has_source((const outlet*)c->function, visited))
+            return true;
+    return false;
+}
+
 static void let_go_without_cords(midicommon* x, symbol*, long, atom*) {
     struct Search {
         void* box;
         bool found;
+        std::vector<const outlet*> visited;
     } search = {};
     object_obex_lookup(x, "#B"_sym, &search.box);
     if (search.box)
         jbox_applytolines((_jbox*)search.box,
                           (method) +
                               [](_jpatchline* line, Search* cords) {
-                                  cords->found |= jpatchline_get_box2(line) == cords->box &&
-                                                  jpatchline_get_inletnum(line) == 0;
+                                  cords->found |= line->box2 == cords->box && !line->inletnum &&
+                                                  has_source(line->outlet, cords->visited);
                               },
                           &search);
     if (!search.found)
@@ -78,10 +96,15 @@ static void let_go_without_cords(midicommon* x, symbol*, long, atom*) {
 }
 
 // Edits may cut a cord and make it anew: it counts what there is afterwards.
-static void output_patchlineupdate(midicommon* x, void*, long type, object*, long,
+static void output_outerlinecut(midicommon* x, void*, const void* port) {
+    if (port == x)
+        defer_low(x, (method)let_go_without_cords, nullptr, 0, nullptr);
+}
+
+static void output_patchlineupdate(midicommon* x, void* line, long type, object*, long,
                                    const object* destination, long inlet) {
     if (type == LINEUPDATE_DISCONNECTED && destination == &x->ob && inlet == 0)
-        defer_low(x, (method)let_go_without_cords, nullptr, 0, nullptr);
+        output_outerlinecut(x, line, x);
 }
 
 static void output_free(midicommon* x) {
@@ -184,6 +207,7 @@ template <int index> static void output_initclass() {
         class_addmethod(c, (method)channeloutput_in2, "in2", ATYPE_LONG, 0);
     class_addmethod(c, (method)channeloutput_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)output_patchlineupdate, "patchlineupdate", ATYPE_CANT, 0);
+    class_addmethod(c, (method)output_outerlinecut, "outerlinecut", ATYPE_CANT, 0);
     class_keepvalues<channeloutput>(
         c,
         [](auto* x) {
@@ -283,6 +307,7 @@ void midiout_initclass() {
     class_addmethod(c, (method)midiout_info, "info", 0);
     class_addmethod(c, (method)midiout_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)output_patchlineupdate, "patchlineupdate", ATYPE_CANT, 0);
+    class_addmethod(c, (method)output_outerlinecut, "outerlinecut", ATYPE_CANT, 0);
     midicommon_keepvalues(c);
     s_midiout_class = c;
     class_register("box"_sym, c);

@@ -210,12 +210,14 @@ public:
 
     // In the device's window, as the console may be closed.
     void tell_replaced(void* device) const {
-        char text[PATH_NAME_SIZE + 256];
-        snprintf(text, sizeof text,
-                 format_tr("The device has replaced files that differed from its own. They are in "
-                           "the folder %s now."),
-                 full_name(discarded, "").c_str());
-        if (backedup)
+        // As short as can be: a window cuts the end off.
+        char text[PATH_NAME_SIZE + 64], shown[PATH_NAME_SIZE];
+        const std::string place = full_name(project, "discarded");
+        if (path_nameconform(place.c_str(), shown, PATH_STYLE_SLASH, PATH_TYPE_TILDE) &&
+            path_nameconform(place.c_str(), shown, PATH_STYLE_SLASH, PATH_TYPE_BOOT))
+            strncpy_zero(shown, place.c_str(), sizeof shown);
+        snprintf(text, sizeof text, format_tr("Replaced files are now in %s"), shown);
+        if (replacedown)
             jpatcher_error_obtrusive(device, device, text, nullptr, nullptr, nullptr);
     }
 
@@ -264,7 +266,7 @@ private:
         else
             post("copied original disk file from %s to %s", source.c_str(),
                  full_name(target, copy.c_str()).c_str());
-        backedup |= !copy.empty();
+        replacedown |= !copy.empty() && path_inpath(folder, project); // others stay where they are
         return !copy.empty();
     }
 
@@ -390,7 +392,7 @@ private:
     const t_pathid project;
     const long flags;
     t_pathid discarded = 0, workshop = 0;
-    bool backedup = false; // files of the user
+    bool replacedown = false; // files of the user
     std::string workshopname;
     std::set<const symbol*> unpacked;      // names in lower case
     std::vector<symbol*> replaced, chosen; // patchers

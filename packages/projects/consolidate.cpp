@@ -99,6 +99,12 @@ struct Consolidation {
 
 } // namespace
 
+// Patchers may name it with its folder, which then is all that tells it from others.
+static bool is_oneofseveral(Consolidation& run, const std::string& name) {
+    dataspec* item = nullptr;
+    return run.linked.share(name) && !project_itemname_is_unique(run.x, name.c_str(), &item);
+}
+
 // All that may move, each below a folder of its old name. What is left alone stays in its place.
 // True when that is nothing.
 static bool gather(Consolidation& run, const listedfolder& from, const std::string& to) {
@@ -113,7 +119,8 @@ static bool gather(Consolidation& run, const listedfolder& from, const std::stri
             left |= run.left.has(name, inner) || !gather(run, inner, disk_join(to, written)) ||
                     !remove_emptyfolder(inner);
         } else if (!project_may_move(name) || run.open.contains(disk_join(from.path, written)) ||
-                   run.linked.has(from, name)) {
+                   run.x->parts->placed.contains(disk_join(from.path, written)) ||
+                   run.linked.has(from, name) || is_oneofseveral(run, each.name)) {
             left = true;
         } else {
             std::error_code failed; // told by the move
@@ -278,6 +285,7 @@ static long consolidate(_project* x, collecting what) {
     // What patchers need goes with them.
     const char shown = std::exchange(x->showdependencies, 1);
     x->parts->namesakes.clear();
+    x->parts->placed.clear();
     project_find_dependencies(x, nullptr);
     project_read_needs(x, 0);
     if (collect)

@@ -1,4 +1,4 @@
-// The folders of a project on disk: which ones are left alone, and where links lead.
+// The folders of a project on disk: which ones are left alone, and which files in the others.
 #include "files/paths/diskname.h"
 #include "files/paths/disktree.h"
 #include "kernel/object/symbol_literal.h"
@@ -81,24 +81,36 @@ void project_each_folder(const diskfolder& folder, const Visit& visit) {
         walk(top, visit, seen);
 }
 
-// --- Links
+// --- Links and namesakes
 
-static void add_targets(const listedfolder& folder, const std::string& around,
-                        std::set<std::string>& targets) {
+void linkedfiles::add(const listedfolder& folder, bool counts) {
     for (const folderentry& each : folder.entries) {
         const std::string path = folder.pathof(each);
         if (each.folder)
-            add_targets(listedfolder(path), around, targets);
+            add(listedfolder(path),
+                !is_leftbyname(each.name.c_str()) && (counts || folder.path == around.path));
         else if (const std::string target = each.link ? disk_realpath(path) : "";
-                 !target.empty() && disk_isinside(target, around))
+                 !target.empty() && disk_isinside(target, around.path))
             targets.insert(target);
+        else if (!each.link && counts)
+            ++names[each.name];
     }
 }
 
+void linkedfiles::look() {
+    if (!std::exchange(looked, true))
+        add(listedfolder(around), false); // what lies beside the folders has a rule of its own
+}
+
 bool linkedfiles::has(const diskfolder& folder, const char* name) {
-    if (!targets)
-        add_targets(listedfolder(around), around.path, targets.emplace());
-    return targets->contains(disk_join(folder.path, disk_name(name)));
+    look();
+    return targets.contains(disk_join(folder.path, disk_name(name)));
+}
+
+bool linkedfiles::share(const std::string& name) {
+    look();
+    const auto known = names.find(name);
+    return known != names.end() && known->second > 1;
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

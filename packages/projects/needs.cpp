@@ -1,6 +1,7 @@
 // What the patchers of a project need. Their files are read for it, a few at a time: they list what
 // they found when they were saved, and their boxes name files.
 #include "files/loading/damagedfiles.h"
+#include "files/paths/diskname.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/bundleproperties.h"
@@ -103,10 +104,24 @@ private:
         if (path_frompathname(word.c_str(), &folder, name) || folder >= 0 || !*name ||
             path_namesfolder(folder, name, 1))
             return false;
-        if (path_inpath(folder, x->path))
+        if (path_inpath(folder, x->path)) {
+            keep_placed(name, folder);
             return take_own(name);
+        }
         return project_brings(gensym(name), folder) &&
                files.try_emplace(name, Needed{folder, false}).second;
+    }
+
+    // Elsewhere nobody could tell it from the one that its name alone finds.
+    void keep_placed(const char* name, t_pathid folder) {
+        char found[PATH_NAME_SIZE];
+        t_pathid first = 0;
+        strncpy_zero(found, name, sizeof found);
+        if (project_resolvefile(x, found, &first, 0) || first == folder ||
+            same_content(first, found, folder, name))
+            return;
+        for (const auto& [place, file] : {std::pair(first, (const char*)found), {folder, name}})
+            x->parts->placed.insert(disk_join(diskfolder(place).path, disk_name(file)));
     }
 
     bool take_own(const std::string& name) {
@@ -172,7 +187,7 @@ static void add_need(_project* x, const char* file, const Needed& place, symbol*
                    place.folder ? project_dataspec_topath(x, needed, name).path : (t_pathid)0;
                known < 0 && known != place.folder &&
                !same_content(known, name, place.folder, file)) {
-        x->parts->namesakes.insert(full_pathname(place.folder) + file);
+        x->parts->namesakes.insert(disk_join(diskfolder(place.folder).path, disk_name(file)));
         return;
     }
     if (needed)

@@ -36,10 +36,11 @@
 
 // --- Organising
 
+// What was made of the project stays where its user wanted it.
 bool project_may_move(const char* name) {
     return *name != '.' && strcmp(name, "openactions.txt") && !strstr(name, ".kdev") &&
-           !strstr(name, ".zubproj") && !strstr(name, ".zubzip") && strcmp(name, "package.json") &&
-           strcmp(name, "package-lock.json");
+           !strstr(name, ".zubproj") && !strstr(name, ".zubzip") && !strstr(name, ".zbf") &&
+           strcmp(name, "package.json") && strcmp(name, "package-lock.json");
 }
 
 std::string date_suffix(const char* format) {
@@ -96,7 +97,8 @@ void organize_file(Organising& run, const diskfolder& folder, const std::string&
     const char *const name = leaf.c_str(), *const where = category->name->name;
     dataspec* item = nullptr;
     project_itemname_is_unique(x, name, &item);
-    if (run.linked.has(folder, name) || run.open.contains(disk_join(folder.path, disk_name(leaf))))
+    const std::string path = disk_join(folder.path, disk_name(leaf));
+    if (run.linked.has(folder, name) || run.open.contains(path) || x->parts->placed.contains(path))
         return;
     const auto& [target, there] = target_of(run, category);
     if (!target || there.path == folder.path)
@@ -121,7 +123,8 @@ void organize_file(Organising& run, const diskfolder& folder, const std::string&
                               "in %s). Please remove or rename any unused copies.",
                               name, where);
         }
-    } else if (move_keeping(folder, name, there).empty()) {
+    } else if ((folder.path != run.top.path && run.linked.share(leaf)) ||
+               move_keeping(folder, name, there).empty()) {
         return;
     }
     run.moved = true;
@@ -239,14 +242,13 @@ static void tell_refused(_project* x) {
 
 // Told soon: a whole folder may be on its way.
 static void refuse_namesake(_project* x, dataspec* item, const char* name, t_pathid folder) {
-    char known[PATH_NAME_SIZE], pathname[PATH_NAME_SIZE];
+    char known[PATH_NAME_SIZE];
     const t_pathid there = project_dataspec_topath(x, item, known).path;
-    if (there >= 0 || there == folder || same_content(there, known, folder, name) ||
-        path_topathname(folder, name, pathname))
+    if (there >= 0 || there == folder || same_content(there, known, folder, name))
         return;
     if (x->parts->refused.empty())
         defer_low(x, (method)tell_refused, nullptr, 0, nullptr);
-    x->parts->refused.insert(pathname);
+    x->parts->refused.insert(disk_join(diskfolder(folder).path, disk_name(name)));
 }
 
 long project_add_file(_project* x, const char* name, short folder, symbol* before,

@@ -14,7 +14,6 @@
 
 #include <ctime>
 #include <functional>
-#include <optional>
 #include <set>
 #include <string>
 #include <unordered_map>
@@ -90,6 +89,8 @@ struct projectparts {
     // Files that can't come, as another one has the name: those that patchers need, and those that
     // somebody has just added.
     std::set<std::string> namesakes, refused;
+    // By their paths on disk: patchers name these with their folders, and others have their names.
+    std::set<std::string> placed;
 };
 
 struct _project {
@@ -208,15 +209,23 @@ private:
 };
 bool project_setaside(const char* name); // a folder of files that were taken out of the project
 
-// Files that links in a folder lead to: elsewhere the links would lead nowhere.
+// Files in a folder that would be lost elsewhere: to links that lead to them, or among others of
+// their names.
 class linkedfiles {
 public:
     explicit linkedfiles(const diskfolder& around) : around(around) {}
     bool has(const diskfolder& folder, const char* name);
+    // Whether several folders in there have a file of this name.
+    bool share(const std::string& name);
 
 private:
+    void look(); // not before somebody asks
+    void add(const listedfolder& folder, bool counts);
+
     const diskfolder around;
-    std::optional<std::set<std::string>> targets; // not before somebody asks
+    bool looked = false;
+    std::set<std::string> targets;
+    std::unordered_map<std::string, int> names;
 };
 
 // A folder and those below it that projects search, each once, as far as `visit` answers true.

@@ -53,6 +53,26 @@ static void tell_objects(_jpatchline* line, long type) {
                    (void*)line->inletnum);
 }
 
+// Objects whose own cords end at the ports of subpatchers hear of one beyond them that goes:
+// "outerlinecut" (the cord, their outlet, inlet or, for the first inlet, themselves). They change
+// nothing yet.
+static void tell_beyond(_jpatchline* line, void* port, std::vector<void*>& visited) {
+    if (!port || std::find(visited.begin(), visited.end(), port) != visited.end())
+        return;
+    visited.push_back(port);
+    const outlet* const inwards = is_inlet(port) ? ((inlet*)port)->chained : nullptr;
+    const inlet* const outwards = is_outlet(port) ? ((outlet*)port)->chained : nullptr;
+    for (const dll* c = inwards ? inwards->connections : nullptr; c; c = c->next)
+        tell_beyond(line, c->target, visited);
+    for (const dll* c = outwards ? outwards->back_connections : nullptr; c; c = c->next)
+        tell_beyond(line, (void*)c->function, visited);
+    if (inwards || outwards || visited.size() == 1) // the cord's own ends know
+        return;
+    void* const told = is_outlet(port) ? ((outlet*)port)->owner : receiving_object(port);
+    if (const method cut = told ? zgetfn(told, "outerlinecut"_sym) : nullptr)
+        cut(told, line, port);
+}
+
 void jpatchline_notifychanged(_jpatchline* line) {
     main_thread_only();
     jpatchline_freepath(line);
@@ -257,6 +277,10 @@ long jpatchline_unplug(_jpatchline* line) {
         edits_keepsendorder(line->box1, line->outletnum);
         line->connected = 0;
         jpatchline_patchlineupdate(line, LINEUPDATE_DISCONNECTED);
+        for (void* const port : {(void*)line->outlet, (void*)line->inlet}) {
+            std::vector<void*> visited;
+            tell_beyond(line, port, visited);
+        }
         if (!line->disabled)
             outlet_rm(line->outlet, line->inlet);
         outlet* const from = std::exchange(line->outlet, nullptr);

@@ -9,6 +9,7 @@
 #include "kernel/text/wholechars.h"
 #include "patcher/defaults/folders.h"
 #include "patcher/fields.h"
+#include "patcher/outputlevel.h"
 #include "patcher/saving/parts.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/saving/savedsettings.h"
@@ -204,6 +205,8 @@ void* templates_load(symbol* name) {
     if (_dictionary* const inner = dictionary_in(d, "patcher"_sym)) {
         // The new patcher has no file: saving it must not replace that of another.
         forget_entries(inner, {"###box###"_sym, "filename"_sym, "vol"_sym});
+        if (!dictionary_hasentry(inner, "outputlevel"_sym)) // it may be older than levels
+            dictionary_appendfloat(inner, "outputlevel"_sym, outputlevel_ofnew);
         atom argument;
         atom_setobj(&argument, inner);
         patcher = object_new_typed("nobox"_sym, "jpatcher"_sym, 1, &argument);

@@ -8,6 +8,7 @@
 #include "patcher/editing/controller.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
+#include "patcher/outputlevel.h"
 #include "patcher/patcher.h"
 #include "patcher/plugdevice.h"
 #include "patcher/records.h"
@@ -241,7 +242,28 @@ bool jpatcher_filediffers(_jpatcher* x) {
     return before && now && now != before;
 }
 
+// A subpatcher that gets a file of its own plays there as loud as it was heard.
+class HeardLevel {
+public:
+    explicit HeardLevel(_jpatcher* x) : x(x), own(peek_record<outputlevel>(x).decibels) {
+        if (x->box && !x->path)
+            set(peek_record<outputlevel>(jpatcher_get_toppatcher(x)).decibels);
+    }
+    ~HeardLevel() { set(own); }
+    HeardLevel(const HeardLevel&) = delete;
+
+private:
+    void set(double decibels) const {
+        if (decibels != peek_record<outputlevel>(x).decibels)
+            record_of<outputlevel>(x).decibels = decibels;
+    }
+
+    _jpatcher* const x;
+    const double own;
+};
+
 static long build_content(_jpatcher* x, short path, uint32_t type, sysmem_handle content) {
+    const HeardLevel level(x);
     void* frozen = nullptr;
     if (type != TYPE_DEVICE || object_obex_lookup(x, "frozen"_sym, &frozen))
         return append_text(x, content);

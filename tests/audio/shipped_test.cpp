@@ -8,6 +8,7 @@
 #include "tests/support/searched.h"
 #include "zub/attr.h"
 #include "zub/dictionary.h"
+#include "zub/itm.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/obex.h"
@@ -30,6 +31,7 @@ class ShippedPatchers : public EngineTest {
 protected:
     void SetUp() override {
         EngineTest::SetUp();
+        itm_initclass();
         for (const char* const name : {"button", "coll", "comment", "delay", "flonum", "fpic",
                                        "loadmess", "message", "metro", "number", "panel", "slider",
                                        "sprintf", "table", "textbutton", "toggle", "umenu"})

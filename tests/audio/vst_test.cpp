@@ -141,9 +141,10 @@ TEST_F(PluginFiles, PlayNoNotesThatCameWhileTheyWereOff) {
          "out: dac~\n"
          "fx 0 -> out 0");
     const auto level = [&] {
-        render(1000);
+        render(22050); // sound rises slowly
         return peak(render(100));
     };
+    send("out", "0");
     send("fx", "midievent 144 60 100");
     send("out", "1");
     EXPECT_EQ(level(), 0);

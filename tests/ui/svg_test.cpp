@@ -116,6 +116,51 @@ TEST_F(VectorDrawings, LookAsTheirAuthorsMeantThem) {
          "<g transform='translate(-95 0)'><rect x='95' width='10' height='10' fill='url(#b)'/></g>"
          "<g transform='translate(-43 0)'><rect x='43' width='4' height='10' fill='url(#b)'/></g>",
          "FF0000 0000FF 0000FF "},
+        {"masks whose opacity counts", square,
+         "<mask id='m' style='mask-type:alpha'><rect width='7' height='10'/></mask>"
+         "<rect width='10' height='10' fill='red' mask='url(#m)'/>",
+         "FF0000 FF0000 none "},
+        {"clips and masks in parts of what they cut", square,
+         "<clipPath id='c' clipPathUnits='objectBoundingBox'><rect width='0.5' height='1'/>"
+         "</clipPath><mask id='m' maskContentUnits='objectBoundingBox'>"
+         "<rect x='0.5' width='0.5' height='1' fill='white'/></mask>"
+         "<rect width='6' height='10' fill='red' clip-path='url(#c)'/>"
+         "<rect x='4' width='6' height='10' fill='blue' mask='url(#m)'/>",
+         "FF0000 none 0000FF "},
+        {"patterns", square,
+         "<pattern id='a' width='6' height='10' patternUnits='userSpaceOnUse'>"
+         "<rect width='9' height='10' x='3' fill='red'/></pattern>"
+         "<pattern id='b' href='#a' patternTransform='translate(-2.5)'/>"
+         "<rect width='7' height='10' fill='url(#a)'/>"
+         "<rect x='7' width='3' height='10' fill='url(#b)'/>",
+         "none FF0000 FF0000 "},
+        {"pictures in moved groups", square,
+         "<defs><image id='i' width='1' height='1' xlink:href='data:image/png;base64,"
+         "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4z8AAAAMBAQDJ/pLvAAAAAElFTkSu"
+         "QmCC'/></defs><g transform='translate(3)'><use href='#i' transform='scale(4 10)'/></g>",
+         "none FF0000 none "},
+        {"dashes as long as the coordinates say", "width='10' height='10' viewBox='0 0 100 100'",
+         "<path d='M0 50H100' stroke='red' stroke-width='50' stroke-dasharray='35'/>",
+         "FF0000 none FF0000 "},
+        {"gradients that are turned in their shape", "width='10' height='10' viewBox='0 0 20 20'",
+         "<linearGradient id='a' gradientTransform='translate(1,0),rotate(90)'>"
+         "<stop offset='0.6' stop-color='red'/><stop offset='0.6' stop-color='blue'/>"
+         "</linearGradient><rect width='7' height='20' fill='url(#a)'/>"
+         "<rect x='7' y='-6' width='13' height='20' fill='url(#a)'/>",
+         "FF0000 0000FF 0000FF "},
+        {"arcs that end straight", "width='10' height='10' viewBox='0 0 20 20'",
+         "<path d='M4.15 13.38A6.75 6.75 0 0 1 4.15 6.62M10 16.75A6.75 6.75 0 0 1 4.15 13.38' "
+         "transform='translate(1 8)' "
+         "fill='none' stroke='red' stroke-width='8'/>"
+         "<path d='M10 10h.01' stroke='blue' stroke-width='4' stroke-linecap='round'/>",
+         "none 0000FF none "},
+        {"the arrows of lines", square,
+         "<marker id='a' viewBox='0 0 2 2' refX='1' refY='1' markerWidth='3' markerHeight='3' "
+         "orient='auto'><path d='M0 0H2V2H0' fill='context-stroke'/></marker>"
+         "<marker id='b' refX='1' refY='5' markerWidth='9' markerHeight='9'>"
+         "<rect width='2' height='9' fill='blue'/></marker>"
+         "<path d='M9 5H1' stroke='red' marker-start='url(#b)' marker-end='url(#a)'/>",
+         "FF0000 FF0000 0000FF "},
         {"what can't be drawn", square,
          "<pattern id='p'/><rect width='3' height='10' fill='url(#p)'/>"
          "<rect x='3' width='4' height='10' fill='url(#p) red'/>",
@@ -138,6 +183,52 @@ TEST_F(VectorDrawings, LookAsTheirAuthorsMeantThem) {
         jsvg_destroy(copy);
         jsvg_destroy(svg);
     }
+}
+
+// Where a colour begins and ends in a picture that is 400 pixels wide.
+static std::pair<int, int> columns(t_jsvg* svg, const _jrgba& wanted) {
+    t_jsurface* surface = jgraphics_image_surface_create(SURFACE_ARGB, 400, 40);
+    t_jgraphics* g = jgraphics_create(surface);
+    const _rect all{0, 0, 400, 40};
+    jgraphics_draw_jsvg(g, svg, &all, 0, 1);
+    std::pair<int, int> result{400, -1};
+    for (int x = 0; x < 400; ++x)
+        for (int y = 0; y < 40; ++y) {
+            _jrgba color;
+            jgraphics_image_surface_get_pixel(surface, x, y, &color);
+            if (color.alpha > 0.9 && std::abs(color.red - wanted.red) < 0.1 &&
+                std::abs(color.green - wanted.green) < 0.1 &&
+                std::abs(color.blue - wanted.blue) < 0.1)
+                result = {std::min(result.first, x), std::max(result.second, x)};
+        }
+    jgraphics_destroy(g);
+    jgraphics_surface_destroy(surface);
+    return result;
+}
+
+TEST_F(VectorDrawings, SetThePartsOfATextBehindEachOther) {
+    const _jrgba black{0, 0, 0, 1}, red{1, 0, 0, 1}, blue{0, 0, 1, 1};
+    const auto read = [](const char* attributes) {
+        return jsvg_create_from_xmlstring(
+            (std::string("<svg width='400' height='40'><text y='30' ") + attributes +
+             "font-family='No Such Font, monospace' font-size='30'>\n"
+             "HH<tspan fill='red'>HH</tspan> "
+             "<tspan fill='blue' dx='1em'>HH</tspan>\n</text></svg>")
+                .c_str());
+    };
+    t_jsvg* const svg = read("x='10' ");
+    const auto first = columns(svg, black), second = columns(svg, red), third = columns(svg, blue);
+    EXPECT_NEAR(first.first, 10, 4);
+    EXPECT_GT(second.first, first.second);
+    EXPECT_LT(second.first, first.second + 10);
+    EXPECT_NEAR(third.first - second.first, 3 * 18 + 30, 3); // a space and an em between them
+    jsvg_destroy(svg);
+
+    t_jsvg* const ended = read("x='390' text-anchor='end' ");
+    EXPECT_NEAR(columns(ended, blue).second, 390, 4);
+    EXPECT_NEAR(columns(ended, blue).first - columns(ended, black).first, third.first - first.first,
+                2);
+    jsvg_destroy(ended);
 }
 
 // As from a damaged file: each is drawn in part or refused.
@@ -167,6 +258,15 @@ TEST_F(VectorDrawings, ComeToAnEnd) {
                                   (n < 9 ? "" : "</g>");
                 return copies;
             }(),
+        "<marker id='a'><path d='M0 0H9' marker-end='url(#a)'/></marker>"
+        "<path d='M0 0H9' marker-end='url(#a)'/><path marker-end='url(#a)' d=''/>",
+        "<pattern id='a' width='1' height='1'><rect fill='url(#a)' width='9' height='9'/></pattern>"
+        "<rect fill='url(#a)' width='9' height='9'/>",
+        "<pattern id='a' width='1e-9' height='1e-9'><path/></pattern>"
+        "<rect fill='url(#a)' width='9' height='9'/>",
+        "<clipPath id='a' clipPathUnits='objectBoundingBox'><use href='#b'/></clipPath>"
+        "<g id='b' clip-path='url(#a)'><rect width='9' height='9'/></g>",
+        "<text font-size='1e30'>" + std::string(300, 'a') + "<tspan x='nan' dy='1e30em'>b",
         "<style>" + std::string(10000, '{') + "</style><style>@media {</style>",
         nested(100),
         nested(100000),

@@ -297,6 +297,11 @@ TEST_F(SoundFiles, ReadSamplesThatFillTheirBytesInPart) {
         object_method(x, "readfloats"_sym, read, 500L, 1L, 2L);
         EXPECT_NEAR(read[0], 0.5, 1e-4);
         EXPECT_NEAR(read[1], -0.5, 1e-4);
+        constexpr char adpcm = 0x11; // four bits, which aren't a sample
+        file[format + 8] = adpcm;
+        file[format + 22] = 4;
+        write("part.wav", file);
+        EXPECT_EQ(open("part.wav"), -1);
     }
 }
 

@@ -261,6 +261,37 @@ TEST_F(SearchPath, TakesFoldersAgainThatComeBack) {
     EXPECT_EQ(found("one.zubpat"), "drive/one.zubpat JSON");
 }
 
+// The first of two files with one name counts, wherever its drive was meanwhile.
+TEST_F(SearchPath, KeepsTheOrderOfFoldersThatWereAway) {
+    const auto soon_finds = [this](const std::string& place) {
+        for (int i = 0; i < 10 && found("one.zubpat") != place; ++i) {
+            wait_for_notice();
+            settle();
+        }
+        return found("one.zubpat") == place;
+    };
+    write("away/first/one.zubpat", "{}");
+    write("second/deep/one.zubpat", "{}");
+    write("third/one.zubpat", "{}");
+    for (const char* each : {"first", "second", "third"})
+        path_addnamed(1, (folder / each).c_str(), 1, 0);
+    EXPECT_EQ(found("one.zubpat"), "second/deep/one.zubpat JSON");
+    fs::rename(folder / "away/first", folder / "first"); // it was missing at the start
+    EXPECT_TRUE(soon_finds("first/one.zubpat JSON"));
+    for (const char* each : {"first", "second"})
+        fs::rename(folder / each, folder / "away" / each);
+    EXPECT_TRUE(soon_finds("third/one.zubpat JSON"));
+    fs::rename(folder / "away/second", folder / "second");
+    EXPECT_TRUE(soon_finds("second/deep/one.zubpat JSON"));
+    path_removenamed(0, (folder / "first").c_str()); // taken out while it is away
+    fs::rename(folder / "away/first", folder / "first");
+    wait_for_notice();
+    settle();
+    EXPECT_EQ(found("one.zubpat"), "second/deep/one.zubpat JSON");
+    for (const char* each : {"second", "third"})
+        path_removepath(id(each));
+}
+
 TEST_F(SearchPath, ReadsAFolderThatItCouldNotReadBefore) {
     const t_pathid shut = id("a/shut");
     search("a");

@@ -66,6 +66,53 @@ TEST_F(CutNotes, EndWithTheLastCord) {
     EXPECT_EQ(sent(), "Synth: 128 60 64");
 }
 
+// Cords of its own lead from and to the ports of a subpatcher: what counts is where they come from
+// and where they go.
+TEST_F(CutNotes, EndWithTheLastCordOutsideASubpatcher) {
+    _jbox* const sub = box("p");
+    auto* const inside = (_jpatcher*)jbox_get_object(sub);
+    _jbox *const in = newobject_fromboxtext(inside, "inlet"),
+                 *const out = newobject_fromboxtext(inside, "noteout"),
+                 *const velocity = newobject_fromboxtext(inside, "int"), *const a = box("int"),
+                 *const b = box("int");
+    connect(in, 0, out, 0);
+    connect(velocity, 0, out, 1);
+    send(velocity, "100");
+    _jpatchline *const first = connect(a, 0, sub, 0), *const second = connect(b, 0, sub, 0);
+    send(a, "60");
+    EXPECT_EQ(sent(), "Synth: 144 60 100");
+    object_free(first);
+    EXPECT_EQ(sent(), "");
+    object_free(second);
+    EXPECT_EQ(sent(), "Synth: 128 60 64");
+}
+
+TEST_F(CutNotes, EndWithTheSubpatcherThatPlaysThem) {
+    _jbox *const sub = box("p"), *const out = box("midiout"), *const other = box("int");
+    auto* const inside = (_jpatcher*)jbox_get_object(sub);
+    _jbox *const seq = newobject_fromboxtext(inside, "seq"), *const port = newobject_fromboxtext(
+                                                                 inside, "outlet");
+    connect(seq, 0, port, 0);
+    connect(other, 0, out, 0);
+    _jpatchline* const cord = connect(sub, 0, out, 0);
+    send(seq, "record");
+    for (const char* const byte : {"144", "60", "100"})
+        send(seq, byte);
+    const auto play = [&] {
+        send(seq, "start");
+        pass_time(1000);
+        EXPECT_EQ(sent(), "Synth: 144\nSynth: 60\nSynth: 100");
+    };
+    play();
+    object_free(cord);
+    EXPECT_EQ(sent(), "Synth: 128\nSynth: 60\nSynth: 64");
+    send(seq, "stop");
+    connect(sub, 0, out, 0);
+    play();
+    object_free(sub);
+    EXPECT_EQ(sent(), "Synth: 128\nSynth: 60\nSynth: 64");
+}
+
 // Other boxes lie between, and have cords of their own.
 TEST_F(CutNotes, EndWithTheSequenceThatPlaysThem) {
     _jbox *const seq = box("seq"), *const parse = box("midiparse"),

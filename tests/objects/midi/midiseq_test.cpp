@@ -285,6 +285,9 @@ TEST_F(Sequences, ReadAndWriteFiles) {
     posted();
     net.send("x", "read nothing");
     EXPECT_EQ(posted(), "could not locate nothing");
+    write("damaged.mid", "MThd");
+    net.send("x", "read damaged.mid");
+    EXPECT_EQ(posted(), "damaged.mid: can't open");
     Network other("y: seq song.mid");
     other.send("y", "print");
     EXPECT_EQ(posted(), "midiseq:\n(100) 144 60 90\n(200) 192 5\n(250) 128 60 0");

@@ -357,6 +357,25 @@ TEST_F(Building, LeavesOtherDocumentsAsTheyAre) {
     posted();
 }
 
+TEST_F(Building, TakesTheFileOfADictAlongAgain) {
+    write("source/words.json", R"({"a": 1})");
+    write("source/song.zubpat", patcher(object("dict d words.json")));
+    s_report = nullptr;
+    object_free(std::exchange(song, (_jpatcher*)fileload("song.zubpat", id("source"))));
+    for (const char* name : {"first.zbf", "second.zbf"}) {
+        EXPECT_EQ(build(name), 0) << posted();
+        xpcoll* const x = xpcoll_open(name, id(), 0x7a624063, 0, 0, nullptr);
+        ASSERT_TRUE(x);
+        EXPECT_TRUE(xpcoll_getnamedentry(x, "words.json"_sym)) << name;
+        s_loaded.clear();
+        xpcoll_setclientcallback(x, this, (method)take);
+        xpcoll_load(x, 0, nullptr);
+        ASSERT_EQ(s_loaded.size(), 1u);
+        object_free(std::exchange(song, s_loaded[0]));
+    }
+    posted();
+}
+
 TEST_F(Building, StoresPluginsForAllCollectives) {
     write("source/extra.zbo/Contents/Info.json", R"({"CFBundleName": "extra"})");
     write("source/extra.zbo/Contents/Linux/extra.so", "code");

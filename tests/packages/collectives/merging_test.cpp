@@ -134,7 +134,7 @@ TEST_F(FrozenDevice, LosesNothingOfWhatWasOnDisk) {
     change("kit/more.txt", "more");
     _jpatcher* const x = open_and_unfreeze();
     EXPECT_EQ(patcher_collective(x), nullptr);
-    EXPECT_NE(posted().find("They are in the folder " + name_of("discarded")), std::string::npos);
+    EXPECT_NE(posted().find("Replaced files are now in /"), std::string::npos);
     EXPECT_EQ(read(in_files("hit.txt")), "boom");
     EXPECT_EQ(read(in_files("kit/beat.txt")), "tick");
     const std::string discarded = listing(in_files("discarded"));
@@ -211,6 +211,7 @@ TEST_F(FrozenDevice, LeavesTheFilesOfOthersAlone) {
     EXPECT_EQ(patcher_collective(x), nullptr) << posted();
     EXPECT_EQ(read("home/Zub for Rondo Devices/swell Project 2/hit.txt"), "neighbour");
     EXPECT_EQ(read(in_files("hit.txt")), "boom");
+    EXPECT_EQ(posted().find("Replaced files"), std::string::npos); // there were none
     object_free(x);
 }
 

@@ -1,3 +1,4 @@
+#include "files/paths/disktree.h"
 #include "files/types/filetype.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
@@ -502,10 +503,65 @@ TEST_F(Projects, TakeInWhatIsSavedInTheirFolder) {
     sysfile* file = nullptr;
     ASSERT_EQ(path_createsysfile("take.wav", id("song/media"), 0, &file), 0);
     sysfile_close(file);
+    ASSERT_EQ(disk_replacecontent((folder / "song/media/recorded.wav").string(), // as sounds are
+                                  [](int made) { return dprintf(made, "sound") - 5L; }),
+              0);
+    write("song/song.zbf", "a collective of it");
     project_consolidate(x, 1, 0);
     EXPECT_TRUE(item(x, "take.wav"));
     EXPECT_TRUE(fs::exists(folder / "song/media/take.wav"));
+    EXPECT_TRUE(fs::exists(folder / "song/media/recorded.wav"));
+    EXPECT_TRUE(fs::exists(folder / "song/song.zbf"));
     EXPECT_FALSE(fs::exists(folder / "song/media/foreign.wav"));
+}
+
+// Two takes of one name are told apart by their folders only.
+TEST_F(Projects, LeaveFilesInTheFoldersThatTellThemApart) {
+    std::string boxes;
+    const std::initializer_list<const char*> takes = {
+        "song/takes/1/kick.wav", "song/takes/2/kick.wav", "song/takes/1/hat.wav",
+        "song/takes/2/hat.wav"};
+    for (const std::string each : takes) {
+        write(each, each);
+        boxes += (boxes.empty() ? "" : ", ") + std::string(R"({"box": {"text": "sfplay~ )") +
+                 (each.ends_with("hat.wav") ? each.substr(5) : (folder / each).string()) + R"("}})";
+    }
+    write("song/takes/3/unused.wav", "nobody plays it");
+    write("song/patchers/main.zubpat", R"({"patcher": {"boxes": [)" + boxes + "]}}");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {
+        "patchers": {"main.zubpat": {"kind": "patcher", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    for (int i = 0; i < 2; ++i) {
+        turn();
+        project_consolidate(x, 1, 0);
+        for (const char* each : takes)
+            EXPECT_EQ(read(each), each);
+    }
+    EXPECT_FALSE(fs::exists(folder / "song/takes/3"));
+    posted();
+}
+
+TEST_F(Projects, SayOnceWhichFilesOfATakenNameStayOut) {
+    for (const char* each : {"song/media/kick.wav", "one/kick.wav", "two/kick.wav"})
+        write(each, each);
+    write("copy/kick.wav", "song/media/kick.wav");
+    _project* const x = open(R"({"name": "song", "readonly": 0, "contents": {"media": {
+        "kick.wav": {"kind": "audiofile", "local": 1}}}})");
+    ASSERT_TRUE(x);
+    static std::string told;
+    const KeptDesktop desktop;
+    g_desktop.advise = [](void*, const char*, const char* explanation, const char*, const char*,
+                          const char*, long, long, long) {
+        told += std::string(explanation) + "\n";
+        return 1L;
+    };
+    for (const char* each : {"one", "two", "copy", "song/media"})
+        project_add_file(x, "kick.wav", id(each), nullptr, nullptr);
+    turn();
+    EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 2) << told;
+    for (const char* each : {"one/kick.wav", "two/kick.wav"})
+        EXPECT_NE(told.find((folder / each).string() + "\n"), told.npos) << told;
+    EXPECT_EQ(read("song/media/kick.wav"), "song/media/kick.wav");
 }
 
 TEST_F(Projects, UseOriginalsOfTheSameContentsOnly) {

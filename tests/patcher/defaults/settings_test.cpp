@@ -7,6 +7,7 @@
 #include "tests/patcher/support/steps.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
+#include "zub/attr.h"
 #include "zub/jpatchercontroller.h"
 #include "zub/sysmem.h"
 
@@ -77,6 +78,7 @@ TEST_F(Settings, OfNewPatchersComeFromTheFirstTemplateOfAName) {
     ASSERT_TRUE(made);
     EXPECT_EQ(boxes_of(made), "t"); // the whole of it
     EXPECT_EQ(made->gridsize[0], 5);
+    EXPECT_EQ(object_attr_getfloat(made, "outputlevel"_sym), -12); // no new patcher startles
     object_free(made);
     EXPECT_FALSE(templates_loaddefault("box"_sym));
 }

@@ -358,6 +358,16 @@ TEST_F(Saving, MakesThePatcherClean) {
     posted();
 }
 
+TEST_F(Saving, KeepsHowLoudASubpatcherWasInAFileOfItsOwn) {
+    _jpatcher* const p = new_patcher(s_patcher);
+    auto* const inner = (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(p, "obj-1"_sym));
+    object_attr_setfloat(p, "outputlevel"_sym, -20);
+    EXPECT_EQ(jpatcher_saveto(inner, nullptr, "inner.zubpat", id, 0), 0);
+    EXPECT_NE(read("inner.zubpat").find("\"outputlevel\" : -20.0"), std::string::npos);
+    EXPECT_EQ(object_attr_getfloat(inner, "outputlevel"_sym), 0);
+    posted();
+}
+
 static void* s_disposed;
 
 // A clock may dispose of it while the user thinks about a name.

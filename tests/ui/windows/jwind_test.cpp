@@ -3,6 +3,7 @@
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
+#include "packages/editedfiles.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "platform/desktop.h"
@@ -47,6 +48,7 @@ struct owner {
     short okclose;
     long refusesave;
     int8_t frail; // goes with its window when that becomes active
+    int8_t keeps; // what was saved is no longer an edit
 };
 
 zubclass* s_owner_class;
@@ -72,6 +74,7 @@ void owner_activate(owner* x, long how) {
 }
 void* owner_saveto(owner* x, const char* name, long, long copy) {
     tell(std::string("saveto ") + name + (copy ? " copy" : ""));
+    x->dirty &= !x->keeps;
     return (void*)x->refusesave;
 }
 void owner_getcomponent(owner*, juce::Component** component) {
@@ -404,6 +407,35 @@ TEST_F(Windows, AskBeforeTheyReplaceWhatAnotherOneShows) {
         EXPECT_EQ(jwind_saveas(saved->window), replaces ? 0 : -1);
         EXPECT_EQ(told(), replaces ? asked + "\nsaveto chorus.zubpat" : asked);
     }
+}
+
+// Before their files are packed, which takes these as they are on disk.
+TEST_F(Windows, SaveTheEditsOfFilesThatAreWanted) {
+    if (!runs_on_display())
+        return;
+    const TestFolder folder;
+    for (const char* name : {"verse", "chorus", "other"}) {
+        folder.write(name + std::string(".zubpat"), "{}");
+        owner* const o = open(20, 30);
+        o->filename = gensym(name);
+        o->filepath = gensym((folder.folder / (name + std::string(".zubpat"))).c_str());
+        o->dirty = o->keeps = 1;
+    }
+    owners[1]->dirty = 0;
+    const auto wanted = [](const std::string& path) { return path.find("other") == path.npos; };
+    const std::string asked = "Save the changes first? Files go in as they are on disk.";
+    const struct {
+        const char *button, *then;
+        bool goeson;
+    } cases[] = {{"Cancel", "", false}, {"Don't Save", "", true}, {"Save", "verse.zubpat", true}};
+    for (const auto& each : cases) {
+        s_button = each.button;
+        EXPECT_EQ(save_editedfiles(wanted), each.goeson) << each.button;
+        EXPECT_EQ(told(), asked + (*each.then ? std::string("\nsaveto ") + each.then : ""));
+    }
+    EXPECT_TRUE(save_editedfiles(wanted)); // nothing is left to ask about
+    EXPECT_EQ(told(), "");
+    EXPECT_EQ(owners[2]->dirty, 1);
 }
 
 TEST_F(Windows, CloseOnceAllHaveAgreed) {
