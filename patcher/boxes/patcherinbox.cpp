@@ -55,6 +55,7 @@
 
 #include <cstddef>
 #include <memory>
+#include <optional>
 #include <sstream>
 #include <string>
 #include <utility>
@@ -500,7 +501,10 @@ long jbpatcher_attrsetpatcherdictionary(_jbpatcher* x, void*, long count, atom* 
         return KERR_GENERIC;
     if (x->embed && is_replaying((jpatchercontroller*)patcher_around(x)->controller))
         save_for(x, 0); // it may have been edited since
-    const Remade remade(x);
+    const SuspendedLoadbang suspended;
+    std::optional<Remade> remade;
+    if (x->embed) // else a file's patcher goes, whose edits are in the record
+        remade.emplace(x);
     free_names(x);
     jbpatcher_fromdictionary(x, d);
     object_free(d);

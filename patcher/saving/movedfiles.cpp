@@ -21,6 +21,8 @@
 #include "zub/post.h"
 #include "zub/qelem.h"
 #include "zub/stringutil.h"
+#include "zub/sysfile.h"
+#include "zub/sysmem.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
@@ -125,6 +127,19 @@ static std::map<symbol*, t_pathid> used_files(_jpatcher* x) {
     return files;
 }
 
+static std::string written_text(const _jpatcher* x, t_pathid folder) {
+    sysfile* file = nullptr;
+    sysmem_handle content = nullptr;
+    if (path_opensysfile(x->filename->name, folder, &file, SYSFILE_READ))
+        return {};
+    std::string text;
+    if (!sysfile_readtohandle(file, &content) && content)
+        text.assign(*content, (size_t)sysmem_handlesize(content));
+    sysmem_freehandle(content);
+    sysfile_close(file);
+    return text;
+}
+
 void patcher_warnofmissing(_jpatcher* x, t_pathid folder, t_pathid before) {
     const Making making(x);
     std::set<std::string> missing;
@@ -140,6 +155,12 @@ void patcher_warnofmissing(_jpatcher* x, t_pathid folder, t_pathid before) {
         return where <= 0 && !(before < 0 && is_found(name.c_str()));
     });
     path_setdefault(folder, 0);
+    if (!missing.empty()) { // what the file names with its folder is found there
+        const std::string text = written_text(x, folder);
+        std::erase_if(missing, [&](const std::string& name) {
+            return text.find('/' + name) != std::string::npos;
+        });
+    }
     struct Walk {
         const _jpatcher* document;
         std::set<symbol*> names;
