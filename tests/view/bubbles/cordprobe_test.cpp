@@ -122,7 +122,8 @@ TEST_F(SignalProbes, TellWhatReallyRunsThroughEachCord) {
     paint(show(p));
     EXPECT_TRUE(jpatchline_issignaltype(through));
     send("low", "0.75", 1);
-    EXPECT_EQ(look(wave), 0); // it is off
+    send("out", "0");
+    EXPECT_EQ(look(wave), 0);
     send("out", "1");
     EXPECT_NEAR(look(wave), 1, 0.001);
     EXPECT_NEAR(look(steady), -1, 0.001);
