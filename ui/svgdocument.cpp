@@ -780,11 +780,19 @@ juce::Path without_specks(const juce::Path& path) {
                                           std::abs(area.getRight()), std::abs(area.getBottom())});
     juce::Path result;
     result.setUsingNonZeroWinding(path.isUsingNonZeroWinding());
-    std::optional<juce::Point<float>> dot; // which stays when there is nothing else
+    // The last line waits: it ends where a speck behind it does. A dot stays when it is alone.
+    std::optional<juce::Point<float>> line, dot;
+    juce::Point<float> start, here;
     bool drawn = false;
+    const auto write_line = [&] {
+        if (line)
+            result.lineTo(*line);
+        line.reset();
+    };
     const auto end = [&] {
         if (dot && !drawn)
             result.lineTo(*dot);
+        write_line();
         dot.reset();
         drawn = false;
     };
@@ -794,20 +802,25 @@ juce::Path without_specks(const juce::Path& path) {
         if (part.elementType == Part::startNewSubPath) {
             end();
             result.startNewSubPath(next);
+            start = here = next;
         } else if (part.elementType == Part::closePath) {
+            if (line && line->getDistanceFrom(start) < speck)
+                line = start;
             end();
             result.closeSubPath();
-        } else if (part.elementType == Part::lineTo &&
-                   result.getCurrentPosition().getDistanceFrom(next) < speck) {
-            dot = next;
+            here = start;
+        } else if (part.elementType == Part::lineTo && here.getDistanceFrom(next) < speck) {
+            (line ? line : dot) = next;
         } else {
+            write_line();
             drawn = true;
             if (part.elementType == Part::lineTo)
-                result.lineTo(next);
+                line = next;
             else if (part.elementType == Part::quadraticTo)
                 result.quadraticTo(next, {part.x2, part.y2});
             else
                 result.cubicTo(next, {part.x2, part.y2}, {part.x3, part.y3});
+            here = line ? next : result.getCurrentPosition();
         }
     }
     end();

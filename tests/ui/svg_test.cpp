@@ -154,6 +154,11 @@ TEST_F(VectorDrawings, LookAsTheirAuthorsMeantThem) {
          "fill='none' stroke='red' stroke-width='8'/>"
          "<path d='M10 10h.01' stroke='blue' stroke-width='4' stroke-linecap='round'/>",
          "none 0000FF none "},
+        {"arcs that end where their line begins", "width='24' height='24'",
+         "<path d='M9 6h6a6 6 0 0 1 6 6v5a1 1 0 0 1 -1 1h-16a1 1 0 0 1 -1 -1v-5a6 6 0 0 1 6 -6' "
+         "transform='translate(3 6)' fill='none' stroke='red' stroke-width='2' "
+         "stroke-linecap='round' stroke-linejoin='round'/>",
+         "none FF0000 FF0000 "},
         {"the arrows of lines", square,
          "<marker id='a' viewBox='0 0 2 2' refX='1' refY='1' markerWidth='3' markerHeight='3' "
          "orient='auto'><path d='M0 0H2V2H0' fill='context-stroke'/></marker>"
