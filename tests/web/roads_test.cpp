@@ -123,11 +123,18 @@ TEST_P(Roads, LeadOnlyWhereThePageMayGo) {
         const char* road;
         const char* click;
     } roads[] = {
-        {"link", "click 1"},     {"script", "click 1"},
-        {"form", "click 1"},     {"frame", "click 1"},
-        {"open", "click 1"},     {"blank", "click 1"},
-        {"link", "click 2"},     {"link", "keydown shift click 1 keyup shift"},
-        {"redirect", "click 1"}, {"redirectedframe", "click 1"},
+        {"link", "click 1"},
+        {"script", "click 1"},
+        {"form", "click 1"},
+        {"frame", "click 1"},
+        {"open", "click 1"},
+        {"blank", "click 1"},
+#ifdef WEBKITVIEWER // the other engine closes such pages, some before they say where they lead
+        {"link", "click 2"},
+        {"link", "keydown shift click 1 keyup shift"},
+#endif
+        {"redirect", "click 1"},
+        {"redirectedframe", "click 1"},
     };
     const auto& row = table[GetParam()];
     const struct {
