@@ -11,6 +11,12 @@ typedef struct shared {
     symbol* name; // null: belongs to one object alone
 } shared;
 
+// The program binds functions and numbers to some names.
+static inline bool shared_isobject(const void* x) {
+    return (uintptr_t)x > 0xffff && !((uintptr_t)x & 7) &&
+           ((const object*)x)->magic == OBJECT_MAGIC;
+}
+
 // Takes `made`, new data for that name, and returns what is shared: that, or older data that has
 // the name already. Main thread, as the others.
 static inline void* shared_join(void* x, symbol* name, void* made) {
@@ -18,7 +24,9 @@ static inline void* shared_join(void* x, symbol* name, void* made) {
     if (!data)
         return NULL;
     symbol* kind = object_classname(data);
-    if (name && (name->thing ? object_classname(name->thing) != kind : name_isprograms(name))) {
+    if (name &&
+        (name->thing ? !shared_isobject(name->thing) || object_classname(name->thing) != kind
+                     : name_isprograms(name))) {
         object_error(x, "%s is the name of something else", name->name);
         name = NULL;
     }

@@ -145,7 +145,7 @@ static jpatchercontroller* document_of(const jpatchercontroller* x, std::string&
     _jpatcher* p = x->patcher;
     for (; !p->path && p->box && p->box->patcher; p = (_jpatcher*)p->box->patcher)
         in.insert(0, std::string(p->box->id->name) + (in.empty() ? "" : "::"));
-    const bool kept = p->path || (!p->box && !p->owner);
+    const bool kept = p->path || (!p->box && !p->owner && !p->noedit); // as the inspector's
     return kept && p->cansave && !patcher_collective(p) && !p->workspacedisabled
                ? (jpatchercontroller*)p->controller
                : nullptr;

@@ -134,7 +134,8 @@ static void look_through(_jpatcher* document, bool all) {
 }
 
 static bool is_open_document(_jpatcher* x) {
-    const bool kept = x->path ? !x->box || x->editedabstraction : !x->box && !x->owner;
+    const bool kept = x->path ? !x->box || x->editedabstraction
+                              : !x->box && !x->owner && !x->noedit; // as the inspector's
     return kept && x->cansave && !x->workspacedisabled && !x->freeing && !patcher_collective(x) &&
            jpatcher_get_firstview(x);
 }

@@ -377,7 +377,7 @@ void step(edits* x) {
     }
     if (document && chance(1)) {
         atom rect[4];
-        const long places[] = {50 + below(100), 50 + below(100), 450 + below(100),
+        const long places[] = {100 + below(100), 100 + below(100), 450 + below(100),
                                450 + below(100)};
         for (size_t i = 0; i < std::size(rect); ++i) // it fits on the screen
             atom_setfloat(&rect[i], (double)places[i]);

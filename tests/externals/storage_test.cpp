@@ -535,6 +535,10 @@ TEST_F(Storage, SharesByName) {
     _jbox* const numbers = object_box("table taken");
     _jbox* const lists = object_box("coll taken");
     EXPECT_EQ(posted(), "taken is the name of something else");
+    "called"_sym->thing = (void*)+[] {}; // as the program keeps functions
+    object_box("coll called");
+    EXPECT_EQ(posted(), "called is the name of something else");
+    "called"_sym->thing = nullptr;
     send(lists, "store a 1; a");
     EXPECT_EQ(sent(), "1: a, 0: int 1");
     object_free(lists);
