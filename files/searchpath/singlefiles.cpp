@@ -40,9 +40,8 @@ static void write() {
     object_free(d);
 }
 
-// A file that isn't there today may come back with its disk: it stays in the list.
-void singlefiles_read() {
-    main_thread_only();
+// With the lock held: another program may have changed the file since.
+static void read() {
     t_pathid folder = 0;
     _dictionary* d = nullptr;
     if (preferences_path(nullptr, 0, &folder) || !path_exists(folder, file_name) ||
@@ -51,15 +50,22 @@ void singlefiles_read() {
     long count = 0;
     atom* atoms = nullptr;
     dictionary_getatoms(d, "files"_sym, &count, &atoms);
-    std::vector<symbol*> read;
+    s_files.clear();
     for (long i = 0; i < count; ++i)
-        read.push_back(atom_getsym(atoms + i));
+        s_files.push_back(atom_getsym(atoms + i));
     object_free(d);
+}
+
+// A file that isn't there today may come back with its disk: it stays in the list.
+void singlefiles_read() {
+    main_thread_only();
+    std::vector<symbol*> known;
     {
         const std::lock_guard hold(s_lock);
-        s_files = read;
+        read();
+        known = s_files;
     }
-    for (const symbol* const name : read) {
+    for (const symbol* const name : known) {
         t_pathid id = 0;
         char file[PATH_NAME_SIZE] = "";
         if (!path_frompathname(name->name, &id, file) && *file)
@@ -70,7 +76,10 @@ void singlefiles_read() {
 void singlefiles_add(const char* pathname) {
     symbol* const name = conformed(pathname);
     const std::lock_guard hold(s_lock);
-    if (!name || std::find(s_files.begin(), s_files.end(), name) != s_files.end())
+    if (!name)
+        return;
+    read();
+    if (std::find(s_files.begin(), s_files.end(), name) != s_files.end())
         return;
     s_files.push_back(name);
     if (s_files.size() > most)
@@ -81,6 +90,7 @@ void singlefiles_add(const char* pathname) {
 void singlefiles_remove(const char* pathname) {
     symbol* const name = conformed(pathname);
     const std::lock_guard hold(s_lock);
+    read();
     const auto place = std::find(s_files.begin(), s_files.end(), name);
     if (place == s_files.end())
         return;

@@ -1,5 +1,7 @@
 #include "files/searchpath/pathslots.h"
 #include "files/searchpath/searchpath.h"
+#include "files/searchpath/singlefiles.h"
+#include "files/userfolders/preferencefolder.h"
 #include "kernel/upcalls.h"
 #include "tests/files/support/search.h"
 #include "tests/support/atoms.h"
@@ -10,6 +12,8 @@
 #include "zub/symbol.h"
 
 #include <chrono>
+#include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <utility>
 
@@ -374,6 +378,23 @@ TEST_F(SearchPath, TakesSingleFilesFromFoldersThatAreNotSearched) {
     EXPECT_EQ(path_removefile(loose), -1);
     EXPECT_EQ(found("one", {"JSON"}), "(none)");
     EXPECT_EQ(path_removefile(inside), -1);
+}
+
+// Two programs run, and each saves a file of its own.
+TEST_F(SearchPath, KeepsTheSingleFilesOfAnotherProgram) {
+    t_pathid settings = 0;
+    char list[PATH_NAME_SIZE];
+    ASSERT_EQ(preferences_path(nullptr, 1, &settings), 0);
+    singlefiles_add("/works/mine.zubpat");
+    ASSERT_EQ(path_topathname(settings, "singlefiles.json", list), 0);
+    const std::filesystem::path file = list[0] == '/' ? list : strchr(list, '/');
+    std::ofstream(file) << R"({"files": ["/works/mine.zubpat", "/works/theirs.zubpat"]})";
+    singlefiles_add("/works/next.zubpat");
+    std::ifstream in(file);
+    const std::string now{std::istreambuf_iterator<char>(in), {}};
+    for (const char* each : {"mine", "theirs", "next"})
+        EXPECT_NE(now.find(each), std::string::npos) << now;
+    std::filesystem::remove(file);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
