@@ -147,7 +147,8 @@ static Sequence in_ticks(const Sequence& track, const TempoMap& tempos) {
     for (auto* each : result) {
         const double ticks = tempos.ticksAt(each->message.getTimeStamp());
         before = ticks > 0 ? std::min({ticks, latest, before + longest_pause}) : 0;
-        each->message = in_file(each->message.withTimeStamp(before));
+        const MidiMessage message = in_file(each->message.withTimeStamp(before));
+        each->message = message; // moved, it would leak the old one
     }
     return result;
 }

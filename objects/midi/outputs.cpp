@@ -129,6 +129,13 @@ static void set_channel(channeloutput* x, long n) {
         find_port_by_channel(&x->common);
 }
 
+// Notes in a port of the host's are the host's to end.
+static void remember_note(const midicommon* x, _midiportinfo* port, long status, long number,
+                          long value) {
+    if (!x->context)
+        sysmidi_sentfor(x, port, status, number, value);
+}
+
 static void channeloutput_int(channeloutput* x, long value) {
     midicommon& common = x->common;
     if (!common.enabled)
@@ -141,7 +148,7 @@ static void channeloutput_int(channeloutput* x, long value) {
     const int16_t data = x->data, sent = clip(std::max(value, 0L) - x->kind->first);
     const int16_t first = x->datafirst ? data : sent, second = x->datafirst ? sent : data;
     sysmidi_sendbytes(port, x->count, x->status, first, x->count < 3 ? 0 : second);
-    sysmidi_sentfor(x, port, x->status, first, second);
+    remember_note(&common, port, x->status, first, second);
 }
 
 static void channeloutput_float(channeloutput* x, double value) {
@@ -256,7 +263,7 @@ static void follow_byte(byteoutput* x, _midiportinfo* port, uint8_t byte) {
         x->first = byte;
     } else {
         x->count = 0;
-        sysmidi_sentfor(x, port, x->status, x->first, byte);
+        remember_note(&x->common, port, x->status, x->first, byte);
     }
 }
 
