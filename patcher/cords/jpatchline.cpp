@@ -2,6 +2,7 @@
 
 #include "kernel/checks.h"
 #include "kernel/messaging/sends.h"
+#include "kernel/object/header.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
@@ -57,7 +58,8 @@ static void tell_objects(_jpatchline* line, long type) {
 // "outerlinecut" (the cord, their outlet, inlet or, for the first inlet, themselves). They change
 // nothing yet.
 static void tell_beyond(_jpatchline* line, void* port, std::vector<void*>& visited) {
-    if (!port || std::find(visited.begin(), visited.end(), port) != visited.end())
+    // Who was joined without a cord may have been freed without a word.
+    if (!header_alive(port) || std::find(visited.begin(), visited.end(), port) != visited.end())
         return;
     visited.push_back(port);
     const outlet* const inwards = is_inlet(port) ? ((inlet*)port)->chained : nullptr;
