@@ -191,7 +191,8 @@ static long number_in(std::string_view id, std::string_view start) {
     long number = 0;
     const bool found =
         !id.empty() && id[0] != '0' && std::from_chars(id.data(), end, number).ptr == end;
-    return found ? number : 0;
+    constexpr long most = 1L << 62; // more can follow
+    return found && number < most ? number : 0;
 }
 
 void jpatcher_unlinkbox(void* patcher, void* box) {

@@ -368,6 +368,7 @@ juce::Path Writer::outlineOf(const XmlElement& from, Surroundings around) {
     drawing.setAttribute("width", around.width);
     drawing.setAttribute("height", around.height);
     around.clipping = true;
+    around.text = nullptr; // it would keep parts of this drawing
     writeElement(from, drawing, around);
     if (XmlElement* const element = drawing.getFirstChildElement())
         element->removeAttribute("transform");

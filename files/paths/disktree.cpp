@@ -113,7 +113,7 @@ static std::string behind_links(std::string path) {
     return path;
 }
 
-void (*g_file_saved)(const char* path) = [](const char*) {};
+std::atomic<void (*)(const char*)> g_file_saved{[](const char*) {}};
 
 long disk_replacecontent(const std::string& path, const std::function<long(int)>& write) {
     const std::string target = behind_links(path);
@@ -147,7 +147,7 @@ long disk_replacecontent(const std::string& path, const std::function<long(int)>
     if (code)
         unlink(beside.c_str());
     else
-        g_file_saved(path.c_str());
+        g_file_saved.load()(path.c_str());
     return code;
 }
 

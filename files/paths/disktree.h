@@ -5,6 +5,7 @@
 // themselves, never what they lead to. Results are 0 or an error code.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <string>
 
@@ -18,7 +19,7 @@ std::string disk_besidename(const std::string& path);
 long disk_replacecontent(const std::string& path, const std::function<long(int)>& write);
 
 // Hears of files that the program made or wrote anew, by their paths on disk. Any thread.
-extern void (*g_file_saved)(const char* path);
+extern std::atomic<void (*)(const char* path)> g_file_saved;
 
 // Copies or moves one item, a folder with all it holds. A file replaces one of that name.
 long disk_copyitem(const std::string& from, const std::string& to);

@@ -79,7 +79,7 @@ long path_createsysfile(const char* name, t_pathid id, uint32_t type, sysfile** 
             return (long)DISK_READ_ONLY;
         const long code = pathobject_createfile(folder, leaf, file, type);
         if (!code)
-            g_file_saved(pathobject_itempath(folder, leaf).c_str());
+            g_file_saved.load()(pathobject_itempath(folder, leaf).c_str());
         return code;
     });
 }

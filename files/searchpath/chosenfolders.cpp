@@ -161,7 +161,7 @@ static std::vector<slot> slots_to_write() {
     s_seen = &all;
     const long missing = textpreferences_read(SLOT_FILE, 0, 0);
     s_seen = nullptr;
-    if (missing)
+    if (missing || all.empty()) // or it can't be read
         return s_slots;
     for (size_t i = FIRST_USER_SLOT - 1; i < std::max(s_slots.size(), s_known.size()); ++i) {
         const slot now = slot_in(s_slots, i), before = slot_in(s_known, i);

@@ -273,6 +273,7 @@ void project_ask_objects(_project* x) {
         if (project_spec_ispatcher(item))
             patchers.push_back(item->name);
     std::set<std::string> asked;
+    const t_pathid before = path_getdefault(); // loading changes it
     for (symbol* name : patchers) {
         dataspec* item = nullptr;
         char file[PATH_NAME_SIZE];
@@ -290,6 +291,7 @@ void project_ask_objects(_project* x) {
         object_free(patcher);
         loadbang_resume();
     }
+    path_restoredefault(before);
 }
 
 void project_find_dependencies(_project* x, symbol* name) {

@@ -127,7 +127,6 @@ void take_edits(_jpatcher* x, _dictionary* d) {
 }
 
 static void edits_take(const Traveller& x, _dictionary* d) {
-    const Passage inner(Road::cut);
     if (has_file(x))
         save_edits(x.own, d);
 }
@@ -376,7 +375,7 @@ Owned<_dictionary> passage_pack(_jbox* box) {
 }
 
 // Most boxes have nothing more than their record: they share an empty dictionary.
-static Owned<_dictionary> s_spare;
+static auto& s_spare = *new Owned<_dictionary>; // outlives all that frees
 
 void passage_take(_jbox* box, _dictionary* record) {
     if (Passage::road() == Road::file || !jbox_get_object(box))

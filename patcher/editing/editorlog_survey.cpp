@@ -88,14 +88,14 @@ static std::vector<BoxName> boxes_in(_jpatcher* document) {
     return all;
 }
 
-static void look_at(Survey& survey, const BoxName& name, double now) {
+static void look_at(Survey& survey, const BoxName& name, double now, bool all) {
     _jpatcher* const x = jpatcher_frompatcherid(name.patcher);
     _jbox* const box = x && name.box != ps_ ? jpatcher_getboxfromid(x, name.box) : nullptr;
     if (!x || (!box && name.box != ps_))
         return;
     const auto before = survey.known.find(name);
     const bool known = before != survey.known.end();
-    if (known && now < before->second.next)
+    if (known && !all && now < before->second.next)
         return;
     const size_t sum = sum_of(x, box);
     const double cost = systimer_gettime() - now;
@@ -123,7 +123,7 @@ static void look_through(_jpatcher* document, bool all) {
          now = systimer_gettime()) {
         const BoxName next = survey.round.back();
         survey.round.pop_back();
-        look_at(survey, next, now);
+        look_at(survey, next, now, all);
     }
     if (!survey.round.empty()) {
         g_boxes_redrawn = true; // the round goes on

@@ -231,7 +231,7 @@ static bool encode(jed* x, const char* text, long length, sysmem_handle* encoded
     char* converted = nullptr;
     long size = 0;
     *encoded = nullptr;
-    if (!x->encoding)
+    if (!x->encoding || !length)
         return true;
     if (!charset_convert(ps_utf_8, text, length, x->encoding, &converted, &size) && converted &&
         (*encoded = sysmem_newhandle((uint64_t)size))) {

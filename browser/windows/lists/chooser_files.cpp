@@ -82,7 +82,7 @@ public:
             const bool inner = each.folder || linked.there;
             if (passes(x, name) && hasType(folder, name, inner))
                 found.push_back(way + name);
-            if (inner && x->depth > 0 && (*name != '.' || x->showdotfiles))
+            if (inner && x->depth > level && (*name != '.' || x->showdotfiles))
                 add(each.link ? linked : listedfolder(folder.pathof(each)), way + name + "/",
                     level + 1);
         }
