@@ -37,9 +37,9 @@ TEST_F(Originals, StayAsTheyWereInstalled) {
         if (file)
             sysfile_close(file);
     }
-    EXPECT_EQ(
-        writefromhandle("a song.zubpat", id("place/share/doc/zub/examples"), sysmem_newhandle(3)),
-        1);
+    const sysmem_handle text = sysmem_newhandle(3);
+    EXPECT_EQ(writefromhandle("a song.zubpat", id("place/share/doc/zub/examples"), text), 1);
+    sysmem_freehandle(text);
     EXPECT_EQ(read("place/" + listed), "ours");
 }
 
