@@ -142,10 +142,11 @@ static bool shows_unkept(const _jpatcher* patcher) {
 
 // Files name objects of this patcher only.
 bool leaves_controls_out(jpreset* x, const presetcontent& content) {
-    if (std::any_of(content.messages.begin(), content.messages.end(),
-                    [=](const presetmessage& each) {
-                        return patcher_around(each.target->object) != x->box.patcher;
-                    }))
+    const void* const own = x->box.patcher;
+    if (std::any_of(content.messages.begin(), content.messages.end(), [=](const presetmessage& m) {
+            const void* const around = patcher_around(m.target->object);
+            return around && around != own;
+        }))
         return true;
     if (jbox_io_isconnected(&x->box, 0, 1))
         return false;

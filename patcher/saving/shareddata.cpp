@@ -101,8 +101,8 @@ static bool holds_any(_dictionary* d) {
 static std::string notice_text(const Data& data) {
     char text[1024];
     snprintf(text, sizeof text,
-             format_tr("%s %s: another file that is open has other data of this name. Those of "
-                       "this file stay in it until you edit them here."),
+             format_tr("%s %s shows the data of another open file. This file keeps its own until "
+                       "they are edited here."),
              data.first->name, data.second->name);
     return text;
 }

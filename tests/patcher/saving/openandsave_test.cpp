@@ -174,7 +174,7 @@ TEST_F(OpenAndSave, KeepDataThatAnotherOpenFileHasUnderTheirName) {
         EXPECT_EQ(jpatcher_saveto(p, nullptr, "saved.zubpat", id(), 0), 0);
         return read("saved.zubpat");
     };
-    const std::string notice = "another file that is open has other data of this name";
+    const std::string notice = "shows the data of another open file";
     for (const auto& c : cases) {
         SCOPED_TRACE(c.box);
         const auto with = [&](const std::string& data) {
