@@ -10,7 +10,6 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
-#include "patcher/saving/patcherproject.h"
 #include "patcher/saving/savedsettings.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "zub/class.h"
@@ -134,9 +133,7 @@ static void look_through(_jpatcher* document, bool all) {
 }
 
 static bool is_open_document(_jpatcher* x) {
-    const bool kept = x->path ? !x->box || x->editedabstraction
-                              : !x->box && !x->owner && !x->noedit; // as the inspector's
-    return kept && x->cansave && !x->workspacedisabled && !x->freeing && !patcher_collective(x) &&
+    return editorlog_covers(x) && (!x->box || x->editedabstraction) && !x->freeing &&
            jpatcher_get_firstview(x);
 }
 

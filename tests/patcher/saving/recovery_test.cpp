@@ -453,47 +453,94 @@ TEST_F(PatcherWorkspace, DropsTheLogOfASavedFileThoughObjectsChangeItWhileItOpen
     posted();
 }
 
-// As the next start does.
-TEST_F(PatcherWorkspace, FindsTheFileThatGotAnotherNameSinceTheCrash) {
-    t_pathid settings = 0, logs = 0;
-    ASSERT_EQ(preferences_path(nullptr, 1, &settings), 0);
-    ASSERT_EQ(preferences_subpath("Recovered Edits", settings, 1, &logs), 0);
-    g_editorlogs_folder = logs;
+// As the next start does, after a crash while a document was open and a file got another name.
+class PatcherRestart : public PatcherWorkspace {
+protected:
+    void SetUp() override {
+        PatcherWorkspace::SetUp();
+        t_pathid settings = 0, logs = 0;
+        ASSERT_EQ(preferences_path(nullptr, 1, &settings), 0);
+        ASSERT_EQ(preferences_subpath("Recovered Edits", settings, 1, &logs), 0);
+        g_editorlogs_folder = logs;
+    }
+    void TearDown() override {
+        rescue_end();
+        posted();
+        PatcherWorkspace::TearDown();
+    }
+    // What was asked.
+    std::string restart(_jpatcher* crashed, const char* file, const char* newname) {
+        editorlog_writeall();
+        jpatcher_getzubworkspacedata(crashed, data);
+        _dictionary* const list = new_record();
+        atom record;
+        atom_setobj(&record, dictionary_clone(data));
+        add_records(list, "patchers"_sym, 1, &record);
+        EXPECT_EQ(dictionary_write(list, "session-0.list", g_editorlogs_folder), 0);
+        object_free(list);
+        char place[PATH_NAME_SIZE];
+        path_toabsolutesystempath(g_editorlogs_folder, "session-0.lock", place);
+        std::ofstream{place};
+        std::filesystem::rename(folder / file, folder / newname);
+
+        static std::string asked;
+        asked = "";
+        const KeptDesktop desktop;
+        g_desktop.advise = [](void*, const char*, const char* explanation, const char*, const char*,
+                              const char*, long, long, long) -> long {
+            asked += explanation;
+            return ADVISE_FIRST;
+        };
+        before = documents();
+        rescue_begin();
+        return asked;
+    }
+
+    std::vector<_jpatcher*> before;
+};
+
+TEST_F(PatcherRestart, FindsTheFileThatGotAnotherName) {
     auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
     show(crashed);
     move(crashed, "a", 100);
-    editorlog_writeall();
-    jpatcher_getzubworkspacedata(crashed, data);
-    _dictionary* const list = new_record();
-    atom record;
-    atom_setobj(&record, dictionary_clone(data));
-    add_records(list, "patchers"_sym, 1, &record);
-    ASSERT_EQ(dictionary_write(list, "session-0.list", logs), 0);
-    object_free(list);
-    char place[PATH_NAME_SIZE];
-    path_toabsolutesystempath(logs, "session-0.lock", place);
-    std::ofstream{place};
-    const std::string file = folder;
-    std::filesystem::rename(file + "/song.zubpat", file + "/tune.zubpat");
-
-    static std::string asked;
-    const KeptDesktop desktop;
-    g_desktop.advise = [](void*, const char*, const char* explanation, const char*, const char*,
-                          const char*, long, long, long) -> long {
-        asked += explanation;
-        return ADVISE_FIRST;
-    };
-    const auto before = documents();
-    rescue_begin();
-    EXPECT_EQ(asked, "There were unsaved edits in: tune.zubpat");
+    EXPECT_EQ(restart(crashed, "song.zubpat", "tune.zubpat"),
+              "There were unsaved edits in: tune.zubpat");
     _jpatcher* const x = opened_beside(before);
     ASSERT_TRUE(x);
     EXPECT_EQ(x->filename, "tune.zubpat"_sym);
     EXPECT_EQ(left(x, "a"), 100);
-    object_free(x);
-    object_free(crashed);
-    rescue_end();
-    posted();
+}
+
+// The box that showed it can't, or is gone with the patcher around it.
+TEST_F(PatcherRestart, BringsBackWhatWasEditedInABoxThatDoesNotFindIt) {
+    const struct {
+        const char *renamed, *asked, *opened;
+    } cases[] = {{"verse.zubpat", "There were unsaved edits in: other.zubpat", "other.zubpat"},
+                 {"tune.zubpat", "There were unsaved edits in: verse.zubpat", "verse.zubpat"}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.renamed);
+        write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "testbox", "id": "c", "patching_rect": [20, 20, 50, 20]}}]}})");
+        write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "p", "text": "verse"}}]}})");
+        auto* const crashed = (_jpatcher*)fileload("tune.zubpat", id());
+        show(crashed);
+        object_method(inside(crashed), "allowmod"_sym);
+        move(inside(crashed), "c", 90);
+        EXPECT_EQ(restart(crashed, each.renamed, "other.zubpat"), each.asked);
+        _jpatcher* found = nullptr;
+        for (_jpatcher* const x : documents())
+            if (x->filename == gensym(each.opened))
+                found = x;
+        ASSERT_TRUE(found);
+        EXPECT_EQ(left(found, "c"), 90);
+        EXPECT_TRUE(jpatcher_getdirty(found));
+        rescue_end();
+        dictionary_clear(data);
+        while (_jpatcher* const x = opened_beside(others))
+            object_free(x);
+        std::filesystem::remove(folder / "other.zubpat");
+    }
 }
 
 TEST_F(PatcherWorkspace, KeepsEditsThatCouldNotBeSaved) {
