@@ -74,6 +74,16 @@ protected:
                 return x;
         return nullptr;
     }
+    // Its box "p" shows another file.
+    _jpatcher* open_tune() {
+        write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "testbox", "id": "c", "patching_rect": [20, 20, 50, 20]}}]}})");
+        write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "p", "text": "verse"}}]}})");
+        auto* const x = (_jpatcher*)fileload("tune.zubpat", id());
+        show(x);
+        return x;
+    }
     static _jpatcher* inside(_jpatcher* x) {
         return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(x, "p"_sym));
     }
@@ -318,12 +328,7 @@ TEST_F(PatcherWorkspace, FindsFilesOfItsProjectForNewBoxes) {
 // A copy of the whole patcher, as after changes that no step tells, takes the place of what the box
 // around it read from the file.
 TEST_F(PatcherWorkspace, BringsBackWhatNoStepTellsInsidePatchersWithFiles) {
-    write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
-        {"box": {"zubclass": "testbox", "id": "c", "patching_rect": [20, 20, 50, 20]}}]}})");
-    write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
-        {"box": {"zubclass": "newobj", "id": "p", "text": "verse"}}]}})");
-    auto* const crashed = (_jpatcher*)fileload("tune.zubpat", id());
-    show(crashed);
+    _jpatcher* const crashed = open_tune();
     _jpatcher* const verse = inside(crashed);
     ASSERT_TRUE(verse && verse->path);
     object_method(verse, "allowmod"_sym);
@@ -519,12 +524,7 @@ TEST_F(PatcherRestart, BringsBackWhatWasEditedInABoxThatDoesNotFindIt) {
                  {"tune.zubpat", "There were unsaved edits in: verse.zubpat", "verse.zubpat"}};
     for (const auto& each : cases) {
         SCOPED_TRACE(each.renamed);
-        write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
-            {"box": {"zubclass": "testbox", "id": "c", "patching_rect": [20, 20, 50, 20]}}]}})");
-        write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
-            {"box": {"zubclass": "newobj", "id": "p", "text": "verse"}}]}})");
-        auto* const crashed = (_jpatcher*)fileload("tune.zubpat", id());
-        show(crashed);
+        _jpatcher* const crashed = open_tune();
         object_method(inside(crashed), "allowmod"_sym);
         move(inside(crashed), "c", 90);
         EXPECT_EQ(restart(crashed, each.renamed, "other.zubpat"), each.asked);
