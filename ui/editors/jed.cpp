@@ -393,6 +393,7 @@ void* jed_new(void* owner, long flags) {
     x->stamp = {};
     x->rect = {0, 0, 640, 480};
     x->lineends = TEXT_LF;
+    x->encoding = "utf-8"_sym;
     x->syntax = find_syntax(x);
     x->errors = linklist_new();
     x->fontname = jed_getdefaultfontname();

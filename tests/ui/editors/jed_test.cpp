@@ -85,7 +85,7 @@ protected:
 
 } // namespace
 
-TEST_F(TextWindows, OpenFilesInTheirEncodingsAndSaveThemAsUnicode) {
+TEST_F(TextWindows, OpenAndSaveFilesInTheirEncodings) {
     if (!runs_on_display())
         return;
     using namespace std::string_literals;
@@ -95,10 +95,11 @@ TEST_F(TextWindows, OpenFilesInTheirEncodingsAndSaveThemAsUnicode) {
         std::string file, text, saved;
     } cases[] = {
         {"unix.txt", "caf\xc3\xa9\nb\n", "caf\xc3\xa9\nb\n", "caf\xc3\xa9\nb\n!"},
-        {"marked.txt", "\xef\xbb\xbf\x61", "a", "a!"},
+        {"marked.txt", "\xef\xbb\xbf\x61", "a", "\xef\xbb\xbf\x61!"},
         {"windows.txt", "a\r\nb\r\n", "a\nb\n", "a\r\nb\r\n!"},
-        {"old.txt", "caf\x8e\rb", "caf\xc3\xa9\nb", "caf\xc3\xa9\rb!"},
-        {"wide.txt", "\xff\xfe\x61\0\r\0\n\0\x62\0"s, "a\nb", "a\r\nb!"},
+        {"old.txt", "caf\x8e\rb", "caf\xc3\xa9\nb", "caf\x8e\rb!"},
+        {"wide.txt", "\xff\xfe\x61\0\r\0\n\0\x62\0"s, "a\nb", "\xff\xfe\x61\0\r\0\n\0\x62\0!\0"s},
+        {"big.txt", "\xfe\xff\0\x61\0\n\0\x62"s, "a\nb", "\xfe\xff\0\x61\0\n\0\x62\0!"s},
         {"empty.txt", "", "", "!"},
         {"long.txt", line + "\r\nb", line + "\nb", line + "\r\nb!"},
     };
@@ -127,6 +128,34 @@ TEST_F(TextWindows, OpenFilesInTheirEncodingsAndSaveThemAsUnicode) {
         EXPECT_NE(posted(), "");
     }
     EXPECT_EQ(jwind_getcount(), 0);
+}
+
+TEST_F(TextWindows, AskBeforeTheyGiveAFileAnotherEncoding) {
+    if (!runs_on_display())
+        return;
+    std::string every;
+    for (int letter = 0x80; letter <= 0xff; ++letter)
+        every += (char)letter;
+    write("old.txt", every);
+    jed* const x = open("old.txt");
+    ASSERT_NE(x, nullptr);
+    type(x, "a");
+    EXPECT_EQ(jwind_save(x->window), 0);
+    EXPECT_EQ(read("old.txt"), "a" + every);
+
+    type(x, "\xe6\xbc\xa2");
+    s_asked.clear();
+    s_button = "Cancel";
+    s_savedialogs = 0;
+    EXPECT_EQ(jwind_save(x->window), -1);
+    EXPECT_EQ(s_asked, "Save the text as UTF-8?"); // and nothing else
+    EXPECT_EQ(s_savedialogs, 0);
+    EXPECT_EQ(read("old.txt"), "a" + every);
+    EXPECT_EQ(x->dirty, 1);
+    s_button = "Save";
+    EXPECT_EQ(jwind_save(x->window), 0);
+    EXPECT_EQ(read("old.txt"), text(x));
+    posted();
 }
 
 TEST_F(TextWindows, ShowOldPatchersUnlessTheyAreProtected) {
