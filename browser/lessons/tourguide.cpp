@@ -2,6 +2,7 @@
 // there.
 #include "browser/lessons/tour.h"
 #include "browser/windows/newbox.h"
+#include "graphics/themecolor.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "patcher/cords/jpatchline.h"
@@ -451,7 +452,7 @@ static void* tourguide_new(symbol* name) {
     x->height = 600;
     x->locked = 1;
     x->overlaycolor = {0, 0, 0, 0.4};
-    x->bgcolor = {0.33, 0.33, 0.31, 1};
+    x->bgcolor = theme_color("locked_bgcolor"_sym);
     tourguide_read(x);
     return x;
 }
