@@ -1,6 +1,7 @@
 #include "app/settings/preferences.h"
 #include "files/paths/writingthread.h"
 #include "files/userfolders/preferencefolder.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/projects/records.h"
@@ -20,6 +21,7 @@
 #include "tests/support/objects.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/dictionary.h"
 #include "zub/loader.h"
@@ -323,6 +325,40 @@ TEST_F(PatcherWorkspace, FindsFilesOfItsProjectForNewBoxes) {
     object_free(pasted);
     EXPECT_TRUE(has_voice(crashed)) << posted();
     project_free_open();
+}
+
+// Messages choose a file for a player, or a port: its text stays the same.
+struct chooser {
+    object ob;
+    symbol* chosen;
+};
+
+TEST_F(PatcherWorkspace, BringsBackWhatObjectsKeepBesidesTheirText) {
+    static zubclass* s_class = nullptr;
+    if (!s_class) {
+        s_class = class_new(
+            "chooser", (method) + [] { return object_alloc(s_class); }, nullptr, sizeof(chooser),
+            nullptr, 0);
+        class_addrow(s_class, {.name = "chosen",
+                               .type = "symbol",
+                               .offset = offsetof(chooser, chosen),
+                               .marks = "save"});
+        class_register("box"_sym, s_class);
+    }
+    write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "p", "text": "chooser"}}]}})");
+    auto* const crashed = (_jpatcher*)fileload("tune.zubpat", id());
+    show(crashed);
+    editorlog_writeall();
+    object_attr_setsym(inside(crashed), "chosen"_sym, "a.wav"_sym);
+    editorlog_writeall();
+    jpatcher_getzubworkspacedata(crashed, data);
+    const auto before = documents();
+    jpatcher_restorefromzubworkspace(data, 1);
+    _jpatcher* const x = opened_beside(before);
+    ASSERT_TRUE(x);
+    EXPECT_EQ(object_attr_getsym(inside(x), "chosen"_sym), "a.wav"_sym);
+    posted();
 }
 
 // A copy of the whole patcher, as after changes that no step tells, takes the place of what the box
