@@ -387,9 +387,9 @@ void step(edits* x) {
         write_down(document);
     } else if (document) {
         edit(edited);
+        write_down(document); // before its file holds it
         if (chance(1) && document->path)
             jpatcher_saveto(document, nullptr, document->filename->name, document->path, 0);
-        write_down(document);
     }
 }
 
