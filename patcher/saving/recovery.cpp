@@ -465,8 +465,9 @@ _dictionary* taken_out(_dictionary* entry) {
     return record;
 }
 
-// Files may have another name by now, or none. An abstraction comes back in its box only when that
-// finds it, and waits with the document around it only when both have gone.
+// Files may have another name by now, or none. An abstraction that was edited in its box comes back
+// there, which may find it in another folder, but not under another name, nor without the document
+// around it.
 void find_files(const Session& session) {
     void* list = nullptr;
     if (session.list)
@@ -483,14 +484,15 @@ void find_files(const Session& session) {
             const bool within = std::string_view(key->name).starts_with(taken);
             if (!record)
                 continue;
-            if (!within && lacks_file(record) == gone) {
+            const bool lacks = lacks_file(record);
+            if (lacks)
+                find_renamed(record);
+            if (!within && (lacks ? lacks_file(record) : !gone)) {
                 object_free(record);
                 continue;
             }
             if (!within)
                 taken = std::string(key->name) + "::";
-            if (lacks_file(record))
-                find_renamed(record);
             dictionary_deleteentry(inner, key);
             atom added;
             atom_setobj(&added, record);
