@@ -223,6 +223,7 @@ static void tourguide_loadpatcher(_tourguide* x, symbol* name, const symbol* sub
     if (!jpatcher_is_patcher(loaded))
         return;
     object_follow(x, x->loaded, loaded);
+    object_attr_setchar(loaded, "workspacedisabled"_sym, 1); // it belongs to the tour's window
     x->stoppatcher = *subpatcher->name ? find_subpatcher(loaded, subpatcher) : (object*)loaded;
     color_background(x, transparent);
     object_obex_storeflags(x->stoppatcher, guide_key(), x, KFLAG_REF);
@@ -291,7 +292,8 @@ static void leave_window(const _tourguide* x) {
 }
 
 static void tourguide_makepatcher(_tourguide* x) {
-    _dictionary* const d = dictionary_sprintf("@presentation 0 @toolbarid patcher");
+    _dictionary* const d =
+        dictionary_sprintf("@presentation 0 @workspacedisabled 1 @toolbarid patcher");
     _rect screen{};
     jmonitor_getdisplayrect(1, 0, &screen);
     const auto width = (double)x->width, height = (double)x->height;
