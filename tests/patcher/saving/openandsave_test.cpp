@@ -213,6 +213,23 @@ TEST_F(OpenAndSave, KeepDataThatAnotherOpenFileHasUnderTheirName) {
     }
 }
 
+// One of them holds the data for all, whichever comes first and whatever else is open.
+TEST_F(OpenAndSave, KeepTheDataOfSeveralBoxes) {
+    const std::string with = object("table curve") + R"(, "numbers": [1, 2])";
+    for (const std::string& other : {std::string(), std::string("[1, 2]"), std::string("[3]")}) {
+        _jpatcher* const beside =
+            other.empty() ? nullptr
+                          : open(patcher({object("table curve") + ", \"numbers\": " + other}, {}));
+        for (const auto& boxes :
+             {std::vector{with, object("table curve")}, std::vector{object("table curve"), with}})
+            EXPECT_NE(saved(patcher(boxes, {})).find("\"numbers\" : [ 1, 2 ]"), std::string::npos)
+                << other;
+        if (beside)
+            object_free(beside);
+    }
+    posted();
+}
+
 // Whatever comes first, in the file or on the screen.
 TEST_F(OpenAndSave, ShowTheirOwnDataWhereAPatcherInsideHasOthers) {
     write("part.zubpat", patcher({object("coll words") + R"(, "rows": [1, 1, "inner"])"}, {}));
