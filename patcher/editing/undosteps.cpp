@@ -174,6 +174,7 @@ long jpatchercontroller_canceltransaction(void* controller, long undo) {
         return KERR_GENERIC;
     if (--x->depth > 0)
         return KERR_NONE;
+    const EditedPatcher kept(x->patcher);
     if (undo) {
         x->corners->record(x);
         x->ports->record(x);
