@@ -138,6 +138,10 @@ static void edits_give(const Traveller& x, _dictionary* d) {
 
 // --- What the patcher around keeps of the parameters in a file
 
+static void* hub_around(const Traveller& x) {
+    return parameter_get_hub_for_patcher(jpatcher_get_hubholder(x.box->patcher), 0);
+}
+
 static void parameters_take(const Traveller& x, _dictionary* d) {
     if (has_file(x))
         if (void* const hub = parameter_get_hub_for_patcher(jpatcher_get_hubholder(x.own), 0))
@@ -148,6 +152,18 @@ static void parameters_give(const Traveller& x, _dictionary* d) {
     if (x.own && dictionary_hasentry(d, "##parameters##"_sym))
         object_method(parameter_get_hub_for_patcher(jpatcher_get_hubholder(x.own), 1),
                       "takekept"_sym, x.own, d);
+}
+
+// --- What controllers and keys set it. On other roads they wait for it, or undo brings them back.
+
+static void mappings_take(const Traveller& x, _dictionary* d) {
+    if (void* const hub = Passage::road() == Road::cut ? hub_around(x) : nullptr)
+        object_method(hub, "appendmappings"_sym, x.held, d);
+}
+
+static void mappings_give(const Traveller& x, _dictionary* d) {
+    if (void* const hub = dictionary_hasentry(d, "##mappings##"_sym) ? hub_around(x) : nullptr)
+        object_method(hub, "takemappings"_sym, x.held, d);
 }
 
 // --- What it plays, counts and was told
@@ -345,6 +361,7 @@ static constexpr struct Kind {
     {Road::cut, edits_take, edits_give, nullptr},
     {Road::cut, parts_take, parts_prepare, parts_goon},
     {Road::cut, typing_take, nullptr, typing_give},
+    {Road::cut, mappings_take, nullptr, mappings_give},
     {Road::reread, play_take, nullptr, play_give},
     {Road::reread, shown_take, nullptr, shown_give},
     {Road::reread, history_take, nullptr, history_give},

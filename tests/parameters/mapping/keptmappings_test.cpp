@@ -77,6 +77,23 @@ TEST_F(KeptMappings, ComeBackWithWhatUndoBringsBack) {
     }
 }
 
+TEST_F(KeptMappings, GoWithABoxThatIsCutAndPasted) {
+    const std::string before = maps();
+    send("cut", {object_atom(b)});
+    run_queue();
+    EXPECT_NE(maps(), before);
+    jpatchercontroller_paste(controller);
+    run_queue();
+    EXPECT_EQ(maps(), before);
+    jpatchercontroller_paste(controller); // one more: another parameter
+    run_queue();
+    EXPECT_EQ(maps(), before);
+    for (int steps = 3; steps--;)
+        jpatchercontroller_undo(controller);
+    run_queue();
+    EXPECT_EQ(maps(), before);
+}
+
 // Whoever pastes the text of a whole patcher adds it to the document.
 TEST_F(KeptMappings, ArePastedBesideThoseThatAreThere) {
     const std::string before = maps(), old = saved(p);
