@@ -21,6 +21,7 @@ typedef struct rows {
     uint64_t shift;
     change changed; // the colls are told
     contents* open; // of the coll whose editor is open
+    bool told;      // messages have changed them since they were read
 } rows;
 
 typedef struct coll {
@@ -203,6 +204,11 @@ static atombuf* rows_copy(rows* x) {
 
 // --- Messages
 
+static void rows_told(rows* x) {
+    x->told = true;
+    change_note(&x->changed);
+}
+
 // The rows were changed, by this coll or by another.
 static void coll_notify(coll* x, symbol* name, symbol* message, void* sender, void* data) {
     if (sender == x->rows && message == common_sym(modified))
@@ -216,7 +222,7 @@ static void coll_store(coll* x, symbol* selector, long argc, atom* argv) {
     bool stored = rows_store(x->rows, argv, argc - 1, argv + 1);
     systhread_mutex_unlock(x->rows->data.lock);
     if (stored)
-        change_note(&x->rows->changed);
+        rows_told(x->rows);
     else
         object_error(x, "out of memory");
 }
@@ -228,14 +234,14 @@ static void coll_remove(coll* x, symbol* selector, long argc, atom* argv) {
     bool removed = rows_remove(x->rows, argv);
     systhread_mutex_unlock(x->rows->data.lock);
     if (removed)
-        change_note(&x->rows->changed);
+        rows_told(x->rows);
 }
 
 static void coll_clear(coll* x) {
     systhread_mutex_lock(x->rows->data.lock);
     rows_clear(x->rows);
     systhread_mutex_unlock(x->rows->data.lock);
-    change_note(&x->rows->changed);
+    rows_told(x->rows);
 }
 
 // The key leaves first. False when a receiver freed the coll.
@@ -473,14 +479,23 @@ static void coll_appendtodictionary(coll* x, _dictionary* d) {
         sysmem_freehandle(text);
 }
 
-// An edit makes the box anew: what the patcher doesn't keep goes along, also that nothing is left.
-static void coll_appendprogress(coll* x, _dictionary* d) {
-    if (x->embed)
-        return;
+static void append_rows(coll* x, _dictionary* d) {
     atombuf* all = rows_copy(x->rows);
     dictionary_appendatoms(d, gensym("rows"), all ? all->count : 0, all ? all->atoms : NULL);
     if (all)
         atombuf_free(all);
+}
+
+// An edit makes the box anew: what the patcher doesn't keep goes along, also that nothing is left.
+static void coll_appendprogress(coll* x, _dictionary* d) {
+    if (!x->embed)
+        append_rows(x, d);
+}
+
+// The patcher around it is read anew from its file: what messages have stored stays.
+static void coll_appendtold(coll* x, _dictionary* d) {
+    if (x->embed && x->rows->told)
+        append_rows(x, d);
 }
 
 // The list comes from a file, which may say anything.
@@ -516,6 +531,11 @@ static void coll_takeprogress(coll* x, _dictionary* d) {
     rows_clear(x->rows);
     systhread_mutex_unlock(x->rows->data.lock);
     coll_restore(x, d);
+}
+
+static void coll_taketold(coll* x, _dictionary* d) {
+    coll_takeprogress(x, d);
+    x->rows->told = true;
 }
 
 // What the patcher keeps needs no file.
@@ -614,6 +634,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)coll_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_appendtold, "appendtold", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_taketold, "taketold", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_takeprogress, "takeprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_assist, "assist", ATYPE_CANT, 0);

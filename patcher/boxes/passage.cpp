@@ -178,6 +178,23 @@ static void play_give(const Traveller& x, _dictionary* d) {
         take(x.held, d);
 }
 
+// --- What messages have changed of that which the file of its patcher holds, since that was read
+
+static void told_take(const Traveller& x, _dictionary* d) {
+    const method append = x.recorded ? nullptr : zgetfn(x.held, "appendtold"_sym);
+    _dictionary* const told = append ? new_record() : nullptr;
+    if (!told)
+        return;
+    append(x.held, told);
+    append_unlessempty(d, "##told##"_sym, told);
+}
+
+static void told_give(const Traveller& x, _dictionary* d) {
+    _dictionary* const told = dictionary_in(d, "##told##"_sym);
+    if (const method take = told ? zgetfn(x.held, "taketold"_sym) : nullptr)
+        take(x.held, told);
+}
+
 // --- What a control shows, if it can be told so without sending it on
 
 static bool shows_value(const Traveller& x) {
@@ -363,6 +380,7 @@ static constexpr struct Kind {
     {Road::cut, typing_take, nullptr, typing_give},
     {Road::cut, mappings_take, nullptr, mappings_give},
     {Road::reread, play_take, nullptr, play_give},
+    {Road::reread, told_take, nullptr, told_give},
     {Road::reread, shown_take, nullptr, shown_give},
     {Road::reread, history_take, nullptr, history_give},
     {Road::reread, windows_take, nullptr, windows_give},

@@ -141,6 +141,7 @@ static void store(jpreset* x, long n) {
         if (!there.x)
             return;
         d.slots.set(n, content);
+        d.told.insert(n);
     }
     object_notify(x, "modified"_sym, nullptr);
     jbox_redraw(&x->box);
@@ -154,6 +155,8 @@ static void clear(jpreset* x, long n) {
         tell_storage(storage, "delete"_sym, n);
         read_usedslots(d);
     } else {
+        for (long i = n == -1 ? 1 : n; i <= (n == -1 ? d.slots.count() : n); ++i)
+            d.told.insert(i);
         d.slots.clear(n);
     }
     if (n == -1 || n == d.current)
@@ -236,8 +239,8 @@ static long slot_at(jpreset* x, void* view, _pt point) {
     return jbox_get_rect_for_view(x, view, &rect) ? 0 : jpreset_slotat(x, rect, point);
 }
 
-// What a hand has stored belongs to the file around the box. When that shows inside another document,
-// it counts as edited there, so that whoever closes the document is asked about it.
+// What a hand has stored belongs to the file around the box. When that shows inside another
+// document, it counts as edited there, so that whoever closes the document is asked about it.
 static void tell_edit(jpreset* x) {
     auto* holder = (_jpatcher*)x->box.patcher;
     while (holder && !holder->path)
@@ -461,7 +464,8 @@ void jpreset_initclass() {
         {"mouseup", (method)jpreset_mouseup},       {"mousemove", (method)jpreset_mousemove},
         {"mouseleave", (method)jpreset_mouseleave}, {"notify", (method)jpreset_notify},
         {"jsave", (method)jpreset_jsave},           {"assist", (method)jpreset_assist},
-        {"stdargs", (method)jpreset_stdargs},
+        {"stdargs", (method)jpreset_stdargs},       {"appendtold", (method)jpreset_appendtold},
+        {"taketold", (method)jpreset_taketold},
     };
     class_addmessages(c, calls);
     class_register("box"_sym, c);

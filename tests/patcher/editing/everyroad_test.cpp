@@ -189,7 +189,50 @@ public: // the ways
         jpatchercontroller_entertext(x, first, 1, text(name, "first").c_str());
     }
 
-    std::string name;
+    std::string name; // of the class
+
+protected:
+    static std::string ear_record(const std::string& id) {
+        return R"({"box": {"id": ")" + id + R"(", "zubclass": "newobj", "text": "ear )" + id +
+               "\"}}";
+    }
+    static bool is_made(_jbox* box) { return box && !box->bogus && jbox_get_object(box); }
+
+    template <class Walk> void each_class(Walk walk) {
+        long tried = 0;
+        for (const auto& [each, isui] : classes()) {
+            if (others.contains(each))
+                continue;
+            SCOPED_TRACE(each);
+            name = each;
+            ++tried;
+            walk(isui);
+            for (const char* const id : {"first", "second", "part", "one", "two"})
+                if (_jbox* const made = box(id))
+                    object_free(made);
+            posted();
+        }
+        EXPECT_GT(tried, 60);
+    }
+    void begin() {
+        tell({"store 1 one", "5", "set 7", "1: 6", "2 8", "1"});
+        pass_time(500);
+        heard_by("one");
+        heard_by("two");
+    }
+    // The twins answer and run alike, and the one that went has sent nothing on its way.
+    void expect_same(bool begins) {
+        ASSERT_TRUE(object("first") && object("second"));
+        const std::string sent = heard_by("one");
+        const bool loads =
+            name == "loadbang" || name == "loadmess" || name == "patcherargs" || name == "freebang";
+        EXPECT_EQ(begins && loads ? "" : sent, "");
+        pass_time(1000);
+        EXPECT_EQ(heard_by("one"), heard_by("two")) << "while it runs";
+        tell({"1", "5", "dump", "bang"});
+        pass_time(500);
+        EXPECT_EQ(heard_by("one"), heard_by("two"));
+    }
 };
 
 } // namespace
@@ -199,7 +242,7 @@ TEST_F(EveryRoad, LeadsToTheSameObject) {
     const struct {
         const char* name;
         std::vector<Way> ways;
-        bool begins; // those that begin with a patcher send what they always do
+        bool begins; // with its loadbangs
     } roads[] = {
         {"pack", {&EveryRoad::pack}, false},
         {"pack, undone", {&EveryRoad::undo}, false},
@@ -212,43 +255,53 @@ TEST_F(EveryRoad, LeadsToTheSameObject) {
         {"cut", {&EveryRoad::cut, &EveryRoad::undo}, true},
         {"type", {&EveryRoad::type}, true},
     };
-    long tried = 0;
-    for (const auto& [each, isui] : classes()) {
-        SCOPED_TRACE(each);
-        if (others.contains(each))
-            continue;
-        name = each;
-        make("one", R"({"box": {"id": "one", "zubclass": "newobj", "text": "ear one"}})");
-        make("two", R"({"box": {"id": "two", "zubclass": "newobj", "text": "ear two"}})");
-        _jbox *const first = make("first", record("first", name, isui, 10)),
-                     *const second = make("second", record("second", name, isui, 200));
-        ASSERT_TRUE(first && second && !first->bogus && jbox_get_object(first))
-            << "needs other arguments";
-        ++tried;
-        connect_ear(first, "one");
-        connect_ear(second, "two");
-        tell({"store 1 one", "5", "set 7", "1: 6", "2 8", "1"});
-        pass_time(500);
-        heard_by("one");
-        heard_by("two");
+    each_class([&](bool isui) {
+        make("one", ear_record("one"));
+        make("two", ear_record("two"));
+        make("first", record("first", name, isui, 10));
+        make("second", record("second", name, isui, 200));
+        ASSERT_TRUE(is_made(box("first")) && is_made(box("second"))) << "needs other arguments";
+        connect_ear(box("first"), "one");
+        connect_ear(box("second"), "two");
+        begin();
         for (const auto& road : roads) {
             SCOPED_TRACE(road.name);
             for (const Way way : road.ways)
                 (this->*way)();
-            ASSERT_TRUE(object("first") && object("second"));
-            const std::string sent = heard_by("one");
-            EXPECT_EQ(road.begins ? "" : sent, "");
-            pass_time(1000);
-            EXPECT_EQ(heard_by("one"), heard_by("two")) << "while it runs";
-            tell({"1", "5", "dump", "bang"});
-            pass_time(500);
-            EXPECT_EQ(heard_by("one"), heard_by("two"));
+            expect_same(road.begins);
         }
-        for (const char* const id : {"first", "second", "one", "two"})
-            object_free(box(id));
-        posted();
-    }
-    EXPECT_GT(tried, 60);
+    });
+}
+
+// While somebody edits the original, its copies play.
+TEST_F(EveryRoad, LeadsThroughAFileThatChanges) {
+    write("part.zubpat", "{}");
+    const Searched searched(id());
+    each_class([&](bool isui) {
+        make("two", ear_record("two"));
+        make("second", record("second", name, isui, 200));
+        ASSERT_TRUE(is_made(box("second")));
+        connect_ear(box("second"), "two");
+        std::string cords;
+        for (long i = 0; i < jbox_numoutlets(box("second")); ++i)
+            cords += (i ? ", " : "") + (R"({"patchline": {"source": ["first", )" +
+                                        std::to_string(i) + R"(], "destination": ["one", 0]}})");
+        const auto write_part = [&](const std::string& more) {
+            write("part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [)" + more +
+                                     ear_record("one") + ", " + record("first", name, isui, 10) +
+                                     R"(], "lines": [)" + cords + "]}}");
+        };
+        write_part("");
+        make("part", R"({"box": {"id": "part", "zubclass": "bpatcher", "name": "part.zubpat"}})");
+        void* const part = jpatcher_subpatcherfrombox_withindex(box("part"), 0);
+        ASSERT_TRUE(part && object("first"));
+        begin();
+        write_part(R"({"box": {"id": "new", "zubclass": "newobj", "text": "t b"}}, )");
+        object_method(part, "filechanged"_sym);
+        ASSERT_TRUE(
+            jpatcher_getboxfromid(jpatcher_subpatcherfrombox_withindex(box("part"), 0), "new"_sym));
+        expect_same(true);
+    });
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
