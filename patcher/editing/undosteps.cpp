@@ -9,6 +9,7 @@
 #include "patcher/editing/controller.h"
 #include "patcher/editing/corners.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/encapsulation.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/editing/portorder.h"
 #include "patcher/windowcalls.h"
@@ -181,6 +182,7 @@ long jpatchercontroller_canceltransaction(void* controller, long undo) {
         x->corners->recordOutside(x);
         ++x->undo->insideundo;
         undoable_command_undo(x->command);
+        crossing_ends();
         parameter_map_settle(x->patcher);
         --x->undo->insideundo;
     }

@@ -24,6 +24,7 @@
 #include "tests/support/objects.h"
 #include "tests/support/searched.h"
 #include "zub/atomlist.h"
+#include "zub/attr.h"
 #include "zub/boxlists.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -306,7 +307,9 @@ protected:
         for (const atom& each : shows_another ? some_boxes() : std::vector<atom>()) {
             if (object_classname(each.value.as_obj) != "bpatcher"_sym)
                 continue;
-            const atom name = symbol_atom(one_of("wide.zubpat", "narrow.zubpat"));
+            const bool embedded = object_attr_getlong(each.value.as_obj, "embed"_sym);
+            const atom name = symbol_atom(
+                one_of("wide.zubpat", "narrow.zubpat", embedded ? "wide.zubpat" : "gone.zubpat"));
             const atom embed = long_atom(below(2));
             if (chance(50))
                 jpatchercontroller_setattr(x, 1, &each, "name"_sym, -1, 1, &name);
