@@ -18,6 +18,7 @@
 #include "zub/obex.h"
 #include "zub/quit.h"
 #include "zub/registry.h"
+#include "zub/saving.h"
 #include "zub/sysmem.h"
 
 #include <algorithm>
@@ -169,6 +170,9 @@ static long dictobj_setvalueof(dictobj* x, long argc, atom* argv) {
 static void dictobj_appendtodictionary(dictobj* x, _dictionary* box) {
     if (!x->embed)
         return;
+    dictobj_takeedits(x);
+    if (shareddata_append(x, x->name, box))
+        return;
     DictInUse dict(x);
     if (_dictionary* const copy = dictionary_clone(dict.root))
         dictionary_appenddictionary(box, "data"_sym, copy);
@@ -261,8 +265,8 @@ static void dictobj_edclose(dictobj* x) {
     dictobj_modify(x, nullptr);
 }
 
-// The editor shows JSON. 1 when a file of another form was written; the editor writes the others,
-// and text that is none yet.
+// The editor shows JSON. 1 when a file of another form was written, or why it wasn't; the editor
+// writes the others, and text that is none yet.
 static long dictobj_edsave(dictobj*, sysmem_handle text, long, const char* name, long folder) {
     const std::string_view file = name;
     _dictionary* parsed = nullptr;
@@ -272,7 +276,7 @@ static long dictobj_edsave(dictobj*, sysmem_handle text, long, const char* name,
         return 0;
     const long failed = dictionary_write_yaml(parsed, name, (t_pathid)folder);
     object_free(parsed);
-    return !failed;
+    return failed ? failed : 1;
 }
 
 // Closing doesn't ask about a text that was saved, so the box takes it now.

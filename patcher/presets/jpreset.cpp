@@ -11,6 +11,7 @@
 #include "patcher/patcher.h"
 #include "patcher/presets/collecting.h"
 #include "patcher/startupclasses.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -24,6 +25,7 @@
 #include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -142,6 +144,10 @@ static void store(jpreset* x, long n) {
             return;
         d.slots.set(n, content);
         d.told.insert(n);
+        if (!d.toldleftout && (d.toldleftout = leaves_controls_out(x, *content)))
+            jpatcher_notice(x->box.patcher, x,
+                            str_tr("Controls in other patchers aren't saved with this preset. Put "
+                                   "one into their patcher to keep them."));
     }
     object_notify(x, "modified"_sym, nullptr);
     jbox_redraw(&x->box);
