@@ -428,8 +428,14 @@ void passage_take(_jbox* box, _dictionary* record) {
 void passage_takeinside(_jbox* box, _dictionary* record) {
     main_thread_only();
     _dictionary* const d = new_record();
-    if (d && add_record(record, "progress"_sym, d))
-        take(traveller(box, false), d);
+    if (!d || !add_record(record, "progress"_sym, d))
+        return;
+    dictionary_appendlong(d, "##inside##"_sym, 1);
+    take(traveller(box, false), d);
+}
+
+static Traveller who_crosses(_jbox* box, _dictionary* d) {
+    return traveller(box, !dictionary_hasentry(d, "##inside##"_sym));
 }
 
 // Boxes whose patchers have yet to begin. By their names, as a loadbang may free anything.
@@ -448,7 +454,7 @@ void passage_give(_jbox* box, _dictionary* record) {
         return;
     const WalkedPatcher walked((_jpatcher*)box->patcher);
     symbol *const patcher = jpatcher_patcherid((_jpatcher*)box->patcher), *const id = box->id;
-    give(traveller(box, true), d, false);
+    give(who_crosses(box, d), d, false);
     if (walked.there())
         s_arriving.push_back({patcher, id, Owned<_dictionary>(dictionary_clone(d))});
 }
@@ -458,7 +464,7 @@ void passage_arrive() {
     for (const Arriving& each : all) {
         void* const patcher = jpatcher_frompatcherid(each.patcher);
         if (_jbox* const box = patcher ? jpatcher_getboxfromid(patcher, each.box) : nullptr)
-            give(traveller(box, true), each.d.get(), true);
+            give(who_crosses(box, each.d.get()), each.d.get(), true);
     }
 }
 

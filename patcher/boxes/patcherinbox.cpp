@@ -503,7 +503,7 @@ long jbpatcher_attrsetpatcherdictionary(_jbpatcher* x, void*, long count, atom* 
         save_for(x, 0); // it may have been edited since
     const SuspendedLoadbang suspended;
     std::optional<Remade> remade;
-    if (x->embed) // else a file's patcher goes, whose edits are in the record
+    if (x->embed || (x->patcher && !jpatcher_getdirty(x->patcher))) // else the record has its edits
         remade.emplace(x);
     free_names(x);
     jbpatcher_fromdictionary(x, d);

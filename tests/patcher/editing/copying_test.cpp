@@ -6,8 +6,10 @@
 #include "patcher/editing/newobjects.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
+#include "patcher/saving/patcherfile.h"
 #include "patcher/scripting/scripting.h"
 #include "platform/desktop.h"
+#include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/patcher/support/steps.h"
 #include "tests/support/keptdesktop.h"
@@ -238,6 +240,22 @@ TEST_F(Copying, SendsLoadbangsOnceAllIsThere) {
     EXPECT_EQ(pasted.find(" int 5"), pasted.size() - 6) << pasted;
     clipboard_newfrom(nullptr);
     EXPECT_EQ(arrived(), "b int 5");
+}
+
+// What scripts do is no edit, and yet no undo takes it back.
+TEST_F(Copying, KeepsCordsThatScriptsDrawAndRemoveMeanwhile) {
+    make({"a", "b"});
+    connect(box("a"), 0, box("b"), 0);
+    call(jpatchercontroller_removeobjects, {"b"});
+    jpatchercontroller_undo(x);
+    object_free(jpatcher_getpatchline(p, box("a"), 0, box("b"), 0));
+    jpatcher_connectobj(p, box("b"), 0, box("a"), 0, nullptr, 0, 0);
+    for (int turn = 0; turn < 2; ++turn) {
+        jpatchercontroller_redo(x);
+        EXPECT_EQ(cords_of(p), "");
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(cords_of(p), "b:0-a:0");
+    }
 }
 
 // Whatever an edit in a subpatcher makes, or undo brings back, may delete that subpatcher.
