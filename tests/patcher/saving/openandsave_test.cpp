@@ -5,6 +5,7 @@
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/searched.h"
 #include "zub/atom.h"
 #include "zub/itm.h"
 #include "zub/jpatcher.h"
@@ -241,7 +242,7 @@ TEST_F(OpenAndSave, KeepTheDataOfSeveralBoxes) {
 // Whatever comes first, in the file or on the screen.
 TEST_F(OpenAndSave, ShowTheirOwnDataWhereAPatcherInsideHasOthers) {
     write("part.zubpat", patcher({object("coll words") + R"(, "rows": [1, 1, "inner"])"}, {}));
-    path_addpath(id(), 0, 0);
+    const Searched search(id());
     const std::string own = object("coll words") + R"(, "rows": [1, 1, "outer"])";
     for (const bool last : {false, true}) {
         write("song.zubpat",
