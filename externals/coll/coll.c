@@ -492,7 +492,7 @@ static void coll_appendtodictionary(coll* x, _dictionary* d) {
 static long coll_setembed(coll* x, void* attribute, long count, atom* atoms) {
     bool embed = count > 0 && atom_getlong(atoms);
     if (embed && !x->embed && !eventcontext_isloading())
-        shareddata_edited(x, x->rows->data.name);
+        x->contents.edited = true;
     x->embed = embed;
     return KERR_NONE;
 }
