@@ -18,6 +18,7 @@
 #include "zub/obex.h"
 #include "zub/quit.h"
 #include "zub/registry.h"
+#include "zub/saving.h"
 #include "zub/sysmem.h"
 
 #include <algorithm>
@@ -168,6 +169,9 @@ static long dictobj_setvalueof(dictobj* x, long argc, atom* argv) {
 
 static void dictobj_appendtodictionary(dictobj* x, _dictionary* box) {
     if (!x->embed)
+        return;
+    dictobj_takeedits(x);
+    if (shareddata_append(x, x->name, box))
         return;
     DictInUse dict(x);
     if (_dictionary* const copy = dictionary_clone(dict.root))

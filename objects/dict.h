@@ -28,10 +28,11 @@ struct dictobj {
     symbol* packed; // the last file, when it lies in a collective: it can't be written or watched
     filewatcher* watcher;
 
-    qelem* changed;    // tells those who are attached to the box
-    int32_t edited;    // what it tells is no part of opening a document
-    int32_t users;     // messages that use the dictionary right now
-    _linklist* former; // dictionaries that had to wait for them
+    qelem* changed;     // tells those who are attached to the box
+    int32_t edited;     // what it tells is no part of opening a document
+    int32_t editedhere; // and came through this object
+    int32_t users;      // messages that use the dictionary right now
+    _linklist* former;  // dictionaries that had to wait for them
 };
 
 // Keeps the dictionary locked, and there while another thread gives the box another name. Send
@@ -78,6 +79,7 @@ void dictobj_remember(dictobj* x, const char* name, t_pathid folder, bool watch)
 void dictobj_pullcoll(dictobj* x, symbol* name);
 void dictobj_pushcoll(dictobj* x, symbol* name);
 void dictobj_takeprogress(dictobj* x, _dictionary* d);
+void dictobj_takeedits(dictobj* x); // the file of the box goes on with what was edited through it
 
 void dictobj_tellchange(dictobj* x);    // on the main thread, soon after one or more changes
 void dictobj_tellchangenow(dictobj* x); // the same at once, for all that have its name

@@ -3,6 +3,7 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/containers/heldpath.h"
 #include "kernel/object/obex.h"
+#include "kernel/object/owned.h"
 #include "kernel/text/numbertext.h"
 #include "objects/dict.h"
 #include "objects/leftbehind.h"
@@ -17,6 +18,7 @@
 #include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/registry.h"
+#include "zub/saving.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 
@@ -130,10 +132,16 @@ void dictobj_addnameattributes(zubclass* c) {
 
 // --- Telling about changes
 
+void dictobj_takeedits(dictobj* x) {
+    if (__atomic_exchange_n(&x->editedhere, 0, __ATOMIC_RELAXED))
+        shareddata_edited(x, x->name);
+}
+
 void dictobj_tellchange(dictobj* x) {
     void* box = nullptr; // which alone is recorded anew: these come often while a patcher plays
+    dictobj_takeedits(x);
     if (__atomic_exchange_n(&x->edited, 0, __ATOMIC_RELAXED) && x->embed &&
-        !object_obex_lookup(x, common_sym(hash_B), &box) && box)
+        !shareddata_isown(x, x->name) && !object_obex_lookup(x, common_sym(hash_B), &box) && box)
         object_method(box, "contentschanged"_sym);
     object_notify(x, common_sym(modified), nullptr);
 }
@@ -144,28 +152,30 @@ static std::vector<dictobj*> instances_of(symbol* name) {
     return place == s_instances.by_name.end() ? std::vector<dictobj*>() : place->second;
 }
 
-static void note_edit(dictobj* x) {
-    if (!__atomic_load_n(&x->edited, __ATOMIC_RELAXED) && !eventcontext_isloading())
-        __atomic_store_n(&x->edited, 1, __ATOMIC_RELAXED);
+static void note_edit(int32_t& edited) {
+    if (!__atomic_load_n(&edited, __ATOMIC_RELAXED) && !eventcontext_isloading())
+        __atomic_store_n(&edited, 1, __ATOMIC_RELAXED);
 }
 
 void dictobj_tellchangenow(dictobj* x) {
     symbol* const name = x->name;
+    note_edit(x->editedhere);
     for (dictobj* const each : instances_of(name)) {
         const std::vector<dictobj*> left = instances_of(name); // who was told may have freed some
         if (std::find(left.begin(), left.end(), each) == left.end())
             continue;
         qelem_unset(each->changed);
-        note_edit(each);
+        note_edit(each->edited);
         dictobj_tellchange(each);
     }
 }
 
 static void tell_instances(dictobj* x) {
+    note_edit(x->editedhere);
     std::lock_guard hold(s_instances.lock);
     if (const auto place = s_instances.by_name.find(x->name); place != s_instances.by_name.end())
         for (dictobj* each : place->second) {
-            note_edit(each);
+            note_edit(each->edited);
             qelem_set(each->changed);
         }
 }
@@ -664,6 +674,18 @@ static _dictionary* kept_contents() {
     return d && !dictionary_getdictionary(d, "data"_sym, &data) ? (_dictionary*)data : nullptr;
 }
 
+// Whether the box takes them: others may have a dictionary of its name open.
+static bool takes_contents(dictobj* x) {
+    static const char* const keys[] = {"data", nullptr};
+    Owned<_dictionary> open;
+    if (DictInUse dict(x); !dictobj_isalone(x) || dictionary_getentrycount(dict.root)) {
+        open.reset(dictionary_new());
+        if (_dictionary* const copy = open ? dictionary_clone(dict.root) : nullptr)
+            dictionary_appenddictionary(open.get(), "data"_sym, copy);
+    }
+    return shareddata_take(x, x->name, open.get(), keys);
+}
+
 void* dictobj_new(symbol* classname, long argc, atom* argv) {
     const bool box = classname != "dictwrap"_sym;
     auto* const x = (dictobj*)object_alloc(box ? s_dictobj_class : s_dictwrap_class);
@@ -706,7 +728,7 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
         object_free(x);
         return nullptr;
     }
-    if (kept && (!is_typed_anew() || dictobj_isalone(x))) { // else others have their contents
+    if (kept && takes_contents(x)) {
         DictInUse dict(x);
         dictionary_clone_to_existing(kept, dict.root);
     }

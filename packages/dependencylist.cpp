@@ -10,6 +10,7 @@
 #include "packages/dependencies.h"
 #include "packages/projects/records.h"
 #include "patcher/patcher.h"
+#include "patcher/readpatcher.h"
 #include "patcher/saving/dependencies.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/startupclasses.h"
@@ -390,7 +391,6 @@ void reuse(dependencylist* x, symbol* file) {
     }
 }
 
-// A patcher that is read for this plays nothing, neither when it comes nor when it goes.
 void dependencylist_investigatepatcher(dependencylist* x, const dependency* entry) {
     const auto type = (uint32_t)entry->type;
     symbol* const source = entry->name;
@@ -398,15 +398,8 @@ void dependencylist_investigatepatcher(dependencylist* x, const dependency* entr
     if (before && before->date && before->date == entry->date)
         return reuse(x, source);
     const Now now(x->file, source);
-    const SameDefaultPath kept;
-    loadbang_suspend();
-    void* const loaded = primload(source->name, (short)entry->path);
-    if (loaded && jpatcher_is_patcher(loaded)) {
-        dependencylist_appendpatcher(x, (_jpatcher*)loaded, source, 0);
-        ((_jpatcher*)loaded)->freeing = 1;
-    }
-    object_free(loaded);
-    loadbang_resume();
+    if (const ReadPatcher read(source->name, (t_pathid)entry->path); read.get())
+        dependencylist_appendpatcher(x, read.get(), source, 0);
 }
 
 void dependencylist_investigatedependency(dependencylist* x, dependency* entry) {

@@ -2,6 +2,7 @@
 // there.
 #include "browser/lessons/tour.h"
 #include "browser/windows/newbox.h"
+#include "graphics/themecolor.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "patcher/cords/jpatchline.h"
@@ -219,6 +220,7 @@ static void tourguide_loadpatcher(_tourguide* x, symbol* name, const symbol* sub
     if (!jpatcher_is_patcher(loaded))
         return;
     object_follow(x, x->loaded, loaded);
+    object_attr_setchar(loaded, "workspacedisabled"_sym, 1); // it belongs to the tour's window
     x->stoppatcher = *subpatcher->name ? find_subpatcher(loaded, subpatcher) : (object*)loaded;
     color_background(x, transparent);
     object_obex_storeflags(x->stoppatcher, guide_key(), x, KFLAG_REF);
@@ -287,7 +289,8 @@ static void leave_window(const _tourguide* x) {
 }
 
 static void tourguide_makepatcher(_tourguide* x) {
-    _dictionary* const d = dictionary_sprintf("@presentation 0 @toolbarid patcher");
+    _dictionary* const d =
+        dictionary_sprintf("@presentation 0 @workspacedisabled 1 @toolbarid patcher");
     _rect screen{};
     jmonitor_getdisplayrect(1, 0, &screen);
     const auto width = (double)x->width, height = (double)x->height;
@@ -449,7 +452,7 @@ static void* tourguide_new(symbol* name) {
     x->height = 600;
     x->locked = 1;
     x->overlaycolor = {0, 0, 0, 0.4};
-    x->bgcolor = {0.33, 0.33, 0.31, 1};
+    x->bgcolor = theme_color("locked_bgcolor"_sym);
     tourguide_read(x);
     return x;
 }

@@ -216,7 +216,7 @@ static void coll_store(coll* x, symbol* selector, long argc, atom* argv) {
     bool stored = rows_store(x->rows, argv, argc - 1, argv + 1);
     systhread_mutex_unlock(x->rows->data.lock);
     if (stored)
-        change_note(&x->rows->changed);
+        contents_notechange(&x->contents, &x->rows->changed);
     else
         object_error(x, "out of memory");
 }
@@ -228,14 +228,14 @@ static void coll_remove(coll* x, symbol* selector, long argc, atom* argv) {
     bool removed = rows_remove(x->rows, argv);
     systhread_mutex_unlock(x->rows->data.lock);
     if (removed)
-        change_note(&x->rows->changed);
+        contents_notechange(&x->contents, &x->rows->changed);
 }
 
 static void coll_clear(coll* x) {
     systhread_mutex_lock(x->rows->data.lock);
     rows_clear(x->rows);
     systhread_mutex_unlock(x->rows->data.lock);
-    change_note(&x->rows->changed);
+    contents_notechange(&x->contents, &x->rows->changed);
 }
 
 // The key leaves first. False when a receiver freed the coll.
@@ -372,7 +372,7 @@ static void rows_settext(rows* x, const char* text, long length) {
 static void coll_settext(void* owner, const char* text, long length, symbol* file) {
     coll* x = owner;
     rows_settext(x->rows, text, length);
-    change_note(&x->rows->changed);
+    contents_notechange(&x->contents, &x->rows->changed);
     rows_wasmodified(x->rows);
 }
 
@@ -403,7 +403,7 @@ static void coll_merge(void* owner, const char* old, const char* text, long leng
                 rows_store(x->rows, &key, row->count, row->atoms);
         }
         systhread_mutex_unlock(x->rows->data.lock);
-        change_note(&x->rows->changed);
+        contents_notechange(&x->contents, &x->rows->changed);
         rows_wasmodified(x->rows);
     }
     if (before)
@@ -442,12 +442,30 @@ static void coll_taketext(coll* x) {
 
 // --- Life
 
-static void coll_appendtodictionary(coll* x, _dictionary* d) {
-    atombuf* all = x->embed ? rows_copy(x->rows) : NULL;
+// The second one is in some older files.
+static const char* const saved_entries[] = {"rows", "text of rows", NULL};
+
+static void coll_appendrows(void* owner, _dictionary* d) {
+    coll* x = owner;
+    atombuf* all = rows_copy(x->rows);
     if (!all)
         return;
     dictionary_appendatoms(d, gensym("rows"), all->count, all->atoms);
     atombuf_free(all);
+}
+
+static void coll_appendtodictionary(coll* x, _dictionary* d) {
+    if (x->embed && !contents_appendown(&x->contents, d))
+        coll_appendrows(x, d);
+}
+
+// Whoever wants the rows saved here means those that there are.
+static long coll_setembed(coll* x, void* attribute, long count, atom* atoms) {
+    bool embed = count > 0 && atom_getlong(atoms);
+    if (embed && !x->embed && !eventcontext_isloading())
+        shareddata_edited(x, x->rows->data.name);
+    x->embed = embed;
+    return KERR_NONE;
 }
 
 // An edit makes the box anew: what the patcher doesn't keep goes along, also that nothing is left.
@@ -460,7 +478,7 @@ static void coll_appendprogress(coll* x, _dictionary* d) {
         atombuf_free(all);
 }
 
-// The list comes from a file, which may say anything.
+// In place of the rows that there are. The list comes from a file, which may say anything.
 static bool coll_restore(coll* x, _dictionary* d) {
     long count = 0;
     atom* atoms = NULL;
@@ -472,7 +490,8 @@ static bool coll_restore(coll* x, _dictionary* d) {
         rows_settext(x->rows, text, (long)strlen(text));
         return true;
     }
-    systhread_mutex_lock(x->rows->data.lock); // others may have rows of this name already
+    systhread_mutex_lock(x->rows->data.lock);
+    rows_clear(x->rows);
     for (long i = 0; i + 1 < count;) {
         long values = atoms[i + 1].type == ATYPE_LONG ? atoms[i + 1].value.as_long : -1;
         if (values < 0 || values > count - i - 2)
@@ -488,12 +507,8 @@ static bool coll_restore(coll* x, _dictionary* d) {
 
 // In place of what the file holds.
 static void coll_takeprogress(coll* x, _dictionary* d) {
-    if (!x->first || !dictionary_hasentry(d, gensym("rows")))
-        return; // others have kept them, or the patcher has
-    systhread_mutex_lock(x->rows->data.lock);
-    rows_clear(x->rows);
-    systhread_mutex_unlock(x->rows->data.lock);
-    coll_restore(x, d);
+    if (x->first) // else others have kept them
+        coll_restore(x, d);
 }
 
 // What the patcher keeps needs no file.
@@ -540,13 +555,15 @@ static void* coll_new(symbol* selector, long argc, atom* argv) {
     x->contents.embed = &x->embed;
     x->contents.merge = coll_merge;
     x->contents.open = &x->rows->open;
+    x->contents.name = x->rows->data.name;
     attr_args_process(x, (short)argc, argv);
 
     // What others have under this name already stays. Typing it leaves an empty list empty, too,
     // unless a file has that name.
-    bool typed = gensym("__newobj_old_object__")->thing;
-    _dictionary* saved = x->first || !typed ? contents_saved("coll") : NULL;
-    if (x->rows->data.rows->count || coll_restore(x, saved))
+    _dictionary* saved = contents_takesaved(&x->contents, !x->first, coll_appendrows, saved_entries)
+                             ? contents_saved("coll")
+                             : NULL;
+    if (coll_restore(x, saved) || x->rows->data.rows->count)
         return x;
     char filename[PATH_NAME_SIZE];
     t_pathid path;
@@ -566,8 +583,8 @@ void ext_main(void* bundle) {
 
     zubclass* c =
         class_new("coll", (method)coll_new, (method)coll_free, sizeof(coll), NULL, ATYPE_GIMME, 0);
-    class_addattr(c,
-                  attr_offset_new("embed", gensym("char"), 0, NULL, NULL, offsetof(coll, embed)));
+    class_addattr(c, attr_offset_new("embed", gensym("char"), 0, NULL, (method)coll_setembed,
+                                     offsetof(coll, embed)));
     class_attr_addattr_parse(c, "embed", "label", gensym("symbol"), 0,
                              "\"Save Data With Patcher\"");
     class_attr_addattr_parse(c, "embed", "category", gensym("symbol"), 0, "Storage");

@@ -120,13 +120,13 @@ static void table_list(table* x, symbol* selector, long argc, atom* argv) {
     if (argc < 2 || index < 0 || index >= x->data->size)
         return;
     *tabledata_at(x->data, index) = atom_getlong(argv + 1);
-    change_note(&x->data->changed);
+    contents_notechange(&x->contents, &x->data->changed);
 }
 
 static void table_fill(table* x, long number) {
     for (long i = 0; i < x->data->size; ++i)
         x->data->numbers[i] = number;
-    change_note(&x->data->changed);
+    contents_notechange(&x->contents, &x->data->changed);
 }
 
 static void table_notify(table* x, symbol* name, symbol* message, void* sender, void* data) {
@@ -160,7 +160,7 @@ static void table_put(table* x, long argc, const atom* argv) {
         tabledata_resize(x->data, argc);
     for (long i = 0; i < x->data->size; ++i)
         x->data->numbers[i] = i < argc && argv[i].type != ATYPE_SYM ? atom_getlong(argv + i) : 0;
-    change_note(&x->data->changed);
+    contents_notechange(&x->contents, &x->data->changed);
 }
 
 static void table_settext(void* owner, const char* text, long length, symbol* file) {
@@ -231,7 +231,8 @@ static void table_fileusage(table* x, void* collector) {
 }
 
 // Without the zeros at the end.
-static void table_appendtodictionary(table* x, _dictionary* d) {
+static void table_appendnumbers(void* owner, _dictionary* d) {
+    table* x = owner;
     long count = x->data->size;
     while (count > 0 && !x->data->numbers[count - 1])
         --count;
@@ -242,6 +243,11 @@ static void table_appendtodictionary(table* x, _dictionary* d) {
         atom_setlong(numbers->atoms + i, x->data->numbers[i]);
     dictionary_appendatoms(d, gensym("numbers"), count, numbers->atoms);
     atombuf_free(numbers);
+}
+
+static void table_appendtodictionary(table* x, _dictionary* d) {
+    if (!contents_appendown(&x->contents, d))
+        table_appendnumbers(x, d);
 }
 
 static void table_assist(table* x, void* box, long kind, long index, char* text) {
@@ -269,15 +275,19 @@ static void* table_new(symbol* selector, long argc, atom* argv) {
         return NULL;
     }
     x->contents.open = &x->data->open;
-    // What others have under this name already stays.
+    x->contents.name = x->data->shared.name;
     x->joined = x->data != made;
-    _dictionary* d = x->joined ? NULL : contents_saved("table");
+    const char* const entries[] = {"numbers", NULL};
+    _dictionary* d = contents_takesaved(&x->contents, x->joined, table_appendnumbers, entries)
+                         ? contents_saved("table")
+                         : NULL;
     long count = 0;
     atom* numbers = NULL;
     if (d && !dictionary_getatoms(d, gensym("numbers"), &count, &numbers))
         table_put(x, count, numbers);
     if (!x->joined)
         change_take(&x->data->changed); // nobody has heard of other numbers
+    x->contents.edited = false;
     attr_args_process(x, (short)argc, argv);
     return x;
 }

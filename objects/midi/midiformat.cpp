@@ -1,7 +1,7 @@
 // midiformat: a stream of bytes from numbers.
 #include "objects/keepvalues.h"
 #include "objects/midi/bend.h"
-#include "objects/midi/sources.h"
+#include "objects/midi/cutnotes.h"
 #include "objects/startupclasses.h"
 #include "zub/jpatchline.h"
 #include "zub/qelem.h"

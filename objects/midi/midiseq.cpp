@@ -2,7 +2,7 @@
 
 #include "kernel/checks.h"
 #include "objects/leftbehind.h"
-#include "objects/midi/sources.h"
+#include "objects/midi/cutnotes.h"
 #include "objects/startupclasses.h"
 #include "patcher/cords/jpatchline.h"
 #include "zub/dictionary.h"

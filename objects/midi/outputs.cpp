@@ -1,8 +1,8 @@
 // noteout, polyout, ctlout, pgmout, touchout and bendout, which send one kind of channel message
 // each, and midiout, which sends bytes.
 #include "objects/keepvalues.h"
+#include "objects/midi/cutnotes.h"
 #include "objects/midi/midicommon.h"
-#include "objects/midi/sources.h"
 #include "objects/startupclasses.h"
 #include "zub/inlet.h"
 #include "zub/jpatchline.h"

@@ -8,6 +8,7 @@
 #include "packages/dependencies.h"
 #include "packages/projects/records.h"
 #include "patcher/patcher.h"
+#include "patcher/readpatcher.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/attr.h"
@@ -273,7 +274,6 @@ void project_ask_objects(_project* x) {
         if (project_spec_ispatcher(item))
             patchers.push_back(item->name);
     std::set<std::string> asked;
-    const t_pathid before = path_getdefault(); // loading changes it
     for (symbol* name : patchers) {
         dataspec* item = nullptr;
         char file[PATH_NAME_SIZE];
@@ -282,16 +282,9 @@ void project_ask_objects(_project* x) {
         const t_pathid folder = project_dataspec_topath(x, item, file).path;
         if (folder >= 0)
             continue;
-        loadbang_suspend(); // it plays nothing, neither when it comes nor when it goes
-        void* const patcher = primload(file, folder);
-        if (patcher && jpatcher_is_patcher(patcher)) {
-            ask_objects(x, patcher, name, asked);
-            ((_jpatcher*)patcher)->freeing = 1;
-        }
-        object_free(patcher);
-        loadbang_resume();
+        if (const ReadPatcher read(file, folder); read.get())
+            ask_objects(x, read.get(), name, asked);
     }
-    path_restoredefault(before);
 }
 
 void project_find_dependencies(_project* x, symbol* name) {

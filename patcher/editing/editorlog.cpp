@@ -140,15 +140,17 @@ static bool lacks_file(const _jpatcher* x) {
     return has_file(x) && x->path < 0 && !path_exists((t_pathid)x->path, x->filename->name);
 }
 
+bool editorlog_covers(const _jpatcher* x) {
+    return (x->path || (!x->box && !x->owner && !x->noedit)) && x->cansave &&
+           !patcher_collective(x) && !x->workspacedisabled;
+}
+
 // Null for patchers of which no file or window is made.
 static jpatchercontroller* document_of(const jpatchercontroller* x, std::string& in) {
     _jpatcher* p = x->patcher;
     for (; !p->path && p->box && p->box->patcher; p = (_jpatcher*)p->box->patcher)
         in.insert(0, std::string(p->box->id->name) + (in.empty() ? "" : "::"));
-    const bool kept = p->path || (!p->box && !p->owner && !p->noedit); // as the inspector's
-    return kept && p->cansave && !patcher_collective(p) && !p->workspacedisabled
-               ? (jpatchercontroller*)p->controller
-               : nullptr;
+    return editorlog_covers(p) ? (jpatchercontroller*)p->controller : nullptr;
 }
 
 static void restart(EditorLog& log) {
@@ -582,6 +584,11 @@ void jpatchercontroller_setlogfilename(void* controller, const char* name) {
         take_file((jpatchercontroller*)controller, name);
 }
 
+std::string editorlog_warning(long code) {
+    return std::string(str_tr("A crash would take the unsaved edits, as they can't be logged")) +
+           disk_reason(code);
+}
+
 // Edits that a crash would take are told once, where somebody sees it, until they are kept again.
 static void tell_failure(EditorLog& log, long code) {
     _jpatcher* const x = log.document->patcher;
@@ -589,9 +596,7 @@ static void tell_failure(EditorLog& log, long code) {
         jpatcher_withdraw(x, std::exchange(log.told, "").c_str());
     if (!code || !log.told.empty())
         return;
-    log.told =
-        std::string(str_tr("A crash would take the unsaved edits, as they can't be logged")) +
-        disk_reason(code);
+    log.told = editorlog_warning(code);
     jpatcher_notice(x, x, log.told.c_str());
 }
 

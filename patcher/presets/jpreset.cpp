@@ -11,6 +11,7 @@
 #include "patcher/patcher.h"
 #include "patcher/presets/collecting.h"
 #include "patcher/startupclasses.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -24,6 +25,7 @@
 #include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -141,6 +143,10 @@ static void store(jpreset* x, long n) {
         if (!there.x)
             return;
         d.slots.set(n, content);
+        if (!d.toldleftout && (d.toldleftout = leaves_controls_out(x, *content)))
+            jpatcher_notice(x->box.patcher, x,
+                            str_tr("Controls in other patchers aren't saved with this preset. Put "
+                                   "one into their patcher to keep them."));
     }
     object_notify(x, "modified"_sym, nullptr);
     jbox_redraw(&x->box);
@@ -236,8 +242,8 @@ static long slot_at(jpreset* x, void* view, _pt point) {
     return jbox_get_rect_for_view(x, view, &rect) ? 0 : jpreset_slotat(x, rect, point);
 }
 
-// What a hand has stored belongs to the file around the box. When that shows inside another document,
-// it counts as edited there, so that whoever closes the document is asked about it.
+// What a hand has stored belongs to the file around the box. When that shows inside another
+// document, it counts as edited there, so that whoever closes the document is asked about it.
 static void tell_edit(jpreset* x) {
     auto* holder = (_jpatcher*)x->box.patcher;
     while (holder && !holder->path)

@@ -15,7 +15,8 @@ struct presetdata {
     std::atomic<bool> busy{false}; // a slot is being recalled
     std::atomic<long> current{0};  // recalled last; 0: none, as the next ones
     long pressed = 0;
-    bool storing = false; // when the mouse goes up
+    bool storing = false;     // when the mouse goes up
+    bool toldleftout = false; // once is enough
     long hovered = 0;
     long modifiers = 0;     // at the last press or move
     symbol* name = nullptr; // its first four characters are the type of the files that it reads

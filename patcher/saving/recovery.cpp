@@ -87,8 +87,8 @@ struct Session {
 
 Session s_own;
 qelem* s_queue;
-std::string s_written;         // the list as it is on the disk
-std::atomic<bool> s_unwritten; // ... or would be, had it not been full
+std::string s_written;       // the list as it is on the disk
+std::atomic<long> s_failure; // ... or would be, but for this code
 bool s_changed, s_kept, s_ended;
 bool s_ending; // as somebody ends the program from outside, or the display is gone
 constexpr char s_reopened[] = "open.json"; // the list for rescue_reopen
@@ -138,7 +138,7 @@ private:
 _dictionary* list_patchers(bool (*wanted)(_jpatcher*)) {
     std::vector<symbol*> ids;
     jpatcher_each([&](_jpatcher* x) {
-        if (!x->box && !x->workspacedisabled && x->cansave && wanted(x))
+        if (!x->box && editorlog_covers(x) && wanted(x))
             ids.push_back(x->patcherid);
     });
     std::sort(ids.begin(), ids.end(), [](const symbol* a, const symbol* b) { // they end in numbers
@@ -190,28 +190,30 @@ void write_list() {
         return;
     const std::string now = *text;
     sysmem_freehandle(text);
-    if (!s_unwritten.exchange(false) && now == s_written)
+    if (!s_failure && now == s_written)
         return;
     s_written = now;
-    writing_add(
-        [now, name = s_own.file(".list").filename().string(), folder = g_editorlogs_folder] {
-            const sysmem_handle copy = sysmem_newhandle(now.size());
-            bool created = false;
-            if (copy)
-                std::copy(now.begin(), now.end(), *copy);
-            if (!copy ||
-                replace_textfile(name.c_str(), folder, filetype("JSON"), copy, TEXT_LF, &created))
-                s_unwritten = true;
-            if (copy)
-                sysmem_freehandle(copy);
-        });
+    writing_add([now, name = s_own.file(".list").filename().string(),
+                 folder = g_editorlogs_folder] {
+        const sysmem_handle copy = sysmem_newhandle(now.size());
+        bool created = false;
+        if (copy)
+            std::copy(now.begin(), now.end(), *copy);
+        s_failure =
+            copy ? replace_textfile(name.c_str(), folder, filetype("JSON"), copy, TEXT_LF, &created)
+                 : -1;
+        if (copy)
+            sysmem_freehandle(copy);
+    });
 }
 
 void write_waiting() {
     if (s_ended || s_kept) // what closes now comes back
         return;
     editorlog_writewaiting();
-    if ((std::exchange(s_changed, false) || s_unwritten) && !g_zubapp_disablecrashrecovery)
+    const bool wanted = !g_zubapp_disablecrashrecovery;
+    openeditors_tellfailure(wanted ? (long)s_failure : 0);
+    if ((std::exchange(s_changed, false) || s_failure) && wanted)
         write_list();
     rescue_soon(); // values change without telling anybody
 }
@@ -408,6 +410,14 @@ bool always(const std::vector<Session>& sessions) {
            });
 }
 
+bool lacks_file(_dictionary* d) {
+    const symbol* const pathname = text_at(d, "filepath"_sym);
+    t_pathid folder = 0;
+    char name[PATH_NAME_SIZE];
+    return *pathname->name &&
+           (path_frompathname(pathname->name, &folder, name) || !path_exists(folder, name));
+}
+
 void set_file(_dictionary* d, const char* name, t_pathid folder) {
     char pathname[PATH_NAME_SIZE];
     if (!path_topathname(folder, name, pathname))
@@ -431,6 +441,50 @@ void find_renamed(_dictionary* d) {
             found.push_back(each->path().filename());
     if (found.size() == 1)
         set_file(d, found[0].c_str(), folder);
+}
+
+// The edits of an abstraction within a document, as a document of their own.
+_dictionary* taken_out(_dictionary* entry) {
+    _dictionary* const record =
+        has_log(entry) ? editorlog_record(text_at(entry, "logfilename"_sym)->name) : nullptr;
+    long saved = 0;
+    if (record && !dictionary_getlong(entry, "savedserialnumber"_sym, &saved))
+        dictionary_appendlong(record, "savedserialnumber"_sym, saved);
+    return record;
+}
+
+// Files may have another name by now, or none. An abstraction comes back in its box only when that
+// finds it, and waits with the document around it only when both have gone.
+void find_files(const Session& session) {
+    void* list = nullptr;
+    if (session.list)
+        dictionary_getatomarray(session.list, "patchers"_sym, &list);
+    for (_dictionary* const each : patchers_of(session)) {
+        if (has_edits(each) && lacks_file(each))
+            find_renamed(each);
+        const bool gone = jpatcher_restorelacksfile(each);
+        _dictionary* const inner = dictionary_in(each, "subpatchers"_sym);
+        std::string taken = "/"; // what the paths of boxes in the last one begin with
+        for (symbol* const key : keys_of(inner)) {
+            _dictionary* const entry = dictionary_in(inner, key);
+            _dictionary* const record = entry ? taken_out(entry) : nullptr;
+            const bool within = std::string_view(key->name).starts_with(taken);
+            if (!record)
+                continue;
+            if (!within && lacks_file(record) == gone) {
+                object_free(record);
+                continue;
+            }
+            if (!within)
+                taken = std::string(key->name) + "::";
+            if (lacks_file(record))
+                find_renamed(record);
+            dictionary_deleteentry(inner, key);
+            atom added;
+            atom_setobj(&added, record);
+            atomarray_appendatom((_atomarray*)list, &added);
+        }
+    }
 }
 
 // Edits whose files aren't there now, as on a disk that isn't connected, stay for the next start.
@@ -457,9 +511,7 @@ bool wait_for_files(Session& session) {
 
 void bring_back(std::vector<Session>& sessions) {
     for (const Session& session : sessions)
-        for (_dictionary* const each : patchers_of(session))
-            if (misses_file(each))
-                find_renamed(each);
+        find_files(session);
     const Answer answer = always(sessions) ? Answer::restore : ask(sessions);
     for (Session& session : sessions) {
         if (answer == Answer::later) {
@@ -554,7 +606,7 @@ long rescue_edits() {
     editorlog_keep();
     s_kept = true;
     long code = 0, lost = editorlog_failures(&code);
-    if (s_unwritten) // the list, which holds the texts
+    if (s_failure) // of the list, which holds the texts
         lost += openeditors_count();
     const auto tell = [](const char* format, long number, const char* reason) {
         if (number > 0)

@@ -236,7 +236,7 @@ static bool jpatcher_restoreviewsfromzubworkspace(_jpatcher* x, _dictionary* d) 
         long visible = 1;
         dictionary_getlong(record, "visible"_sym, &visible);
         if (visible)
-            jpatcher_vis_imp(x, 1);
+            jpatcher_vis_imp(x, 0);
         if (!walked.there())
             return false;
     }

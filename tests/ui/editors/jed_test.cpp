@@ -1,6 +1,8 @@
 // Text editor windows: files, saving and closing, commands, and what they do for an owner.
 #include "app/zubobject.h"
+#include "files/paths/writingthread.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/saving/recovery.h"
 #include "platform/desktop.h"
 #include "platform/launch.h"
 #include "tests/support/failing.h"
@@ -19,6 +21,7 @@
 #include "zub/dictionary.h"
 #include "zub/dictobj.h"
 #include "zub/object.h"
+#include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/typedmess.h"
 #include "zub/window.h"
@@ -85,7 +88,7 @@ protected:
 
 } // namespace
 
-TEST_F(TextWindows, OpenFilesInTheirEncodingsAndSaveThemAsUnicode) {
+TEST_F(TextWindows, OpenAndSaveFilesInTheirEncodings) {
     if (!runs_on_display())
         return;
     using namespace std::string_literals;
@@ -95,10 +98,11 @@ TEST_F(TextWindows, OpenFilesInTheirEncodingsAndSaveThemAsUnicode) {
         std::string file, text, saved;
     } cases[] = {
         {"unix.txt", "caf\xc3\xa9\nb\n", "caf\xc3\xa9\nb\n", "caf\xc3\xa9\nb\n!"},
-        {"marked.txt", "\xef\xbb\xbf\x61", "a", "a!"},
+        {"marked.txt", "\xef\xbb\xbf\x61", "a", "\xef\xbb\xbf\x61!"},
         {"windows.txt", "a\r\nb\r\n", "a\nb\n", "a\r\nb\r\n!"},
-        {"old.txt", "caf\x8e\rb", "caf\xc3\xa9\nb", "caf\xc3\xa9\rb!"},
-        {"wide.txt", "\xff\xfe\x61\0\r\0\n\0\x62\0"s, "a\nb", "a\r\nb!"},
+        {"old.txt", "caf\x8e\rb", "caf\xc3\xa9\nb", "caf\x8e\rb!"},
+        {"wide.txt", "\xff\xfe\x61\0\r\0\n\0\x62\0"s, "a\nb", "\xff\xfe\x61\0\r\0\n\0\x62\0!\0"s},
+        {"big.txt", "\xfe\xff\0\x61\0\n\0\x62"s, "a\nb", "\xfe\xff\0\x61\0\n\0\x62\0!"s},
         {"empty.txt", "", "", "!"},
         {"long.txt", line + "\r\nb", line + "\nb", line + "\r\nb!"},
     };
@@ -127,6 +131,34 @@ TEST_F(TextWindows, OpenFilesInTheirEncodingsAndSaveThemAsUnicode) {
         EXPECT_NE(posted(), "");
     }
     EXPECT_EQ(jwind_getcount(), 0);
+}
+
+TEST_F(TextWindows, AskBeforeTheyGiveAFileAnotherEncoding) {
+    if (!runs_on_display())
+        return;
+    std::string every;
+    for (int letter = 0x80; letter <= 0xff; ++letter)
+        every += (char)letter;
+    write("old.txt", every);
+    jed* const x = open("old.txt");
+    ASSERT_NE(x, nullptr);
+    type(x, "a");
+    EXPECT_EQ(jwind_save(x->window), 0);
+    EXPECT_EQ(read("old.txt"), "a" + every);
+
+    type(x, "\xe6\xbc\xa2");
+    s_asked.clear();
+    s_button = "Cancel";
+    s_savedialogs = 0;
+    EXPECT_EQ(jwind_save(x->window), -1);
+    EXPECT_EQ(s_asked, "Save the text as UTF-8?"); // and nothing else
+    EXPECT_EQ(s_savedialogs, 0);
+    EXPECT_EQ(read("old.txt"), "a" + every);
+    EXPECT_EQ(x->dirty, 1);
+    s_button = "Save";
+    EXPECT_EQ(jwind_save(x->window), 0);
+    EXPECT_EQ(read("old.txt"), text(x));
+    posted();
 }
 
 TEST_F(TextWindows, ShowOldPatchersUnlessTheyAreProtected) {
@@ -240,6 +272,40 @@ TEST_F(TextWindows, StayWithWhatIsTypedWhileAnotherProgramOpensTheFile) {
     EXPECT_EQ(newest(), typed);
     EXPECT_EQ(text(typed), "!a");
     object_free(typed);
+}
+
+// As rescue_begin's list of them, from which they would come back.
+TEST_F(TextWindows, SayWhileACrashWouldTakeTheText) {
+    if (!runs_on_display())
+        return;
+    write("verse.txt", "one");
+    write("chorus.txt", "two");
+    jed *const typed = open("verse.txt"), *const read = open("chorus.txt");
+    ASSERT_TRUE(typed && read);
+    type(typed, "more");
+    const auto bar = [](jed* x) -> MessageBarComponent* {
+        for (juce::Component* const each : x->frame->getChildren())
+            if (auto* const found = dynamic_cast<MessageBarComponent*>(each))
+                return found->isVisible() ? found : nullptr;
+        return nullptr;
+    };
+    const auto place = [](jed* x) { return text_editor(x).getAnnotationComponent().getY(); };
+    const int top = place(typed);
+    const auto fill_disk = [](bool full) {
+        static std::unique_ptr<FullDisk> disk; // of the thread that writes
+        writing_add([full] { disk = full ? std::make_unique<FullDisk>(1) : nullptr; });
+    };
+    rescue_begin();
+    fill_disk(true);
+    type(typed, "more");
+    EXPECT_TRUE(wait_until([&] { return sched_dequeue(), bar(typed) != nullptr; }));
+    EXPECT_FALSE(bar(read)); // which has nothing to lose
+    EXPECT_GT(place(typed), top);
+    fill_disk(false);
+    EXPECT_TRUE(wait_until([&] { return sched_dequeue(), !bar(typed); }));
+    EXPECT_EQ(place(typed), top);
+    rescue_end();
+    posted();
 }
 
 TEST_F(TextWindows, AskBeforeTheyReplaceWhatSomebodyElseWrote) {

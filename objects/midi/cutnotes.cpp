@@ -1,10 +1,10 @@
-#include "objects/midi/sources.h"
+#include "objects/midi/cutnotes.h"
 
+#include "kernel/messaging/sources.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/watch.h"
 #include "objects/object_class.h"
 #include "patcher/cords/jpatchline.h"
-#include "zub/connection.h"
 #include "zub/inlet.h"
 #include "zub/jbox.h"
 #include "zub/jpatchline.h"
@@ -12,35 +12,21 @@
 #include "zub/outlet.h"
 #include "zub/qelem.h"
 
-#include <algorithm>
 #include <vector>
-
-// Whether anything but the ports of subpatchers leads to it.
-static bool leads_from(const outlet* from, std::vector<const outlet*>& visited) {
-    if (!from || !from->chained)
-        return from;
-    if (std::find(visited.begin(), visited.end(), from) != visited.end())
-        return false;
-    visited.push_back(from);
-    for (const dll* c = from->chained->back_connections; c; c = c->next)
-        if (leads_from((const outlet*)c->function, visited))
-            return true;
-    return false;
-}
 
 bool has_source(void* x) {
     struct Search {
         void* box;
         bool found;
-        std::vector<const outlet*> visited;
     } search = {};
     object_obex_lookup(x, "#B"_sym, &search.box);
     if (search.box)
         jbox_applytolines((_jbox*)search.box,
                           (method) +
                               [](_jpatchline* line, Search* cords) {
-                                  cords->found |= line->box2 == cords->box && !line->inletnum &&
-                                                  leads_from(line->outlet, cords->visited);
+                                  cords->found |=
+                                      line->box2 == cords->box && !line->inletnum &&
+                                      any_source(line->outlet, [](const outlet*) { return true; });
                               },
                           &search);
     return search.found;
