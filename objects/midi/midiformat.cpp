@@ -3,6 +3,7 @@
 #include "objects/midi/bend.h"
 #include "objects/midi/cutnotes.h"
 #include "objects/startupclasses.h"
+#include "patcher/cords/jpatchline.h"
 #include "zub/jpatchline.h"
 #include "zub/qelem.h"
 

@@ -4,6 +4,7 @@
 #include "objects/midi/cutnotes.h"
 #include "objects/midi/midicommon.h"
 #include "objects/startupclasses.h"
+#include "patcher/cords/jpatchline.h"
 #include "zub/inlet.h"
 #include "zub/jpatchline.h"
 #include "zub/qelem.h"

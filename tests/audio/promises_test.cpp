@@ -86,9 +86,9 @@ TEST_F(Promises, InletsForNumbersTakeThemWithDecimalsToo) {
 TEST_F(Promises, UnknownSettingsAreRefusedAloud) {
     const std::set<std::string> takewords = {
         // as arguments, also such
-        "if",       "jbogus",    "juibogus",    "list",   "loadmess", "messfilt",
-        "pack",     "param.api", "patcherargs", "pvar",   "route",    "routepass",
-        "setclock", "t",         "trigger",     "unpack", "v",        "value"};
+        "clerk", "if",        "jbogus",      "juibogus", "list",  "loadmess",  "messfilt",
+        "pack",  "param.api", "patcherargs", "pvar",     "route", "routepass", "setclock",
+        "t",     "trigger",   "unpack",      "v",        "value"};
     for (const std::string& name : names()) {
         if (takewords.count(name) || name.starts_with("test"))
             continue;

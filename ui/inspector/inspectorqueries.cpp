@@ -177,6 +177,16 @@ static long text_of_object(symbol* name, const atom* value, long* length, char**
     return copy_text(known, length, text);
 }
 
+// As messages are written: what nobody changes is read again as it was.
+static std::string text_of_list(void* x, symbol* name, const AttributeValue& value) {
+    std::vector<atom> atoms(value.atoms, value.atoms + value.count);
+    if (object_attr_getsym(object_attr_get(x, name), "style"_sym) == "text"_sym)
+        for (atom& each : atoms) // a comma parts two texts
+            if (each.type == ATYPE_SYM && each.value.as_sym == ","_sym)
+                each.type = ATYPE_COMMA;
+    return message_text((long)atoms.size(), atoms.data());
+}
+
 // Attributes may write their values in a way of their own. False: this one doesn't.
 static bool own_text(void* x, symbol* name, long flags, long* length, char** text) {
     static const method usual = [] {
@@ -212,13 +222,15 @@ long object_attr_gettext_frozen(void* x, symbol* name, long frozen, long* length
         return text_of(value.count, value.atoms, ATOM_GETTEXT_PRECISION_2, length, text);
     if (value.atoms->type == ATYPE_OBJ)
         return text_of_object(name, value.atoms, length, text);
+    const symbol* const editor = object_attr_geteditortype(x, name);
     long flags = ATOM_GETTEXT_SIXDIGITS;
-    if (is_one_of(object_attr_geteditortype(x, name), {"text_onesymbol", "text_large_onesymbol"}))
+    if (is_one_of(editor, {"text_onesymbol", "text_large_onesymbol"}))
         flags |= ATOM_GETTEXT_SYM_NO_QUOTE;
     if (own_text(x, name, flags, length, text))
         return KERR_NONE;
-    if (object_method(object_attr_get(x, name), "gettype"_sym) == "atom"_sym)
-        return copy_text(message_text(value.count, value.atoms), length, text);
+    if (object_method(object_attr_get(x, name), "gettype"_sym) == "atom"_sym &&
+        is_one_of(editor, {"text", "text_large"}))
+        return copy_text(text_of_list(x, name, value), length, text);
     return text_of(value.count, value.atoms, flags, length, text);
 }
 

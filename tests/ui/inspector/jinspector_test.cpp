@@ -201,6 +201,7 @@ TEST_F(Inspector, TakesWhatIsTypedAsItIsMeant) {
                                         "\"a b\"", ",", "c"], "itemsaremessages": 1})");
     const std::string before = describe(menu, "items");
     Inspected items(view, {menu});
+    EXPECT_EQ(items.text("items"), R"("007", "", 0.00000123, "a b", c)");
     items.set("items", (items.text("items") + "d").c_str());
     EXPECT_EQ(describe(menu, "items"), before + "d") << items.text("items");
 }
