@@ -229,7 +229,7 @@ long object_attr_gettext_frozen(void* x, symbol* name, long frozen, long* length
     if (own_text(x, name, flags, length, text))
         return KERR_NONE;
     if (object_method(object_attr_get(x, name), "gettype"_sym) == "atom"_sym &&
-        is_one_of(editor, {"text", "text_large"}))
+        (!editor || is_one_of(editor, {"text", "text_large"})))
         return copy_text(text_of_list(x, name, value), length, text);
     return text_of(value.count, value.atoms, flags, length, text);
 }
