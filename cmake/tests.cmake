@@ -159,6 +159,15 @@ target_link_libraries(crash_edits PRIVATE own_sources)
 set_target_properties(crash_edits PROPERTIES PREFIX "" OUTPUT_NAME edits
                       LIBRARY_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/crash/edits.zbo/Contents/Linux")
 
+# The object that does what tests say in the whole program, over its restarts.
+add_library(stage MODULE EXCLUDE_FROM_ALL tests/restart/stage.cpp tests/patcher/support/generator.cpp)
+target_link_libraries(stage PRIVATE own_sources)
+set_target_properties(stage PROPERTIES PREFIX ""
+                      LIBRARY_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/restart/stage.zbo/Contents/Linux")
+if(TARGET zub_tests)
+    add_dependencies(zub_tests stage)
+endif()
+
 # A host for devices: a program with a window, and the object that opens a device in there. See
 # tests/devices/run.
 add_executable(device_host EXCLUDE_FROM_ALL tests/devices/host.cpp)

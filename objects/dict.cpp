@@ -265,8 +265,8 @@ static void dictobj_edclose(dictobj* x) {
     dictobj_modify(x, nullptr);
 }
 
-// The editor shows JSON. 1 when a file of another form was written; the editor writes the others,
-// and text that is none yet.
+// The editor shows JSON. 1 when a file of another form was written, or why it wasn't; the editor
+// writes the others, and text that is none yet.
 static long dictobj_edsave(dictobj*, sysmem_handle text, long, const char* name, long folder) {
     const std::string_view file = name;
     _dictionary* parsed = nullptr;
@@ -276,7 +276,7 @@ static long dictobj_edsave(dictobj*, sysmem_handle text, long, const char* name,
         return 0;
     const long failed = dictionary_write_yaml(parsed, name, (t_pathid)folder);
     object_free(parsed);
-    return !failed;
+    return failed ? failed : 1;
 }
 
 // Closing doesn't ask about a text that was saved, so the box takes it now.

@@ -2,7 +2,6 @@
 // there.
 #include "browser/lessons/tour.h"
 #include "browser/windows/newbox.h"
-#include "graphics/themecolor.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/object/messagerow.h"
 #include "patcher/cords/jpatchline.h"
@@ -19,6 +18,7 @@
 #include "zub/class.h"
 #include "zub/desktop.h"
 #include "zub/dictionary_files.h"
+#include "zub/jcolor.h"
 #include "zub/legacy.h"
 #include "zub/loader.h"
 #include "zub/menu.h"
@@ -202,7 +202,10 @@ static void color_background(_tourguide* x, bool transparent) {
         object_attr_setcolor(x->stoppatcher, "locked_bgcolor"_sym, &clear);
     }
     for (symbol* const each : {"locked_bgcolor"_sym, "editing_bgcolor"_sym})
-        object_attr_setcolor(x->patcher, each, &color);
+        if (color.alpha > 0)
+            object_attr_setcolor(x->patcher, each, &color);
+        else
+            jcolor_linkcolor(x->patcher, "locked_bgcolor"_sym, each);
 }
 
 static void tourguide_loadpatcher(_tourguide* x, symbol* name, const symbol* subpatcher,
@@ -452,7 +455,6 @@ static void* tourguide_new(symbol* name) {
     x->height = 600;
     x->locked = 1;
     x->overlaycolor = {0, 0, 0, 0.4};
-    x->bgcolor = theme_color("locked_bgcolor"_sym);
     tourguide_read(x);
     return x;
 }

@@ -57,6 +57,7 @@
 #include <vector>
 
 short g_editorlogs_folder;
+long g_editorlogs_failure;
 
 // --- What waits to be written
 
@@ -166,8 +167,12 @@ static void restart(EditorLog& log) {
     log.begun = log.whole = log.complete = false;
 }
 
+static bool is_wanted() {
+    return jpatchercontroller_geteditorlogspath() || g_editorlogs_failure;
+}
+
 static EditorLog* log_for(const jpatchercontroller* x, std::string& in) {
-    if (!jpatchercontroller_geteditorlogspath())
+    if (!is_wanted())
         return nullptr;
     jpatchercontroller* const document = document_of(x, in);
     if (!document)
@@ -549,9 +554,8 @@ static void tell_workspace(jpatchercontroller* x) {
 
 // 0, or why there is none.
 static long create_file(jpatchercontroller* x) {
-    const short folder = jpatchercontroller_geteditorlogspath();
-    if (x->logfolder || !folder)
-        return 0;
+    if (x->logfolder || !jpatchercontroller_geteditorlogspath())
+        return x->logfolder ? 0 : g_editorlogs_failure;
     datetime now;
     systime_datetime(&now);
     char date[64];
@@ -738,7 +742,7 @@ static void write(EditorLog& log) {
         return;
     const bool wanted = log.disregarded || log.kept || jpatcher_getdirty(x->patcher) ||
                         editorlog_valuesdiffer(x->patcher);
-    if (!wanted || g_zubapp_disablecrashrecovery || !jpatchercontroller_geteditorlogspath()) {
+    if (!wanted || g_zubapp_disablecrashrecovery || !is_wanted()) {
         jpatchercontroller_deletelogfile(x, 1);
         return;
     }

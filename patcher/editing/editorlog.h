@@ -108,6 +108,8 @@ void editorlog_disregarded(_jpatcher* document);
 void editorlog_writewaiting();
 // All of it, whatever it costs, and waits for the disk.
 void editorlog_writeall();
+// Why there is no folder for the logs, as a code, although they are wanted; or 0.
+extern long g_editorlogs_failure;
 // What users read while unsaved work can't be written, with the code of the failure.
 std::string editorlog_warning(long code);
 // How many documents have edits that couldn't be written, and the code of one failure.

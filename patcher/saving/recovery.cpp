@@ -94,12 +94,16 @@ bool s_ending; // as somebody ends the program from outside, or the display is g
 constexpr char s_reopened[] = "open.json"; // the list for rescue_reopen
 _dictionary* s_open;                       // ... once Zub quits
 
-t_pathid rescue_folder() {
+// 0 when it can't be made, as on a full disk.
+t_pathid rescue_folder(char* place) {
     t_pathid settings = 0, folder = 0;
-    return preferences_path(nullptr, 1, &settings) ||
-                   preferences_subpath("Recovered Edits", settings, 1, &folder)
-               ? (t_pathid)0
-               : folder;
+    long code = preferences_path(nullptr, 1, &settings);
+    if (!code)
+        code = preferences_subpath("Recovered Edits", settings, 1, &folder);
+    if (!code)
+        code = path_toabsolutesystempath(folder, "", place);
+    g_editorlogs_failure = code;
+    return code ? (t_pathid)0 : folder;
 }
 
 // Processes of the same number may have left files, or live in another container.
@@ -181,6 +185,10 @@ bool is_users_file(_jpatcher* x) {
 }
 
 void write_list() {
+    if (!g_editorlogs_folder) {
+        s_failure = g_editorlogs_failure;
+        return;
+    }
     _dictionary* const list = make_list();
     sysmem_handle text = nullptr;
     const bool made = list && !dictionary_serializeblob(list, &text) && text;
@@ -210,8 +218,12 @@ void write_list() {
 void write_waiting() {
     if (s_ended || s_kept) // what closes now comes back
         return;
-    editorlog_writewaiting();
     const bool wanted = !g_zubapp_disablecrashrecovery;
+    if (char place[PATH_NAME_SIZE]; wanted && g_editorlogs_failure) {
+        g_editorlogs_folder = rescue_folder(place);
+        s_changed = s_changed || (g_editorlogs_folder && begin_session(place));
+    }
+    editorlog_writewaiting();
     openeditors_tellfailure(wanted ? (long)s_failure : 0);
     if ((std::exchange(s_changed, false) || s_failure) && wanted)
         write_list();
@@ -453,8 +465,9 @@ _dictionary* taken_out(_dictionary* entry) {
     return record;
 }
 
-// Files may have another name by now, or none. An abstraction comes back in its box only when that
-// finds it, and waits with the document around it only when both have gone.
+// Files may have another name by now, or none. An abstraction that was edited in its box comes back
+// there, which may find it in another folder, but not under another name, nor without the document
+// around it.
 void find_files(const Session& session) {
     void* list = nullptr;
     if (session.list)
@@ -471,14 +484,15 @@ void find_files(const Session& session) {
             const bool within = std::string_view(key->name).starts_with(taken);
             if (!record)
                 continue;
-            if (!within && lacks_file(record) == gone) {
+            const bool lacks = lacks_file(record);
+            if (lacks)
+                find_renamed(record);
+            if (!within && (lacks ? lacks_file(record) : !gone)) {
                 object_free(record);
                 continue;
             }
             if (!within)
                 taken = std::string(key->name) + "::";
-            if (lacks_file(record))
-                find_renamed(record);
             dictionary_deleteentry(inner, key);
             atom added;
             atom_setobj(&added, record);
@@ -542,9 +556,7 @@ void bring_back(std::vector<Session>& sessions) {
 void rescue_begin() {
     main_thread_only();
     char place[PATH_NAME_SIZE] = "";
-    const t_pathid folder = rescue_folder();
-    if (!folder || path_toabsolutesystempath(folder, "", place))
-        return;
+    const t_pathid folder = rescue_folder(place);
     g_editorlogs_folder = folder;
     s_ended = false;
     s_queue = qelem_new(nullptr, (method)write_waiting);
@@ -553,7 +565,7 @@ void rescue_begin() {
         rescue_soon();
     };
     // First: another program that starts at the same time must see that it isn't alone.
-    if (!begin_session(place))
+    if (!folder || !begin_session(place))
         return;
     rescue_soon();
     std::vector<Session> sessions;
@@ -590,7 +602,7 @@ void rescue_soon() {
 long rescue_edits() {
     main_thread_only();
     static bool done;
-    if (g_zubapp_disablecrashrecovery || s_own.lock < 0 || std::exchange(done, true))
+    if (g_zubapp_disablecrashrecovery || !s_queue || std::exchange(done, true))
         return 0;
     long count = openeditors_count();
     jpatcher_each([&count](_jpatcher* x) {
@@ -629,6 +641,7 @@ void rescue_quitting(long quits) {
 void rescue_end() {
     main_thread_only();
     g_zubworkspace_changed = nullptr;
+    g_editorlogs_failure = 0;
     s_ended = true;
     writing_finish();
     if (s_own.lock < 0)

@@ -1,11 +1,14 @@
 // Who opens a patcher and saves it, without an edit in between, gets the same file.
+#include "patcher/patcher.h"
 #include "tests/patcher/support/generator.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "zub/atom.h"
 #include "zub/itm.h"
 #include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
@@ -189,6 +192,11 @@ TEST_F(OpenAndSave, KeepDataThatAnotherOpenFileHasUnderTheirName) {
             EXPECT_EQ(posted(), "");
             _jpatcher* const second = open(alone);
             EXPECT_EQ(posted().find(notice) != std::string::npos, !given.empty());
+            EXPECT_EQ(save(second), alone);
+            atom box;
+            atom_setobj(&box, jpatcher_get_firstobject(second));
+            jpatchercontroller_removeobjects(second->controller, 1, &box);
+            jpatchercontroller_undo(second->controller);
             EXPECT_EQ(save(second), alone);
 
             send_text(jpatcher_getboxfromid(first, gensym("b1"))->firstin, 0, c.message);

@@ -31,8 +31,10 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 #include <vector>
 
 extern short g_editorlogs_folder;
@@ -577,6 +579,37 @@ TEST_F(PatcherRestart, BringsBackWhatWasEditedInABoxThatDoesNotFindIt) {
             object_free(x);
         std::filesystem::remove(folder / "other.zubpat");
     }
+}
+
+// Settings that belong to somebody else, or a disk that was full from the beginning.
+TEST_F(PatcherWorkspace, SaysWhileThereIsNoFolderForLogs) {
+    t_pathid settings = 0;
+    char place[PATH_NAME_SIZE];
+    ASSERT_EQ(preferences_path(nullptr, 1, &settings), 0);
+    ASSERT_EQ(path_toabsolutesystempath(settings, "", place), 0);
+    const std::filesystem::path logs = std::filesystem::path(place) / "Recovered Edits";
+    std::filesystem::remove_all(logs);
+    std::ofstream{logs}; // is in the way
+    rescue_begin();
+    auto* const x = (_jpatcher*)fileload("song.zubpat", id());
+    show(x);
+    posted();
+    move(x, "a", 100);
+    editorlog_writeall();
+    EXPECT_NE(posted().find("they can't be logged"), std::string::npos);
+    std::filesystem::remove(logs);
+    const auto* const controller = (jpatchercontroller*)x->controller;
+    for (int i = 0; i < 1000 && !controller->logfolder; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        sched_dequeue();
+    }
+    writing_finish();
+    _dictionary* const whole = editorlog_whole(controller->logname);
+    EXPECT_TRUE(whole);
+    object_free(whole);
+    object_free(x);
+    rescue_end();
+    posted();
 }
 
 TEST_F(PatcherWorkspace, KeepsEditsThatCouldNotBeSaved) {

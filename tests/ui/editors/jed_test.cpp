@@ -5,6 +5,7 @@
 #include "patcher/saving/recovery.h"
 #include "platform/desktop.h"
 #include "platform/launch.h"
+#include "tests/externals/support/externals.h"
 #include "tests/support/failing.h"
 #include "tests/support/fakeopener.h"
 #include "tests/support/folder.h"
@@ -598,6 +599,16 @@ TEST_F(TextWindows, EditDictionaries) {
         EXPECT_EQ(value(), saves ? 8 : 9);
         EXPECT_EQ(read("words.json"), "{\"a\": 8}");
     }
+
+    // Each file has the form that its name says.
+    load_external("yaml");
+    object_method(box->firstin, "dblclick"_sym);
+    code_editor(newest()).selectAll();
+    type(newest(), "{\"a\": 8}");
+    EXPECT_EQ((long)object_method(newest(), "saveto"_sym, "words.yaml", (long)id()), 0);
+    EXPECT_EQ(jwind_close(newest()->window), 0);
+    EXPECT_NE(read("words.yaml").find("a: 8"), std::string::npos) << read("words.yaml");
+    EXPECT_EQ(value(), 8);
     object_free(patcher);
     posted();
 }
