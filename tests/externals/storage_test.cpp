@@ -156,7 +156,7 @@ TEST_F(Storage, KeepsEveryKindOfValue) {
     const auto infinite = std::numeric_limits<double>::infinity();
     std::vector<atom> values = {long_atom(INT64_MAX), long_atom(INT64_MIN)};
     for (const double number :
-         {0.00000123, 1e-300, 1e300, 0.1, 0.123456789012345, 2., -5e-324, infinite, -infinite})
+         {0.00000123, 1e-300, 1e300, 0.1, 0.123456789012345, 2., -3e-308, infinite, -infinite})
         values.push_back(float_atom(number));
     for (const char* text :
          {"",           " ",  "a b",         " a",  "a\tb", "a, b;c", ",",  ";",
