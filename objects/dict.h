@@ -19,6 +19,7 @@ struct dictobj {
     symbol* name;
     _dictionary* dictionary; // retained. Use a DictInUse
     void* editor;
+    _dictionary* shown; // what the editor began with, or null
     char embed;
     char quiet;
     _string* text;    // the last answer to "stringify"
@@ -56,6 +57,7 @@ void* dictobj_new(symbol* classname, long argc, atom* argv);
 void dictobj_free(dictobj* x);
 extern "C" long dictobj_modify(dictobj* x, _dictionary* changed); // tells everybody; null: its own
 bool dictobj_isalone(dictobj* x);                                 // no other has its name
+dictobj* dictobj_witheditor(dictobj* x);                          // of those with its name; or null
 bool dictobj_isnamed(const dictobj* x); // by somebody: unique names are used again
 void dictobj_clone(dictobj* x, symbol* name);
 void dictobj_clear(dictobj* x);

@@ -323,6 +323,13 @@ bool dictobj_isalone(dictobj* x) {
     return instances_of(x->name).size() < 2;
 }
 
+dictobj* dictobj_witheditor(dictobj* x) {
+    for (dictobj* const each : instances_of(x->name))
+        if (each->editor)
+            return each;
+    return nullptr;
+}
+
 void dictobj_clone(dictobj* x, symbol* name) {
     if (name == __atomic_load_n(&x->name, __ATOMIC_RELAXED))
         return object_warn(x, "cannot clone dictionary '%s' to itself.", name->name);
@@ -744,6 +751,8 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
 void dictobj_free(dictobj* x) {
     if (void* const editor = std::exchange(x->editor, nullptr))
         object_free(editor); // first, as it may still tell the box something
+    if (x->shown)
+        object_free(x->shown);
     if (x->watcher)
         object_free(x->watcher);
     {

@@ -163,13 +163,41 @@ static void table_put(table* x, long argc, const atom* argv) {
     contents_notechange(&x->contents, &x->data->changed);
 }
 
-static void table_settext(void* owner, const char* text, long length, symbol* file) {
-    table* x = owner;
+static atombuf* numbers_in(const char* text, long length) {
     atombuf* atoms = atombuf_new(0, NULL);
     char* from = (char*)text;
+    if (atoms)
+        atombuf_text(&atoms, &from, length);
+    return atoms;
+}
+
+// Only the numbers that differ from the old ones.
+static void table_merge(void* owner, const char* old, const char* text, long length) {
+    table* x = owner;
+    atombuf *before = numbers_in(old, (long)strlen(old)), *after = numbers_in(text, length);
+    if (before && after) {
+        if (after->count > x->data->size)
+            tabledata_resize(x->data, after->count);
+        for (long i = 0; i < x->data->size; ++i) {
+            long was = i < before->count ? atom_getlong(before->atoms + i) : 0;
+            long is = i < after->count ? atom_getlong(after->atoms + i) : 0;
+            if (is != was)
+                x->data->numbers[i] = is;
+        }
+        contents_notechange(&x->contents, &x->data->changed);
+        tabledata_tellchange(x->data);
+    }
+    if (before)
+        atombuf_free(before);
+    if (after)
+        atombuf_free(after);
+}
+
+static void table_settext(void* owner, const char* text, long length, symbol* file) {
+    table* x = owner;
+    atombuf* atoms = numbers_in(text, length);
     if (!atoms)
         return;
-    atombuf_text(&atoms, &from, length);
     table_put(x, atoms->count, atoms->atoms);
     atombuf_free(atoms);
     tabledata_tellchange(x->data);
@@ -275,6 +303,7 @@ static void* table_new(symbol* selector, long argc, atom* argv) {
         return NULL;
     }
     x->contents.open = &x->data->open;
+    x->contents.merge = table_merge;
     x->contents.name = x->data->shared.name;
     x->joined = x->data != made;
     const char* const entries[] = {"numbers", NULL};
