@@ -221,20 +221,6 @@ static inline bool contents_appendown(contents* c, _dictionary* d) {
     return shareddata_append(c->owner, c->name, d);
 }
 
-// In the constructor, once `c` has its name: whether the owner takes what was saved for it.
-// `joined`: others have contents of this name already; `append` writes them as they are saved, by
-// `keys`.
-static inline bool contents_takesaved(contents* c, bool joined, void (*append)(void*, _dictionary*),
-                                      const char* const* keys) {
-    _dictionary* open = joined ? dictionary_new() : NULL;
-    if (open)
-        append(c->owner, open);
-    bool takes = shareddata_take(c->owner, c->name, open, keys);
-    if (open)
-        freeobject(open);
-    return takes;
-}
-
 // What an object of this class wrote with "appendtodictionary" and what the new one shall begin
 // with: from the file, or from the object whose box was typed over. Null: nothing.
 static inline _dictionary* contents_saved(const char* classname) {

@@ -173,11 +173,8 @@ static void dictobj_appendtodictionary(dictobj* x, _dictionary* box) {
     if (!x->embed)
         return;
     dictobj_takeedits(x);
-    if (shareddata_append(x, x->name, box))
-        return;
-    DictInUse dict(x);
-    if (_dictionary* const copy = dictionary_clone(dict.root))
-        dictionary_appenddictionary(box, "data"_sym, copy);
+    if (!shareddata_append(x, x->name, box))
+        dictobj_appendcontents(x, box);
 }
 
 // An edit may make the box anew, as packing and undo do: what the patcher doesn't keep goes along.

@@ -81,6 +81,7 @@ void dictobj_remember(dictobj* x, const char* name, t_pathid folder, bool watch)
 void dictobj_pullcoll(dictobj* x, symbol* name);
 void dictobj_pushcoll(dictobj* x, symbol* name);
 void dictobj_takeprogress(dictobj* x, _dictionary* d);
+void dictobj_appendcontents(void* x, _dictionary* d); // as a patcher keeps them
 void dictobj_takeedits(dictobj* x); // the file of the box goes on with what was edited through it
 
 void dictobj_tellchange(dictobj* x);    // on the main thread, soon after one or more changes

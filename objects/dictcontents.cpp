@@ -3,7 +3,6 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/containers/heldpath.h"
 #include "kernel/object/obex.h"
-#include "kernel/object/owned.h"
 #include "kernel/text/numbertext.h"
 #include "objects/dict.h"
 #include "objects/leftbehind.h"
@@ -681,16 +680,19 @@ static _dictionary* kept_contents() {
     return d && !dictionary_getdictionary(d, "data"_sym, &data) ? (_dictionary*)data : nullptr;
 }
 
+void dictobj_appendcontents(void* x, _dictionary* d) {
+    DictInUse dict((dictobj*)x);
+    if (_dictionary* const copy = dictionary_clone(dict.root))
+        dictionary_appenddictionary(d, "data"_sym, copy);
+}
+
 // Whether the box takes them: others may have a dictionary of its name open.
 static bool takes_contents(dictobj* x) {
     static const char* const keys[] = {"data", nullptr};
-    Owned<_dictionary> open;
-    if (DictInUse dict(x); !dictobj_isalone(x) || dictionary_getentrycount(dict.root)) {
-        open.reset(dictionary_new());
-        if (_dictionary* const copy = open ? dictionary_clone(dict.root) : nullptr)
-            dictionary_appenddictionary(open.get(), "data"_sym, copy);
-    }
-    return shareddata_take(x, x->name, open.get(), keys);
+    long state = SHAREDDATA_FILLED;
+    if (DictInUse dict(x); !dictionary_getentrycount(dict.root))
+        state = dictobj_isalone(x) ? SHAREDDATA_NEW : SHAREDDATA_EMPTY;
+    return shareddata_take(x, x->name, state, dictobj_appendcontents, keys);
 }
 
 void* dictobj_new(symbol* classname, long argc, atom* argv) {

@@ -492,7 +492,7 @@ static void coll_appendtodictionary(coll* x, _dictionary* d) {
 static long coll_setembed(coll* x, void* attribute, long count, atom* atoms) {
     bool embed = count > 0 && atom_getlong(atoms);
     if (embed && !x->embed && !eventcontext_isloading())
-        shareddata_edited(x, x->rows->data.name);
+        x->contents.edited = true;
     x->embed = embed;
     return KERR_NONE;
 }
@@ -602,9 +602,13 @@ static void* coll_new(symbol* selector, long argc, atom* argv) {
 
     // What others have under this name already stays. Typing it leaves an empty list empty, too,
     // unless a file has that name.
-    _dictionary* saved = contents_takesaved(&x->contents, !x->first, coll_appendrows, saved_entries)
-                             ? contents_saved("coll")
-                             : NULL;
+    long state = x->first                    ? SHAREDDATA_NEW
+                 : x->rows->data.rows->count ? SHAREDDATA_FILLED
+                                             : SHAREDDATA_EMPTY;
+    _dictionary* saved =
+        shareddata_take(x, x->rows->data.name, state, coll_appendrows, saved_entries)
+            ? contents_saved("coll")
+            : NULL;
     if (coll_restore(x, saved) || x->rows->data.rows->count)
         return x;
     char filename[PATH_NAME_SIZE];

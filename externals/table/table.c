@@ -259,11 +259,16 @@ static void table_fileusage(table* x, void* collector) {
 }
 
 // Without the zeros at the end.
+static long tabledata_count(tabledata* x) {
+    long count = x->size;
+    while (count > 0 && !x->numbers[count - 1])
+        --count;
+    return count;
+}
+
 static void table_appendnumbers(void* owner, _dictionary* d) {
     table* x = owner;
-    long count = x->data->size;
-    while (count > 0 && !x->data->numbers[count - 1])
-        --count;
+    long count = tabledata_count(x->data);
     atombuf* numbers = count ? atombuf_new(count, NULL) : NULL;
     if (!numbers)
         return;
@@ -307,7 +312,10 @@ static void* table_new(symbol* selector, long argc, atom* argv) {
     x->contents.name = x->data->shared.name;
     x->joined = x->data != made;
     const char* const entries[] = {"numbers", NULL};
-    _dictionary* d = contents_takesaved(&x->contents, x->joined, table_appendnumbers, entries)
+    long state = !x->joined                 ? SHAREDDATA_NEW
+                 : tabledata_count(x->data) ? SHAREDDATA_FILLED
+                                            : SHAREDDATA_EMPTY;
+    _dictionary* d = shareddata_take(x, x->data->shared.name, state, table_appendnumbers, entries)
                          ? contents_saved("table")
                          : NULL;
     long count = 0;

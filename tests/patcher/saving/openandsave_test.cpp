@@ -5,6 +5,7 @@
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/searched.h"
 #include "zub/atom.h"
 #include "zub/itm.h"
 #include "zub/jpatcher.h"
@@ -221,6 +222,19 @@ TEST_F(OpenAndSave, KeepDataThatAnotherOpenFileHasUnderTheirName) {
     }
 }
 
+// Whoever switches that on wants the rows that there are. Any thread may do it.
+TEST_F(OpenAndSave, TakeDataOverThatSomebodyWantsSaved) {
+    _jpatcher *const first = open(patcher({object("coll words") + R"(, "rows": [1, 1, "a"])"}, {})),
+                     *const second = open(patcher({object("coll words @embed 0")}, {}));
+    void* const words = jpatcher_getboxfromid(second, gensym("b1"))->firstin;
+    elsewhere([=] { send_text(words, 0, "embed 1"); });
+    EXPECT_EQ(jpatcher_saveto(second, nullptr, "saved.zubpat", id(), 0), 0);
+    EXPECT_NE(read("saved.zubpat").find(R"("rows" : [ 1, 1, "a" ])"), std::string::npos);
+    object_free(first);
+    object_free(second);
+    posted();
+}
+
 // One of them holds the data for all, whichever comes first and whatever else is open.
 TEST_F(OpenAndSave, KeepTheDataOfSeveralBoxes) {
     const std::string with = object("table curve") + R"(, "numbers": [1, 2])";
@@ -241,7 +255,7 @@ TEST_F(OpenAndSave, KeepTheDataOfSeveralBoxes) {
 // Whatever comes first, in the file or on the screen.
 TEST_F(OpenAndSave, ShowTheirOwnDataWhereAPatcherInsideHasOthers) {
     write("part.zubpat", patcher({object("coll words") + R"(, "rows": [1, 1, "inner"])"}, {}));
-    path_addpath(id(), 0, 0);
+    const Searched search(id());
     const std::string own = object("coll words") + R"(, "rows": [1, 1, "outer"])";
     for (const bool last : {false, true}) {
         write("song.zubpat",
