@@ -324,8 +324,6 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
         jpatcher_filename(x, filename, path);
         jpatcher_marksaved(x);
         editorlog_saved(x);
-        if (!jpatcher_getparentpatcher(x)) // whose edits still wait
-            jpatcher_withdraw(x, RESTORED_NOTICE);
     }
     if (same) {
         if (x->filewatcher)
