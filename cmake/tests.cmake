@@ -66,7 +66,8 @@ target_compile_definitions(zub_webkit_tests PRIVATE WEBKITVIEWER="$<TARGET_FILE:
 set_source_files_properties(tests/externals/support/externals.cpp tests/patcher/support/shippedboxes.cpp
                             tests/objects/midi/alsa_test.cpp
                             PROPERTIES COMPILE_DEFINITIONS
-                            EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
+                            "EXTERNALS_FOLDER=\"${CMAKE_BINARY_DIR}/program/externals\";AUDIOENGINE_FILE=\"$<TARGET_FILE:audioengine>\"")
+add_dependencies(zub_model_tests audioengine)
 # Audio plug-ins for tests: one made with the framework's own client, one that only does what the
 # format asks, and one that crashes.
 set(audioplugins ${CMAKE_BINARY_DIR}/audioplugins)

@@ -237,10 +237,13 @@ void Player::readyNext() {
     if (unready >= std::min(files.size(), most_ready))
         return;
     const size_t index = unready++;
-    const listedfile& next = files[index];
+    listedfile& next = files[index];
     const bool fits = next.ready && next.ready->getRate() == engine().getRate();
+    // A missing one is tried once, so that its error comes now, and not when it is to be heard.
     const std::shared_ptr<Playback> ready =
-        next.place && !fits && Playback::hasRoom() ? getReady(index) : nullptr;
+        !fits && Playback::hasRoom() && (next.place || !std::exchange(next.tried, true))
+            ? getReady(index)
+            : nullptr;
     const std::lock_guard hold(lock);
     if (ready && !playing)
         play(ready->again(loops)); // others can only replace what is there

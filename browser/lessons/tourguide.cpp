@@ -379,7 +379,7 @@ static void tourguide_doselector(_tourguide* x, symbol* identifier) {
     } else if (identifier == "meta_docs"_sym) {
         send((object*)"zub"_sym->thing, "showunibrowser"_sym);
     } else if (!strncmp(identifier->name, "pv_", 3)) {
-        send(x->stopview ? x->stopview : x->view, gensym(identifier->name + 3));
+        send(x->view, gensym(identifier->name + 3));
     } else {
         tourguide_gotostop(x, identifier);
     }

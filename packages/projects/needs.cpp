@@ -6,6 +6,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/bundleproperties.h"
 #include "packages/dependencies.h"
+#include "packages/files.h"
 #include "packages/projects/records.h"
 #include "patcher/patcher.h"
 #include "patcher/readpatcher.h"
@@ -85,10 +86,7 @@ private:
     bool take_word(const std::string& word, bool classname) {
         const size_t slash = word.find_last_of('/');
         const std::string name = slash == std::string::npos ? word : word.substr(slash + 1);
-        const size_t dot = name.rfind('.');
-        const bool complete =
-            dot != std::string::npos && dot + 1 < name.size() &&
-            (!isdigit((unsigned char)name.back()) || isalpha((unsigned char)name[dot + 1]));
+        const bool complete = names_file(name);
         if (name.empty() || name.size() >= FILE_NAME_SIZE || word.size() >= PATH_NAME_SIZE ||
             (!complete && !classname))
             return false;

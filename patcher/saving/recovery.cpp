@@ -18,6 +18,7 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/patcherproject.h"
 #include "patcher/saving/recoveryrecords.h"
 #include "patcher/saving/workspace.h"
 #include "platform/bundle.h"
@@ -140,11 +141,16 @@ private:
     const char quitting;
 };
 
+// Its patchers can't be edited, but open again.
+bool is_incollective(const _jpatcher* x) {
+    return x->path > 0 && patcher_collective(x) && !x->workspacedisabled;
+}
+
 // As they were opened.
 _dictionary* list_patchers(bool (*wanted)(_jpatcher*)) {
     std::vector<symbol*> ids;
     jpatcher_each([&](_jpatcher* x) {
-        if (!x->box && editorlog_covers(x) && wanted(x))
+        if (!x->box && (editorlog_covers(x) || is_incollective(x)) && wanted(x))
             ids.push_back(x->patcherid);
     });
     std::sort(ids.begin(), ids.end(), [](const symbol* a, const symbol* b) { // they end in numbers

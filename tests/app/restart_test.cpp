@@ -45,11 +45,24 @@ protected:
         return {std::istreambuf_iterator<char>(file), {}};
     }
 
+    // Waits until the edits are kept for after a crash.
+    bool keeps(const std::string& text) const {
+        std::error_code missing;
+        for (int i = 0; i < 200; ++i, usleep(100'000))
+            for (const auto& each : fs::directory_iterator(
+                     folder / "home/.config/Velloc/Zub 8/Settings/Recovered Edits", missing))
+                if (read(each.path()).find(text) != std::string::npos)
+                    return true;
+        return false;
+    }
+
     enum End { quits, killed };
 
     // Starts the program, which takes these steps (see tests/restart/stage.cpp) with "~" for the
-    // folder. Answers other than "good", a line each.
-    std::string run(std::string steps, End end) {
+    // folder, and ends it: one that is killed has to keep "last words" before. Answers other than
+    // "good", a line each. `question` is what it asks before it quits, which is answered with
+    // Return.
+    std::string run(std::string steps, End end, const std::string& question = "") {
         for (size_t at = 0; (at = steps.find('~', at)) != steps.npos;)
             steps.replace(at, 1, folder.string());
         write("steps", steps + (end == quits ? "quit\n" : ""));
@@ -58,7 +71,9 @@ protected:
         const bool done = zub.logs(end == quits ? "stage: quit: good\n" : "stage: end\n");
         EXPECT_TRUE(done) << zub.log;
         if (end == killed)
-            sleep(6);                                         // edits are kept every five seconds
+            EXPECT_TRUE(keeps("last words"));
+        if (!question.empty())
+            EXPECT_TRUE(zub.play(question, "key Return sleep 0.2"));
         const int code = zub.end(end == quits ? 0 : SIGKILL); // a question would hold it up
         EXPECT_TRUE(end == killed || code == 0) << zub.log;
         std::istringstream log(zub.log);
@@ -163,7 +178,7 @@ TEST_F(Restart, KeepsAnEveningsWork) {
                   "save song\n"
                   "save song mixer\n"
                   "look song\n"
-                  "send song words store 2 li\n",
+                  "send song words store 2 \"last words\"\n",
                   killed),
               "");
     EXPECT_EQ(read("set/song.zubpat"), song);
@@ -172,7 +187,13 @@ TEST_F(Restart, KeepsAnEveningsWork) {
     EXPECT_EQ(run("look song\nsave song\n", quits),
               "look song: star (Unsaved changes were restored! Revert or undo to rollback.)\n");
     const std::string later = read("set/song.zubpat");
-    EXPECT_NE(later.find(R"("rows" : [ 1, 1, "la", 2, 1, "li" ])"), later.npos);
+    EXPECT_NE(later.find(R"("rows" : [ 1, 1, "la", 2, 1, "last words" ])"), later.npos);
+
+    // What belongs into another file is asked about, too.
+    EXPECT_EQ(run("open ~/set/song.zubpat\nstore song mixer/scenes 3\n", quits,
+                  "Save changes to mixer.zubpat before closing.*"),
+              "");
+    EXPECT_NE(read("set/mixer.zubpat").find(R"("number" : 3)"), std::string::npos);
 
     fs::create_directories(folder / "stage");
     fs::rename(folder / "set", folder / "stage/tonight");

@@ -777,6 +777,17 @@ TEST_F(PlayedFiles, ReplaceEachOtherWithoutAClick) {
     EXPECT_EQ(object_attr_getsym((*this)["list"], "sources"_sym), gensym(a.c_str()));
 }
 
+TEST_F(PlayedFiles, AreMissedWhenTheirListIsMade) {
+    make("list: playlist~ nowhere.wav " + save("a.wav", 100));
+    render(100);
+    EXPECT_EQ(posted(), "can't find \"nowhere.wav\"");
+    object_attr_setlong(dsp(), "samplerate"_sym, 22050);
+    render(100);
+    object_attr_setlong(dsp(), "samplerate"_sym, 44100);
+    render(100);
+    EXPECT_EQ(posted(), "");
+}
+
 TEST_F(PlayedFiles, ComeAlongWithTheirPatcher) {
     const std::string a = save("a.wav", 100), b = save("b.wav", 100), c = save("c.wav", 100);
     make("play: sfplay~ 1 @audiofile " + a + "\nlist: playlist~ @sources " + b + " " + c);

@@ -527,6 +527,49 @@ TEST_F(TextWindows, OpenWithTheLastFontAndAtTheLastPlace) {
     object_free(other);
 }
 
+// Whatever messages change while it is open stays, and all boxes of a name share it.
+TEST_F(TextWindows, ChangeInDictionariesOnlyWhatWasTyped) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const patcher = new_patcher();
+    _jbox *const one = new_box(patcher, "newobj", R"({"text": "dict shared"})"),
+                 *const two = new_box(patcher, "newobj", R"({"text": "dict shared"})");
+    const auto contents = [] {
+        _dictionary* const d = dictobj_findregistered_retain("shared"_sym);
+        std::string all;
+        for (const char* key : {"a", "b", "c", "d"}) {
+            long value = 0;
+            dictionary_getlong(d, gensym(key), &value);
+            all += std::to_string(value);
+        }
+        dictobj_release(d);
+        return all;
+    };
+    for (const char* const message : {"set a 1", "set b 1", "set c 1"})
+        send_text(one->firstin, 0, message);
+    object_method(one->firstin, "dblclick"_sym);
+    object_method(two->firstin, "dblclick"_sym);
+    ASSERT_EQ(jwind_getcount(), 1);
+    send_text(two->firstin, 0, "set a 2");
+    const auto save = [=] { // as the patcher does: its objects take what is typed
+        const sysmem_handle text = sysmem_newhandle(0);
+        object_method(patcher, "savetohandle"_sym, text);
+        sysmem_freehandle(text);
+    };
+    save();
+    EXPECT_EQ(contents(), "2110");
+    EXPECT_EQ(object_attr_getchar(one->firstin, "embed"_sym), 0); // nobody has typed
+    code_editor(newest()).selectAll();
+    type(newest(), R"({"a": 1, "b": 3, "d": 4})");
+    save();
+    EXPECT_EQ(contents(), "2304");
+    send_text(two->firstin, 0, "set b 5");
+    EXPECT_EQ(jwind_close(newest()->window), 0);
+    EXPECT_EQ(contents(), "2504");
+    object_free(patcher);
+    posted();
+}
+
 TEST_F(TextWindows, EditDictionaries) {
     if (!runs_on_display())
         return;
