@@ -132,45 +132,61 @@ static _dictionary* own_data(void* x, symbol* name) {
     return file ? kept_by(file, data_of(x, name)) : nullptr;
 }
 
+// All boxes of a file have what the first one brought, as do copies of a patcher in other
+// documents.
+static bool brought(const _jpatcher* owner, _jpatcher* file) {
+    return owner == file || (owner && file->path && owner->path == file->path &&
+                             owner->filename == file->filename && jpatcher_getparentpatcher(file));
+}
+
 // The data of a file stand over those of the patchers inside it, which have files of their own.
-long shareddata_take(void* x, symbol* name, _dictionary* open, const char* const* keys) {
+long shareddata_take(void* x, symbol* name, long state, void (*append)(void*, _dictionary*),
+                     const char* const* keys) {
     main_thread_only();
     if (!name)
         return 1;
     const Data data = data_of(x, name);
     _jpatcher* const file = file_of(x);
-    if (!open) {
+    if (state == SHAREDDATA_NEW) {
         go_on_with_open(file, data);
         s_owners[data] = file ? file->patcherid : ps_;
         return 1;
     }
     if ("__newobj_old_object__"_sym->thing) // the name was typed: it is for what is open
         return 0;
-    const bool empty = !holds_any(open);
+    const bool empty = state == SHAREDDATA_EMPTY;
     auto* const saved = (_dictionary*)common_sym(hash_D)->thing;
     if (!saved || !is_read_from_file(file))
         return empty;
     const auto known = s_owners.find(data);
     _jpatcher* const owner =
         known == s_owners.end() ? nullptr : jpatcher_frompatcherid(known->second);
+    if (!empty && brought(owner, file))
+        return 0;
     Owned<_dictionary> own = entries_in(saved, keys);
     const bool any = own && holds_any(own.get());
-    if (!own || (owner == file && !(any && empty)))
-        return 0; // another box of this file has brought them
+    const Owned<_dictionary> open(new_record());
+    if (!open || !own || (empty && !any))
+        return 0;
+    if (!empty)
+        append(x, open.get());
     auto& all = record_of<OwnData>(file).all;
-    if (written(own.get()) == written(open)) {
+    if (written(own.get()) == written(open.get())) {
         if (any && !holds_any(kept_by(file, data)))
             all[data] = nullptr;
         return 0;
     }
     if (any && (empty || (owner && lies_in(owner, file)))) {
         if (owner && owner != file)
-            record_of<OwnData>(owner).all[data].reset(dictionary_clone(open));
+            record_of<OwnData>(owner).all[data].reset(dictionary_clone(open.get()));
         s_owners[data] = file->patcherid;
         return 1;
     }
-    // Not all boxes of a name need hold the data.
-    if (const auto [place, first] = all.try_emplace(data); first || (any && place->second))
+    // Not all boxes of a name need hold the data. What the file had before it changed counts no
+    // more.
+    const bool again = Passage::road() == Road::reread;
+    if (const auto [place, first] = all.try_emplace(data);
+        first || (any && (place->second || again)))
         place->second = std::move(own);
     if (any && !(owner && lies_in(file, owner))) {
         atom argument = symbol_value(name);
