@@ -113,7 +113,8 @@ protected:
         itm_initclass();
         load_shippedboxes();
         load_soundingboxes();
-        object_attr_setsym("dsp"_sym->thing, "driver"_sym, "None"_sym);
+        if (void* const engine = "dsp"_sym->thing)
+            object_attr_setsym(engine, "driver"_sym, "None"_sym);
         make_ears();
     }
     // What the object boxes of a patcher can hold, and its controls.
