@@ -47,8 +47,8 @@ class Storage : public ViewTest, public TestFolder {
 protected:
     void SetUp() override {
         ViewTest::SetUp();
-        for (const char* name :
-             {"coll", "folder", "loadmess", "message", "patcherargs", "table", "text", "umenu"})
+        for (const char* name : {"coll", "folder", "loadmess", "message", "patcherargs", "table",
+                                 "text", "umenu", "yaml"})
             load_external(name);
         patcher = new_patcher();
         sent();
