@@ -254,8 +254,7 @@ void* jpatcher_drag_eachkind(_jpatcher* x, _jdrag* drag, long index, void* view)
         return items.size() == ofkind.size() && items.front().object == ofkind.front().object;
     };
     const method act = offered.empty() ? nullptr : zgetfn(x, offered.front().message);
-    for (long i = 0; act && i < (long)ofkind.size() && there.x && shown.x == view && is_same();
-         ++i)
+    for (long i = 0; act && i < (long)ofkind.size() && there.x && shown.x == view && is_same(); ++i)
         act(x, drag, i, view, offered.front().argument);
     if (is_same()) {
         items = all;
