@@ -116,10 +116,13 @@ void kept_shape::compute(int index, const juce::Path& outline) {
     band& made = bands[(size_t)index];
     const auto area = bounds.getIntersection(
         {bounds.getX(), bounds.getY() + index * band::height, bounds.getWidth(), band::height});
-    Recorder recorder{made, {bounds.getX(), area.getY()}};
+    static band found; // kept for its memory
+    found.runs.clear();
+    found.ends.clear();
+    Recorder recorder{found, {bounds.getX(), area.getY()}};
     juce::EdgeTable(area, outline, target).iterate(recorder);
-    made.ends.resize((size_t)area.getHeight(), (uint32_t)made.runs.size());
-    made.runs.shrink_to_fit();
+    found.ends.resize((size_t)area.getHeight(), (uint32_t)found.runs.size());
+    made = found;
     const size_t size = made.runs.size() * sizeof(run) + made.ends.size() * sizeof(uint32_t);
     bytes += size;
     all_bytes() += size;

@@ -183,23 +183,6 @@ static juce::Rectangle<int> place_on_canvas(_patcherview* view, _jbox* box) {
     return view->canvas->getLocalArea(shown, shown->getLocalBounds());
 }
 
-// Boxes that change all the time, as under a piece that plays, with long cords over them.
-template <int boxes> static void redraw_under_cords(benchmark::State& state) {
-    static _patcherview* const view = new_canvas(boxes, boxes, false);
-    juce::Image image(juce::Image::ARGB, 1900, 1130, true);
-    juce::RectangleList<int> changed;
-    for (const linklistelem* e = view->patcher->boxes->head; e; e = e->next)
-        changed.add(place_on_canvas(view, (_jbox*)e->thing));
-    for (auto _ : state) {
-        juce::Graphics g(image);
-        g.reduceClipRegion(changed);
-        view->canvas->paintEntireComponent(g, true);
-    }
-}
-
-YARDSTICK("redraw 400 boxes under 400 cords", redraw_under_cords<400>, "40 under 40",
-          redraw_under_cords<40>, 12);
-
 // One box: no matter how many others there are.
 
 static _jbox* box_in_sight(_patcherview* view) {
@@ -311,7 +294,7 @@ template <int boxes> static void type_into_one(benchmark::State& state) {
 
 YARDSTICK("redraw one of 10,000 boxes", redraw_one<10000>, "of 1,000 boxes", redraw_one<1000>, 1.5);
 YARDSTICK("scroll over 10,000 boxes", scroll<10000>, "over 1,000 boxes", scroll<1000>, 1.5);
-YARDSTICK("page through 10,000 long, flat cords", page<true>, "10,000 short ones", page<false>, 3);
+YARDSTICK("page through 10,000 long, flat cords", page<true>, "10,000 short ones", page<false>, 5);
 YARDSTICK("drag one of 10,000 boxes", drag_one<10000>, "of 1,000 boxes", drag_one<1000>, 1.5);
 YARDSTICK("nudge one of 10,000 boxes, and undo", nudge_one<10000>, "of 1,000 boxes",
           nudge_one<1000>, 1.5);

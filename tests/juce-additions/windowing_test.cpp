@@ -1,13 +1,14 @@
 // Windows and menus of the framework on a real display.
 #include "tests/ui/support/display.h"
 
-#include <X11/Xlib.h> // last: its macros have common names
 #include <gtest/gtest.h>
 
 #include <string>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
+
+#include <X11/Xlib.h> // last: its macros have common names
 constexpr int key_events[] = {KeyPress, KeyRelease};
 #undef KeyPress
 

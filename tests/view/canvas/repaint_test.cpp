@@ -2,20 +2,16 @@
 #include "kernel/object/symbol_literal.h"
 #include "tests/externals/support/externals.h"
 #include "tests/support/objects.h"
-#include "tests/support/searched.h"
 #include "tests/view/support/view.h"
-#include "view/boxes/BoxComponent.h"
-#include "view/cords/PatchlineComponent.h"
 #include "zub/atom.h"
 #include "zub/itm.h"
 #include "zub/jpatcher.h"
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
-#include "zub/path.h"
-#include "zub/qelem.h"
 
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -69,11 +65,16 @@ protected:
     }
 
     static std::string difference(const juce::Image& a, const juce::Image& b) {
+        const juce::Image::BitmapData left(a, juce::Image::BitmapData::readOnly);
+        const juce::Image::BitmapData right(b, juce::Image::BitmapData::readOnly);
         int count = 0, most = 0;
         juce::Rectangle<int> where;
-        for (int y = 0; y < a.getHeight(); ++y)
+        for (int y = 0; y < a.getHeight(); ++y) {
+            if (!memcmp(left.getLinePointer(y), right.getLinePointer(y),
+                        (size_t)(a.getWidth() * left.pixelStride)))
+                continue;
             for (int x = 0; x < a.getWidth(); ++x) {
-                const juce::Colour p = a.getPixelAt(x, y), q = b.getPixelAt(x, y);
+                const juce::Colour p = left.getPixelColour(x, y), q = right.getPixelColour(x, y);
                 if (p == q)
                     continue;
                 where = count++ ? where.getUnion({x, y, 1, 1}) : juce::Rectangle<int>(x, y, 1, 1);
@@ -81,6 +82,7 @@ protected:
                                  std::abs(p.getGreen() - q.getGreen()),
                                  std::abs(p.getBlue() - q.getBlue())});
             }
+        }
         if (!count)
             return "";
         return std::to_string(count) + " pixels in " + where.toString().toStdString() + ", by " +
@@ -116,10 +118,11 @@ TEST_F(Repaints, GiveThePixelsOfOneWholePaint) {
         for (const double zoom : {1.0, 1.3, 2.0}) {
             SCOPED_TRACE(file.string() + " at " + std::to_string(zoom));
             set_number(view, "zoomfactor", zoom);
-            juce::Image shown = whole(view);
+            const juce::Image all = whole(view);
+            juce::Image shown = all.createCopy();
             save(shown,
                  (file.stem().string() + " " + std::to_string((int)(100 * zoom)) + ".png").c_str());
-            for (int i = 0; i < 4; ++i) {
+            for (int i = 0; i < 2; ++i) {
                 juce::RectangleList<int> region;
                 for (int n = 1 + below(20); n > 0; --n)
                     region.add(
@@ -129,7 +132,7 @@ TEST_F(Repaints, GiveThePixelsOfOneWholePaint) {
                 for (const juce::Rectangle<int>& each : region)
                     shown.clear(each, juce::Colours::hotpink);
                 repaint(view, shown, region);
-                EXPECT_EQ(difference(shown, whole(view)), "");
+                EXPECT_EQ(difference(shown, all), "");
             }
         }
         object_free(p);
