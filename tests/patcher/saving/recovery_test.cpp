@@ -344,7 +344,7 @@ static long read_state(chooser*, void*, long* count, atom** atoms) {
 
 TEST_F(PatcherWorkspace, BringsBackWhatObjectsKeepBesidesTheirText) {
     const auto make = +[](symbol* name) { return object_alloc(class_findbyname("box"_sym, name)); };
-    for (const char* const name : {"chooser", "teller"})
+    for (const char* const name : {"keepschosen", "tellsstate"})
         if (!class_findbyname("box"_sym, gensym(name))) {
             zubclass* const c =
                 class_new(name, (method)make, nullptr, sizeof(chooser), nullptr, ATYPE_GIMME, 0);
@@ -360,8 +360,8 @@ TEST_F(PatcherWorkspace, BringsBackWhatObjectsKeepBesidesTheirText) {
             class_register("box"_sym, c);
         }
     write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
-        {"box": {"zubclass": "newobj", "id": "t", "text": "teller"}},
-        {"box": {"zubclass": "newobj", "id": "p", "text": "chooser"}}]}})");
+        {"box": {"zubclass": "newobj", "id": "t", "text": "tellsstate"}},
+        {"box": {"zubclass": "newobj", "id": "p", "text": "keepschosen"}}]}})");
     auto* const crashed = (_jpatcher*)fileload("tune.zubpat", id());
     show(crashed);
     s_read = 0;
