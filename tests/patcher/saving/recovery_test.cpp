@@ -339,8 +339,8 @@ TEST_F(PatcherWorkspace, BringsBackWhatObjectsKeepBesidesTheirText) {
     static zubclass* s_class = nullptr;
     if (!s_class) {
         s_class = class_new(
-            "chooser", (method) + [] { return object_alloc(s_class); }, nullptr, sizeof(chooser),
-            nullptr, 0);
+            "keepschosen", (method) + [] { return object_alloc(s_class); }, nullptr,
+            sizeof(chooser), nullptr, 0);
         class_addrow(s_class, {.name = "chosen",
                                .type = "symbol",
                                .offset = offsetof(chooser, chosen),
@@ -348,7 +348,7 @@ TEST_F(PatcherWorkspace, BringsBackWhatObjectsKeepBesidesTheirText) {
         class_register("box"_sym, s_class);
     }
     write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
-        {"box": {"zubclass": "newobj", "id": "p", "text": "chooser"}}]}})");
+        {"box": {"zubclass": "newobj", "id": "p", "text": "keepschosen"}}]}})");
     auto* const crashed = (_jpatcher*)fileload("tune.zubpat", id());
     show(crashed);
     editorlog_writeall();
