@@ -47,8 +47,8 @@ class Storage : public ViewTest, public TestFolder {
 protected:
     void SetUp() override {
         ViewTest::SetUp();
-        for (const char* name :
-             {"coll", "folder", "loadmess", "message", "patcherargs", "table", "text", "umenu"})
+        for (const char* name : {"coll", "folder", "loadmess", "message", "patcherargs", "table",
+                                 "text", "umenu", "yaml"})
             load_external(name);
         patcher = new_patcher();
         sent();
@@ -613,18 +613,18 @@ TEST_F(Storage, KeepsWhatComesWhileItsTextIsOpen) {
     object_free(two);
     object_free(box);
     // Saving the patcher takes what is typed, too.
-    for (const auto& [text, first, later, ask, answer] :
-         {std::array{"table", "0 1; 1 1", "1 5", "0; 1", "0: int 7, 0: int 5"},
-          std::array{"text", "append a", "append b", "bang", "0: a, 0: b"}}) {
+    for (const auto& [text, first, later, typed, last, ask, answer] :
+         {std::array{"table", "0 1; 1 1", "1 5", "7 1", "2 9", "0; 1; 2",
+                     "0: int 7, 0: int 5, 0: int 9"},
+          std::array{"text", "append a", "append b", "c", "append d", "bang",
+                     "0: c, 0: b, 0: d"}}) {
         _jbox* const kept = object_box(text);
         send(kept, first);
         object_method(kept->firstin, "dblclick"_sym);
         send(kept, later);
         object_method(kept->firstin, "taketext"_sym);
-        if (!strcmp(text, "table")) {
-            object_method(jwind_owner(jwind_getat(0)), "settext"_sym, "7 1", "utf-8"_sym);
-            send(kept, "1 5");
-        }
+        object_method(jwind_owner(jwind_getat(0)), "settext"_sym, typed, "utf-8"_sym);
+        send(kept, last);
         object_method(jwind_owner(jwind_getat(0)), "wclose"_sym);
         send(kept, ask);
         EXPECT_EQ(sent(), answer);

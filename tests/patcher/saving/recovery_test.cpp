@@ -329,31 +329,46 @@ TEST_F(PatcherWorkspace, FindsFilesOfItsProjectForNewBoxes) {
     project_free_open();
 }
 
-// Messages choose a file for a player, or a port: its text stays the same.
+// Messages choose a file for a player, or a port: its text stays the same. A plug-in tells by
+// itself when its state changes, which may take it long to give.
 struct chooser {
     object ob;
     symbol* chosen;
 };
 
+static int s_read;
+static long read_state(chooser*, void*, long* count, atom** atoms) {
+    ++s_read;
+    return give_atoms(1, count, atoms, [](atom* a) { atom_setlong(a, s_read); });
+}
+
 TEST_F(PatcherWorkspace, BringsBackWhatObjectsKeepBesidesTheirText) {
-    static zubclass* s_class = nullptr;
-    if (!s_class) {
-        s_class = class_new(
-            "chooser", (method) + [] { return object_alloc(s_class); }, nullptr, sizeof(chooser),
-            nullptr, 0);
-        class_addrow(s_class, {.name = "chosen",
-                               .type = "symbol",
-                               .offset = offsetof(chooser, chosen),
-                               .marks = "save"});
-        class_register("box"_sym, s_class);
-    }
+    const auto make = +[](symbol* name) { return object_alloc(class_findbyname("box"_sym, name)); };
+    for (const char* const name : {"keepschosen", "tellsstate"})
+        if (!class_findbyname("box"_sym, gensym(name))) {
+            zubclass* const c =
+                class_new(name, (method)make, nullptr, sizeof(chooser), nullptr, ATYPE_GIMME, 0);
+            class_addrow(c, {.name = "chosen",
+                             .type = "symbol",
+                             .offset = offsetof(chooser, chosen),
+                             .marks = "save"});
+            if (*name == 't')
+                class_addrow(c, {.name = "state",
+                                 .type = "long",
+                                 .get = read_state,
+                                 .marks = "save tellschange"});
+            class_register("box"_sym, c);
+        }
     write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
-        {"box": {"zubclass": "newobj", "id": "p", "text": "chooser"}}]}})");
+        {"box": {"zubclass": "newobj", "id": "t", "text": "tellsstate"}},
+        {"box": {"zubclass": "newobj", "id": "p", "text": "keepschosen"}}]}})");
     auto* const crashed = (_jpatcher*)fileload("tune.zubpat", id());
     show(crashed);
+    s_read = 0;
     editorlog_writeall();
     object_attr_setsym(inside(crashed), "chosen"_sym, "a.wav"_sym);
     editorlog_writeall();
+    EXPECT_EQ(s_read, 0);
     jpatcher_getzubworkspacedata(crashed, data);
     const auto before = documents();
     jpatcher_restorefromzubworkspace(data, 1);
@@ -539,19 +554,35 @@ protected:
         return asked;
     }
 
+    void close_all() {
+        rescue_end();
+        dictionary_clear(data);
+        while (_jpatcher* const x = opened_beside(others))
+            object_free(x);
+    }
+
     std::vector<_jpatcher*> before;
 };
 
 TEST_F(PatcherRestart, FindsTheFileThatGotAnotherName) {
-    auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
-    show(crashed);
-    move(crashed, "a", 100);
-    EXPECT_EQ(restart(crashed, "song.zubpat", "tune.zubpat"),
-              "There were unsaved edits in: tune.zubpat");
-    _jpatcher* const x = opened_beside(before);
-    ASSERT_TRUE(x);
-    EXPECT_EQ(x->filename, "tune.zubpat"_sym);
-    EXPECT_EQ(left(x, "a"), 100);
+    const struct {
+        const char *from, *to, *file;
+    } cases[] = {{"work/song.zubpat", "work/tune.zubpat", "tune.zubpat"},
+                 {"work", "done", "song.zubpat"}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.from);
+        write("work/song.zubpat", read("song.zubpat"));
+        auto* const crashed = (_jpatcher*)fileload("song.zubpat", id("work"));
+        show(crashed);
+        move(crashed, "a", 100);
+        EXPECT_EQ(restart(crashed, each.from, each.to),
+                  std::string("There were unsaved edits in: ") + each.file);
+        _jpatcher* const x = opened_beside(before);
+        ASSERT_TRUE(x);
+        EXPECT_EQ(x->filename, gensym(each.file));
+        EXPECT_EQ(left(x, "a"), 100);
+        close_all();
+    }
 }
 
 // The box that showed it can't, or is gone with the patcher around it.
@@ -573,10 +604,7 @@ TEST_F(PatcherRestart, BringsBackWhatWasEditedInABoxThatDoesNotFindIt) {
         ASSERT_TRUE(found);
         EXPECT_EQ(left(found, "c"), 90);
         EXPECT_TRUE(jpatcher_getdirty(found));
-        rescue_end();
-        dictionary_clear(data);
-        while (_jpatcher* const x = opened_beside(others))
-            object_free(x);
+        close_all();
         std::filesystem::remove(folder / "other.zubpat");
     }
 }
