@@ -167,7 +167,16 @@ void* toolbarsearchbar_canact(_toolbarsearchbar* x) {
 
 void toolbarsearchbar_setsearchtext(_toolbarsearchbar* x, const char* text) {
     if (x->component)
-        x->component->getField().getEditor().insertTextAtCaret(juce::String::fromUTF8(text));
+        x->component->getField().getEditor().setText(juce::String::fromUTF8(text), true);
+}
+
+void toolbarsearchbar_beginsearch(_toolbarsearchbar* x) {
+    if (!x->component)
+        return;
+    juce::TextEditor& editor = x->component->getField().getEditor();
+    editor.setWantsKeyboardFocus(true); // as a click lets it
+    editor.grabKeyboardFocus();
+    editor.selectAll();
 }
 
 // Later: the theme's other colours may still be the old ones.
@@ -207,6 +216,7 @@ void toolbarsearchbar_initclass() {
         {"performsearch", (method)toolbarsearchbar_performsearch},
         {"wantslivesearch", (method)toolbarsearchbar_wantslivesearch},
         {"setsearchtext", (method)toolbarsearchbar_setsearchtext},
+        {"beginsearch", (method)toolbarsearchbar_beginsearch},
         {"canact", (method)toolbarsearchbar_canact},
     };
     class_addmessages(c, messages);
