@@ -694,6 +694,7 @@ void ext_main(void* bundle) {
                        offsetof(umenu, opencolor));
     umenu_addsetting(c, "items", "Menu Items", "atom", NULL, (method)umenu_getitems,
                      (method)umenu_setitems, 0);
+    box_markbasic(c, "items");
     umenu_addsetting(c, "prefix", "Folder", "symbol", NULL, NULL, (method)umenu_setprefix,
                      offsetof(umenu, prefix));
     umenu_addsetting(c, "autopopulate", "Items Are Files in the Folder", "long", "0", NULL,
