@@ -165,9 +165,12 @@ void* toolbarsearchbar_canact(_toolbarsearchbar* x) {
     return (void*)(long)(function || class_getifloaded("nobox"_sym, "sidebarsearch"_sym));
 }
 
+// Into the text at the caret. An empty one takes all away.
 void toolbarsearchbar_setsearchtext(_toolbarsearchbar* x, const char* text) {
-    if (x->component)
-        x->component->getField().getEditor().setText(juce::String::fromUTF8(text), true);
+    if (x->component && !*text)
+        x->component->getField().getEditor().setText({}, true);
+    else if (x->component)
+        x->component->getField().getEditor().insertTextAtCaret(juce::String::fromUTF8(text));
 }
 
 void toolbarsearchbar_beginsearch(_toolbarsearchbar* x) {
