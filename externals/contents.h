@@ -141,9 +141,12 @@ static inline void contents_write(contents* c, symbol* name) {
     sysmem_freehandle(text);
 }
 
-// What stands in the editor, which showed `old`.
+// What stands in the editor, which showed `old`. Contents that nobody edited keep what came in the
+// meantime, and what their text leaves out, such as the last digits of numbers.
 static inline void contents_taketyped(contents* c, sysmem_handle old, const char* text,
                                       long length) {
+    if (old && (long)strlen(*old) == length && !memcmp(*old, text, (size_t)length))
+        return;
     sysmem_handle now = old && c->merge ? c->gettext(c->owner) : NULL;
     bool changed = now && !sysmem_nullterminatehandle(now) && strcmp(*now, *old) != 0;
     if (now)
@@ -178,8 +181,7 @@ static inline void contents_edit(contents* c, const char* title) {
     object_method(c->editor, gensym("openwindow"));
 }
 
-// For "edclose". Contents that nobody edited keep what came in the meantime, and what their text
-// leaves out, such as the last digits of numbers.
+// For "edclose".
 static inline void contents_edclose(contents* c, char** text, long length) {
     if (!c->editor)
         return;
@@ -188,9 +190,7 @@ static inline void contents_edclose(contents* c, char** text, long length) {
     c->shown = NULL;
     if (c->open && *c->open == c)
         *c->open = NULL;
-    bool same = old && (long)strlen(*old) == length && !memcmp(*old, *text, (size_t)length);
-    if (!same)
-        contents_taketyped(c, old, *text, length);
+    contents_taketyped(c, old, *text, length);
     if (old)
         sysmem_freehandle(old);
 }
@@ -219,20 +219,6 @@ static inline void contents_taketext(contents* c) {
 static inline bool contents_appendown(contents* c, _dictionary* d) {
     contents_takeedits(c);
     return shareddata_append(c->owner, c->name, d);
-}
-
-// In the constructor, once `c` has its name: whether the owner takes what was saved for it.
-// `joined`: others have contents of this name already; `append` writes them as they are saved, by
-// `keys`.
-static inline bool contents_takesaved(contents* c, bool joined, void (*append)(void*, _dictionary*),
-                                      const char* const* keys) {
-    _dictionary* open = joined ? dictionary_new() : NULL;
-    if (open)
-        append(c->owner, open);
-    bool takes = shareddata_take(c->owner, c->name, open, keys);
-    if (open)
-        freeobject(open);
-    return takes;
 }
 
 // What an object of this class wrote with "appendtodictionary" and what the new one shall begin

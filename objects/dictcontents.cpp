@@ -3,7 +3,6 @@
 #include "kernel/containers/dictionary.h"
 #include "kernel/containers/heldpath.h"
 #include "kernel/object/obex.h"
-#include "kernel/object/owned.h"
 #include "kernel/text/numbertext.h"
 #include "objects/dict.h"
 #include "objects/leftbehind.h"
@@ -321,6 +320,13 @@ void dictobj_replace(dictobj* x, _dictionary* contents) {
 
 bool dictobj_isalone(dictobj* x) {
     return instances_of(x->name).size() < 2;
+}
+
+dictobj* dictobj_witheditor(dictobj* x) {
+    for (dictobj* const each : instances_of(x->name))
+        if (each->editor)
+            return each;
+    return nullptr;
 }
 
 void dictobj_clone(dictobj* x, symbol* name) {
@@ -674,16 +680,19 @@ static _dictionary* kept_contents() {
     return d && !dictionary_getdictionary(d, "data"_sym, &data) ? (_dictionary*)data : nullptr;
 }
 
+void dictobj_appendcontents(void* x, _dictionary* d) {
+    DictInUse dict((dictobj*)x);
+    if (_dictionary* const copy = dictionary_clone(dict.root))
+        dictionary_appenddictionary(d, "data"_sym, copy);
+}
+
 // Whether the box takes them: others may have a dictionary of its name open.
 static bool takes_contents(dictobj* x) {
     static const char* const keys[] = {"data", nullptr};
-    Owned<_dictionary> open;
-    if (DictInUse dict(x); !dictobj_isalone(x) || dictionary_getentrycount(dict.root)) {
-        open.reset(dictionary_new());
-        if (_dictionary* const copy = open ? dictionary_clone(dict.root) : nullptr)
-            dictionary_appenddictionary(open.get(), "data"_sym, copy);
-    }
-    return shareddata_take(x, x->name, open.get(), keys);
+    long state = SHAREDDATA_FILLED;
+    if (DictInUse dict(x); !dictionary_getentrycount(dict.root))
+        state = dictobj_isalone(x) ? SHAREDDATA_NEW : SHAREDDATA_EMPTY;
+    return shareddata_take(x, x->name, state, dictobj_appendcontents, keys);
 }
 
 void* dictobj_new(symbol* classname, long argc, atom* argv) {
@@ -744,6 +753,8 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
 void dictobj_free(dictobj* x) {
     if (void* const editor = std::exchange(x->editor, nullptr))
         object_free(editor); // first, as it may still tell the box something
+    if (x->shown)
+        object_free(x->shown);
     if (x->watcher)
         object_free(x->watcher);
     {

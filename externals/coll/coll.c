@@ -31,6 +31,7 @@ typedef struct coll {
     contents contents;
     bool first; // nobody had its rows before
     char embed;
+    bool told; // messages have changed the rows since the file was read
 } coll;
 
 static zubclass* rows_class;
@@ -203,6 +204,12 @@ static atombuf* rows_copy(rows* x) {
 
 // --- Messages
 
+static void coll_told(coll* x) {
+    if (!eventcontext_isloading())
+        x->told = true;
+    contents_notechange(&x->contents, &x->rows->changed);
+}
+
 // The rows were changed, by this coll or by another.
 static void coll_notify(coll* x, symbol* name, symbol* message, void* sender, void* data) {
     if (sender == x->rows && message == common_sym(modified))
@@ -216,7 +223,7 @@ static void coll_store(coll* x, symbol* selector, long argc, atom* argv) {
     bool stored = rows_store(x->rows, argv, argc - 1, argv + 1);
     systhread_mutex_unlock(x->rows->data.lock);
     if (stored)
-        contents_notechange(&x->contents, &x->rows->changed);
+        coll_told(x);
     else
         object_error(x, "out of memory");
 }
@@ -228,14 +235,14 @@ static void coll_remove(coll* x, symbol* selector, long argc, atom* argv) {
     bool removed = rows_remove(x->rows, argv);
     systhread_mutex_unlock(x->rows->data.lock);
     if (removed)
-        contents_notechange(&x->contents, &x->rows->changed);
+        coll_told(x);
 }
 
 static void coll_clear(coll* x) {
     systhread_mutex_lock(x->rows->data.lock);
     rows_clear(x->rows);
     systhread_mutex_unlock(x->rows->data.lock);
-    contents_notechange(&x->contents, &x->rows->changed);
+    coll_told(x);
 }
 
 // The key leaves first. False when a receiver freed the coll.
@@ -490,14 +497,23 @@ static long coll_setembed(coll* x, void* attribute, long count, atom* atoms) {
     return KERR_NONE;
 }
 
-// An edit makes the box anew: what the patcher doesn't keep goes along, also that nothing is left.
-static void coll_appendprogress(coll* x, _dictionary* d) {
-    if (x->embed)
-        return;
+static void append_rows(coll* x, _dictionary* d) {
     atombuf* all = rows_copy(x->rows);
     dictionary_appendatoms(d, gensym("rows"), all ? all->count : 0, all ? all->atoms : NULL);
     if (all)
         atombuf_free(all);
+}
+
+// An edit makes the box anew: what the patcher doesn't keep goes along, also that nothing is left.
+static void coll_appendprogress(coll* x, _dictionary* d) {
+    if (!x->embed)
+        append_rows(x, d);
+}
+
+// The patcher around it is read anew from its file: what messages have stored stays.
+static void coll_appendtold(coll* x, _dictionary* d) {
+    if (x->embed && x->told)
+        append_rows(x, d);
 }
 
 // In place of the rows that there are. The list comes from a file, which may say anything.
@@ -530,6 +546,11 @@ static bool coll_restore(coll* x, _dictionary* d) {
 static void coll_takeprogress(coll* x, _dictionary* d) {
     if (x->first) // else others have kept them
         coll_restore(x, d);
+}
+
+static void coll_taketold(coll* x, _dictionary* d) {
+    coll_takeprogress(x, d);
+    x->told = true;
 }
 
 // What the patcher keeps needs no file.
@@ -581,9 +602,13 @@ static void* coll_new(symbol* selector, long argc, atom* argv) {
 
     // What others have under this name already stays. Typing it leaves an empty list empty, too,
     // unless a file has that name.
-    _dictionary* saved = contents_takesaved(&x->contents, !x->first, coll_appendrows, saved_entries)
-                             ? contents_saved("coll")
-                             : NULL;
+    long state = x->first                    ? SHAREDDATA_NEW
+                 : x->rows->data.rows->count ? SHAREDDATA_FILLED
+                                             : SHAREDDATA_EMPTY;
+    _dictionary* saved =
+        shareddata_take(x, x->rows->data.name, state, coll_appendrows, saved_entries)
+            ? contents_saved("coll")
+            : NULL;
     if (coll_restore(x, saved) || x->rows->data.rows->count)
         return x;
     char filename[PATH_NAME_SIZE];
@@ -630,6 +655,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)coll_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_appendtold, "appendtold", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_taketold, "taketold", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_takeprogress, "takeprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_assist, "assist", ATYPE_CANT, 0);

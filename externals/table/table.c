@@ -163,13 +163,41 @@ static void table_put(table* x, long argc, const atom* argv) {
     contents_notechange(&x->contents, &x->data->changed);
 }
 
-static void table_settext(void* owner, const char* text, long length, symbol* file) {
-    table* x = owner;
+static atombuf* numbers_in(const char* text, long length) {
     atombuf* atoms = atombuf_new(0, NULL);
     char* from = (char*)text;
+    if (atoms)
+        atombuf_text(&atoms, &from, length);
+    return atoms;
+}
+
+// Only the numbers that differ from the old ones.
+static void table_merge(void* owner, const char* old, const char* text, long length) {
+    table* x = owner;
+    atombuf *before = numbers_in(old, (long)strlen(old)), *after = numbers_in(text, length);
+    if (before && after) {
+        if (after->count > x->data->size)
+            tabledata_resize(x->data, after->count);
+        for (long i = 0; i < x->data->size; ++i) {
+            long was = i < before->count ? atom_getlong(before->atoms + i) : 0;
+            long is = i < after->count ? atom_getlong(after->atoms + i) : 0;
+            if (is != was)
+                x->data->numbers[i] = is;
+        }
+        contents_notechange(&x->contents, &x->data->changed);
+        tabledata_tellchange(x->data);
+    }
+    if (before)
+        atombuf_free(before);
+    if (after)
+        atombuf_free(after);
+}
+
+static void table_settext(void* owner, const char* text, long length, symbol* file) {
+    table* x = owner;
+    atombuf* atoms = numbers_in(text, length);
     if (!atoms)
         return;
-    atombuf_text(&atoms, &from, length);
     table_put(x, atoms->count, atoms->atoms);
     atombuf_free(atoms);
     tabledata_tellchange(x->data);
@@ -231,11 +259,16 @@ static void table_fileusage(table* x, void* collector) {
 }
 
 // Without the zeros at the end.
+static long tabledata_count(tabledata* x) {
+    long count = x->size;
+    while (count > 0 && !x->numbers[count - 1])
+        --count;
+    return count;
+}
+
 static void table_appendnumbers(void* owner, _dictionary* d) {
     table* x = owner;
-    long count = x->data->size;
-    while (count > 0 && !x->data->numbers[count - 1])
-        --count;
+    long count = tabledata_count(x->data);
     atombuf* numbers = count ? atombuf_new(count, NULL) : NULL;
     if (!numbers)
         return;
@@ -275,10 +308,14 @@ static void* table_new(symbol* selector, long argc, atom* argv) {
         return NULL;
     }
     x->contents.open = &x->data->open;
+    x->contents.merge = table_merge;
     x->contents.name = x->data->shared.name;
     x->joined = x->data != made;
     const char* const entries[] = {"numbers", NULL};
-    _dictionary* d = contents_takesaved(&x->contents, x->joined, table_appendnumbers, entries)
+    long state = !x->joined                 ? SHAREDDATA_NEW
+                 : tabledata_count(x->data) ? SHAREDDATA_FILLED
+                                            : SHAREDDATA_EMPTY;
+    _dictionary* d = shareddata_take(x, x->data->shared.name, state, table_appendnumbers, entries)
                          ? contents_saved("table")
                          : NULL;
     long count = 0;

@@ -20,11 +20,13 @@ t_pathid jpatcher_getsavefolder(void);
 // What is open stays when another file brings data of the same name. That file keeps its own, and
 // they are saved again, until somebody edits the data from there. Its window says so.
 
-// In the constructor: whether the object takes from "#D" what stands there for it. `open` is what
-// it would save of the data that others have open under this name, or null without any; the caller
-// frees it. `keys` are all entries that it may write, and null at the end.
-long shareddata_take(void* x, struct symbol* name, struct _dictionary* open,
-                     const char* const* keys);
+enum { SHAREDDATA_NEW, SHAREDDATA_EMPTY, SHAREDDATA_FILLED };
+
+// In the constructor: whether the object takes from "#D" what stands there for it. `state` tells
+// what others have open under this name, `append` writes that as it would be saved. `keys` are all
+// entries that it may write, and null at the end.
+long shareddata_take(void* x, struct symbol* name, long state,
+                     void (*append)(void* x, struct _dictionary* d), const char* const* keys);
 // In "appendtodictionary": 1 when the file has data of its own, which stand in `d` then.
 long shareddata_append(void* x, struct symbol* name, struct _dictionary* d);
 long shareddata_isown(void* x, struct symbol* name); // the same question alone

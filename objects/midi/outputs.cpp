@@ -1,5 +1,6 @@
 // noteout, polyout, ctlout, pgmout, touchout and bendout, which send one kind of channel message
 // each, and midiout, which sends bytes.
+#include "kernel/messaging/sources.h"
 #include "objects/keepvalues.h"
 #include "objects/midi/midicommon.h"
 #include "objects/startupclasses.h"
@@ -64,23 +65,14 @@ static zubclass* s_midiout_class;
 // --- Notes end with what would have ended them
 
 // Whether anything but the ports of subpatchers leads to it.
-static bool has_source(const outlet* from, std::vector<const outlet*>& visited) {
-    if (!from || !from->chained)
-        return from;
-    if (std::find(visited.begin(), visited.end(), from) != visited.end())
-        return false;
-    visited.push_back(from);
-    for (const dll* c = from->chained->back_connections; c; c = c->next)
-        if (has_source((const outlet*)c->function, visited))
-            return true;
-    return false;
+static bool has_source(outlet* from) {
+    return any_source(from, [](const outlet*) { return true; });
 }
 
 static void let_go_without_cords(midicommon* x, symbol*, long, atom*) {
     struct Search {
         void* box;
         bool found;
-        std::vector<const outlet*> visited;
     } search = {};
     object_obex_lookup(x, "#B"_sym, &search.box);
     if (search.box)
@@ -88,7 +80,7 @@ static void let_go_without_cords(midicommon* x, symbol*, long, atom*) {
                           (method) +
                               [](_jpatchline* line, Search* cords) {
                                   cords->found |= line->box2 == cords->box && !line->inletnum &&
-                                                  has_source(line->outlet, cords->visited);
+                                                  has_source(line->outlet);
                               },
                           &search);
     if (!search.found)

@@ -195,15 +195,18 @@ static void enter(_jnewobj* x, bool anew) {
     symbol* const name = gensym(first_word_of(text.c_str()).c_str());
     userhistory_add("newobj"_sym, name, "object"_sym, ps_);
     objectcollection_addtext(jnewobj_classnamespace(x), "newobj"_sym, "recent"_sym, text.c_str());
+    const bool same = !x->box.bogus && x->box.firstin && is_sametext(x, text);
     if (can_retype(x, name, text)) {
-        retype(x, text);
+        if (same) // it goes on with what it was told since
+            jbox_freefrozentext(&x->box);
+        else
+            retype(x, text);
         return;
     }
     _dictionary* const record = new_record();
     if (!record)
         return;
     dictionary_appendsym(record, "zubclass"_sym, "newobj"_sym);
-    const bool same = !x->box.bogus && x->box.firstin && is_sametext(x, text);
     const Passage passage(anew ? Road::reread : same ? Road::back : Road::typed);
     if (same)
         object_method(x, "appendtodictionary"_sym, record);

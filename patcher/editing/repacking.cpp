@@ -211,7 +211,7 @@ static void renew(_dictionary* record, _jbox* box, _dictionary* made, Changed ch
     std::set<symbol*> keys;
     for (_dictionary* const each : {now.get(), made})
         for (symbol* const key : keys_of(each))
-            if (!object_attr_get(box, key))
+            if (!object_attr_get(box, key) || key == "patcher"_sym) // what is in it, and around it
                 keys.insert(key);
     for (symbol* const key : {"id"_sym, "orderbefore"_sym, "orderfront"_sym, "unfitted"_sym,
                               "linecount"_sym, "presentation_linecount"_sym})
@@ -380,7 +380,9 @@ static long putin(jpatchercontroller* x, symbol* message, long count, atom* atom
         _dictionary* const outside = before[box->id];
         const Before earlier(kept, box->id);
         renew(record, box, outside, [&](_dictionary* now, symbol* key) {
-            return outside && !is_same(now, outside, key) && (last || !earlier.had(now, key));
+            const bool own = key == "patcher"_sym; // no step out here changes what is in there
+            return outside && !is_same(now, outside, key) &&
+                   (last || own || !earlier.had(now, key));
         });
         c.present.insert(inside);
     }

@@ -143,6 +143,7 @@ static void store(jpreset* x, long n) {
         if (!there.x)
             return;
         d.slots.set(n, content);
+        d.told.insert(n);
         if (!d.toldleftout && (d.toldleftout = leaves_controls_out(x, *content)))
             jpatcher_notice(x->box.patcher, x,
                             str_tr("Controls in other patchers aren't saved with this preset. Put "
@@ -160,6 +161,8 @@ static void clear(jpreset* x, long n) {
         tell_storage(storage, "delete"_sym, n);
         read_usedslots(d);
     } else {
+        for (long i = n == -1 ? 1 : n; i <= (n == -1 ? d.slots.count() : n); ++i)
+            d.told.insert(i);
         d.slots.clear(n);
     }
     if (n == -1 || n == d.current)
@@ -478,6 +481,7 @@ void jpreset_initclass() {
         {"mouseleave", (method)jpreset_mouseleave}, {"notify", (method)jpreset_notify},
         {"getcaption", (method)jpreset_getcaption}, {"jsave", (method)jpreset_jsave},
         {"assist", (method)jpreset_assist},         {"stdargs", (method)jpreset_stdargs},
+        {"appendtold", (method)jpreset_appendtold}, {"taketold", (method)jpreset_taketold},
     };
     class_addmessages(c, calls);
     class_register("box"_sym, c);

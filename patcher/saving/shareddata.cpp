@@ -31,7 +31,7 @@
 namespace {
 using Data = std::pair<symbol*, symbol*>; // the class of the objects, and the name
 
-// What a file's patcher keeps, as it wasn't taken.
+// What a file's patcher keeps, as it wasn't taken; null where it has what is open.
 struct OwnData {
     std::map<Data, Owned<_dictionary>> all;
 };
@@ -107,66 +107,92 @@ static std::string notice_text(const Data& data) {
     return text;
 }
 
+static _dictionary* kept_by(const _jpatcher* file, const Data& data) {
+    const auto& all = peek_record<OwnData>(file).all;
+    const auto found = all.find(data);
+    return found == all.end() ? nullptr : found->second.get();
+}
+
 // Its window has opened by now.
 static void show_notice(_jpatcher* file, symbol* classname, long, atom* name) {
     const Data data{classname, atom_getsym(name)};
-    if (peek_record<OwnData>(file).all.contains(data))
+    if (kept_by(file, data))
         jpatcher_notice(file, file, notice_text(data).c_str());
 }
 
-static void forget(_jpatcher* file, const Data& data) {
-    if (file && peek_record<OwnData>(file).all.contains(data)) {
-        record_of<OwnData>(file).all.erase(data);
-        jpatcher_withdraw(file, notice_text(data).c_str());
-    }
+static void go_on_with_open(_jpatcher* file, const Data& data) {
+    if (!file || !kept_by(file, data))
+        return;
+    record_of<OwnData>(file).all[data] = nullptr;
+    jpatcher_withdraw(file, notice_text(data).c_str());
+}
+
+static _dictionary* own_data(void* x, symbol* name) {
+    const _jpatcher* const file = name ? file_of(x) : nullptr;
+    return file ? kept_by(file, data_of(x, name)) : nullptr;
+}
+
+// All boxes of a file have what the first one brought, as do copies of a patcher in other
+// documents.
+static bool brought(const _jpatcher* owner, _jpatcher* file) {
+    return owner == file || (owner && file->path && owner->path == file->path &&
+                             owner->filename == file->filename && jpatcher_getparentpatcher(file));
 }
 
 // The data of a file stand over those of the patchers inside it, which have files of their own.
-long shareddata_take(void* x, symbol* name, _dictionary* open, const char* const* keys) {
+long shareddata_take(void* x, symbol* name, long state, void (*append)(void*, _dictionary*),
+                     const char* const* keys) {
     main_thread_only();
     if (!name)
         return 1;
     const Data data = data_of(x, name);
     _jpatcher* const file = file_of(x);
-    if (!open) {
-        forget(file, data);
+    if (state == SHAREDDATA_NEW) {
+        go_on_with_open(file, data);
         s_owners[data] = file ? file->patcherid : ps_;
         return 1;
     }
     if ("__newobj_old_object__"_sym->thing) // the name was typed: it is for what is open
         return 0;
-    const bool empty = !holds_any(open);
+    const bool empty = state == SHAREDDATA_EMPTY;
     auto* const saved = (_dictionary*)common_sym(hash_D)->thing;
     if (!saved || !is_read_from_file(file))
         return empty;
-    Owned<_dictionary> own = entries_in(saved, keys);
-    if (!own || written(own.get()) == written(open))
-        return 0;
-    const bool any = holds_any(own.get());
     const auto known = s_owners.find(data);
     _jpatcher* const owner =
         known == s_owners.end() ? nullptr : jpatcher_frompatcherid(known->second);
-    if (any && (empty || (owner && owner != file && lies_in(owner, file)))) {
+    if (!empty && brought(owner, file))
+        return 0;
+    Owned<_dictionary> own = entries_in(saved, keys);
+    const bool any = own && holds_any(own.get());
+    const Owned<_dictionary> open(new_record());
+    if (!open || !own || (empty && !any))
+        return 0;
+    if (!empty)
+        append(x, open.get());
+    auto& all = record_of<OwnData>(file).all;
+    if (written(own.get()) == written(open.get())) {
+        if (any && !holds_any(kept_by(file, data)))
+            all[data] = nullptr;
+        return 0;
+    }
+    if (any && (empty || (owner && lies_in(owner, file)))) {
         if (owner && owner != file)
-            record_of<OwnData>(owner).all[data].reset(dictionary_clone(open));
+            record_of<OwnData>(owner).all[data].reset(dictionary_clone(open.get()));
         s_owners[data] = file->patcherid;
         return 1;
     }
-    record_of<OwnData>(file).all[data] = std::move(own);
+    // Not all boxes of a name need hold the data. What the file had before it changed counts no
+    // more.
+    const bool again = Passage::road() == Road::reread;
+    if (const auto [place, first] = all.try_emplace(data);
+        first || (any && (place->second || again)))
+        place->second = std::move(own);
     if (any && !(owner && lies_in(file, owner))) {
         atom argument = symbol_value(name);
         defer_low(file, (method)show_notice, data.first, 1, &argument);
     }
     return 0;
-}
-
-static _dictionary* own_data(void* x, symbol* name) {
-    const _jpatcher* const file = name ? file_of(x) : nullptr;
-    if (!file)
-        return nullptr;
-    const auto& all = peek_record<OwnData>(file).all;
-    const auto found = all.find(data_of(x, name));
-    return found == all.end() ? nullptr : found->second.get();
 }
 
 long shareddata_append(void* x, symbol* name, _dictionary* d) {
@@ -185,7 +211,7 @@ long shareddata_isown(void* x, symbol* name) {
 void shareddata_edited(void* x, symbol* name) {
     main_thread_only();
     if (name)
-        forget(file_of(x), data_of(x, name));
+        go_on_with_open(file_of(x), data_of(x, name));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -30,6 +30,7 @@
 #include "zub/table.h"
 #include "zub/typedmess.h"
 
+#include <array>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -590,6 +591,24 @@ TEST_F(Storage, KeepsWhatComesWhileItsTextIsOpen) {
     object_free(one);
     object_free(two);
     object_free(box);
+    // Saving the patcher takes what is typed, too.
+    for (const auto& [text, first, later, ask, answer] :
+         {std::array{"table", "0 1; 1 1", "1 5", "0; 1", "0: int 7, 0: int 5"},
+          std::array{"text", "append a", "append b", "bang", "0: a, 0: b"}}) {
+        _jbox* const kept = object_box(text);
+        send(kept, first);
+        object_method(kept->firstin, "dblclick"_sym);
+        send(kept, later);
+        object_method(kept->firstin, "taketext"_sym);
+        if (!strcmp(text, "table")) {
+            object_method(jwind_owner(jwind_getat(0)), "settext"_sym, "7 1", "utf-8"_sym);
+            send(kept, "1 5");
+        }
+        object_method(jwind_owner(jwind_getat(0)), "wclose"_sym);
+        send(kept, ask);
+        EXPECT_EQ(sent(), answer);
+        object_free(kept);
+    }
 }
 
 // The editor goes with the old box. What was typed stands in that of the new one.

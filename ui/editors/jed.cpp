@@ -312,6 +312,10 @@ static void geterrorstatus(jed* x, const char** text) {
         object_method(x->owner, "geterrorstatus"_sym, text);
 }
 
+static void setnotice(jed* x, const char* text) {
+    x->frame->showNotice(juce::String::fromUTF8(text));
+}
+
 // --- Messages to the text
 
 static void normalize(jed* x) {
@@ -473,6 +477,7 @@ void jed_initclass() {
         {"fontinfochanged", (method)fontinfochanged},
         {"errorstatuschanged", (method)errorstatuschanged},
         {"geterrorstatus", (method)geterrorstatus},
+        {"setnotice", (method)setnotice},
         {"scroll", (method)scroll},
         {"selectline", (method)selectline},
     };

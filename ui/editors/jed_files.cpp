@@ -270,8 +270,8 @@ static bool wants_utf8(jed* x) {
 // 0 when the file has the text.
 static long write_file(jed* x, const char* name, t_pathid path, sysmem_handle text, long length) {
     if (const method save = x->owner ? zgetfn(x->owner, "edsave"_sym) : nullptr)
-        if (save(x->owner, text, length, name, (long)path))
-            return KERR_NONE;
+        if (const auto saved = (long)save(x->owner, text, length, name, (long)path))
+            return saved > 0 ? (long)KERR_NONE : saved;
     const bool plain = x->encoding == ps_utf_8 && !x->marked;
     sysmem_handle bytes = plain ? nullptr : encoded(x, {*text, (size_t)length});
     if (!plain && !bytes) {

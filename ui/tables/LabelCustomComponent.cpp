@@ -167,7 +167,7 @@ public:
         else if (button)
             button->setBounds(area.removeFromLeft(buttonWidth).reduced(1));
         else if (options & (has_unit | JCELL_TEXT_MENU))
-            area = area.withX(options & JCELL_TEXT_MENU ? 10 : 0)
+            area = area.withX(options & JCELL_TEXT_MENU ? 14 : 0)
                        .withWidth(std::min((int)(0.6 * getWidth()), 60));
         label.setBounds(area);
     }

@@ -7,6 +7,7 @@
 #include "packages/project.h"
 #include "patcher/fields.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/views/helpandlessons.h"
 #include "system/diskfile.h"
 #include "ui/editors/jed_record.h"
 #include "ui/windows/jwind.h"
@@ -112,9 +113,11 @@ static long save_as(_jwind* x, const char* typed) {
     if (*typed) {
         strncpy_zero(name, typed, sizeof name);
     } else if (!*name) {
+        auto* const patcher = (_jpatcher*)object_attr_getobj(owner, "patcher"_sym);
+        const symbol* const lesson = patcher ? peek_record<patcherlesson>(patcher).title : nullptr;
         const char* known = jwind_textof(owner, "filename"_sym);
         if (!*known)
-            known = jwind_textof(owner, "name"_sym);
+            known = lesson ? lesson->name : jwind_textof(owner, "name"_sym);
         std::string proposed = *known ? known : jwind_getuntitledprefix();
         char suffix[FILE_NAME_SIZE] = "";
         if (*known)

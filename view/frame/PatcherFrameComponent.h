@@ -67,6 +67,10 @@ public:
     int getConsoleNews() const { return consoleNews; }
     void showCaption(const juce::String& text, juce::Rectangle<int> onScreen, int placement);
     void hideCaption();
+    // Buttons that come under a mouse that rests, as one was clicked or the sidebar opened, show no
+    // caption.
+    void noteMouse();
+    bool hasMouseMoved() const;
 
     // Commands of the window go to the view that has the keyboard focus: a page of the sidebar, or
     // the tab in front.
@@ -115,6 +119,7 @@ private:
     int getWantedDrawerWidth() const; // when there is room
     int getDrawerWidthWithin(juce::Rectangle<int> bounds) const;
     juce::Component& getInnermost() const; // tabs, or the canvas
+    void showSelectedBox();
     void layOut();
     struct Room {
         int left, right;
@@ -138,6 +143,7 @@ private:
     int unpinned = 0;
     bool fillsScreen = false;
     object* caption = nullptr;
+    juce::Point<int> mouseAtChange{-1, -1};
     int consoleNews = 0;
     bool toolbarsAreOld = false, tabsAreOld = false; // until the next update
     bool targetIsHeld = false;

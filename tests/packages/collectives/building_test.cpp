@@ -159,7 +159,10 @@ TEST_F(Building, TakesWholeProjects) {
     ASSERT_TRUE(project) << posted();
     project_pathslot_addslot(project, 2, gensym((folder / "more").c_str()), 257, ps_);
     project_pathcache_rebuild(project);
+    banged();
     ASSERT_EQ(project_build_collective(project, "piece.zbf", id()), 0) << posted();
+    const std::string played = banged();
+    EXPECT_EQ(played.find("loadbang"), played.npos);
     object_free(project);
     fs::rename(folder / "piece", folder / "away");
     fs::rename(folder / "more", folder / "far");

@@ -1,11 +1,15 @@
 // Who opens a patcher and saves it, without an edit in between, gets the same file.
+#include "patcher/patcher.h"
 #include "tests/patcher/support/generator.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/searched.h"
+#include "zub/atom.h"
 #include "zub/itm.h"
 #include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
@@ -190,6 +194,11 @@ TEST_F(OpenAndSave, KeepDataThatAnotherOpenFileHasUnderTheirName) {
             _jpatcher* const second = open(alone);
             EXPECT_EQ(posted().find(notice) != std::string::npos, !given.empty());
             EXPECT_EQ(save(second), alone);
+            atom box;
+            atom_setobj(&box, jpatcher_get_firstobject(second));
+            jpatchercontroller_removeobjects(second->controller, 1, &box);
+            jpatchercontroller_undo(second->controller);
+            EXPECT_EQ(save(second), alone);
 
             send_text(jpatcher_getboxfromid(first, gensym("b1"))->firstin, 0, c.message);
             settle();
@@ -213,10 +222,27 @@ TEST_F(OpenAndSave, KeepDataThatAnotherOpenFileHasUnderTheirName) {
     }
 }
 
+// One of them holds the data for all, whichever comes first and whatever else is open.
+TEST_F(OpenAndSave, KeepTheDataOfSeveralBoxes) {
+    const std::string with = object("table curve") + R"(, "numbers": [1, 2])";
+    for (const std::string& other : {std::string(), std::string("[1, 2]"), std::string("[3]")}) {
+        _jpatcher* const beside =
+            other.empty() ? nullptr
+                          : open(patcher({object("table curve") + ", \"numbers\": " + other}, {}));
+        for (const auto& boxes :
+             {std::vector{with, object("table curve")}, std::vector{object("table curve"), with}})
+            EXPECT_NE(saved(patcher(boxes, {})).find("\"numbers\" : [ 1, 2 ]"), std::string::npos)
+                << other;
+        if (beside)
+            object_free(beside);
+    }
+    posted();
+}
+
 // Whatever comes first, in the file or on the screen.
 TEST_F(OpenAndSave, ShowTheirOwnDataWhereAPatcherInsideHasOthers) {
     write("part.zubpat", patcher({object("coll words") + R"(, "rows": [1, 1, "inner"])"}, {}));
-    path_addpath(id(), 0, 0);
+    const Searched search(id());
     const std::string own = object("coll words") + R"(, "rows": [1, 1, "outer"])";
     for (const bool last : {false, true}) {
         write("song.zubpat",

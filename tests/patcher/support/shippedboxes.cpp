@@ -21,4 +21,15 @@ void load_shippedboxes() {
     (void)loaded;
 }
 
+void load_soundingboxes() {
+    static const bool loaded = [] {
+        void* const code = dlopen(AUDIOENGINE_FILE, RTLD_LAZY | RTLD_LOCAL);
+        EXPECT_TRUE(code) << dlerror();
+        if (code)
+            ((void (*)(long))dlsym(code, "z_sysinit"))(0);
+        return true;
+    }();
+    (void)loaded;
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

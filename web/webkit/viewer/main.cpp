@@ -439,12 +439,43 @@ WebKitUserContentManager* new_content(View& view) {
 
 // --- The window
 
+// Of the program's menus, whatever the page would do with them: all with Ctrl, but those that edit
+// text.
+bool is_for_menus(const GdkEventKey& key) {
+    const gunichar letter = gdk_keyval_to_unicode(gdk_keyval_to_lower(key.keyval));
+    return (key.state & GDK_CONTROL_MASK) && g_unichar_isgraph(letter) &&
+           std::u32string_view(U"acvxyz").find(letter) == std::u32string_view::npos;
+}
+
+gboolean tell_key(GtkWidget*, GdkEventKey* key, View* view) {
+    tell(*view, "key", std::to_string(key->keyval) + " " + std::to_string(key->state));
+    return TRUE;
+}
+
+// A page that hangs would keep them.
+gboolean key_pressed(GtkWidget* window, GdkEventKey* key, View* view) {
+    return is_for_menus(*key) && tell_key(window, key, view);
+}
+
 // What the page has no use for, and menus may have.
-gboolean key_pressed(GtkWidget*, GdkEventKey* key, View* view) {
+gboolean key_left(GtkWidget* window, GdkEventKey* key, View* view) {
     constexpr guint held = GDK_CONTROL_MASK | GDK_MOD1_MASK;
     if ((key->state & held) || (key->keyval >= GDK_KEY_F1 && key->keyval <= GDK_KEY_F12))
-        tell(*view, "key", std::to_string(key->keyval) + " " + std::to_string(key->state));
+        tell_key(window, key, view);
     return TRUE;
+}
+
+// The window asks the other program for the keys whenever a widget in it wants them, as scripts and
+// their questions do. It gets them when somebody clicks it.
+void focus_wanted(GtkWindow* window, GtkWidget* widget, View*) {
+    GdkEvent* const cause = gtk_get_current_event();
+    const bool isClicked = cause && gdk_event_get_event_type(cause) == GDK_BUTTON_PRESS;
+    if (cause)
+        gdk_event_free(cause);
+    if (isClicked)
+        return;
+    g_signal_stop_emission_by_name(window, "set-focus");
+    GTK_WINDOW_CLASS(g_type_class_peek(GTK_TYPE_WINDOW))->set_focus(window, widget);
 }
 
 // The part that is seen of the window around the page, which is the other program's: "X Y WIDTH
@@ -518,7 +549,9 @@ void open_view(int id) {
     // The window closes by itself when the one around it goes.
     g_object_ref(view.window);
     g_object_ref_sink(view.page);
-    g_signal_connect_after(view.window, "key-press-event", G_CALLBACK(key_pressed), &view);
+    g_signal_connect(view.window, "key-press-event", G_CALLBACK(key_pressed), &view);
+    g_signal_connect_after(view.window, "key-press-event", G_CALLBACK(key_left), &view);
+    g_signal_connect(view.window, "set-focus", G_CALLBACK(focus_wanted), &view);
     gtk_container_add(GTK_CONTAINER(view.window), GTK_WIDGET(view.page));
     gtk_widget_show_all(view.window);
     tell(view, "window", std::to_string(gtk_plug_get_id(GTK_PLUG(view.window))));
