@@ -449,21 +449,7 @@ static void coll_taketext(coll* x) {
 
 // --- Life
 
-// Patchers keep fifteen decimals of a number. Whether it has more.
-static bool is_cut(const atom* a) {
-    char text[32];
-    double value = a->type == ATYPE_FLOAT ? a->value.as_float : 1;
-    if (value >= 0.001 || value <= -0.001 || value == 0)
-        return false;
-    long count = 0;
-    atom* read = NULL;
-    snprintf_zero(text, sizeof text, "%.15f", value);
-    bool cut = !atom_setparse(&count, &read, text) && count && atom_getfloat(read) != value;
-    if (read)
-        sysmem_freeptr(read);
-    return cut;
-}
-
+// The second one is in some older files.
 static const char* const saved_entries[] = {"rows", "text of rows", NULL};
 
 static void coll_appendrows(void* owner, _dictionary* d) {
@@ -472,15 +458,7 @@ static void coll_appendrows(void* owner, _dictionary* d) {
     if (!all)
         return;
     dictionary_appendatoms(d, gensym("rows"), all->count, all->atoms);
-    bool cut = false;
-    for (long i = 0; i < all->count && !cut; ++i)
-        cut = is_cut(all->atoms + i);
     atombuf_free(all);
-    sysmem_handle text = cut ? coll_gettext(x) : NULL;
-    if (text && !sysmem_nullterminatehandle(text))
-        dictionary_appendstring(d, gensym("text of rows"), *text); // says the same with all digits
-    if (text)
-        sysmem_freehandle(text);
 }
 
 static void coll_appendtodictionary(coll* x, _dictionary* d) {
@@ -492,7 +470,7 @@ static void coll_appendtodictionary(coll* x, _dictionary* d) {
 static long coll_setembed(coll* x, void* attribute, long count, atom* atoms) {
     bool embed = count > 0 && atom_getlong(atoms);
     if (embed && !x->embed && !eventcontext_isloading())
-        shareddata_edited(x, x->rows->data.name);
+        x->contents.edited = true;
     x->embed = embed;
     return KERR_NONE;
 }
@@ -523,6 +501,7 @@ static bool coll_restore(coll* x, _dictionary* d) {
     const char* text = NULL;
     if (!d || dictionary_getatoms(d, gensym("rows"), &count, &atoms))
         return false;
+    // Some older files say the same once more, with all digits.
     if (!dictionary_getstring(d, gensym("text of rows"), &text) && text) {
         rows_settext(x->rows, text, (long)strlen(text));
         return true;

@@ -4,7 +4,6 @@
 #include "kernel/object/symbol_literal.h"
 #include "objects/audio/jpluginwrapper.h"
 #include "patcher/views/activewindow.h"
-#include "ui/windows/childwindows.h"
 #include "view/pluginkeys.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
@@ -30,8 +29,6 @@ public:
         setContentOwned(editor, true);
         keys.emplace(*this, *editor); // "Close" is for this window
         setTopLeftPosition(place);
-        if (AppearBehind::isOn())
-            appear_unfocused(*this);
         setVisible(true);
         setBroughtToFrontOnMouseClick(true);
     }

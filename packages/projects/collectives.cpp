@@ -28,11 +28,36 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <utility>
 
 // --- What goes in
 
+namespace {
+
+// What the project's patchers need is among its files meanwhile, whether these are shown or not.
+class ReadNeeds {
+public:
+    explicit ReadNeeds(_project* x) : x(x), shown(std::exchange(x->showdependencies, 1)) {
+        project_find_dependencies(x, nullptr);
+        project_read_needs(x, 0);
+        project_ask_objects(x);
+    }
+    ~ReadNeeds() {
+        if (!shown)
+            project_set_showdependencies(x, 0);
+    }
+    ReadNeeds(const ReadNeeds&) = delete;
+
+private:
+    _project* const x;
+    const char shown;
+};
+
+} // namespace
+
 // The project's files, and the folders that its user wants in there.
 static bool add_items(_project* x, xpcoll* collective) {
+    const ReadNeeds needs(x);
     std::vector<std::pair<symbol*, t_pathid>> files;
     for (long i = 0; catref* category = project_getcategoryreference(x, i); ++i)
         for (symbol* name : keys_of(project_category_to_dict(x, category))) {

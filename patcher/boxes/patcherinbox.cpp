@@ -9,6 +9,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "kernel/object/watch.h"
+#include "kernel/text/atomtext.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/boxes/objectbox.h"
@@ -27,7 +28,6 @@
 #include "patcher/walkedpatcher.h"
 #include "patcher/windowcalls.h"
 #include "system/stackroom.h"
-#include "zub/atomtext.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary.h"
@@ -750,14 +750,7 @@ symbol* jbpatcher_getmenuclassname(_jbpatcher* x) {
 // --- Into an object box
 
 std::string text_of_args(const _jbpatcher* x) {
-    long size = 0;
-    char* text = nullptr;
-    std::string result;
-    if (x->argc > 0 && !atom_gettext(x->argc, x->args, &size, &text, 0) && text)
-        result = std::string(" ") + text;
-    if (text)
-        sysmem_freeptr(text);
-    return result;
+    return x->argc > 0 ? " " + message_text(x->argc, x->args) : std::string();
 }
 
 long jbpatcher_transform_topatcher(_jbpatcher* x, symbol*, _dictionary** result) {

@@ -3,6 +3,7 @@
 
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/text/atomtext.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/objectbox.h"
@@ -37,11 +38,8 @@ static std::unordered_map<symbol*, std::string>& substitutions() {
 }
 
 void substitute_set(symbol* name, long argc, atom* argv) {
-    char* text = nullptr;
-    long size = 0;
-    if (!atom_gettext(argc, argv, &size, &text, 0) && text && *text)
-        substitutions()[name] = text;
-    sysmem_freeptr(text);
+    if (argc > 0)
+        substitutions()[name] = message_text(argc, argv);
 }
 
 static std::string first_word_of(const char* text) {

@@ -10,7 +10,6 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/keptsteps.h"
 #include "patcher/editing/newobjects.h"
-#include "patcher/editing/restorednotice.h"
 #include "patcher/editing/undosteps.h"
 #include "patcher/editing/waitingcords.h"
 #include "patcher/patcher.h"

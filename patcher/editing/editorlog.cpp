@@ -873,6 +873,9 @@ void editorlog_saved(_jpatcher* document) {
         log->disregarded = log->missed = false;
     editorlog_surveyanew(document);
     jpatchercontroller_deletelogfile(x, 1);
+    if (!document->box ||
+        !jpatcher_getdirty(jpatcher_get_toppatcher(document))) // whose window it is
+        jpatcher_withdraw(document, restored_notice);
 }
 
 void editorlog_disregarded(_jpatcher* document) {

@@ -101,6 +101,9 @@ void editorlog_filechanged(_jpatcher* document); // once it is gone, the log has
 void editorlog_willsave(_jpatcher* document);
 void editorlog_notsaved(_jpatcher* document);
 void editorlog_saved(_jpatcher* document);
+// What a document says after a crash, until it is saved.
+inline constexpr char restored_notice[] =
+    "Unsaved changes were restored! Revert or undo to rollback.";
 // Its edits don't count any more, but no file holds them.
 void editorlog_disregarded(_jpatcher* document);
 

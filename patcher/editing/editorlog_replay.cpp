@@ -7,7 +7,6 @@
 #include "patcher/editing/editorlog.h"
 #include "patcher/editing/editorlog_format.h"
 #include "patcher/editing/newobjects.h"
-#include "patcher/editing/restorednotice.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/records.h"

@@ -2,6 +2,8 @@
 
 #include "app/settings/preferences.h"
 #include "files/paths/filestamp.h"
+#include "files/paths/pathname.h"
+#include "files/paths/pathobject.h"
 #include "files/paths/replacetext.h"
 #include "files/paths/writingthread.h"
 #include "files/types/filetype.h"
@@ -436,29 +438,24 @@ bool lacks_file(_dictionary* d) {
            (path_frompathname(pathname->name, &folder, name) || !path_exists(folder, name));
 }
 
-void set_file(_dictionary* d, const char* name, t_pathid folder) {
-    char pathname[PATH_NAME_SIZE];
-    if (!path_topathname(folder, name, pathname))
-        dictionary_appendsym(d, "filepath"_sym, gensym(pathname));
-}
-
-// Somebody has given it another name meanwhile: it is still as old and as large.
+// Somebody has given it another name meanwhile, or its folder: it is still as old and as large.
 void find_renamed(_dictionary* d) {
-    t_pathid folder = 0;
-    char name[PATH_NAME_SIZE], place[PATH_NAME_SIZE];
-    if (path_frompotentialpathname(text_at(d, "filepath"_sym)->name, &folder, name) ||
-        path_toabsolutesystempath(folder, "", place))
-        return;
+    std::string path;
     const FileStamp stamp = editorlog_file(text_at(d, "logfilename"_sym)->name);
-    std::vector<std::string> found;
+    if (!stamp || !pathname_todisk(text_at(d, "filepath"_sym)->name, path))
+        return;
+    const fs::path lost = path, folder = lost.parent_path();
     std::error_code code;
-    for (fs::directory_iterator each(place, code), end; stamp && !code && each != end;
-         each.increment(code))
-        if (each->path().extension() == fs::path(name).extension() &&
-            filestamp(each->path().filename().c_str(), folder) == stamp)
-            found.push_back(each->path().filename());
+    const bool there = fs::is_directory(folder, code);
+    std::vector<std::string> found;
+    for (fs::directory_iterator each(there ? folder : folder.parent_path(), code), end;
+         !code && each != end; each.increment(code)) {
+        const fs::path file = there ? each->path() : each->path() / lost.filename();
+        if (file.extension() == lost.extension() && filestamp(file) == stamp)
+            found.push_back(file);
+    }
     if (found.size() == 1)
-        set_file(d, found[0].c_str(), folder);
+        dictionary_appendsym(d, "filepath"_sym, gensym(absolute_name(found[0]).c_str()));
 }
 
 // The edits of an abstraction within a document, as a document of their own.

@@ -175,7 +175,7 @@ void jpatcher_getzubworkspacedata(_jpatcher* x, _dictionary* d) {
         return;
     if (given(filepath)) {
         dictionary_appendsym(d, "filepath"_sym, filepath);
-        if (x->path > 0) // the file is a collective, which may hold several
+        if (x->path > 0 && jpatcher_filetype(x) != TYPE_DEVICE) // one of those in a collective
             append_text(d, "collectiveentry"_sym, x->filename);
         if (!quitting())
             openeditors_append(x, d);

@@ -184,7 +184,7 @@ TEST_F(Restart, KeepsAnEveningsWork) {
     EXPECT_EQ(read("set/song.zubpat"), song);
     EXPECT_EQ(read("set/mixer.zubpat"), mixer);
 
-    EXPECT_EQ(run("look song\nsave song\n", quits),
+    EXPECT_EQ(run("look song\nsave song\nlook song\n", quits),
               "look song: star (Unsaved changes were restored! Revert or undo to rollback.)\n");
     const std::string later = read("set/song.zubpat");
     EXPECT_NE(later.find(R"("rows" : [ 1, 1, "la", 2, 1, "last words" ])"), later.npos);

@@ -17,6 +17,7 @@
 #include "zub/dictionary.h"
 #include "zub/itm.h"
 #include "zub/jbox.h"
+#include "zub/keys.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
@@ -113,8 +114,10 @@ protected:
         itm_initclass();
         load_shippedboxes();
         load_soundingboxes();
-        object_attr_setsym("dsp"_sym->thing, "driver"_sym, "None"_sym);
+        if (void* const engine = "dsp"_sym->thing)
+            object_attr_setsym(engine, "driver"_sym, "None"_sym);
         make_ears();
+        view = show(p);
     }
     // What the object boxes of a patcher can hold, and its controls.
     static std::vector<std::pair<std::string, bool>> classes() {
@@ -192,6 +195,7 @@ public: // the ways
     }
 
     std::string name; // of the class
+    void* view = nullptr;
 
 protected:
     static std::string ear_record(const std::string& id) {
@@ -216,8 +220,18 @@ protected:
         }
         EXPECT_GT(tried, 60);
     }
+    // As a hand does it, near the upper left corner.
+    void click(void* box) const {
+        using mouse = void (*)(void* box, void* view, _pt point, long modifiers);
+        for (symbol* const message : {"mousedown"_sym, "mouseup"_sym})
+            if (const auto act = (mouse)zgetfn(box, message))
+                act(box, view, {6, 6}, MODIFIER_LEFTBUTTON);
+    }
     void begin() {
         tell({"store 1 one", "5", "set 7", "1: 6", "2 8", "1"});
+        for (const char* const id : {"first", "second"})
+            if (void* const x = object(id); class_is_ui(object_class(x)))
+                click(x);
         pass_time(500);
         heard_by("one");
         heard_by("two");

@@ -158,6 +158,24 @@ TEST_F(Repacking, KeepsWhatWasBuiltInASubpatcherAmongTheBoxes) {
     EXPECT_EQ(contents(verse()), "new newer ; ; ");
 }
 
+TEST_F(Repacking, BringsOutWhatTookThePlaceOfABox) {
+    make(R"("id": "a", "zubclass": "slider", "varname": "a")");
+    send("encapsulate", boxes("a"));
+    auto* const inner = (_jpatcher*)jbox_get_object(packed());
+    _dictionary* const d =
+        parse(R"({"boxes": [{"box": {"zubclass": "newobj", "text": "int 7"}}]})");
+    const atom old = object_atom(jpatcher_getboxfromid(inner, "a"_sym));
+    jpatchercontroller_replaceboxes(jpatcher_get_controller(inner), d, 1, &old, 0);
+    object_free(d);
+    ASSERT_EQ(answer("a", "bang"), "out: int 7");
+    jpatchercontroller_undo(x);
+    ASSERT_TRUE(box("a"));
+    EXPECT_EQ(answer("a", "bang"), "out: int 7");
+    jpatchercontroller_redo(x);
+    ASSERT_FALSE(box("a"));
+    EXPECT_EQ(answer("a", "bang"), "out: int 7");
+}
+
 TEST_F(Repacking, BeginsNothingAnew) {
     make(R"("id": "s", "zubclass": "slider", "patching_rect": [10, 90, 50, 22])");
     make(R"("id": "m", "zubclass": "newobj", "text": "loadmess 5",

@@ -222,6 +222,19 @@ TEST_F(OpenAndSave, KeepDataThatAnotherOpenFileHasUnderTheirName) {
     }
 }
 
+// Whoever switches that on wants the rows that there are. Any thread may do it.
+TEST_F(OpenAndSave, TakeDataOverThatSomebodyWantsSaved) {
+    _jpatcher *const first = open(patcher({object("coll words") + R"(, "rows": [1, 1, "a"])"}, {})),
+                     *const second = open(patcher({object("coll words @embed 0")}, {}));
+    void* const words = jpatcher_getboxfromid(second, gensym("b1"))->firstin;
+    elsewhere([=] { send_text(words, 0, "embed 1"); });
+    EXPECT_EQ(jpatcher_saveto(second, nullptr, "saved.zubpat", id(), 0), 0);
+    EXPECT_NE(read("saved.zubpat").find(R"("rows" : [ 1, 1, "a" ])"), std::string::npos);
+    object_free(first);
+    object_free(second);
+    posted();
+}
+
 // One of them holds the data for all, whichever comes first and whatever else is open.
 TEST_F(OpenAndSave, KeepTheDataOfSeveralBoxes) {
     const std::string with = object("table curve") + R"(, "numbers": [1, 2])";

@@ -539,19 +539,35 @@ protected:
         return asked;
     }
 
+    void close_all() {
+        rescue_end();
+        dictionary_clear(data);
+        while (_jpatcher* const x = opened_beside(others))
+            object_free(x);
+    }
+
     std::vector<_jpatcher*> before;
 };
 
 TEST_F(PatcherRestart, FindsTheFileThatGotAnotherName) {
-    auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
-    show(crashed);
-    move(crashed, "a", 100);
-    EXPECT_EQ(restart(crashed, "song.zubpat", "tune.zubpat"),
-              "There were unsaved edits in: tune.zubpat");
-    _jpatcher* const x = opened_beside(before);
-    ASSERT_TRUE(x);
-    EXPECT_EQ(x->filename, "tune.zubpat"_sym);
-    EXPECT_EQ(left(x, "a"), 100);
+    const struct {
+        const char *from, *to, *file;
+    } cases[] = {{"work/song.zubpat", "work/tune.zubpat", "tune.zubpat"},
+                 {"work", "done", "song.zubpat"}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.from);
+        write("work/song.zubpat", read("song.zubpat"));
+        auto* const crashed = (_jpatcher*)fileload("song.zubpat", id("work"));
+        show(crashed);
+        move(crashed, "a", 100);
+        EXPECT_EQ(restart(crashed, each.from, each.to),
+                  std::string("There were unsaved edits in: ") + each.file);
+        _jpatcher* const x = opened_beside(before);
+        ASSERT_TRUE(x);
+        EXPECT_EQ(x->filename, gensym(each.file));
+        EXPECT_EQ(left(x, "a"), 100);
+        close_all();
+    }
 }
 
 // The box that showed it can't, or is gone with the patcher around it.
@@ -573,10 +589,7 @@ TEST_F(PatcherRestart, BringsBackWhatWasEditedInABoxThatDoesNotFindIt) {
         ASSERT_TRUE(found);
         EXPECT_EQ(left(found, "c"), 90);
         EXPECT_TRUE(jpatcher_getdirty(found));
-        rescue_end();
-        dictionary_clear(data);
-        while (_jpatcher* const x = opened_beside(others))
-            object_free(x);
+        close_all();
         std::filesystem::remove(folder / "other.zubpat");
     }
 }

@@ -385,6 +385,8 @@ setTimeout(() => { for (;;); }, 100);" style="height: 100vh">)");
     handle_messages(500); // the question wants the keys when it shows
     do_by_hand("type a");
     EXPECT_TRUE(wait_until([&] { return text.getText() == "a"; }));
+    handle_messages(4000); // a page that asks isn't one that hangs
+    EXPECT_EQ(posted(), "");
 
     say("read", address("hangs.html"));
     until({"title Hangs"});
