@@ -562,7 +562,8 @@ void rescue_begin() {
     const t_pathid folder = rescue_folder(place);
     g_editorlogs_folder = folder;
     s_ended = false;
-    s_queue = qelem_new(nullptr, (method)write_waiting);
+    if (!s_queue)
+        s_queue = qelem_new(nullptr, (method)write_waiting);
     g_zubworkspace_changed = [] {
         s_changed = true;
         rescue_soon();

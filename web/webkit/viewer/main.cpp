@@ -518,13 +518,13 @@ gboolean key_left(GtkWidget* window, GdkEventKey* key, View* view) {
 }
 
 // The window asks the other program for the keys whenever a widget in it wants them, as scripts and
-// their questions do. It gets them when somebody clicks it.
+// their questions do. It gets them when somebody clicks or touches it.
 void focus_wanted(GtkWindow* window, GtkWidget* widget, View*) {
     GdkEvent* const cause = gtk_get_current_event();
-    const bool isClicked = cause && gdk_event_get_event_type(cause) == GDK_BUTTON_PRESS;
+    const GdkEventType type = cause ? gdk_event_get_event_type(cause) : GDK_NOTHING;
     if (cause)
         gdk_event_free(cause);
-    if (isClicked)
+    if (type == GDK_BUTTON_PRESS || type == GDK_TOUCH_BEGIN || type == GDK_TOUCH_END)
         return;
     g_signal_stop_emission_by_name(window, "set-focus");
     GTK_WINDOW_CLASS(g_type_class_peek(GTK_TYPE_WINDOW))->set_focus(window, widget);
