@@ -498,6 +498,17 @@ TEST_F(Edits, SetTheFontOfBoxesThatFollowThePatcher) {
         EXPECT_EQ(box("a")->fontsize, 12);
         EXPECT_EQ(box("b")->fontsize, 18);
     }
+    const auto set_twice = [&] { // the other box follows from the first one on
+        jpatchercontroller_begintransaction(x, "several");
+        for (const atom& value : {float_atom(18), float_atom(30)})
+            jpatchercontroller_setpatcherattr(x, "fontsize"_sym, 1, &value);
+        jpatchercontroller_endtransaction(x);
+    };
+    expect_one_step(set_twice);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(box("b")->fontsize, 18);
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(box("b")->fontsize, 30);
 }
 
 TEST_F(Edits, SwitchBoxes) {
