@@ -16,6 +16,7 @@
 #include "zub/atomlist.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/dictionary_files.h"
 #include "zub/jbox.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchline.h"
@@ -186,19 +187,9 @@ static bool is_same(const atom& a, const atom& b) {
 }
 
 static void copy_entry(_dictionary* from, _dictionary* to, symbol* key) {
-    long count = 0;
-    atom* atoms = nullptr;
+    symbol* keys[] = {key, nullptr};
     forget_entries(to, {key});
-    if (dictionary_getatoms_ext(from, key, 0, &count, &atoms))
-        return;
-    if (dictionary_entryisdictionary(from, key))
-        add_record(to, key, dictionary_clone(dictionary_in(from, key)));
-    else if (dictionary_entryisstring(from, key)) // a symbol of a long text would stay for good
-        dictionary_appendstring(to, key, text_of(*atoms));
-    else if (dictionary_entryisatomarray(from, key))
-        dictionary_appendatoms_flags(to, key, count, atoms, KFLAG_CLONE);
-    else
-        dictionary_appendatom(to, key, atoms);
+    dictionary_copyentries(from, to, keys);
 }
 
 // Whether the steps on the other side may have set it, whatever took the place of the box since.
