@@ -616,6 +616,9 @@ long rescue_edits() {
     long count = openeditors_count();
     jpatcher_each([&count](_jpatcher* x) {
         const bool has_file = x->path || (!x->box && !x->owner);
+        // What messages have set in an abstraction goes with whoever quits: nobody is asked.
+        if (s_open && x->box && !x->editedabstraction)
+            return;
         count += has_file && jpatcher_getdirty(x);
     });
     if (!count)

@@ -480,7 +480,7 @@ static void jpatcher_dorestorefromzubworkspace(_dictionary* d) {
     if (walked.there())
         jpatchercontroller_notifyloadfinished(x->controller);
     if (walked.there())
-        boxes_lookagain(x);
+        boxes_lookagain(x, (t_pathid)x->path);
     if (walked.there())
         openeditors_restore(x, d);
     if (walked.there())

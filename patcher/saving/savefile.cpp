@@ -342,8 +342,7 @@ static long save(_jpatcher* x, const char* filename, short path, sysmem_handle c
                 parts_stayfindable(parts_of(x), path);
             }
             patcher_warnofmissing(x, path, (t_pathid)before);
-            if (!before)
-                boxes_lookagain(x);
+            boxes_lookagain(x, (t_pathid)before);
         }
     }
     x->displayname = ps_;

@@ -274,7 +274,8 @@ juce::Rectangle<int> PatcherComponent::contentArea() const {
         if (component->isVisible())
             used = used.getUnion(component->getComponentBounds());    // where it may still be going
     for (const juce::Component* const cord : lineLayer.getChildren()) // in a row, unlike `lines`
-        if (cord->isVisible())
+        if (cord->isVisible() && !used.contains(cord->getBounds()) &&
+            !static_cast<const PatchlineComponent*>(cord)->swings()) // it comes back to its place
             used = used.getUnion(cord->getBounds());
     const _rect& span = view->minimumviewspan;
     if (span.width > 0)

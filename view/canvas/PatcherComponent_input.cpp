@@ -393,9 +393,10 @@ void PatcherComponent::pressUnlocked(const juce::MouseEvent& event, const Target
         if (!component)
             break;
         const bool selects = !component->isSelected();
+        const bool copies = event.mods.isAltDown(); // Shift keeps the copy in line then
         begin<MoveBoxes>(event, target.box);
         if (selects)
-            selectBox(component, more);
+            selectBox(component, more && !copies);
         break;
     }
     case HIT_CORD:

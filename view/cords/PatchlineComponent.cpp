@@ -2,7 +2,9 @@
 
 #include "graphics/context.h"
 #include "graphics/themecolor.h"
+#include "kernel/messaging/debugger.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/cords/cordanimation.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/patcher.h"
 #include "ui/bubbles/MyBubbleMessageComponent.h"
@@ -16,6 +18,7 @@
 #include "zub/atomtext.h"
 #include "zub/object_attr.h"
 #include "zub/sysmem.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -176,8 +179,11 @@ void PatchlineComponent::watchpointGotMessage() {
         object_attr_getvalueof(line->wiretap, "lastmessage"_sym, &count, &atoms);
     const std::string text = wiretap_text({atoms, atoms + count}, ATOM_GETTEXT_SYM_NO_QUOTE);
     sysmem_freeptr(atoms);
-    if (text.empty())
-        return;
+    if (!text.empty())
+        showAtBadge(text.c_str());
+}
+
+void PatchlineComponent::showAtBadge(const char* text) {
     if (watchpointDisplay && !watchpointDisplay->isVisible()) // another window lay over the badge
         delete watchpointDisplay.getComponent();
     if (!watchpointDisplay) {
@@ -189,7 +195,7 @@ void PatchlineComponent::watchpointGotMessage() {
         watchpointDisplay->addToDesktop(juce::ComponentPeer::windowIsTemporary |
                                         juce::ComponentPeer::windowIgnoresKeyPresses);
     }
-    watchpointDisplay->showAt(badge.get(), juce::String::fromUTF8(text.c_str()));
+    watchpointDisplay->showAt(badge.get(), juce::String::fromUTF8(text));
     watchpointDisplay->updatePosition(); // texts differ in length
 }
 
@@ -198,12 +204,19 @@ void PatchlineComponent::resized() {
         handle->update();
 }
 
+bool PatchlineComponent::swings() const {
+    return line->animation || jpatchlineanimator_progress() < 1;
+}
+
 void PatchlineComponent::setMouseIsOver(bool isOver) {
     if (mouseIsOver == isOver)
         return;
     mouseIsOver = isOver;
     if (badge)
         badge->tellClue(isOver);
+    if (badge && isOver && isShowing() && line->wiretap && wiretap_get_flags(line->wiretap) &&
+        !g_msg_debug_tracing)
+        showAtBadge(str_tr("Trace Messages is off"));
     updateTemporaryBadge(false);
     repaint();
 }

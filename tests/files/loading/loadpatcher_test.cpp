@@ -200,6 +200,7 @@ TEST_F(Loader, FindsTheWindowThatShowsAFile) {
         object ob;
         symbol* filepath;
         void* patcher;
+        void* parentpatcher;
         long raised;
     };
     static window* shown;
@@ -214,12 +215,17 @@ TEST_F(Loader, FindsTheWindowThatShowsAFile) {
                                            offsetof(window, filepath)));
     class_addattr(windows, attr_offset_new("patcher", gensym("object"), 0, nullptr, nullptr,
                                            offsetof(window, patcher)));
+    class_addattr(windows, attr_offset_new("parentpatcher", gensym("object"), 0, nullptr, nullptr,
+                                           offsetof(window, parentpatcher)));
     class_register(gensym("nobox"), windows);
     shown = (window*)object_alloc(windows);
     shown->filepath = gensym("shown.zubpat");
     shown->patcher = shown;
     EXPECT_EQ(loader_findtoplevelwindow("shown.zubpat", 0), shown);
     EXPECT_EQ(loader_findtoplevelwindow("other.zubpat", 0), nullptr);
+    shown->parentpatcher = shown; // an object from that file, with a window of its own
+    EXPECT_EQ(loader_findtoplevelwindow("shown.zubpat", 0), nullptr);
+    shown->parentpatcher = nullptr;
     recent_openfile("shown.zubpat", 0, type_code("JSON"));
     EXPECT_EQ(shown->raised, 1); // rather than a second window of the file
     object_free(shown);
@@ -282,11 +288,9 @@ void ext_main(void* bundle) {
 )");
     const struct {
         const char *place, *file, *name;
-    } plugins[] = {{"a", "TestTimes", "testtimes"},
-                   {"a", "testmany", "testmany"},
-                   {"a", "testother", "nobodys"},
-                   {"b", "testgiven", "testgiven"},
-                   {"a", "testwithin", "testwithin"}};
+    } plugins[] = {{"a", "TestTimes", "testtimes"},   {"a", "testmany", "testmany"},
+                   {"a", "testother", "nobodys"},     {"b", "testgiven", "testgiven"},
+                   {"a", "testwithin", "testwithin"}, {"a", "testkept", "testkept"}};
     for (const auto& [place, file, name] : plugins) {
         const fs::path code = folder / place / (file + std::string(".zbo/Contents/Linux"));
         fs::create_directories(code);
@@ -295,6 +299,7 @@ void ext_main(void* bundle) {
                                     (folder / "source.c").string() + "'";
         ASSERT_EQ(system(command.c_str()), 0);
     }
+    write_patcher("a/testplain.zubpat");
     search("a");
     void* x = make("testTIMES", {long_atom(6)});
     ASSERT_NE(x, nullptr) << posted();
@@ -328,6 +333,19 @@ void ext_main(void* bundle) {
     loader_collapserecurse();
     ASSERT_NE(x, nullptr) << posted();
     EXPECT_EQ((long)object_method(x, gensym("apply"), 7L), 35);
+    drop(x);
+    posted();
+
+    // What such an object wrote hides neither it nor a patcher.
+    for (const char* file : {"b/testkept.txt", "b/testplain.txt"})
+        write(file, "newer, of 1 \"a b\";\n");
+    write("b/testkept.json", "{\"rows\" : 1}");
+    x = make("testkept", {long_atom(3)});
+    ASSERT_NE(x, nullptr) << posted();
+    EXPECT_EQ((long)object_method(x, gensym("apply"), 7L), 21);
+    drop(x);
+    x = make("testplain");
+    EXPECT_NE(x, nullptr) << posted();
     drop(x);
 }
 

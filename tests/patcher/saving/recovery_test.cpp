@@ -740,4 +740,29 @@ TEST_F(PatcherWorkspace, BringsTypedBoxesBackAsWideAsTheyWere) {
     posted();
 }
 
+// Nobody edited the patcher around it.
+TEST_F(PatcherWorkspace, LogsNothingWhenAnObjectIsReadAgain) {
+    const auto write_verse = [this](const char* more) {
+        write("verse.zubpat", std::string(R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "outlet", "id": "o"}})") +
+                                  more + "]}}");
+    };
+    write_verse("");
+    write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "p", "text": "verse"}},
+        {"box": {"zubclass": "newobj", "id": "t", "text": "t b"}}],
+        "lines": [{"patchline": {"source": ["p", 0], "destination": ["t", 0]}}]}})");
+    auto* const x = (_jpatcher*)fileload("tune.zubpat", id());
+    show(x);
+    ASSERT_EQ(linklist_getsize(x->lines), 1);
+    write_verse(R"(, {"box": {"zubclass": "testbox", "id": "c"}})");
+    jpatcher_filechanged(inside(x));
+    EXPECT_TRUE(jpatcher_getboxfromid(inside(x), "c"_sym));
+    EXPECT_EQ(linklist_getsize(x->lines), 1);
+    editorlog_writeall();
+    writing_finish();
+    EXPECT_EQ(listing("logs"), "");
+    posted();
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
