@@ -35,16 +35,13 @@ struct band {
     std::vector<uint32_t> ends; // in `runs`, of each row
 };
 
-// Writes down what the framework would draw.
+// Writes down what the framework would draw. The corner lies at 0, 0.
 struct Recorder {
     band& into;
-    const juce::Point<int> corner;
 
-    void setEdgeTableYPos(int y) {
-        into.ends.resize((size_t)(y - corner.y), (uint32_t)into.runs.size());
-    }
+    void setEdgeTableYPos(int y) { into.ends.resize((size_t)y, (uint32_t)into.runs.size()); }
     void add(int x, int width, int level) const {
-        into.runs.push_back({(int16_t)(x - corner.x), (uint8_t)width, (uint8_t)level});
+        into.runs.push_back({(int16_t)x, (uint8_t)width, (uint8_t)level});
     }
     void handleEdgeTablePixel(int x, int level) const { add(x, run::first, level); }
     void handleEdgeTablePixelFull(int x) const { add(x, run::first, 255); }
@@ -131,8 +128,11 @@ void kept_shape::compute(int index, const juce::Path& outline) {
     static band found; // kept for its memory
     found.runs.clear();
     found.ends.clear();
-    Recorder recorder{found, {bounds.getX(), area.getY()}};
-    juce::EdgeTable(area, outline, target).iterate(recorder);
+    Recorder recorder{found};
+    // The framework rounds places left of 0 to the wrong pixel, where the shape may begin now.
+    const juce::Point<int> corner = area.getPosition();
+    juce::EdgeTable(area - corner, outline, target.translated((float)-corner.x, (float)-corner.y))
+        .iterate(recorder);
     found.ends.resize((size_t)area.getHeight(), (uint32_t)found.runs.size());
     made = found;
     count(made.runs.size() * sizeof(run) + made.ends.size() * sizeof(uint32_t));

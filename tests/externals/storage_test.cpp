@@ -238,6 +238,25 @@ TEST_F(Storage, NamesTabsAsTheyWereTyped) {
     sysmem_freeptr(atoms);
 }
 
+// In older files the words of what an item shows are what leaves.
+TEST_F(Storage, ShowsMenusOfOlderFilesAsBefore) {
+    _jbox* menu =
+        listen(new_box(patcher, "umenu",
+                       R"({"items": ["007", ",", "1.50", ",", "set  5", ",", "", ",", "last"]})"));
+    for (int opened = 0; opened < 3; ++opened) {
+        SCOPED_TRACE(opened);
+        long index = 0;
+        for (const char* text : {"007", "1.50", "set  5", "", "last"}) {
+            atom item = symbol_atom(text);
+            object_method_typed(menu->firstin, "symbol"_sym, 1, &item, nullptr);
+            const std::string answer = sent();
+            EXPECT_TRUE(answer.ends_with("0: int " + std::to_string(index++))) << text;
+            EXPECT_EQ(answer.starts_with("1: int 7"), text == std::string("007")) << answer;
+        }
+        menu = reload(menu);
+    }
+}
+
 TEST_F(Storage, GivesNamesOfFilesToMenusAsTheyAre) {
     std::filesystem::create_directories(folder / "songs");
     const char* const names[] = {"007", "a, b.wav", "my song.wav"};
