@@ -156,6 +156,8 @@ static long jpatcher_getzubworkspacedata_fun(_jpatcher* x, _dictionary* all) {
         char log[512] = "";
         jpatchercontroller_getlogfilepath(x->controller, nullptr, log);
         append_text(d, "logfilename"_sym, gensym(log));
+        if (*log && !editorlog_hasedits(x))
+            dictionary_appendlong(d, "clean"_sym, 1);
         dictionary_appendlong(d, "savedserialnumber"_sym, x->savedserial);
     }
     if (x->editedabstraction)

@@ -277,6 +277,10 @@ t_pathid jpatcher_getsavefolder() {
     return s_savefolder;
 }
 
+long jpatcher_issaving() {
+    return snapshotlist_saving() != nullptr;
+}
+
 // The project it belongs to takes the new file in, unless another one there has that name.
 static void tell_project(_jpatcher* x) {
     const auto& [project, owned] = peek_record<patcherproject>(x);

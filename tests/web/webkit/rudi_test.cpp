@@ -300,6 +300,9 @@ TEST_F(WebKit, OutlivesItsPages) {
     say("read", address("asks.html"));
     until({"title Asks"});
     handle_messages(400);
+    say("reload");
+    EXPECT_NE(until({"title Asks"}), "");
+    handle_messages(400);
     say("read", address("well.html"));
     EXPECT_EQ(until({"url " + address("well.html")}), well);
 

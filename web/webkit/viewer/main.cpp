@@ -311,6 +311,8 @@ gboolean dialog_wanted(WebKitWebView*, WebKitScriptDialog* dialog, View* view) {
 }
 
 void reload(View& view) {
+    if (!dialogs_of(view.page).empty()) // it waits for an answer
+        return load(view, text_or_none(webkit_web_view_get_uri(view.page)));
     // A crashed page gets its address back now, and its title with the load.
     view.isLoading = true;
     webkit_web_view_reload(view.page);
