@@ -86,7 +86,7 @@ bool inspector_offerspatcher(const inspectorcontroller* x) {
 
 static void show_nothing(inspectorcontroller* x) {
     object_attr_setsym(x->window.patcher, "title"_sym, gensym_tr("inspector"));
-    inspector_makehint(x->window);
+    inspector_makehint(x->window, x->tracked && x->tracked->locked);
     jclue_clear();
 }
 

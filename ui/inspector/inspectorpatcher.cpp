@@ -118,12 +118,14 @@ _jbox* inspector_maketab(inspectorpatcher& x, void* controller, symbol* commonna
     return tab;
 }
 
-void inspector_makehint(inspectorpatcher& x) {
+void inspector_makehint(inspectorpatcher& x, bool locked) {
     _dictionary* const d = dictionary_new();
     dictionary_appendsym(d, "fontname"_sym, systemfontsym());
     dictionary_appendfloat(d, "fontsize"_sym, 12);
     dictionary_appendlong(d, "textjustification"_sym, 1);
-    dictionary_appendstring(d, "text"_sym, str_tr("Select an object to see its settings"));
+    dictionary_appendstring(d, "text"_sym,
+                            str_tr(locked ? "Unlock, and select an object to see its settings"
+                                          : "Select an object to see its settings"));
     x.hint = toolwindow_newbox(x.patcher, "comment", {0, 0, 100, 24}, d);
     if (x.hint)
         jcolor_linkcolor(x.hint, "toolbar_enabled_off"_sym, "textcolor"_sym);

@@ -21,7 +21,7 @@ object* inspector_makepatcher(void* controller, const _rect& rect, const char* t
 jinspector* inspector_makeinspector(inspectorpatcher& x, void* controller, objectlist* objects,
                                     bool boxtarget, bool attrvisible);
 _jbox* inspector_maketab(inspectorpatcher& x, void* controller, symbol* commonname);
-void inspector_makehint(inspectorpatcher& x);
+void inspector_makehint(inspectorpatcher& x, bool locked);
 
 void inspector_layout(const inspectorpatcher& x);
 void inspector_freeboxes(inspectorpatcher& x, void* controller); // all but the patcher

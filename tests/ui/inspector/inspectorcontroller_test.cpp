@@ -151,6 +151,26 @@ TEST_F(Inspection, FollowsTheSelection) {
     EXPECT_EQ(page(), nullptr);
 }
 
+TEST_F(Inspection, SaysThatNothingCanBeSelectedWhileLocked) {
+    if (!runs_on_display())
+        return;
+    open();
+    inspect({});
+    ASSERT_NE(page(), nullptr);
+    for (const auto& [locked, wanted] : {std::pair{0, "Select an object to see its settings"},
+                                         {1, "Unlock, and select an object to see its settings"},
+                                         {0, "Select an object to see its settings"}}) {
+        patcherview_set_locked(shown, (char)locked);
+        wait();
+        auto* const hint = (_jbox*)jpatcher_get_firstobject(page()->patcher);
+        ASSERT_TRUE(hint && hint->textfield);
+        EXPECT_STREQ((const char*)object_method(hint->textfield, "getptr"_sym), wanted);
+    }
+    select(shown, {slider});
+    wait();
+    EXPECT_EQ(first_in(page()), slider);
+}
+
 TEST_F(Inspection, OpensOnTheTabThatSomebodyChose) {
     if (!runs_on_display())
         return;
