@@ -24,7 +24,7 @@
 
 static const messagerow s_messages[] = {
     {"message", (method)jbox_message, {ATYPE_GIMME}},
-    {"help", on_mainthread<jbox_help>, {ATYPE_GIMME}},
+    {"help", (method)MainThread<jbox_help>::call, {ATYPE_GIMME}},
     {"reference", (method)jbox_reference, {ATYPE_GIMME}},
     {"openquery", (method)jbox_openquery, {ATYPE_GIMME}},
     {"subpatcher", (method)jbox_subpatcher, {ATYPE_GIMMEBACK}},
