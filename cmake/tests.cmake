@@ -66,7 +66,8 @@ target_compile_definitions(zub_webkit_tests PRIVATE WEBKITVIEWER="$<TARGET_FILE:
 set_source_files_properties(tests/externals/support/externals.cpp tests/patcher/support/shippedboxes.cpp
                             tests/objects/midi/alsa_test.cpp
                             PROPERTIES COMPILE_DEFINITIONS
-                            EXTERNALS_FOLDER="${CMAKE_BINARY_DIR}/program/externals")
+                            "EXTERNALS_FOLDER=\"${CMAKE_BINARY_DIR}/program/externals\";AUDIOENGINE_FILE=\"$<TARGET_FILE:audioengine>\"")
+add_dependencies(zub_model_tests audioengine)
 # Audio plug-ins for tests: one made with the framework's own client, one that only does what the
 # format asks, and one that crashes.
 set(audioplugins ${CMAKE_BINARY_DIR}/audioplugins)
@@ -158,6 +159,15 @@ add_library(crash_edits MODULE EXCLUDE_FROM_ALL tests/crash/edits.cpp)
 target_link_libraries(crash_edits PRIVATE own_sources)
 set_target_properties(crash_edits PROPERTIES PREFIX "" OUTPUT_NAME edits
                       LIBRARY_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/crash/edits.zbo/Contents/Linux")
+
+# The object that does what tests say in the whole program, over its restarts.
+add_library(stage MODULE EXCLUDE_FROM_ALL tests/restart/stage.cpp tests/patcher/support/generator.cpp)
+target_link_libraries(stage PRIVATE own_sources)
+set_target_properties(stage PROPERTIES PREFIX ""
+                      LIBRARY_OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/restart/stage.zbo/Contents/Linux")
+if(TARGET zub_tests)
+    add_dependencies(zub_tests stage)
+endif()
 
 # A host for devices: a program with a window, and the object that opens a device in there. See
 # tests/devices/run.

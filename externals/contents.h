@@ -22,9 +22,11 @@ typedef struct contents {
     void (*merge)(void* owner, const char* old, const char* text, long length);
     struct contents** open; // whose editor shows them, of all that share these contents; or null
     const char* embed;      // points to 0 when the patcher doesn't keep them. Null: it does
+    symbol* name;           // by which others may share them; or null
     symbol* place; // the last file that was read, by a name that holds in other patchers, too
     void* editor;
     sysmem_handle shown; // what the editor began with
+    atomic_bool edited;  // through this owner
 } contents;
 
 enum { CONTENTS_FILETYPE = 0x54455854 }; // "TEXT"
@@ -43,18 +45,32 @@ static inline void change_note(change* c) {
     qelem_set(c->tells);
 }
 
+// The same for contents that have a name.
+static inline void contents_notechange(contents* c, change* shared) {
+    if (!c->edited && !eventcontext_isloading())
+        c->edited = true;
+    change_note(shared);
+}
+
 // For whoever tells it: true for an edit.
 static inline bool change_take(change* c) {
     qelem_unset(c->tells);
     return atomic_exchange(&c->edits, false);
 }
 
+// The file of an owner through which contents were edited goes on with them.
+static inline void contents_takeedits(contents* c) {
+    if (atomic_exchange(&c->edited, false))
+        shareddata_edited(c->owner, c->name);
+}
+
 // Marks the owner's patcher as changed when it was edited, and tells who listens to the owner,
 // which these may free.
 static inline void contents_tellchange(contents* c, bool edited) {
     void* box = NULL;
+    contents_takeedits(c);
     object_obex_lookup(c->owner, gensym("#B"), &box);
-    if (box && edited && (!c->embed || *c->embed))
+    if (box && edited && (!c->embed || *c->embed) && !shareddata_isown(c->owner, c->name))
         object_method(box, gensym("contentschanged"));
     object_notify(c->owner, common_sym(modified), NULL);
 }
@@ -125,9 +141,12 @@ static inline void contents_write(contents* c, symbol* name) {
     sysmem_freehandle(text);
 }
 
-// What stands in the editor, which showed `old`.
+// What stands in the editor, which showed `old`. Contents that nobody edited keep what came in the
+// meantime, and what their text leaves out, such as the last digits of numbers.
 static inline void contents_taketyped(contents* c, sysmem_handle old, const char* text,
                                       long length) {
+    if (old && (long)strlen(*old) == length && !memcmp(*old, text, (size_t)length))
+        return;
     sysmem_handle now = old && c->merge ? c->gettext(c->owner) : NULL;
     bool changed = now && !sysmem_nullterminatehandle(now) && strcmp(*now, *old) != 0;
     if (now)
@@ -162,8 +181,7 @@ static inline void contents_edit(contents* c, const char* title) {
     object_method(c->editor, gensym("openwindow"));
 }
 
-// For "edclose". Contents that nobody edited keep what came in the meantime, and what their text
-// leaves out, such as the last digits of numbers.
+// For "edclose".
 static inline void contents_edclose(contents* c, char** text, long length) {
     if (!c->editor)
         return;
@@ -172,9 +190,7 @@ static inline void contents_edclose(contents* c, char** text, long length) {
     c->shown = NULL;
     if (c->open && *c->open == c)
         *c->open = NULL;
-    bool same = old && (long)strlen(*old) == length && !memcmp(*old, *text, (size_t)length);
-    if (!same)
-        contents_taketyped(c, old, *text, length);
+    contents_taketyped(c, old, *text, length);
     if (old)
         sysmem_freehandle(old);
 }
@@ -197,6 +213,12 @@ static inline void contents_taketext(contents* c) {
     if (old)
         sysmem_freehandle(old);
     sysmem_freeptr(text);
+}
+
+// For "appendtodictionary": true when the file has contents of its own, which `d` holds then.
+static inline bool contents_appendown(contents* c, _dictionary* d) {
+    contents_takeedits(c);
+    return shareddata_append(c->owner, c->name, d);
 }
 
 // What an object of this class wrote with "appendtodictionary" and what the new one shall begin

@@ -198,7 +198,9 @@ static void place_glyphs(const juce::Font& font, const char* text, broken_text& 
     static auto& offsets = *new juce::Array<float>;
     for (const char* p = text ? text : "";;) {
         const size_t length = strcspn(p, "\r\n");
-        const juce::String paragraph(juce::CharPointer_UTF8(p), juce::CharPointer_UTF8(p + length));
+        juce::String paragraph(juce::CharPointer_UTF8(p), juce::CharPointer_UTF8(p + length));
+        if (memchr(p, '\xEF', length)) // as these signs begin
+            paragraph = with_disk_signs(paragraph);
         glyphs.clearQuick();
         offsets.clearQuick();
         font.getGlyphPositions(paragraph, glyphs, offsets);

@@ -11,10 +11,15 @@ inline juce::String readable_text(const char* text) {
     return text ? juce::String::createStringFromData(text, (int)strlen(text)) : juce::String();
 }
 
-// For titles, menus and questions: names of files in it have the ":" and "\" that they have on
-// disk, for which the system writes others.
+// Names of files have the ":" and "\" that they have on disk, for which the system writes others
+// that no font shows. As long as before.
+inline juce::String with_disk_signs(const juce::String& text) {
+    return text.replaceCharacter(0xF03A, ':').replaceCharacter(0xF05C, '\\');
+}
+
+// For titles, menus and questions.
 inline juce::String readable_title(const char* text) {
-    return readable_text(text).replaceCharacter(0xF03A, ':').replaceCharacter(0xF05C, '\\');
+    return with_disk_signs(readable_text(text));
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

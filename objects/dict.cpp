@@ -3,9 +3,11 @@
 
 #include "kernel/codecs/yaml.h"
 #include "kernel/containers/dictionary_files.h"
+#include "kernel/containers/dictionaryparts.h"
 #include "kernel/containers/dictobj.h"
 #include "kernel/containers/heldpath.h"
 #include "kernel/object/messagerow.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/watch.h"
 #include "objects/leftbehind.h"
 #include "objects/object_class.h"
@@ -18,6 +20,7 @@
 #include "zub/obex.h"
 #include "zub/quit.h"
 #include "zub/registry.h"
+#include "zub/saving.h"
 #include "zub/sysmem.h"
 
 #include <algorithm>
@@ -169,9 +172,9 @@ static long dictobj_setvalueof(dictobj* x, long argc, atom* argv) {
 static void dictobj_appendtodictionary(dictobj* x, _dictionary* box) {
     if (!x->embed)
         return;
-    DictInUse dict(x);
-    if (_dictionary* const copy = dictionary_clone(dict.root))
-        dictionary_appenddictionary(box, "data"_sym, copy);
+    dictobj_takeedits(x);
+    if (!shareddata_append(x, x->name, box))
+        dictobj_appendcontents(x, box);
 }
 
 // An edit may make the box anew, as packing and undo do: what the patcher doesn't keep goes along.
@@ -199,12 +202,17 @@ static void dictobj_fileusage(dictobj* x, void* collector) {
         fileusage_addfile(collector, 0, file->name, x->folder);
 }
 
-// --- The text editor
+// --- The text editor: one for all boxes of a name
+
+static void go_on_from(dictobj* x, _dictionary* shown) {
+    if (_dictionary* const before = std::exchange(x->shown, shown))
+        object_free(before);
+}
 
 static void open_editor(dictobj* x, symbol*, long, atom*) {
-    if (x->editor) {
-        object_attr_setchar(x->editor, "visible"_sym, 1);
-        object_method(x->editor, "openwindow"_sym);
+    if (const dictobj* const open = dictobj_witheditor(x)) {
+        object_attr_setchar(open->editor, "visible"_sym, 1);
+        object_method(open->editor, "openwindow"_sym);
         return;
     }
     x->editor = object_new(common_sym(nobox), "jed"_sym, x, 1);
@@ -217,6 +225,7 @@ static void open_editor(dictobj* x, symbol*, long, atom*) {
         DictInUse dict(x);
         if (dictionary_serializeblob(dict.root, &json))
             json = nullptr;
+        go_on_from(x, dictionary_clone(dict.root));
     }
     if (json) {
         std::string text = *json; // "$5 off" needs no escape to come back to the box as it is
@@ -239,15 +248,54 @@ static char* editor_text(dictobj* x) {
     return text;
 }
 
+static std::string entry_text(_dictionary* d, symbol* key) {
+    const Owned<_dictionary> alone(dictionary_new());
+    symbol* keys[] = {key, nullptr};
+    char** text = nullptr;
+    if (dictionary_copyentries(d, alone.get(), keys) ||
+        dictionary_serializeblob(alone.get(), &text))
+        return {};
+    const std::string copy = *text;
+    sysmem_freehandle(text);
+    return copy;
+}
+
+// What was typed, and nothing else: messages may have changed the dictionary since the editor
+// showed it. False when nothing was.
+static bool merge(dictobj* x, _dictionary* typed) {
+    Owned<_dictionary> now;
+    {
+        DictInUse dict(x);
+        now.reset(dictionary_clone(dict.root));
+    }
+    bool any = false;
+    for (symbol* const key : keys_of(x->shown))
+        if (!dictionary_hasentry(typed, key)) {
+            dictionary_deleteentry(now.get(), key);
+            any = true;
+        }
+    for (symbol* const key : keys_of(typed))
+        if (entry_text(typed, key) != entry_text(x->shown, key)) {
+            symbol* keys[] = {key, nullptr};
+            dictionary_copyentries(typed, now.get(), keys);
+            any = true;
+        }
+    if (any)
+        dictobj_replace(x, now.get());
+    return any;
+}
+
 // False when it is no JSON. Nothing at all changes nothing.
-static bool take_text(dictobj* x, const char* text, char* problem = nullptr) {
+static bool take_text(dictobj* x, const char* text, char* problem = nullptr,
+                      bool* changed = nullptr) {
     _dictionary* parsed = nullptr;
     if (text && *text && dictobj_dictionaryfromstring(&parsed, text, 1, problem))
         return false;
-    if (parsed) {
-        dictobj_replace(x, parsed);
-        object_free(parsed);
-    }
+    const bool any = parsed && merge(x, parsed);
+    if (parsed)
+        go_on_from(x, parsed);
+    if (changed)
+        *changed = any;
     return true;
 }
 
@@ -261,8 +309,8 @@ static void dictobj_edclose(dictobj* x) {
     dictobj_modify(x, nullptr);
 }
 
-// The editor shows JSON. 1 when a file of another form was written; the editor writes the others,
-// and text that is none yet.
+// The editor shows JSON. 1 when a file of another form was written, or why it wasn't; the editor
+// writes the others, and text that is none yet.
 static long dictobj_edsave(dictobj*, sysmem_handle text, long, const char* name, long folder) {
     const std::string_view file = name;
     _dictionary* parsed = nullptr;
@@ -272,7 +320,7 @@ static long dictobj_edsave(dictobj*, sysmem_handle text, long, const char* name,
         return 0;
     const long failed = dictionary_write_yaml(parsed, name, (t_pathid)folder);
     object_free(parsed);
-    return !failed;
+    return failed ? failed : 1;
 }
 
 // Closing doesn't ask about a text that was saved, so the box takes it now.
@@ -294,9 +342,10 @@ static void keep_typed(dictobj* x) {
 // The patcher is about to be saved. The editor goes on from there.
 static void dictobj_taketext(dictobj* x) {
     char* const text = editor_text(x);
-    if (!take_text(x, text)) {
+    bool changed = false;
+    if (!take_text(x, text, nullptr, &changed)) {
         object_error(x, "unable to parse dictionary from the editor window");
-    } else if (text && *text) {
+    } else if (changed) {
         if (x->embed || !x->filename) // else closing it asks about the file
             object_method(x->editor, "textwastaken"_sym);
         keep_typed(x);

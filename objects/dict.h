@@ -19,6 +19,7 @@ struct dictobj {
     symbol* name;
     _dictionary* dictionary; // retained. Use a DictInUse
     void* editor;
+    _dictionary* shown; // what the editor began with, or null
     char embed;
     char quiet;
     _string* text;    // the last answer to "stringify"
@@ -28,10 +29,11 @@ struct dictobj {
     symbol* packed; // the last file, when it lies in a collective: it can't be written or watched
     filewatcher* watcher;
 
-    qelem* changed;    // tells those who are attached to the box
-    int32_t edited;    // what it tells is no part of opening a document
-    int32_t users;     // messages that use the dictionary right now
-    _linklist* former; // dictionaries that had to wait for them
+    qelem* changed;     // tells those who are attached to the box
+    int32_t edited;     // what it tells is no part of opening a document
+    int32_t editedhere; // and came through this object
+    int32_t users;      // messages that use the dictionary right now
+    _linklist* former;  // dictionaries that had to wait for them
 };
 
 // Keeps the dictionary locked, and there while another thread gives the box another name. Send
@@ -55,6 +57,7 @@ void* dictobj_new(symbol* classname, long argc, atom* argv);
 void dictobj_free(dictobj* x);
 extern "C" long dictobj_modify(dictobj* x, _dictionary* changed); // tells everybody; null: its own
 bool dictobj_isalone(dictobj* x);                                 // no other has its name
+dictobj* dictobj_witheditor(dictobj* x);                          // of those with its name; or null
 bool dictobj_isnamed(const dictobj* x); // by somebody: unique names are used again
 void dictobj_clone(dictobj* x, symbol* name);
 void dictobj_clear(dictobj* x);
@@ -78,6 +81,8 @@ void dictobj_remember(dictobj* x, const char* name, t_pathid folder, bool watch)
 void dictobj_pullcoll(dictobj* x, symbol* name);
 void dictobj_pushcoll(dictobj* x, symbol* name);
 void dictobj_takeprogress(dictobj* x, _dictionary* d);
+void dictobj_appendcontents(void* x, _dictionary* d); // as a patcher keeps them
+void dictobj_takeedits(dictobj* x); // the file of the box goes on with what was edited through it
 
 void dictobj_tellchange(dictobj* x);    // on the main thread, soon after one or more changes
 void dictobj_tellchangenow(dictobj* x); // the same at once, for all that have its name

@@ -17,6 +17,7 @@
 #include "zub/linklist.h"
 #include "zub/obex.h"
 #include "zub/registry.h"
+#include "zub/saving.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 
@@ -130,10 +131,16 @@ void dictobj_addnameattributes(zubclass* c) {
 
 // --- Telling about changes
 
+void dictobj_takeedits(dictobj* x) {
+    if (__atomic_exchange_n(&x->editedhere, 0, __ATOMIC_RELAXED))
+        shareddata_edited(x, x->name);
+}
+
 void dictobj_tellchange(dictobj* x) {
     void* box = nullptr; // which alone is recorded anew: these come often while a patcher plays
+    dictobj_takeedits(x);
     if (__atomic_exchange_n(&x->edited, 0, __ATOMIC_RELAXED) && x->embed &&
-        !object_obex_lookup(x, common_sym(hash_B), &box) && box)
+        !shareddata_isown(x, x->name) && !object_obex_lookup(x, common_sym(hash_B), &box) && box)
         object_method(box, "contentschanged"_sym);
     object_notify(x, common_sym(modified), nullptr);
 }
@@ -144,28 +151,30 @@ static std::vector<dictobj*> instances_of(symbol* name) {
     return place == s_instances.by_name.end() ? std::vector<dictobj*>() : place->second;
 }
 
-static void note_edit(dictobj* x) {
-    if (!__atomic_load_n(&x->edited, __ATOMIC_RELAXED) && !eventcontext_isloading())
-        __atomic_store_n(&x->edited, 1, __ATOMIC_RELAXED);
+static void note_edit(int32_t& edited) {
+    if (!__atomic_load_n(&edited, __ATOMIC_RELAXED) && !eventcontext_isloading())
+        __atomic_store_n(&edited, 1, __ATOMIC_RELAXED);
 }
 
 void dictobj_tellchangenow(dictobj* x) {
     symbol* const name = x->name;
+    note_edit(x->editedhere);
     for (dictobj* const each : instances_of(name)) {
         const std::vector<dictobj*> left = instances_of(name); // who was told may have freed some
         if (std::find(left.begin(), left.end(), each) == left.end())
             continue;
         qelem_unset(each->changed);
-        note_edit(each);
+        note_edit(each->edited);
         dictobj_tellchange(each);
     }
 }
 
 static void tell_instances(dictobj* x) {
+    note_edit(x->editedhere);
     std::lock_guard hold(s_instances.lock);
     if (const auto place = s_instances.by_name.find(x->name); place != s_instances.by_name.end())
         for (dictobj* each : place->second) {
-            note_edit(each);
+            note_edit(each->edited);
             qelem_set(each->changed);
         }
 }
@@ -311,6 +320,13 @@ void dictobj_replace(dictobj* x, _dictionary* contents) {
 
 bool dictobj_isalone(dictobj* x) {
     return instances_of(x->name).size() < 2;
+}
+
+dictobj* dictobj_witheditor(dictobj* x) {
+    for (dictobj* const each : instances_of(x->name))
+        if (each->editor)
+            return each;
+    return nullptr;
 }
 
 void dictobj_clone(dictobj* x, symbol* name) {
@@ -664,6 +680,21 @@ static _dictionary* kept_contents() {
     return d && !dictionary_getdictionary(d, "data"_sym, &data) ? (_dictionary*)data : nullptr;
 }
 
+void dictobj_appendcontents(void* x, _dictionary* d) {
+    DictInUse dict((dictobj*)x);
+    if (_dictionary* const copy = dictionary_clone(dict.root))
+        dictionary_appenddictionary(d, "data"_sym, copy);
+}
+
+// Whether the box takes them: others may have a dictionary of its name open.
+static bool takes_contents(dictobj* x) {
+    static const char* const keys[] = {"data", nullptr};
+    long state = SHAREDDATA_FILLED;
+    if (DictInUse dict(x); !dictionary_getentrycount(dict.root))
+        state = dictobj_isalone(x) ? SHAREDDATA_NEW : SHAREDDATA_EMPTY;
+    return shareddata_take(x, x->name, state, dictobj_appendcontents, keys);
+}
+
 void* dictobj_new(symbol* classname, long argc, atom* argv) {
     const bool box = classname != "dictwrap"_sym;
     auto* const x = (dictobj*)object_alloc(box ? s_dictobj_class : s_dictwrap_class);
@@ -706,7 +737,7 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
         object_free(x);
         return nullptr;
     }
-    if (kept && (!is_typed_anew() || dictobj_isalone(x))) { // else others have their contents
+    if (kept && takes_contents(x)) {
         DictInUse dict(x);
         dictionary_clone_to_existing(kept, dict.root);
     }
@@ -722,6 +753,8 @@ void* dictobj_new(symbol* classname, long argc, atom* argv) {
 void dictobj_free(dictobj* x) {
     if (void* const editor = std::exchange(x->editor, nullptr))
         object_free(editor); // first, as it may still tell the box something
+    if (x->shown)
+        object_free(x->shown);
     if (x->watcher)
         object_free(x->watcher);
     {

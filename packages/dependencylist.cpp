@@ -8,8 +8,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/bundleproperties.h"
 #include "packages/dependencies.h"
+#include "packages/files.h"
 #include "packages/projects/records.h"
 #include "patcher/patcher.h"
+#include "patcher/readpatcher.h"
 #include "patcher/saving/dependencies.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/startupclasses.h"
@@ -186,19 +188,32 @@ dependency* find_in(_linklist* entries, const symbol* name, const uint32_t* type
 
 void dependencylist_investigatedependency(dependencylist* x, dependency* entry);
 
+// 0: another one.
+uint32_t type_in(long path, const symbol* name, const Types& types) {
+    fileinfo info{};
+    return path_extendedfileinfo(name->name, (t_pathid)path, &info, types.types, types.count, 1)
+               ? 0
+               : info.type;
+}
+
 dependency* dependencylist_adddependency(dependencylist* x, symbol* name, long path,
                                          const Types& types, long flags, symbol* source,
                                          bool look_inside) {
     dependency* entry = find_in(x->entries, name, types.types, types.count);
+    if (entry && !entry->path && !entry->type && path) { // its name alone wasn't found
+        entry->type = type_in(path, name, types);
+        entry->path = path;
+        entry->date = date_of(name, path);
+        if (look_inside)
+            dependencylist_investigatedependency(x, entry);
+    }
     if (!entry) {
         uint32_t type = types.has(FOLDER) ? FOLDER : 0;
-        fileinfo info{};
         char found[PATH_NAME_SIZE];
         t_pathid folder = 0;
         strncpy_zero(found, name->name, sizeof(found));
         if (path && !type) {
-            if (!path_extendedfileinfo(found, (t_pathid)path, &info, types.types, types.count, 1))
-                type = info.type;
+            type = type_in(path, name, types);
         } else if (!path && !type &&
                    !locatefile_extended(found, &folder, &type, types.types, types.count)) {
             name = gensym(found);
@@ -271,6 +286,25 @@ void add_inner(dependencylist* x, _jpatcher* inner, symbol* source) {
     dependencylist_appendpatcher(x, inner, given(file) ? file : source, 0);
 }
 
+// Messages and arguments name files, too, of which no object reports anything.
+void add_named(dependencylist* x, const _jbox* box) {
+    const atombuf* const text = box->text;
+    for (long i = 0; text && i < text->count; ++i) {
+        const char* const word =
+            text->atoms[i].type == ATYPE_SYM ? atom_getsym(text->atoms + i)->name : "";
+        char found[PATH_NAME_SIZE];
+        t_pathid folder = 0;
+        uint32_t type = 0;
+        if (!names_file(word) || strlen(word) >= sizeof found)
+            continue;
+        strncpy_zero(found, word, sizeof found);
+        if (!locatefile_extended(found, &folder, &type, nullptr, 0) && type != FOLDER &&
+            project_brings(gensym(found), folder))
+            dependencylist_adddependency(x, gensym(found), folder, type ? Types{type} : Types{}, 0,
+                                         x->source, true);
+    }
+}
+
 std::string missing_name(_jbox* box) {
     const atombuf* const text = box->text;
     if (text && text->count && text->atoms->type == ATYPE_SYM)
@@ -300,6 +334,8 @@ void dependencylist_appendbox(dependencylist* x, _jbox* box) {
     }
     if (const method report = zgetfn(shown, "fileusage"_sym))
         add_reports(x, source, [=](binbuf* reports) { report(shown, reports); });
+    else if (source != "comment"_sym)
+        add_named(x, box);
     long index = 0;
     while (auto* const inner = (_jpatcher*)object_subpatcher(shown, &index, nullptr))
         add_inner(x, inner, x->source);
@@ -390,7 +426,6 @@ void reuse(dependencylist* x, symbol* file) {
     }
 }
 
-// A patcher that is read for this plays nothing, neither when it comes nor when it goes.
 void dependencylist_investigatepatcher(dependencylist* x, const dependency* entry) {
     const auto type = (uint32_t)entry->type;
     symbol* const source = entry->name;
@@ -398,15 +433,8 @@ void dependencylist_investigatepatcher(dependencylist* x, const dependency* entr
     if (before && before->date && before->date == entry->date)
         return reuse(x, source);
     const Now now(x->file, source);
-    const SameDefaultPath kept;
-    loadbang_suspend();
-    void* const loaded = primload(source->name, (short)entry->path);
-    if (loaded && jpatcher_is_patcher(loaded)) {
-        dependencylist_appendpatcher(x, (_jpatcher*)loaded, source, 0);
-        ((_jpatcher*)loaded)->freeing = 1;
-    }
-    object_free(loaded);
-    loadbang_resume();
+    if (const ReadPatcher read(source->name, (t_pathid)entry->path); read.get())
+        dependencylist_appendpatcher(x, read.get(), source, 0);
 }
 
 void dependencylist_investigatedependency(dependencylist* x, dependency* entry) {

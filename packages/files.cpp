@@ -12,6 +12,13 @@ bool is_plainname(const char* name) {
            strlen(name) < FILE_NAME_SIZE;
 }
 
+bool names_file(std::string_view word) {
+    const std::string_view name = word.substr(word.rfind('/') + 1);
+    const size_t dot = name.rfind('.');
+    return dot != name.npos && dot + 1 < name.size() &&
+           (!isdigit((unsigned char)name.back()) || isalpha((unsigned char)name[dot + 1]));
+}
+
 std::string free_name(const std::string& name,
                       const std::function<bool(const std::string&)>& taken) {
     const size_t dot = name.rfind('.');

@@ -6,10 +6,14 @@
 
 #include <functional>
 #include <string>
+#include <string_view>
 
 // Whether a name from outside may become a file in a folder of ours: one that isn't empty, "." or
 // "..", and that holds no separator.
 bool is_plainname(const char* name);
+
+// Whether a word of a text may be the name of a file: it has a suffix.
+bool names_file(std::string_view word);
 
 // A name that nothing in the folder has: the given one, or else "verse 2.wav", "verse 3.wav".
 std::string free_filename(t_pathid folder, const std::string& name);

@@ -86,7 +86,7 @@ void await_userroot() {
                                        : disk_join(diskfolder(path_userdocfolder()).path,
                                                    disk_name(path_userzubfoldername()));
     if (around.starts_with('/'))
-        await_folder(disk_join(around, "Packages"), [] {
+        await_folder(disk_join(around, "Packages"), [](const std::string&) {
             if (!s_quit && package_path_user == NO_ROOT && packages_makeuserroot())
                 packages_rebuild(1);
         });

@@ -168,6 +168,10 @@ long param_hub_is_in_zub(param_hub* hub);
 void param_hub_appendkept(param_hub* hub, void* patcher, _dictionary* d, long withvalues);
 void param_hub_takekept(param_hub* hub, void* patcher, _dictionary* d);
 
+// What controllers and keys set a parameter, for the box that is pasted in place of its owner.
+void param_hub_appendmappings(param_hub* hub, void* owner, _dictionary* d);
+void param_hub_takemappings(param_hub* hub, void* owner, _dictionary* d);
+
 // Saving and restoring: see hub_saving.cpp.
 void param_hub_addsavingmethods(zubclass* c);
 _atomarray* param_hub_getcachedvalsforboxpath(param_hub* hub, symbol* path,

@@ -789,6 +789,8 @@ void param_hub_addsavingmethods(zubclass* c) {
                {"restorefromdictionary", (method)param_hub_restorefromdictionary},
                {"appendkept", (method)param_hub_appendkept},
                {"takekept", (method)param_hub_takekept},
+               {"appendmappings", (method)param_hub_appendmappings},
+               {"takemappings", (method)param_hub_takemappings},
                {"getcachedvalsforboxpath", (method)param_hub_getcachedvalsforboxpath},
                {"saveparamstodictionary", (method)param_hub_saveparamstodictionary},
                {"saveparamstojson", (method)param_hub_saveparamstojson},

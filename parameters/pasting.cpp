@@ -5,12 +5,14 @@
 #include "kernel/object/symbol_literal.h"
 #include "parameters/hub.h"
 #include "parameters/mapping/parameter_map.h"
+#include "parameters/mapping/sources.h"
 #include "parameters/mapping/undoableedits.h"
 #include "parameters/parameters.h"
 #include "patcher/names/freenames.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/dictionary.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/obex.h"
 #include "zub/post.h"
 
 #include <algorithm>
@@ -227,6 +229,48 @@ void param_hub_takekept(param_hub* hub, void* patcher, _dictionary* d) {
     for (symbol* const key : keys_of(settings)) {
         if (_dictionary* const one = dictionary_in(settings, key); one && hub->data->cached)
             expect_settings(hub, path(key), one);
+    }
+}
+
+// Mappings, which go and come with a box that is cut and pasted.
+
+static void* patcher_of(void* owner) {
+    void* patcher = nullptr;
+    object_obex_lookup(owner, "#P"_sym, &patcher);
+    return patcher;
+}
+
+void param_hub_appendmappings(param_hub*, void* owner, _dictionary* d) {
+    main_thread_only();
+    const param_object* const p = object_parameter_getparameter(owner);
+    _parameter_map* const maps =
+        p && p->registered ? parameter_map_frompatcher(patcher_of(owner), 0) : nullptr;
+    std::vector<atom> all;
+    for (symbol* const type : maps ? parameter_map_types() : std::vector<symbol*>())
+        if (const _parameter_mapinfo* const m = parameter_map_lookup_dst(maps, type, p->longname))
+            atom_setobj(&all.emplace_back(), parameter_mapinfo_todictionary(m, 1));
+    if (!all.empty())
+        dictionary_appendatoms(d, "##mappings##"_sym, (long)all.size(), all.data());
+}
+
+// One that is pasted once more has another name: two parameters don't share a mapping unasked.
+void param_hub_takemappings(param_hub*, void* owner, _dictionary* d) {
+    main_thread_only();
+    void* const patcher = patcher_of(owner);
+    for (_dictionary* const each : dictionaries_in(d, "##mappings##"_sym)) {
+        const param_object* const p = object_parameter_getparameter(owner);
+        _parameter_map* const maps = parameter_map_frompatcher(patcher, 1);
+        symbol *type = nullptr, *name = nullptr;
+        _dictionary* const copy = p && maps && !dictionary_getsym(each, "dstname"_sym, &name) &&
+                                          name == p->longname &&
+                                          !dictionary_getsym(each, "srctype"_sym, &type) &&
+                                          !parameter_map_lookup_dst(maps, type, name)
+                                      ? dictionary_clone(each)
+                                      : nullptr;
+        if (!copy)
+            continue;
+        jpatchercontroller_mapping_create(jpatcher_get_controller(patcher), copy, 1);
+        object_free(copy);
     }
 }
 

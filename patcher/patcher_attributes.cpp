@@ -360,6 +360,7 @@ static long set_outputlevel(_jpatcher* x, void*, long count, atom* atoms) {
 
 static long set_outputmuted(_jpatcher* x, void*, long count, atom* atoms) {
     record_of<outputlevel>(x).muted = count > 0 && atom_getlong(atoms) != 0;
+    jpatcher_patchernotify(x, "outputmuted"_sym);
     jpatcher_notifyzubworkspacechange(x);
     return KERR_NONE;
 }

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <unordered_map>
@@ -245,55 +246,88 @@ long multinode_hasdescendant(multinode* x, multinode* target) {
 }
 
 namespace {
-// Adds nodes behind all that feed them.
+// Numbers nodes in the order in which they are met on the way to what feeds them, but each behind
+// all that it feeds. The chain is that order read backwards.
 class Chain {
 public:
     explicit Chain(multinode** cycle) : found(cycle) {
         if (found)
             *found = nullptr;
     }
-    ~Chain() { object_free(list); }
 
     bool add(multinode* last) {
-        if (!list)
-            return false;
-        path.assign(1, last); // to visit; those that are `open` lead from `last` to the newest
-        while (!path.empty()) {
-            multinode* const node = path.back();
-            state& here = states[node];
-            if (here != unseen) {
-                if (here == open) // all that feeds it is in the list
-                    linklist_append(list, node);
-                here = done;
-                path.pop_back();
-                continue;
-            }
-            here = open;
+        std::vector<multinode*> open{last}, met;
+        numbers[last] = ++newest;
+        while (!open.empty()) {
+            multinode* const node = open.back();
+            open.pop_back();
             bool circular = false;
             each_edge(node->inputs, node->inputcount, [&](multiedge* e) {
-                const state source = states[e->source];
-                circular |= source == open;
-                if (source == unseen)
-                    path.push_back(e->source); // the last one comes first: from right to left
+                int64_t& number = numbers[e->source];
+                if (!number) {
+                    number = ++newest;
+                    met.push_back(e->source);
+                } else if (!circular && number <= numbers[node]) {
+                    circular = !move(e->source, node);
+                }
             });
             if (circular) {
                 if (found)
                     *found = node;
                 return false;
             }
+            open.insert(open.end(), met.rbegin(), met.rend()); // the first one comes first
+            met.clear();
         }
         return true;
     }
 
-    _linklist* finish() { return std::exchange(list, nullptr); }
+    _linklist* finish() const {
+        std::vector<std::pair<int64_t, multinode*>> all;
+        for (const auto& [node, number] : numbers)
+            all.emplace_back(number, node);
+        std::ranges::sort(all, std::greater());
+        _linklist* const list = new_list(KFLAG_REF);
+        for (const auto& [number, node] : all)
+            linklist_append(list, node);
+        return list;
+    }
 
 private:
-    enum state { unseen, open, done };
+    // Behind `visited`, with all that feeds it. False: that is `visited` itself.
+    bool move(multinode* first, const multinode* visited) {
+        enum state { unseen, open, done };
+        std::unordered_map<multinode*, state> states;
+        std::vector<multinode*> path{first}, moved;
+        while (!path.empty()) {
+            multinode* const node = path.back();
+            state& here = states[node];
+            if (here != unseen) {
+                if (here == open)
+                    moved.push_back(node);
+                here = done;
+                path.pop_back();
+                continue;
+            }
+            here = open;
+            bool circular = node == visited;
+            each_edge(node->inputs, node->inputcount, [&](multiedge* e) {
+                const state source = states[e->source];
+                circular |= source == open;
+                if (source == unseen && numbers.count(e->source))
+                    path.push_back(e->source);
+            });
+            if (circular)
+                return false;
+        }
+        for (auto node = moved.rbegin(); node != moved.rend(); ++node)
+            numbers[*node] = ++newest;
+        return true;
+    }
 
     multinode** found;
-    _linklist* list = new_list(KFLAG_REF);
-    std::unordered_map<multinode*, state> states;
-    std::vector<multinode*> path;
+    int64_t newest = 0;
+    std::unordered_map<multinode*, int64_t> numbers;
 };
 } // namespace
 
@@ -304,7 +338,7 @@ _linklist* multinode_dependency_chain(multinode* x, multinode** cycle) {
 
 _linklist* multigraph_dependency_chain(multigraph* x, multinode** cycle) {
     Chain chain(cycle);
-    for (const linklistelem* e = x->sinks->tail; e; e = e->prev)
+    for (const linklistelem* e = x->sinks->head; e; e = e->next)
         if (e->thing && !chain.add((multinode*)e->thing))
             return nullptr;
     return chain.finish();

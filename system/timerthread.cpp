@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cerrno>
 #include <ctime>
 #include <limits>
 #include <memory>
@@ -64,7 +63,7 @@ void* mactimer_isr(void* arg) {
         static_cast<std::shared_ptr<timer_run>*>(arg));
     systhread_set_name("zub timer");
     prctl(PR_SET_TIMERSLACK, 1); // wake up on time at normal priority, too
-    if (!move_pthread_to_realtime_scheduling_class() && errno != EPERM) // as most users may not
+    if (!move_pthread_to_realtime_scheduling_class())
         cpost("mactimer: move_pthread_to_realtime_scheduling_class failed!\n");
 
     systhread_mutex* const mutex = g_scheduler->mutex;

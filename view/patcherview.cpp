@@ -179,6 +179,8 @@ static void patcherview_patchernotify(_patcherview* x, symbol*, long count, atom
         x->canvas->patchernotify(what);
     if (x->frame && what == "toolbarid"_sym)
         x->frame->refreshToolbars();
+    else if (what == "outputmuted"_sym) // a button shows it
+        patcherview_invalidatetoolbar(x);
     else if (x->frame && what == "tabschanged"_sym)
         x->frame->updateTabsLater();
     if (what == "redraw"_sym || what == "bgcolor"_sym || what == "locked_bgcolor"_sym ||

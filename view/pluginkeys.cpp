@@ -1,8 +1,10 @@
 #include "view/pluginkeys.h"
 
+#include "patcher/views/activewindow.h"
 #include "ui/menus/ZubMenuModel.h"
 #include "ui/menus/jmenu.h"
 #include "ui/menus/textfocus.h"
+#include "ui/windows/childwindows.h"
 #include "zub/keys.h"
 
 // What the framework's own header of its connection needs, in this order.
@@ -128,6 +130,8 @@ PluginKeys::PluginKeys(juce::TopLevelWindow& shown, juce::Component& inside)
     window.addKeyListener(this);
     editor->addKeyListener(this); // which lets no key through
     grab_keys(window);
+    if (AppearBehind::isOn())
+        appear_unfocused(window);
 }
 
 PluginKeys::~PluginKeys() {

@@ -14,7 +14,8 @@
 
 class PluginKeys : public juce::KeyListener {
 public:
-    // The window is on the desktop, and lives as long as this.
+    // The window is on the desktop, not yet visible, and lives as long as this. While windows
+    // appear behind others, it takes no keyboard.
     PluginKeys(juce::TopLevelWindow& window, juce::Component& editor);
     ~PluginKeys() override;
 

@@ -43,14 +43,28 @@ static std::string name_of(const char* url) {
     return cwebRemoveEscapeChars(path.c_str());
 }
 
+static bool find_path(const std::string& path, char* name, t_pathid* folder) {
+    return path.size() < PATH_NAME_SIZE && !path_frompathname(path.c_str(), folder, name) && *name;
+}
+
+// Of a file that was dropped, or is named as in a terminal.
+static symbol* address_of_path(const char* path) {
+    char name[PATH_NAME_SIZE], ondisk[PATH_NAME_SIZE];
+    t_pathid folder = 0;
+    const bool there =
+        find_path(path, name, &folder) && !path_toabsolutesystempath(folder, name, ondisk);
+    return gensym((s_scheme + (there ? escape_for_url(ondisk, false) : path)).c_str());
+}
+
 symbol* cweb_fileurl_removepath_insearchpath(void* box, symbol* url) {
     main_thread_only();
+    if (url && *url->name == '/')
+        url = address_of_path(url->name);
     if (!url || strncmp(url->name, s_scheme, s_schemelength))
         return url;
-    const std::string path = name_of(url->name);
     char name[PATH_NAME_SIZE];
     t_pathid folder = 0;
-    if (path.size() >= PATH_NAME_SIZE || path_frompathname(path.c_str(), &folder, name) || !*name)
+    if (!find_path(name_of(url->name), name, &folder))
         return url;
     void* const patcher = jpatcher_get_toppatcher(jbox_get_patcher(box));
     if (!path_insearchpath(folder) &&
@@ -76,8 +90,9 @@ bool find_page(void* box, const char* url, char* name, t_pathid* folder) {
 
 std::string complete_fileurl(void* box, const char* url) {
     char name[PATH_NAME_SIZE], path[PATH_NAME_SIZE];
-    t_pathid folder = 0;
-    if (!find_page(box, url, name, &folder) || (url[s_schemelength] == '/' && folder < 0))
+    t_pathid folder = 0, named = 0;
+    if (!find_page(box, url, name, &folder) ||
+        (url[s_schemelength] == '/' && find_path(name_of(url), path, &named)))
         return url;
     if (folder > 0)
         folder = xpcoll_ondisk(name, folder);

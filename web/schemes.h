@@ -14,7 +14,8 @@ enum class Author { web, machine, file };
 Author author_of(std::string_view url);
 
 // Whether a page may lead there, whatever the road: a link, a script, a form, a frame, a new
-// window, a redirection or a reload. What the patcher asks for goes anywhere.
+// window, a redirection or a reload. What the patcher asks for goes anywhere. Beyond this, a
+// stranger's page has no server of this machine in a frame; only the engines know what is one.
 bool may_lead(Author page, std::string_view url);
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

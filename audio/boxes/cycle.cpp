@@ -1,6 +1,7 @@
 // cycle~: a sine. The argument is its frequency in Hz, which a number or a signal sets in the left
 // inlet; the right one takes a phase from 0 to 1 to begin from.
 #include "classes.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
 #include "zub/inlet.h"
@@ -109,6 +110,7 @@ void* cycle_new(symbol*, long argc, atom* argv) {
     x->state = new oscillator;
     x->state->frequency = argument(argc, argv, 0, 440);
     signal_run(x->signal, perform, x->state, [](void* state) { delete (oscillator*)state; });
+    attr_args_process(x, (short)argc, argv);
     return x;
 }
 

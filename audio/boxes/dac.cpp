@@ -60,6 +60,7 @@ void* dac_new(symbol*, long argc, atom* argv) {
         sound->speakers = {0, 1};
     x->signal = graph_make(x, (long)sound->speakers.size(), 0);
     graph_run(x->signal, std::move(sound));
+    attr_args_process(x, (short)argc, argv);
     return x;
 }
 

@@ -180,7 +180,8 @@ bool Player::enter(long number) {
     const Playback* const next = !number                ? playback.get()
                                  : index < files.size() ? files[index].ready.get()
                                                         : nullptr;
-    if (playing && next && next->isReady() && !loops && engine().isActive())
+    if (playing && next && next->isReady() && next->getRate() == engine().getRate() && !loops &&
+        engine().isActive())
         return true;
     lock.unlock();
     return false;
@@ -219,9 +220,12 @@ constexpr size_t most_ready = 64; // each has half a second in memory, and its f
 
 std::shared_ptr<Playback> Player::getReady(size_t index) {
     std::shared_ptr<Playback> ready = files[index].ready;
-    if (ready && ready->isCurrent())
+    const double rate = engine().getRate();
+    const bool fits = ready && ready->getRate() == rate;
+    if (fits && ready->isCurrent())
         return ready;
-    ready = Playback::open(x, files[index].name, channels, engine().getRate(), false);
+    ready = ready && !fits ? ready->atRate(x, rate, false)
+                           : Playback::open(x, files[index].name, channels, rate, false);
     const std::lock_guard hold(lock);
     if (index < most_ready)
         files[index].ready = ready;
@@ -233,8 +237,13 @@ void Player::readyNext() {
     if (unready >= std::min(files.size(), most_ready))
         return;
     const size_t index = unready++;
+    listedfile& next = files[index];
+    const bool fits = next.ready && next.ready->getRate() == engine().getRate();
+    // A missing one is tried once, so that its error comes now, and not when it is to be heard.
     const std::shared_ptr<Playback> ready =
-        files[index].place && Playback::hasRoom() ? getReady(index) : nullptr;
+        !fits && Playback::hasRoom() && (next.place || !std::exchange(next.tried, true))
+            ? getReady(index)
+            : nullptr;
     const std::lock_guard hold(lock);
     if (ready && !playing)
         play(ready->again(loops)); // others can only replace what is there
@@ -407,14 +416,17 @@ void Player::loop(bool on) {
         playback->setLoop(on);
 }
 
-// What plays goes first: it may be the only one that still has its file open.
+// What plays goes first: it may be the only one that still has its file open. The others take it
+// over while it is open; those that lie on the disk are opened one at a time, as at first.
 void Player::rateChanged(long rate) {
     const std::lock_guard hold(lock);
     if (playback && playback->getRate() != (double)rate)
         followRate((double)rate);
     for (listedfile& each : files)
-        if (each.ready && each.ready->getRate() != (double)rate)
+        if (each.ready && each.ready->getRate() != (double)rate && each.ready->hasLostFile())
             each.ready = each.ready->atRate(x, (double)rate, false);
+    unready = 0;
+    qelem_set(rest);
 }
 
 void Player::followRate(double rate) {

@@ -28,6 +28,7 @@ struct listedfile {
     symbol* name;
     symbol* place;                        // null: nowhere
     std::shared_ptr<Playback> ready = {}; // null: only the main thread can open it
+    bool tried = false;                   // although it is nowhere
 
     bool operator==(const listedfile& other) const { return name == other.name; }
 };

@@ -2,6 +2,7 @@
 // milliseconds (the argument) while the signal runs.
 #include "classes.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/jbox.h"
@@ -65,6 +66,7 @@ void* snapshot_new(symbol*, long argc, atom* argv) {
         x->interval = std::max(x->interval, 1.0);
         clock_fdelay(x->clock, x->interval);
     }
+    attr_args_process(x, (short)argc, argv);
     return x;
 }
 

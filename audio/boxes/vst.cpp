@@ -416,8 +416,10 @@ void find_bus(vst* x) {
 // Before it gets another plug-in or goes.
 void let_go(vst* x) {
     pulse_remove(x);
-    if (Plugin* const p = plugin_of(x))
+    if (Plugin* const p = plugin_of(x)) {
         p->owner->box = nullptr;
+        object_method(p->wrapper, gensym("closeeditor")); // while the rest may still be heard
+    }
 }
 
 void set_plugin(vst* x, std::shared_ptr<Plugin> next) {
@@ -646,6 +648,29 @@ long save_state(vst* x, void*, long count, atom* atoms) {
     return KERR_NONE;
 }
 
+// --- In the next box
+
+void vst_appendprogress(vst* x, _dictionary* d) {
+    const Plugin* const p = plugin_of(x);
+    void* editor = nullptr;
+    if (p)
+        object_method(p->wrapper, gensym("getcomponent"), &editor);
+    long count = 0;
+    atom* place = nullptr;
+    if (editor && !object_attr_getvalueof(p->wrapper, gensym("windowrect"), &count, &place))
+        dictionary_appendatoms(d, gensym("editor"), count, place);
+    sysmem_freeptr(place);
+}
+
+void vst_takeprogress(vst* x, _dictionary* d) {
+    const Plugin* const p = plugin_of(x);
+    long count = 0;
+    atom* place = nullptr;
+    if (p && !dictionary_getatoms(d, gensym("editor"), &count, &place) && count > 1)
+        object_method(p->wrapper, gensym("openeditor"), 0L, (long)atom_getlong(place),
+                      (long)atom_getlong(place + 1));
+}
+
 // ---
 
 void vst_assist(vst*, void*, long kind, long index, char* text) {
@@ -720,6 +745,8 @@ void vst_initclass() {
     class_addmethod(c, (method)vst_dblclick, "dblclick", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)vst_fileusage, "fileusage", ATYPE_CANT, 0);
+    class_addmethod(c, (method)vst_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)vst_takeprogress, "takeprogress", ATYPE_CANT, 0);
     const struct {
         const char *name, *type;
         method get, set;

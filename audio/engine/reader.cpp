@@ -410,7 +410,7 @@ std::shared_ptr<Playback> Playback::make(std::shared_ptr<Beginning> beginning, s
 }
 
 std::shared_ptr<Playback> Playback::atRate(void* x, double wanted, bool loop, double from) {
-    if (!beginning->stamp || Stamp(beginning->place))
+    if (!hasLostFile())
         return open(x, file, channels, wanted, loop, from);
     handOnFile();
     handOnBeginning();
@@ -435,16 +435,20 @@ bool Playback::isCurrent() const {
            (!now && beginning->stamp && (beginning->isWhole() || beginning->spare));
 }
 
+bool Playback::hasLostFile() const {
+    return beginning->stamp && !Stamp(beginning->place);
+}
+
 void Playback::handOnFile() {
     const std::lock_guard hold(lock);
-    if (source && !beginning->spare && beginning->stamp && !Stamp(beginning->place))
+    if (source && !beginning->spare && hasLostFile())
         beginning->spare = std::exchange(source, nullptr);
 }
 
 // What was in memory as a whole goes on from a later place only with its file.
 void Playback::handOnBeginning() {
     const std::lock_guard hold(beginning->lock);
-    if (beginning->isthere && !beginning->spare && beginning->stamp && !Stamp(beginning->place))
+    if (beginning->isthere && !beginning->spare && hasLostFile())
         beginning->spare = std::exchange(beginning->source, nullptr);
 }
 

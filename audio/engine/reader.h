@@ -35,6 +35,7 @@ public:
     std::shared_ptr<Playback> again(bool loops) const;
     // Main thread. The file is what it was, or has gone and is in memory or still open.
     bool isCurrent() const;
+    bool hasLostFile() const; // main thread: it has gone from the disk
     // Main thread, when another takes its place: if the file has gone from the disk, that one gets
     // it, and this one ends with what was read.
     void handOnFile();

@@ -9,6 +9,7 @@
 #include "kernel/object/watch.h"
 #include "patcher/functions.h"
 #include "patcher/startupclasses.h"
+#include "patcher/views/helpandlessons.h"
 #include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
@@ -271,6 +272,7 @@ static void follow_workpatcher(lesson* x, _jpatcher* patcher) {
     object_attach_byptr_register(x, x->workpatcher, "nobox"_sym);
     object_addattr(x->workpatcher, attribute_new("lesson", "symbol"_sym, 0, nullptr, nullptr));
     object_attr_setsym(x->workpatcher, "lesson"_sym, x->filename);
+    record_of<patcherlesson>(x->workpatcher).title = x->title;
 }
 
 static void show_beside_workpatcher(lesson* x) {

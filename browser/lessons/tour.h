@@ -41,7 +41,7 @@ struct _tourguide {
     symbol* title;
     int64_t width, height;
     int64_t locked;
-    _jrgba overlaycolor, bgcolor;
+    _jrgba overlaycolor, bgcolor; // the latter without alpha: the theme's
     int64_t stop;      // the one that is shown
     int64_t direction; // below 0: forwards
     object* patcher;   // the window's, as the next one

@@ -18,6 +18,7 @@
 #include "zub/class.h"
 #include "zub/desktop.h"
 #include "zub/dictionary_files.h"
+#include "zub/jcolor.h"
 #include "zub/legacy.h"
 #include "zub/loader.h"
 #include "zub/menu.h"
@@ -201,7 +202,10 @@ static void color_background(_tourguide* x, bool transparent) {
         object_attr_setcolor(x->stoppatcher, "locked_bgcolor"_sym, &clear);
     }
     for (symbol* const each : {"locked_bgcolor"_sym, "editing_bgcolor"_sym})
-        object_attr_setcolor(x->patcher, each, &color);
+        if (color.alpha > 0)
+            object_attr_setcolor(x->patcher, each, &color);
+        else
+            jcolor_linkcolor(x->patcher, "locked_bgcolor"_sym, each);
 }
 
 static void tourguide_loadpatcher(_tourguide* x, symbol* name, const symbol* subpatcher,
@@ -219,6 +223,7 @@ static void tourguide_loadpatcher(_tourguide* x, symbol* name, const symbol* sub
     if (!jpatcher_is_patcher(loaded))
         return;
     object_follow(x, x->loaded, loaded);
+    object_attr_setchar(loaded, "workspacedisabled"_sym, 1); // it belongs to the tour's window
     x->stoppatcher = *subpatcher->name ? find_subpatcher(loaded, subpatcher) : (object*)loaded;
     color_background(x, transparent);
     object_obex_storeflags(x->stoppatcher, guide_key(), x, KFLAG_REF);
@@ -287,7 +292,8 @@ static void leave_window(const _tourguide* x) {
 }
 
 static void tourguide_makepatcher(_tourguide* x) {
-    _dictionary* const d = dictionary_sprintf("@presentation 0 @toolbarid patcher");
+    _dictionary* const d =
+        dictionary_sprintf("@presentation 0 @workspacedisabled 1 @toolbarid patcher");
     _rect screen{};
     jmonitor_getdisplayrect(1, 0, &screen);
     const auto width = (double)x->width, height = (double)x->height;
@@ -373,7 +379,7 @@ static void tourguide_doselector(_tourguide* x, symbol* identifier) {
     } else if (identifier == "meta_docs"_sym) {
         send((object*)"zub"_sym->thing, "showunibrowser"_sym);
     } else if (!strncmp(identifier->name, "pv_", 3)) {
-        send(x->stopview ? x->stopview : x->view, gensym(identifier->name + 3));
+        send(x->view, gensym(identifier->name + 3));
     } else {
         tourguide_gotostop(x, identifier);
     }
@@ -449,7 +455,6 @@ static void* tourguide_new(symbol* name) {
     x->height = 600;
     x->locked = 1;
     x->overlaycolor = {0, 0, 0, 0.4};
-    x->bgcolor = {0.33, 0.33, 0.31, 1};
     tourguide_read(x);
     return x;
 }

@@ -456,13 +456,6 @@ static void attrui_mousedrag(attrui* x, void* view, _pt point, long modifiers) {
         attrui_send(x, 1, &value);
 }
 
-// Numbers, where the setting holds nothing else.
-static long attrui_parse(void* attribute, long* count, atom** atoms, const char* text) {
-    bool any = object_method(attribute, gensym("gettype")) == gensym("atom");
-    return !any && !atom_settypednumbers(count, atoms, text) ? KERR_NONE
-                                                             : atom_setparse(count, atoms, text);
-}
-
 // What was typed becomes the value.
 static void attrui_enter(attrui* x) {
     void* attribute = attrui_getattribute(x);
@@ -477,15 +470,13 @@ static void attrui_enter(attrui* x) {
     }
     long count = 0;
     atom* atoms = NULL;
-    if (object_method(attribute, gensym("gettype")) == gensym("symbol")) { // blanks belong to it
-        atom_setsym(&value, gensym(x->edit.typed));
-        x->edit.typed[0] = 0;
-        attrui_send(x, 1, &value);
-    } else if (!attrui_parse(attribute, &count, &atoms, x->edit.typed)) {
+    x->edit.refused = object_attr_readtyped(x->owner, x->setting, x->edit.typed, &count, &atoms);
+    if (!x->edit.refused) {
         x->edit.typed[0] = 0;
         attrui_send(x, count, atoms);
-        sysmem_freeptr(atoms);
     }
+    if (atoms)
+        sysmem_freeptr(atoms);
 }
 
 // Nonzero when the box took the key.
@@ -525,17 +516,42 @@ static bool is_argument(const atom* a) {
     return a->type == ATYPE_DOLLAR || (a->type == ATYPE_SYM && a->value.as_sym->name[0] == '$');
 }
 
+static const char* behind_word(const char* text) {
+    text += strspn(text, " ");
+    return text + strcspn(text, " ");
+}
+
+// Sends what stands behind the name, when it can be the value.
+static void attrui_entervalue(attrui* x, const char* typed) {
+    long count = 0;
+    atom* atoms = NULL;
+    typed += strspn(typed, " ");
+    if (x->owner ? object_attr_readtyped(x->owner, x->setting, typed, &count, &atoms)
+                 : atom_setparse(&count, &atoms, typed))
+        object_error(x, "%s can't be %s", x->attr->name, typed);
+    else
+        attrui_send(x, count, atoms);
+    if (atoms)
+        sysmem_freeptr(atoms);
+}
+
 // A name alone, or one whose "$1" still stands, is shown from now on, and nothing is sent.
 static void attrui_entertext(attrui* x) {
     long count = 0;
     atom* atoms = NULL;
     const char* text = object_method(x->box.textfield, gensym("getptr"));
-    if (atom_setparse(&count, &atoms, text))
+    char* typed = sysmem_newptr(strlen(text) + 1); // the field may get another text
+    if (!typed)
+        return;
+    strcpy(typed, text);
+    const char* value = behind_word(typed);
+    if (atom_setparse(&count, &atoms, typed))
         count = 0;
     const atom* first = atoms;
     if (count > 1 && atom_getsym(first) == gensym("sendbox")) {
         ++first;
         --count;
+        value = behind_word(value);
     }
     symbol* name = count ? atom_getsym(first) : gensym("");
     if (*name->name && name != x->attr)
@@ -544,9 +560,10 @@ static void attrui_entertext(attrui* x) {
         attrui_offertext(x);
     jbox_redraw(&x->box);
     if (*name->name && count > 1 && !is_argument(first + 1))
-        attrui_send(x, count - 1, first + 1);
+        attrui_entervalue(x, value);
     if (atoms)
         sysmem_freeptr(atoms);
+    sysmem_freeptr(typed);
 }
 
 // --- Looks

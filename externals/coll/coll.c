@@ -31,6 +31,7 @@ typedef struct coll {
     contents contents;
     bool first; // nobody had its rows before
     char embed;
+    bool told; // messages have changed the rows since the file was read
 } coll;
 
 static zubclass* rows_class;
@@ -203,6 +204,12 @@ static atombuf* rows_copy(rows* x) {
 
 // --- Messages
 
+static void coll_told(coll* x) {
+    if (!eventcontext_isloading())
+        x->told = true;
+    contents_notechange(&x->contents, &x->rows->changed);
+}
+
 // The rows were changed, by this coll or by another.
 static void coll_notify(coll* x, symbol* name, symbol* message, void* sender, void* data) {
     if (sender == x->rows && message == common_sym(modified))
@@ -216,7 +223,7 @@ static void coll_store(coll* x, symbol* selector, long argc, atom* argv) {
     bool stored = rows_store(x->rows, argv, argc - 1, argv + 1);
     systhread_mutex_unlock(x->rows->data.lock);
     if (stored)
-        change_note(&x->rows->changed);
+        coll_told(x);
     else
         object_error(x, "out of memory");
 }
@@ -228,14 +235,14 @@ static void coll_remove(coll* x, symbol* selector, long argc, atom* argv) {
     bool removed = rows_remove(x->rows, argv);
     systhread_mutex_unlock(x->rows->data.lock);
     if (removed)
-        change_note(&x->rows->changed);
+        coll_told(x);
 }
 
 static void coll_clear(coll* x) {
     systhread_mutex_lock(x->rows->data.lock);
     rows_clear(x->rows);
     systhread_mutex_unlock(x->rows->data.lock);
-    change_note(&x->rows->changed);
+    coll_told(x);
 }
 
 // The key leaves first. False when a receiver freed the coll.
@@ -372,7 +379,7 @@ static void rows_settext(rows* x, const char* text, long length) {
 static void coll_settext(void* owner, const char* text, long length, symbol* file) {
     coll* x = owner;
     rows_settext(x->rows, text, length);
-    change_note(&x->rows->changed);
+    contents_notechange(&x->contents, &x->rows->changed);
     rows_wasmodified(x->rows);
 }
 
@@ -403,7 +410,7 @@ static void coll_merge(void* owner, const char* old, const char* text, long leng
                 rows_store(x->rows, &key, row->count, row->atoms);
         }
         systhread_mutex_unlock(x->rows->data.lock);
-        change_note(&x->rows->changed);
+        contents_notechange(&x->contents, &x->rows->changed);
         rows_wasmodified(x->rows);
     }
     if (before)
@@ -442,59 +449,65 @@ static void coll_taketext(coll* x) {
 
 // --- Life
 
-// Patchers keep fifteen decimals of a number. Whether it has more.
-static bool is_cut(const atom* a) {
-    char text[32];
-    double value = a->type == ATYPE_FLOAT ? a->value.as_float : 1;
-    if (value >= 0.001 || value <= -0.001 || value == 0)
-        return false;
-    long count = 0;
-    atom* read = NULL;
-    snprintf_zero(text, sizeof text, "%.15f", value);
-    bool cut = !atom_setparse(&count, &read, text) && count && atom_getfloat(read) != value;
-    if (read)
-        sysmem_freeptr(read);
-    return cut;
-}
+// The second one is in some older files.
+static const char* const saved_entries[] = {"rows", "text of rows", NULL};
 
-static void coll_appendtodictionary(coll* x, _dictionary* d) {
-    atombuf* all = x->embed ? rows_copy(x->rows) : NULL;
+static void coll_appendrows(void* owner, _dictionary* d) {
+    coll* x = owner;
+    atombuf* all = rows_copy(x->rows);
     if (!all)
         return;
     dictionary_appendatoms(d, gensym("rows"), all->count, all->atoms);
-    bool cut = false;
-    for (long i = 0; i < all->count && !cut; ++i)
-        cut = is_cut(all->atoms + i);
     atombuf_free(all);
-    sysmem_handle text = cut ? coll_gettext(x) : NULL;
-    if (text && !sysmem_nullterminatehandle(text))
-        dictionary_appendstring(d, gensym("text of rows"), *text); // says the same with all digits
-    if (text)
-        sysmem_freehandle(text);
 }
 
-// An edit makes the box anew: what the patcher doesn't keep goes along, also that nothing is left.
-static void coll_appendprogress(coll* x, _dictionary* d) {
-    if (x->embed)
-        return;
+static void coll_appendtodictionary(coll* x, _dictionary* d) {
+    if (x->embed && !contents_appendown(&x->contents, d))
+        coll_appendrows(x, d);
+}
+
+// Whoever wants the rows saved here means those that there are.
+static long coll_setembed(coll* x, void* attribute, long count, atom* atoms) {
+    bool embed = count > 0 && atom_getlong(atoms);
+    if (embed && !x->embed && !eventcontext_isloading())
+        x->contents.edited = true;
+    x->embed = embed;
+    return KERR_NONE;
+}
+
+static void append_rows(coll* x, _dictionary* d) {
     atombuf* all = rows_copy(x->rows);
     dictionary_appendatoms(d, gensym("rows"), all ? all->count : 0, all ? all->atoms : NULL);
     if (all)
         atombuf_free(all);
 }
 
-// The list comes from a file, which may say anything.
+// An edit makes the box anew: what the patcher doesn't keep goes along, also that nothing is left.
+static void coll_appendprogress(coll* x, _dictionary* d) {
+    if (!x->embed)
+        append_rows(x, d);
+}
+
+// The patcher around it is read anew from its file: what messages have stored stays.
+static void coll_appendtold(coll* x, _dictionary* d) {
+    if (x->embed && x->told)
+        append_rows(x, d);
+}
+
+// In place of the rows that there are. The list comes from a file, which may say anything.
 static bool coll_restore(coll* x, _dictionary* d) {
     long count = 0;
     atom* atoms = NULL;
     const char* text = NULL;
     if (!d || dictionary_getatoms(d, gensym("rows"), &count, &atoms))
         return false;
+    // Some older files say the same once more, with all digits.
     if (!dictionary_getstring(d, gensym("text of rows"), &text) && text) {
         rows_settext(x->rows, text, (long)strlen(text));
         return true;
     }
-    systhread_mutex_lock(x->rows->data.lock); // others may have rows of this name already
+    systhread_mutex_lock(x->rows->data.lock);
+    rows_clear(x->rows);
     for (long i = 0; i + 1 < count;) {
         long values = atoms[i + 1].type == ATYPE_LONG ? atoms[i + 1].value.as_long : -1;
         if (values < 0 || values > count - i - 2)
@@ -510,12 +523,13 @@ static bool coll_restore(coll* x, _dictionary* d) {
 
 // In place of what the file holds.
 static void coll_takeprogress(coll* x, _dictionary* d) {
-    if (!x->first || !dictionary_hasentry(d, gensym("rows")))
-        return; // others have kept them, or the patcher has
-    systhread_mutex_lock(x->rows->data.lock);
-    rows_clear(x->rows);
-    systhread_mutex_unlock(x->rows->data.lock);
-    coll_restore(x, d);
+    if (x->first) // else others have kept them
+        coll_restore(x, d);
+}
+
+static void coll_taketold(coll* x, _dictionary* d) {
+    coll_takeprogress(x, d);
+    x->told = true;
 }
 
 // What the patcher keeps needs no file.
@@ -562,13 +576,19 @@ static void* coll_new(symbol* selector, long argc, atom* argv) {
     x->contents.embed = &x->embed;
     x->contents.merge = coll_merge;
     x->contents.open = &x->rows->open;
+    x->contents.name = x->rows->data.name;
     attr_args_process(x, (short)argc, argv);
 
     // What others have under this name already stays. Typing it leaves an empty list empty, too,
     // unless a file has that name.
-    bool typed = gensym("__newobj_old_object__")->thing;
-    _dictionary* saved = x->first || !typed ? contents_saved("coll") : NULL;
-    if (x->rows->data.rows->count || coll_restore(x, saved))
+    long state = x->first                    ? SHAREDDATA_NEW
+                 : x->rows->data.rows->count ? SHAREDDATA_FILLED
+                                             : SHAREDDATA_EMPTY;
+    _dictionary* saved =
+        shareddata_take(x, x->rows->data.name, state, coll_appendrows, saved_entries)
+            ? contents_saved("coll")
+            : NULL;
+    if (coll_restore(x, saved) || x->rows->data.rows->count)
         return x;
     char filename[PATH_NAME_SIZE];
     t_pathid path;
@@ -588,8 +608,8 @@ void ext_main(void* bundle) {
 
     zubclass* c =
         class_new("coll", (method)coll_new, (method)coll_free, sizeof(coll), NULL, ATYPE_GIMME, 0);
-    class_addattr(c,
-                  attr_offset_new("embed", gensym("char"), 0, NULL, NULL, offsetof(coll, embed)));
+    class_addattr(c, attr_offset_new("embed", gensym("char"), 0, NULL, (method)coll_setembed,
+                                     offsetof(coll, embed)));
     class_attr_addattr_parse(c, "embed", "label", gensym("symbol"), 0,
                              "\"Save Data With Patcher\"");
     class_attr_addattr_parse(c, "embed", "category", gensym("symbol"), 0, "Storage");
@@ -614,6 +634,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)coll_notify, "notify", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_appendtodictionary, "appendtodictionary", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_appendprogress, "appendprogress", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_appendtold, "appendtold", ATYPE_CANT, 0);
+    class_addmethod(c, (method)coll_taketold, "taketold", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_takeprogress, "takeprogress", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_fileusage, "fileusage", ATYPE_CANT, 0);
     class_addmethod(c, (method)coll_assist, "assist", ATYPE_CANT, 0);

@@ -15,7 +15,8 @@ static char* comment_gettext(long argc, atom* argv) {
     long size = 0;
     char* text = NULL;
     if (argc > 0)
-        atom_gettext(argc, argv, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_NO_ESCAPE);
+        atom_gettext(argc, argv, &size, &text,
+                     ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_NO_ESCAPE | ATOM_GETTEXT_SIXDIGITS);
     return text;
 }
 

@@ -16,6 +16,7 @@ typedef struct message {
     systhread_mutex* lock;
     atombuf* text; // what is sent; any thread may change it under the lock
     qelem* show;
+    bool told; // messages have changed the text since it was read or typed
     bool pressed;
     _jrgba bgcolor;
     _jrgba edgecolor;
@@ -59,6 +60,7 @@ static void message_show(message* x) {
 }
 
 static void message_changed(message* x) {
+    x->told = true;
     if (systhread_ismainthread())
         message_show(x);
     else
@@ -92,6 +94,22 @@ static void message_enter(message* x) {
     systhread_mutex_lock(x->lock);
     atombuf_replace(&x->text, NULL, x->box.text->count, x->box.text->atoms);
     systhread_mutex_unlock(x->lock);
+    x->told = false;
+}
+
+// For the same box in a patcher that is read anew from its file.
+static void message_appendtold(message* x, _dictionary* d) {
+    systhread_mutex_lock(x->lock);
+    if (x->told)
+        dictionary_appendatoms(d, gensym("text"), x->text->count, x->text->atoms);
+    systhread_mutex_unlock(x->lock);
+}
+
+static void message_taketold(message* x, _dictionary* d) {
+    long count = 0;
+    atom* atoms = NULL;
+    if (!dictionary_getatoms(d, gensym("text"), &count, &atoms))
+        message_set(x, NULL, count, atoms);
 }
 
 // --- Messages
@@ -242,6 +260,8 @@ void ext_main(void* bundle) {
     class_addmethod(c, (method)message_append, "append", ATYPE_GIMME, 0);
     class_addmethod(c, (method)message_prepend, "prepend", ATYPE_GIMME, 0);
     class_addmethod(c, (method)message_enter, "enter", ATYPE_CANT, 0);
+    class_addmethod(c, (method)message_appendtold, "appendtold", ATYPE_CANT, 0);
+    class_addmethod(c, (method)message_taketold, "taketold", ATYPE_CANT, 0);
     class_addmethod(c, (method)message_mousedown, "mousedown", ATYPE_CANT, 0);
     class_addmethod(c, (method)message_mouseup, "mouseup", ATYPE_CANT, 0);
     class_addmethod(c, (method)message_paint, "paint", ATYPE_CANT, 0);

@@ -376,7 +376,8 @@ void set_running(node_script* x, bool on) {
 std::string text_of(long count, const atom* atoms, long options) {
     long size = 0;
     char* text = nullptr;
-    if (count < 1 || atom_gettext(count, atoms, &size, &text, options) || !text)
+    if (count < 1 || atom_gettext(count, atoms, &size, &text, options | ATOM_GETTEXT_EXACT) ||
+        !text)
         return {};
     std::string copy = text;
     sysmem_freeptr(text);

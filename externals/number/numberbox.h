@@ -169,7 +169,7 @@ static void numberbox_paint(numberbox* x, void* view) {
     jgraphics_triangle(g, 5, middle - 4, 9.5, middle, 5, middle + 4);
     jgraphics_fill(g);
 
-    char text[64];
+    char text[sizeof x->edit.typed];
     double room = r.width - NUMBERBOX_TEXTLEFT - 2;
     atom value = numberbox_get(x);
     valueedit_text(&x->edit, &value, text, sizeof text);

@@ -1,7 +1,7 @@
 // How a value is edited inside a box. Numbers are dragged up and down, each digit behind the point
 // by steps of its own place, or typed after a click, as texts are: Return takes what was typed,
-// Escape forgets it. A number may have a decimal comma and an exponent. The text turns to the
-// colour of errors when a key doesn't fit, and while Return finds no number in it. Main thread.
+// Escape forgets it. A number may have a decimal comma and an exponent. What can't become a number
+// stays to be mended, in the colour of errors, and Return refuses it. Main thread.
 #pragma once
 
 #include "zub.h"
@@ -13,7 +13,7 @@ typedef struct valueedit {
     bool decimals;   // numbers with a fraction
     bool words;      // no number, but any text
     char typed[256]; // so far; empty while nobody types
-    bool refused;    // the last key, or the text
+    bool refused;    // it is no number, nor the beginning of one
     atom dragged;    // the number where the drag began
     double from;
     double scale; // steps in 1
@@ -114,29 +114,28 @@ enum {
     VALUEEDIT_ENTER,   // call valueedit_enter, or take the typed text
 };
 
-// Whether a number can go on with that key.
-static inline bool valueedit_fits(const valueedit* e, long character) {
-    const char* exponent = strpbrk(e->typed, "eE");
-    size_t length = strlen(e->typed);
-    switch (character) {
-    case '-':
-        return length == 0 || (exponent && !exponent[1]);
-    case '.':
-    case ',':
-        return !exponent && !strpbrk(e->typed, ".,");
-    case 'e':
-    case 'E':
-        return !exponent && strpbrk(e->typed, "0123456789");
+// Whether a number can begin like that.
+static inline bool valueedit_beginsnumber(const char* text) {
+    bool digits = false, point = false;
+    for (text += *text == '-'; *text; ++text)
+        if (*text >= '0' && *text <= '9')
+            digits = true;
+        else if ((*text == '.' || *text == ',') && !point)
+            point = true;
+        else
+            break;
+    if (digits && (*text == 'e' || *text == 'E')) {
+        ++text;
+        text += *text == '-' || *text == '+';
+        text += strspn(text, "0123456789");
     }
-    return character >= '0' && character <= '9';
+    return !*text;
 }
 
 static inline int valueedit_key(valueedit* e, atom* value, long modifiers, long character) {
     if (modifiers & MODIFIER_COMMAND)
         return VALUEEDIT_IGNORED; // a shortcut
     size_t length = strlen(e->typed);
-    if (character != 3 && character != 13)
-        e->refused = false;
     switch (character) {
     case 3:
     case 13:
@@ -149,6 +148,7 @@ static inline int valueedit_key(valueedit* e, atom* value, long modifiers, long 
         while (length > 0 && ((unsigned char)e->typed[length - 1] & 0xc0) == 0x80)
             --length; // the rest of a character
         e->typed[length > 0 ? length - 1 : 0] = 0;
+        e->refused = !e->words && !valueedit_beginsnumber(e->typed);
         return VALUEEDIT_TYPED;
     case 30: // up and down
     case 31:
@@ -158,13 +158,11 @@ static inline int valueedit_key(valueedit* e, atom* value, long modifiers, long 
         valueedit_step(e, value, character == 30 ? 1 : -1, 1);
         return VALUEEDIT_STEPPED;
     }
-    bool fits = e->words ? character >= 32 : valueedit_fits(e, character);
-    if (!fits && (character < 32 || length == 0))
+    const char first[] = {character < 0x80 ? (char)character : '?', 0};
+    if (character < 32 || (!e->words && length == 0 && !valueedit_beginsnumber(first)))
         return VALUEEDIT_IGNORED; // for others
-    if (!fits || length + 5 > (e->words ? sizeof e->typed : 32)) {
-        e->refused = true;
+    if (length + 5 > sizeof e->typed)
         return VALUEEDIT_TYPED;
-    }
     char* to = e->typed + length; // as UTF-8
     if (character < 0x80) {
         *to++ = (char)character;
@@ -182,6 +180,7 @@ static inline int valueedit_key(valueedit* e, atom* value, long modifiers, long 
         *to++ = (char)(0x80 | (character & 0x3f));
     }
     *to = 0;
+    e->refused = !e->words && !valueedit_beginsnumber(e->typed);
     return VALUEEDIT_TYPED;
 }
 

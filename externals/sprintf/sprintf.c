@@ -109,7 +109,7 @@ static void write_place(const place* p, const atom* value, char* text, size_t si
     } else {
         long length = 0;
         char* word = NULL;
-        atom_gettext(1, value, &length, &word, ATOM_GETTEXT_SYM_NO_QUOTE);
+        atom_gettext(1, value, &length, &word, ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_SIXDIGITS);
         snprintf(text, size, format, word ? word : "");
         if (word)
             sysmem_freeptr(word);
@@ -267,7 +267,8 @@ static void* sprintf_new(symbol* name, long argc, atom* argv) {
     const long count = attr_args_offset((short)argc, argv);
     long size = 0;
     if (count > 0)
-        atom_gettext(count, argv, &size, &x->format, ATOM_GETTEXT_SYM_NO_QUOTE);
+        atom_gettext(count, argv, &size, &x->format,
+                     ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_EXACT);
     if (!x->format)
         x->format = sysmem_newptrclear(1);
     if (!x->format) {

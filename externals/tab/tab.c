@@ -24,6 +24,9 @@ typedef struct tab {
     _jrgba htabcolor; // of the chosen one
 } tab;
 
+// How atoms become a name.
+enum { TAB_TEXT = ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_NO_ESCAPE | ATOM_GETTEXT_EXACT };
+
 static zubclass* tab_class;
 
 static symbol* tab_name(tab* x, long index) {
@@ -70,8 +73,7 @@ static bool tab_choose(tab* x, long argc, atom* argv) {
     char* name = NULL;
     if (argc == 1 && argv->type != ATYPE_SYM)
         index = atom_getlong(argv);
-    else if (argc > 0 && !atom_gettext(argc, argv, &size, &name,
-                                       ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_NO_ESCAPE))
+    else if (argc > 0 && !atom_gettext(argc, argv, &size, &name, TAB_TEXT))
         index = tab_find(x, gensym(name));
     if (name)
         sysmem_freeptr(name);
@@ -135,8 +137,7 @@ static long tab_settabs(tab* x, void* attribute, long count, atom* atoms) {
     for (long i = 0; names && i < count; ++i) {
         long size = 0;
         char* text = NULL; // numbers are names, too
-        atom_gettext(1, atoms + i, &size, &text,
-                     ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_NO_ESCAPE);
+        atom_gettext(1, atoms + i, &size, &text, TAB_TEXT);
         names[i] = gensym(text ? text : "");
         if (text)
             sysmem_freeptr(text);

@@ -120,13 +120,13 @@ static void table_list(table* x, symbol* selector, long argc, atom* argv) {
     if (argc < 2 || index < 0 || index >= x->data->size)
         return;
     *tabledata_at(x->data, index) = atom_getlong(argv + 1);
-    change_note(&x->data->changed);
+    contents_notechange(&x->contents, &x->data->changed);
 }
 
 static void table_fill(table* x, long number) {
     for (long i = 0; i < x->data->size; ++i)
         x->data->numbers[i] = number;
-    change_note(&x->data->changed);
+    contents_notechange(&x->contents, &x->data->changed);
 }
 
 static void table_notify(table* x, symbol* name, symbol* message, void* sender, void* data) {
@@ -160,16 +160,44 @@ static void table_put(table* x, long argc, const atom* argv) {
         tabledata_resize(x->data, argc);
     for (long i = 0; i < x->data->size; ++i)
         x->data->numbers[i] = i < argc && argv[i].type != ATYPE_SYM ? atom_getlong(argv + i) : 0;
-    change_note(&x->data->changed);
+    contents_notechange(&x->contents, &x->data->changed);
+}
+
+static atombuf* numbers_in(const char* text, long length) {
+    atombuf* atoms = atombuf_new(0, NULL);
+    char* from = (char*)text;
+    if (atoms)
+        atombuf_text(&atoms, &from, length);
+    return atoms;
+}
+
+// Only the numbers that differ from the old ones.
+static void table_merge(void* owner, const char* old, const char* text, long length) {
+    table* x = owner;
+    atombuf *before = numbers_in(old, (long)strlen(old)), *after = numbers_in(text, length);
+    if (before && after) {
+        if (after->count > x->data->size)
+            tabledata_resize(x->data, after->count);
+        for (long i = 0; i < x->data->size; ++i) {
+            long was = i < before->count ? atom_getlong(before->atoms + i) : 0;
+            long is = i < after->count ? atom_getlong(after->atoms + i) : 0;
+            if (is != was)
+                x->data->numbers[i] = is;
+        }
+        contents_notechange(&x->contents, &x->data->changed);
+        tabledata_tellchange(x->data);
+    }
+    if (before)
+        atombuf_free(before);
+    if (after)
+        atombuf_free(after);
 }
 
 static void table_settext(void* owner, const char* text, long length, symbol* file) {
     table* x = owner;
-    atombuf* atoms = atombuf_new(0, NULL);
-    char* from = (char*)text;
+    atombuf* atoms = numbers_in(text, length);
     if (!atoms)
         return;
-    atombuf_text(&atoms, &from, length);
     table_put(x, atoms->count, atoms->atoms);
     atombuf_free(atoms);
     tabledata_tellchange(x->data);
@@ -231,10 +259,16 @@ static void table_fileusage(table* x, void* collector) {
 }
 
 // Without the zeros at the end.
-static void table_appendtodictionary(table* x, _dictionary* d) {
-    long count = x->data->size;
-    while (count > 0 && !x->data->numbers[count - 1])
+static long tabledata_count(tabledata* x) {
+    long count = x->size;
+    while (count > 0 && !x->numbers[count - 1])
         --count;
+    return count;
+}
+
+static void table_appendnumbers(void* owner, _dictionary* d) {
+    table* x = owner;
+    long count = tabledata_count(x->data);
     atombuf* numbers = count ? atombuf_new(count, NULL) : NULL;
     if (!numbers)
         return;
@@ -242,6 +276,11 @@ static void table_appendtodictionary(table* x, _dictionary* d) {
         atom_setlong(numbers->atoms + i, x->data->numbers[i]);
     dictionary_appendatoms(d, gensym("numbers"), count, numbers->atoms);
     atombuf_free(numbers);
+}
+
+static void table_appendtodictionary(table* x, _dictionary* d) {
+    if (!contents_appendown(&x->contents, d))
+        table_appendnumbers(x, d);
 }
 
 static void table_assist(table* x, void* box, long kind, long index, char* text) {
@@ -269,15 +308,23 @@ static void* table_new(symbol* selector, long argc, atom* argv) {
         return NULL;
     }
     x->contents.open = &x->data->open;
-    // What others have under this name already stays.
+    x->contents.merge = table_merge;
+    x->contents.name = x->data->shared.name;
     x->joined = x->data != made;
-    _dictionary* d = x->joined ? NULL : contents_saved("table");
+    const char* const entries[] = {"numbers", NULL};
+    long state = !x->joined                 ? SHAREDDATA_NEW
+                 : tabledata_count(x->data) ? SHAREDDATA_FILLED
+                                            : SHAREDDATA_EMPTY;
+    _dictionary* d = shareddata_take(x, x->data->shared.name, state, table_appendnumbers, entries)
+                         ? contents_saved("table")
+                         : NULL;
     long count = 0;
     atom* numbers = NULL;
     if (d && !dictionary_getatoms(d, gensym("numbers"), &count, &numbers))
         table_put(x, count, numbers);
     if (!x->joined)
         change_take(&x->data->changed); // nobody has heard of other numbers
+    x->contents.edited = false;
     attr_args_process(x, (short)argc, argv);
     return x;
 }

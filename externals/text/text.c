@@ -47,6 +47,25 @@ static void text_settext(void* owner, const char* characters, long length, symbo
     text_tellchange(x);
 }
 
+// Lines that were appended since the editor showed `old` follow what was typed.
+static void text_merge(void* owner, const char* old, const char* typed, long length) {
+    sysmem_handle now = text_gettext(owner), whole = sysmem_newhandle(0);
+    uint64_t before = strlen(old);
+    if (now && whole && sysmem_handlesize(now) > before && !memcmp(*now, old, before) &&
+        !sysmem_ptrandhand(typed, whole, (uint64_t)length)) {
+        if (length && typed[length - 1] != '\n')
+            sysmem_ptrandhand("\n", whole, 1);
+        sysmem_ptrandhand(*now + before, whole, sysmem_handlesize(now) - before);
+        text_settext(owner, *whole, (long)sysmem_handlesize(whole), NULL);
+    } else {
+        text_settext(owner, typed, length, NULL);
+    }
+    if (now)
+        sysmem_freehandle(now);
+    if (whole)
+        sysmem_freehandle(whole);
+}
+
 static void text_clear(text* x) {
     text_put(x, "", 0, NULL);
     change_note(&x->changed);
@@ -195,6 +214,7 @@ static void* text_new(symbol* selector, long argc, atom* argv) {
     systhread_mutex_new(&x->lock, 0);
     x->changed.tells = qelem_new(x, (method)text_tellchange);
     contents_init(&x->contents, x, text_gettext, text_settext);
+    x->contents.merge = text_merge;
     if (!x->changed.tells || !x->lines || !x->lock) {
         object_free(x);
         return NULL;

@@ -41,6 +41,9 @@ typedef struct umenu {
 
 enum { UMENU_TEXTLEFT = 8, UMENU_ARROWROOM = 20, UMENU_MOST = 20000 };
 
+// How atoms become the text of an item.
+enum { UMENU_TEXT = ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_NO_ESCAPE | ATOM_GETTEXT_SIXDIGITS };
+
 static zubclass* umenu_class;
 
 // --- The items
@@ -94,8 +97,7 @@ static symbol* message_of(long argc, atom* argv) {
 static void umenu_addatoms(umenu* x, long argc, atom* argv) {
     long size = 0;
     char* text = NULL;
-    if (argc < 1 ||
-        atom_gettext(argc, argv, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_NO_ESCAPE))
+    if (argc < 1 || atom_gettext(argc, argv, &size, &text, UMENU_TEXT))
         return;
     bool whole = argc == 1 && argv->type == ATYPE_SYM;
     list_add(&x->list, gensym(text), whole ? NULL : message_of(argc, argv));
@@ -435,8 +437,7 @@ static void umenu_float(umenu* x, double index) {
 static long umenu_fromatoms(umenu* x, long argc, atom* argv) {
     long size = 0, index = -1;
     char* text = NULL;
-    if (argc < 1 ||
-        atom_gettext(argc, argv, &size, &text, ATOM_GETTEXT_SYM_NO_QUOTE | ATOM_GETTEXT_NO_ESCAPE))
+    if (argc < 1 || atom_gettext(argc, argv, &size, &text, UMENU_TEXT))
         return -1;
     systhread_mutex_lock(x->lock);
     index = umenu_find(x, gensym(text));
@@ -694,6 +695,7 @@ void ext_main(void* bundle) {
                        offsetof(umenu, opencolor));
     umenu_addsetting(c, "items", "Menu Items", "atom", NULL, (method)umenu_getitems,
                      (method)umenu_setitems, 0);
+    class_attr_addattr_parse(c, "items", "style", gensym("symbol"), 0, "text");
     umenu_addsetting(c, "prefix", "Folder", "symbol", NULL, NULL, (method)umenu_setprefix,
                      offsetof(umenu, prefix));
     umenu_addsetting(c, "autopopulate", "Items Are Files in the Folder", "long", "0", NULL,

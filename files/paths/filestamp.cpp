@@ -6,8 +6,12 @@
 
 FileStamp filestamp(const char* name, short path) {
     char place[PATH_NAME_SIZE] = "";
+    return path_toabsolutesystempath(path, name, place) ? FileStamp() : filestamp(place);
+}
+
+FileStamp filestamp(const std::string& diskpath) {
     struct stat found {};
-    if (path_toabsolutesystempath(path, name, place) || stat(place, &found))
+    if (stat(diskpath.c_str(), &found))
         return {};
     return {found.st_size, found.st_mtim.tv_sec, found.st_mtim.tv_nsec};
 }

@@ -56,6 +56,7 @@ t_pathid pathobject_genpath_dir(pathobject* record);
 t_pathid pathobject_lookup(pathobject* record); // 0 when it has none
 t_pathid path_newfrompathobject(pathobject* record);
 long path_tablesize();
+bool path_tableisfull(); // no folder gets an identifier any more until the program starts again
 
 long pathobject_getfileref_name(pathobject* record, fileref* ref, const char* name);
 long pathobject_getfileinfo(pathobject* record, const char* name, fileinfo* info,

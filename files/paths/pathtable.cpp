@@ -61,6 +61,11 @@ long path_tablesize() {
     return s_path_size;
 }
 
+bool path_tableisfull() {
+    std::lock_guard hold(s_path_table_mutex);
+    return s_path_maxindex + 1 >= MOST_SLOTS;
+}
+
 pathobject* path_indexlookup(t_pathid id) {
     if (!id)
         id = path_getdefault();

@@ -154,8 +154,14 @@ long path_getprefsize(long type) {
     return std::max(size, 1l);
 }
 
+static size_t free_slot(const std::vector<slot>& slots, size_t from) {
+    while (from < slots.size() && !is_empty(slots[from]))
+        ++from;
+    return from;
+}
+
 // What was changed here, in the file as it now stands: another running program may have written,
-// too.
+// too, and put its folders into the same slots.
 static std::vector<slot> slots_to_write() {
     std::vector<slot> all;
     s_seen = &all;
@@ -165,10 +171,14 @@ static std::vector<slot> slots_to_write() {
         return s_slots;
     for (size_t i = FIRST_USER_SLOT - 1; i < std::max(s_slots.size(), s_known.size()); ++i) {
         const slot now = slot_in(s_slots, i), before = slot_in(s_known, i);
+        const bool added = is_empty(before);
+        if (now == before || (added && std::find(all.begin(), all.end(), now) != all.end()))
+            continue;
         size_t place = i;
-        while (is_empty(before) && !is_empty(slot_in(all, place)) && place < MOST_SLOTS)
-            ++place; // both have added one
-        if (now != before)
+        if (slot_in(all, i) != before) // the other program has its own in this slot
+            place =
+                added ? free_slot(all, i) : std::find(all.begin(), all.end(), before) - all.begin();
+        if (place < all.size() || !is_empty(now))
             put_into(all, place, now);
     }
     return all;

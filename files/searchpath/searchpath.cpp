@@ -225,7 +225,7 @@ void path_awaitmissing() {
     if (path_getcache()) // else start-up has yet to come that far
         for (const rootfolder& each : s_roots)
             if (!each.id)
-                await_folder(each.path, [path = each.path] { root_isback(path); });
+                await_folder(each.path, root_isback);
 }
 
 // Removes the links that pass a test.

@@ -9,9 +9,12 @@
 #include "zub/qelem.h"
 #include "zub/symbol.h"
 
+#include <algorithm>
+#include <filesystem>
 #include <map>
 #include <sys/stat.h>
 #include <utility>
+#include <vector>
 
 // Watches the nearest folder around the one that is away.
 struct awaitedfolder {
@@ -22,19 +25,34 @@ struct awaitedfolder {
 };
 
 static zubclass* s_class;
-static auto& s_awaited = *new std::map<std::string, std::function<void()>>;
+static auto& s_awaited = *new std::map<std::string, std::vector<void (*)(const std::string&)>>;
 
 static bool is_folder(const std::string& path) {
     struct stat status;
     return !stat(path.c_str(), &status) && S_ISDIR(status.st_mode);
 }
 
+// A link on the way may lead to a drive, which comes somewhere else.
+static std::string nearest_folder(std::string path) {
+    std::string around;
+    for (int links = 0; links < 20; ++links) {
+        std::string away = path;
+        for (around = disk_foldername(away); around != "/" && !is_folder(around);
+             around = disk_foldername(away))
+            away = around;
+        std::error_code code;
+        const std::filesystem::path target = std::filesystem::read_symlink(away, code);
+        if (code)
+            break;
+        path = (std::filesystem::path(around) / target).lexically_normal().string() +
+               path.substr(away.size());
+    }
+    return around;
+}
+
 static void watch(awaitedfolder* x) {
-    std::string around = disk_foldername(*x->path);
-    while (around != "/" && !is_folder(around))
-        around = disk_foldername(around);
     object_free(std::exchange(x->watcher, nullptr));
-    x->watcher = filewatcher_new(x, pathid_fromdiskpath(around), nullptr);
+    x->watcher = filewatcher_new(x, pathid_fromdiskpath(nearest_folder(*x->path)), nullptr);
     if (x->watcher)
         filewatcher_start(x->watcher);
 }
@@ -44,7 +62,8 @@ static void look(awaitedfolder* x) {
         return watch(x); // one on the way to it may have come
     const auto back = s_awaited.extract(*x->path);
     object_free(x);
-    back.mapped()();
+    for (const auto tell : back.mapped())
+        tell(back.key());
 }
 
 static void filechanged(awaitedfolder* x, const char*, long) {
@@ -56,8 +75,11 @@ static void awaitedfolder_free(awaitedfolder* x) {
     qelem_free(x->look);
 }
 
-void await_folder(const std::string& path, std::function<void()> back) {
-    const auto [place, fresh] = s_awaited.try_emplace(path, std::move(back));
+void await_folder(const std::string& path, void (*back)(const std::string& path)) {
+    const auto [place, fresh] = s_awaited.try_emplace(path);
+    auto& all = place->second;
+    if (std::find(all.begin(), all.end(), back) == all.end())
+        all.push_back(back);
     if (!fresh)
         return;
     if (!s_class) {

@@ -46,6 +46,8 @@ enum {
     ATOM_GETTEXT_PRECISION_2 = 0x40,
     ATOM_GETTEXT_NO_ESCAPE = 0x80,          // no backslashes
     ATOM_GETTEXT_LINEBREAK_NODELIM = 0x100, // nothing around symbols that are a line break
+    ATOM_GETTEXT_EXACT = 0x200,             // all digits of floats that they need to be read again
+    ATOM_GETTEXT_SIXDIGITS = 0x400,         // six decimals of floats, but six digits of small ones
 };
 
 // With a text pointer and a size, fills that buffer and cuts what doesn't fit. Otherwise allocates

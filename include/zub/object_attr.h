@@ -21,6 +21,10 @@ method object_attr_method(void* x, symbol* selector, void** attribute, long* is_
 // sysmem_freeptr. KERR_GENERIC when there is no such attribute.
 long object_attr_getvalueof(void* x, symbol* name, long* count, atom** atoms);
 long object_attr_setvalueof(void* x, symbol* name, long count, atom* atoms);
+// What people type as the value, for sysmem_freeptr. KERR_GENERIC when it can't be one: a setting
+// for numbers takes nothing else, and they may have a decimal comma. Where a list holds texts, say
+// so with the style "text".
+long object_attr_readtyped(void* x, symbol* name, const char* text, long* count, atom** atoms);
 long object_attr_usercanget(void* x, symbol* name);
 long object_attr_usercanset(void* x, symbol* name);
 

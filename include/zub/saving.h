@@ -1,4 +1,5 @@
-// What boxes need to know while their patcher is written to a file.
+// What objects need to know of the file that their patcher is read from and written to. Main
+// thread.
 #pragma once
 
 #include "zub/path.h"
@@ -7,10 +8,30 @@
 extern "C" {
 #endif
 
+struct _dictionary;
+
 // The folder of that file, in "jsave" and "appendtodictionary": names of files can be written as
 // they are found from there. 0 when the box is described for something else, such as the clipboard
-// or undo, and names have to hold everywhere. Main thread.
+// or undo, and names have to hold everywhere.
 t_pathid jpatcher_getsavefolder(void);
+
+// --- Data that all objects of one name share, as the lists of colls, while each file has its own
+//
+// What is open stays when another file brings data of the same name. That file keeps its own, and
+// they are saved again, until somebody edits the data from there. Its window says so.
+
+enum { SHAREDDATA_NEW, SHAREDDATA_EMPTY, SHAREDDATA_FILLED };
+
+// In the constructor: whether the object takes from "#D" what stands there for it. `state` tells
+// what others have open under this name, `append` writes that as it would be saved. `keys` are all
+// entries that it may write, and null at the end.
+long shareddata_take(void* x, struct symbol* name, long state,
+                     void (*append)(void* x, struct _dictionary* d), const char* const* keys);
+// In "appendtodictionary": 1 when the file has data of its own, which stand in `d` then.
+long shareddata_append(void* x, struct symbol* name, struct _dictionary* d);
+long shareddata_isown(void* x, struct symbol* name); // the same question alone
+// Somebody has edited the data through this object: they belong to its file from now on.
+void shareddata_edited(void* x, struct symbol* name);
 
 #ifdef __cplusplus
 }

@@ -141,7 +141,8 @@ void jsonwriter_writelong(jsonwriter* writer, int64_t value) {
         jsonwriter_advance(writer, std::to_chars(to, to + longest, value).ptr);
 }
 
-// The text of "%0.15f" without the zeros at its end, but for one behind the point.
+// The text of "%0.15f" without the zeros at its end, but for one behind the point. Numbers below
+// 0.1 of which this would drop digits have all of theirs.
 char* float_text(char* to, double value) {
     if (std::signbit(value)) {
         *to++ = '-';
@@ -174,6 +175,8 @@ char* float_text(char* to, double value) {
             }
         }
     }
+    if (value < 0.1 && (double)digits / (double)unit != value)
+        return std::to_chars(to, to + 30, value).ptr;
     to = std::to_chars(to, to + 20, whole).ptr;
     *to++ = '.';
     int count = 15;
@@ -188,10 +191,14 @@ char* float_text(char* to, double value) {
 }
 
 void jsonwriter_writefloat(jsonwriter* writer, double value) {
-    if (!std::isfinite(value)) {
+    if (std::isnan(value)) {
         object_warn(nullptr, "detected out-of-range float value (inf or nan) when writing JSON "
                              "file, replacing with 0");
-        jsonwriter_write(writer, "0.");
+        jsonwriter_write(writer, "0.0");
+        return;
+    }
+    if (std::isinf(value)) { // a number that is too large
+        jsonwriter_write(writer, value < 0 ? "-1e999" : "1e999");
         return;
     }
     if (char* to = jsonwriter_room(writer, 327)) // as long as the largest double gets

@@ -311,7 +311,8 @@ long dictobj_dictionaryfromstring(_dictionary** d, const char* text, int isjson,
 long dictobj_dictionaryfromatoms(_dictionary** d, long argc, const atom* argv) {
     long size = 0;
     char* text = nullptr;
-    if (const long code = atom_gettext(argc, argv, &size, &text, ATOM_GETTEXT_NO_ESCAPE))
+    if (const long code =
+            atom_gettext(argc, argv, &size, &text, ATOM_GETTEXT_NO_ESCAPE | ATOM_GETTEXT_EXACT))
         return code;
     const long code = dictobj_dictionaryfromstring(d, text, 0, nullptr);
     sysmem_freeptr(text);

@@ -4,6 +4,7 @@
 
 #include "kernel/checks.h"
 #include "kernel/messaging/sends.h"
+#include "kernel/messaging/sources.h"
 #include "kernel/object/classic.h"
 #include "kernel/object/patcheraround.h"
 #include "zub/class.h"
@@ -288,25 +289,11 @@ void outlet_reorder(outlet* x, long count, dll* const* connections) {
     *outlet_connections(x) = count ? connections[0] : nullptr;
 }
 
-// Collects the outlets at the other ends of subpatcher inlets, each once: a subpatcher may be
-// patched back into its own inlet.
-static void checkchain(outlet* x, std::vector<outlet*>& visited, std::vector<outlet*>& ends) {
-    if (std::find(visited.begin(), visited.end(), x) != visited.end())
-        return;
-    visited.push_back(x);
-    if (!x->chained) {
-        ends.push_back(x);
-        return;
-    }
-    for (dll* back = x->chained->back_connections; back; back = back->next)
-        checkchain((outlet*)back->function, visited, ends);
-}
-
 void outlet_notify(void* x) {
     if (!x)
         return;
-    std::vector<outlet*> visited, ends;
-    checkchain((outlet*)x, visited, ends);
+    std::vector<outlet*> ends;
+    any_source((outlet*)x, [&](outlet* end) { return ends.push_back(end), false; });
     for (outlet* end : ends) {
         method fn = end->owner ? zgetfn(end->owner, gensym("userconnect")) : nullptr;
         if (fn)

@@ -14,7 +14,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <utility>
 
 namespace {
@@ -434,12 +433,6 @@ void add_quoted(TextBuffer& to, const char* name) {
     to.add('"');
 }
 
-// Six, or as many as show six digits of a small number.
-int decimals_of(double value) {
-    const double size = std::abs(value);
-    return size > 0 && size < 0.1 ? std::min(5 - (int)std::floor(std::log10(size)), 256) : 6;
-}
-
 void add_atom(TextBuffer& to, const atom& value, long flags) {
     switch (value.type) {
     case ATYPE_LONG:
@@ -453,7 +446,7 @@ void add_atom(TextBuffer& to, const atom& value, long flags) {
                 break;
             }
             write_float(at, value.value.as_float,
-                        sixdigits ? decimals_of(value.value.as_float) : 6);
+                        sixdigits ? decimals_for_sixdigits(value.value.as_float) : 6);
             eatzeros(at, atom_getlong(&value));
             to.added(long(strlen(at)));
         }
@@ -514,6 +507,13 @@ struct message_writer {
 };
 
 } // namespace
+
+std::string message_text(long count, const atom* atoms) {
+    message_writer writer;
+    writer.flags = ATOMTEXT_EXACT;
+    std::for_each_n(atoms, count, [&](const atom& each) { writer.add(each); });
+    return std::string(writer.text.items, (size_t)writer.text.count);
+}
 
 long binbuf_totext(binbuf* x, sysmem_handle text, long* size) {
     *size = 0;

@@ -3,6 +3,11 @@
 
 #include "zub/atomtext.h"
 
+#include <string>
+
+// As messages are written, with all digits: every atom reads back as it was.
+std::string message_text(long count, const atom* atoms);
+
 extern "C" {
 // Old patchers quote differently. While this is on, readatom reads as they were written, on the
 // calling thread. Returns the value before.

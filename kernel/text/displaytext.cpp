@@ -68,7 +68,11 @@ void add_atom_for_display(TextBuffer& to, const atom& value, long options, int d
         break;
     case ATYPE_FLOAT:
         if (char* at = to.room(longest_float_text)) {
-            long length = write_float(at, value.value.as_float, decimals);
+            const double number = value.value.as_float;
+            long length = options & ATOM_GETTEXT_EXACT ? write_whole_float(at, number)
+                          : options & ATOM_GETTEXT_SIXDIGITS
+                              ? write_float(at, number, decimals_for_sixdigits(number))
+                              : write_float(at, number, decimals);
             if (!(options & ATOM_GETTEXT_KEEP_ZEROS) && memchr(at, '.', length))
                 while (at[length - 1] == '0')
                     --length;

@@ -1,7 +1,9 @@
 // Numbers as text, with a "." in every language.
 #pragma once
 
+#include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <cstdint>
 #include <limits>
 
@@ -22,6 +24,12 @@ inline long write_float(char* at, double value, int decimals) {
             .ptr;
     *end = 0;
     return end - at;
+}
+
+// Six, or as many as show six digits of a small number.
+inline int decimals_for_sixdigits(double value) {
+    const double size = value < 0 ? -value : value;
+    return size > 0 && size < 0.1 ? std::min(5 - (int)std::floor(std::log10(size)), 256) : 6;
 }
 
 // The fewest digits that read back as the same number, with a point. What is no number is 0.

@@ -3,6 +3,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "objects/audio/jpluginwrapper.h"
+#include "patcher/views/activewindow.h"
 #include "view/pluginkeys.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
@@ -19,7 +20,7 @@
 class PluginWindow : public juce::DocumentWindow {
 public:
     PluginWindow(juce::Component* editor, _jpluginwrapper* shown, const juce::String& title,
-                 bool layer)
+                 bool layer, juce::Point<int> place)
         : DocumentWindow(title, juce::Colours::lightblue, minimiseButton | closeButton, false),
           owner(shown), wantslayer(layer) {
         setUsingNativeTitleBar(true);
@@ -27,7 +28,7 @@ public:
         setSize(400, 300);
         setContentOwned(editor, true);
         keys.emplace(*this, *editor); // "Close" is for this window
-        setTopLeftPosition(100, 100);
+        setTopLeftPosition(place);
         setVisible(true);
         setBroughtToFrontOnMouseClick(true);
     }
@@ -41,6 +42,11 @@ public:
         toFront(true);
         if (x || y)
             setTopLeftPosition(x, y);
+    }
+
+    void visibilityChanged() override {
+        if (!AppearBehind::isOn()) // it brings the window to the front
+            DocumentWindow::visibilityChanged();
     }
 
     void activeWindowStatusChanged() override {
@@ -104,8 +110,11 @@ static void* jpluginwrapper_openeditor(_jpluginwrapper* x, long, long left, long
         const bool layer = x->owner && object_attr_getchar(x->owner, "viewwantslayer"_sym);
         editor->setBroughtToFrontOnMouseClick(false);
         x->editor = editor;
-        x->window = new PluginWindow(editor, x, plugin->getName(), layer);
-        if (!left && !top)
+        const bool placed = left || top;
+        x->window = new PluginWindow(editor, x, plugin->getName(), layer,
+                                     placed ? juce::Point<int>((int)left, (int)top)
+                                            : juce::Point<int>(100, 100));
+        if (!placed || AppearBehind::isOn())
             return nullptr;
     }
     x->window->bringEditorWindowToFront((int)left, (int)top);

@@ -39,6 +39,13 @@ struct heldkeys {
         }
     }
 
+    // What others hold down, too, is theirs.
+    void leave(const heldkeys& others) {
+        for (int channel = 0; channel < 16; ++channel)
+            notes[channel] &= ~others.notes[channel];
+        pedals &= (uint16_t)~others.pedals;
+    }
+
     // Calls send(status, number, value) for each of them.
     template <class Send> void letGo(Send send) const {
         for (int channel = 0; channel < 16; ++channel) {

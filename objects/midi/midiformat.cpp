@@ -1,9 +1,15 @@
 // midiformat: a stream of bytes from numbers.
 #include "objects/keepvalues.h"
 #include "objects/midi/bend.h"
+#include "objects/midi/cutnotes.h"
 #include "objects/startupclasses.h"
+#include "patcher/cords/jpatchline.h"
+#include "zub/jpatchline.h"
+#include "zub/qelem.h"
 
 #include <algorithm>
+#include <atomic>
+#include <bit>
 
 namespace {
 
@@ -16,6 +22,7 @@ struct midiformatter {
     proxy* inlets[INLETS - 1]; // behind the first
     int8_t channel;            // from 0
     int8_t hires;
+    std::atomic<uint64_t> held[16][2]; // a bit for each note that it has begun
 };
 
 } // namespace
@@ -27,8 +34,18 @@ static int8_t channel_before(long n) {
     return (int8_t)(((n & 15) + 15) & 15);
 }
 
-static void send_message(midiformatter* x, long kind, long count, long data1, long data2) {
-    const long bytes[] = {kind | x->channel, data1 & 127, data2 & 127};
+static void follow_note(midiformatter* x, long status, long number, long velocity) {
+    std::atomic<uint64_t>& notes = x->held[status & 15][number >> 6];
+    const uint64_t note = uint64_t(1) << (number & 63);
+    if ((status & 0xf0) == 0x90 && velocity)
+        notes.fetch_or(note, std::memory_order_relaxed);
+    else if ((status & 0xe0) == 0x80)
+        notes.fetch_and(~note, std::memory_order_relaxed);
+}
+
+static void send_message(midiformatter* x, long status, long count, long data1, long data2) {
+    const long bytes[] = {status, data1 & 127, data2 & 127};
+    follow_note(x, bytes[0], bytes[1], bytes[2]);
     atom event[] = {long_value(bytes[0]), long_value(bytes[1]), long_value(bytes[2])};
     outlet* const out = x->bytes;
     Sender x_lives(x);
@@ -38,11 +55,51 @@ static void send_message(midiformatter* x, long kind, long count, long data1, lo
 }
 
 static void out2(midiformatter* x, long kind, long data) {
-    send_message(x, kind, 2, data, 0);
+    send_message(x, kind | x->channel, 2, data, 0);
 }
 
 static void out3(midiformatter* x, long kind, long data1, long data2) {
-    send_message(x, kind, 3, data1, data2);
+    send_message(x, kind | x->channel, 3, data1, data2);
+}
+
+// --- Notes end with what would have ended them
+
+static void end_notes(midiformatter* x, symbol*, long, atom*) {
+    if (has_source(x))
+        return;
+    Sender x_lives(x);
+    for (int channel = 0; channel < 16; ++channel)
+        for (int half = 0; half < 2 && x_lives; ++half)
+            for (uint64_t notes = x->held[channel][half].exchange(0); notes && x_lives;
+                 notes &= notes - 1)
+                send_message(x, 0x80 | channel, 3, 64 * half + std::countr_zero(notes), 64);
+}
+
+static void end_behind(const midiformatter* x, void* line) {
+    heldkeys held{};
+    for (int channel = 0; channel < 16; ++channel)
+        for (int note = 0; note < 128; ++note)
+            held.notes[channel].set(note, x->held[channel][note >> 6] >> (note & 63) & 1);
+    end_notes_behind(line, held);
+}
+
+// Edits may cut a cord and make it anew: it counts what there is afterwards.
+static void midiformat_outerlinecut(midiformatter* x, void* line, const void* port) {
+    if (port == x)
+        defer_low(x, (method)end_notes, nullptr, 0, nullptr);
+    else if (port == x->bytes)
+        end_behind(x, line);
+}
+
+static void midiformat_patchlineupdate(midiformatter* x, void* line, long type,
+                                       const object* source, long outlet, const object* destination,
+                                       long inlet) {
+    if (type != LINEUPDATE_DISCONNECTED)
+        return;
+    if (destination == &x->ob && inlet == NOTE)
+        midiformat_outerlinecut(x, line, x);
+    else if (source == &x->ob && outlet == 0)
+        end_behind(x, line);
 }
 
 // --- Pitch bend
@@ -157,6 +214,8 @@ void midiformat_initclass() {
     class_addmethod(c, (method)midiformat_list, "list", ATYPE_GIMME, 0);
     class_addmethod(c, (method)midiformat_assist, "assist", ATYPE_CANT, 0);
     class_addmethod(c, (method)midiformat_inletinfo, "inletinfo", ATYPE_CANT, 0);
+    class_addmethod(c, (method)midiformat_patchlineupdate, "patchlineupdate", ATYPE_CANT, 0);
+    class_addmethod(c, (method)midiformat_outerlinecut, "outerlinecut", ATYPE_CANT, 0);
     add_hires(c, "char", offsetof(midiformatter, hires));
     class_keepvalues<midiformatter>(
         c, [](auto* x) { return std::vector{long_value(x->channel)}; },

@@ -1,8 +1,8 @@
 #include "objects/midi/midiseq.h"
 
 #include "kernel/checks.h"
-#include "kernel/object/watch.h"
 #include "objects/leftbehind.h"
+#include "objects/midi/cutnotes.h"
 #include "objects/startupclasses.h"
 #include "patcher/cords/jpatchline.h"
 #include "zub/dictionary.h"
@@ -42,19 +42,24 @@ void midiseq_int(midiseq* x, long n) {
     jmidifile_addbyte(x->store, &added);
 }
 
-static bool let_go(midiseq* x) {
-    heldkeys held;
-    {
-        const Lock hold(*x->lock);
-        held = std::exchange(x->held, {});
-    }
+static bool end_keys(midiseq* x, const heldkeys& keys) {
     Sender x_lives(x);
-    held.letGo([&](int status, int number, int value) {
+    keys.letGo([&](int status, int number, int value) {
         for (const int byte : {status, number, value})
             if (x_lives)
                 x->sendbyte(x, byte);
     });
     return (bool)x_lives;
+}
+
+static bool let_go(midiseq* x) {
+    heldkeys held;
+    {
+        const Lock hold(*x->lock);
+        held = std::exchange(x->held, {});
+        ++x->releases;
+    }
+    return end_keys(x, held);
 }
 
 bool midiseq_stop(midiseq* x) {
@@ -157,7 +162,8 @@ static bool ends_playback(midiseq* x, double time) {
 // Receivers may stop or start playback, change the events, or free the object.
 static void midiseq_clk(midiseq* x) {
     std::vector<uint8_t> bytes;
-    int64_t turn;
+    heldkeys begun = {};
+    int64_t turn, releases;
     double time;
     {
         const Lock hold(*x->lock);
@@ -167,8 +173,11 @@ static void midiseq_clk(midiseq* x) {
             return;
         if (event.size > 0 && event.data[0] != meta_event)
             bytes.assign(event.data, event.data + event.size);
+        begun.status = x->held.status;
+        begun.follow(bytes.data(), (long)bytes.size());
         x->held.follow(bytes.data(), (long)bytes.size());
         turn = x->turns;
+        releases = x->releases;
         time = event.time;
     }
     Sender x_lives(x);
@@ -180,9 +189,13 @@ static void midiseq_clk(midiseq* x) {
     bool ends;
     {
         const Lock hold(*x->lock);
+        if (x->releases == releases)
+            begun = {};
+        else // a receiver or another thread let the note go before all of it was sent
+            begun.leave(x->held);
         ends = x->turns == turn && x->playing && ends_playback(x, time);
     }
-    if (ends && x->done)
+    if (end_keys(x, begun) && ends && x->done)
         outlet_bang(x->done);
 }
 
@@ -202,28 +215,13 @@ static void midiseq_tick(midiseq* x) {
 
 // --- A cord goes, perhaps with this object: the notes that it carried end where it led
 
-static void end_notes(_jbox* box, symbol*, long count, atom* atoms) {
-    void* const inlet = jbox_getinlet(box, long_of(atoms[0]));
-    outlet* const cord = inlet ? outlet_new(nullptr, nullptr) : nullptr;
-    const ObjectWatch there(box);
-    if (cord && !outlet_add(cord, inlet))
-        for (long i = 1; i < count && there; ++i)
-            outlet_int(cord, long_of(atoms[i]));
-    freeobject(cord);
-}
-
 static void end_behind(midiseq* x, void* line) {
-    std::vector<atom> atoms{long_value(jpatchline_get_inletnum(line))};
+    heldkeys held;
     {
         const Lock hold(*x->lock);
-        x->held.letGo([&](int status, int number, int value) {
-            for (const int byte : {status, number, value})
-                atoms.push_back(long_value(byte));
-        });
+        held = x->held;
     }
-    if (atoms.size() > 1) // the edit isn't over
-        defer_low(jpatchline_get_box2(line), (method)end_notes, nullptr, (long)atoms.size(),
-                  atoms.data());
+    end_notes_behind(line, held);
 }
 
 static void midiseq_patchlineupdate(midiseq* x, void* line, long type, const object* source,

@@ -38,6 +38,7 @@ struct midiseq {
     std::recursive_mutex* lock; // guards all above but the outlets
     int64_t turns;              // how often playback was started or stopped
     heldkeys held;              // by what was played; with the lock, too
+    int64_t releases;           // how often these were let go
     void (*sendbyte)(midiseq* x, long byte);
 };
 

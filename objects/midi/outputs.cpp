@@ -1,17 +1,16 @@
 // noteout, polyout, ctlout, pgmout, touchout and bendout, which send one kind of channel message
 // each, and midiout, which sends bytes.
 #include "objects/keepvalues.h"
+#include "objects/midi/cutnotes.h"
 #include "objects/midi/midicommon.h"
 #include "objects/startupclasses.h"
 #include "patcher/cords/jpatchline.h"
-#include "zub/connection.h"
 #include "zub/inlet.h"
 #include "zub/jpatchline.h"
-#include "zub/obex.h"
-#include "zub/outlet.h"
 #include "zub/qelem.h"
 
 #include <algorithm>
+#include <atomic>
 #include <vector>
 
 namespace {
@@ -47,10 +46,14 @@ struct channeloutput {
 };
 
 // What was sent, byte by byte, of the message under way.
+struct partialmessage {
+    uint8_t status, first;
+    int16_t count; // data bytes since
+};
+
 struct byteoutput {
     midicommon common;
-    uint8_t status, first;
-    int8_t count; // data bytes since
+    std::atomic<partialmessage> message; // any thread sends
 };
 
 constexpr int port_channels = 16;
@@ -63,35 +66,8 @@ static zubclass* s_midiout_class;
 
 // --- Notes end with what would have ended them
 
-// Whether anything but the ports of subpatchers leads to it.
-static bool has_source(const outlet* from, std::vector<const outlet*>& visited) {
-    if (!from || !from->chained)
-        return from;
-    if (std::find(visited.begin(), visited.end(), from) != visited.end())
-        return false;
-    visited.push_back(from);
-    for (const dll* c = from->chained->back_connections; c; c = c->next)
-        if (has_source((const outlet*)c->function, visited))
-            return true;
-    return false;
-}
-
 static void let_go_without_cords(midicommon* x, symbol*, long, atom*) {
-    struct Search {
-        void* box;
-        bool found;
-        std::vector<const outlet*> visited;
-    } search = {};
-    object_obex_lookup(x, "#B"_sym, &search.box);
-    if (search.box)
-        jbox_applytolines((_jbox*)search.box,
-                          (method) +
-                              [](_jpatchline* line, Search* cords) {
-                                  cords->found |= line->box2 == cords->box && !line->inletnum &&
-                                                  has_source(line->outlet, cords->visited);
-                              },
-                          &search);
-    if (!search.found)
+    if (!has_source(x))
         sysmidi_letgo(x);
 }
 
@@ -256,15 +232,16 @@ void bendout_initclass() {
 static void follow_byte(byteoutput* x, _midiportinfo* port, uint8_t byte) {
     if (byte >= 0xf8) // clocks may come anywhere
         return;
+    partialmessage message = x->message.load(std::memory_order_relaxed);
     if (byte & 0x80) {
-        x->status = byte;
-        x->count = 0;
-    } else if (!x->count++) {
-        x->first = byte;
+        message = {.status = byte, .first = 0, .count = 0};
+    } else if (!message.count++) {
+        message.first = byte;
     } else {
-        x->count = 0;
-        remember_note(&x->common, port, x->status, x->first, byte);
+        message.count = 0;
+        remember_note(&x->common, port, message.status, message.first, byte);
     }
+    x->message.store(message, std::memory_order_relaxed);
 }
 
 static void midiout_int(byteoutput* x, long byte) {

@@ -8,6 +8,8 @@
 #include "packages/dependencies.h"
 #include "packages/files.h"
 #include "packages/projects/records.h"
+#include "patcher/patcher.h"
+#include "patcher/readpatcher.h"
 #include "zub/attr.h"
 #include "zub/eventcontext.h"
 #include "zub/filedialog.h"
@@ -23,13 +25,39 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <set>
 #include <string>
+#include <utility>
 
 // --- What goes in
 
+namespace {
+
+// What the project's patchers need is among its files meanwhile, whether these are shown or not.
+class ReadNeeds {
+public:
+    explicit ReadNeeds(_project* x) : x(x), shown(std::exchange(x->showdependencies, 1)) {
+        project_find_dependencies(x, nullptr);
+        project_read_needs(x, 0);
+        project_ask_objects(x);
+    }
+    ~ReadNeeds() {
+        if (!shown)
+            project_set_showdependencies(x, 0);
+    }
+    ReadNeeds(const ReadNeeds&) = delete;
+
+private:
+    _project* const x;
+    const char shown;
+};
+
+} // namespace
+
 // The project's files, and the folders that its user wants in there.
 static bool add_items(_project* x, xpcoll* collective) {
+    const ReadNeeds needs(x);
     std::vector<std::pair<symbol*, t_pathid>> files;
     for (long i = 0; catref* category = project_getcategoryreference(x, i); ++i)
         for (symbol* name : keys_of(project_category_to_dict(x, category))) {
@@ -175,38 +203,50 @@ class ToplevelPatcher {
 public:
     ToplevelPatcher(_project* x, symbol* name) {
         dataspec* item = nullptr;
+        char file[PATH_NAME_SIZE];
         if (project_itemname_is_unique(x, name->name, &item))
             return;
-        const bool open = item->document && jpatcher_is_patcher(item->document);
-        patcher = open ? (void*)item->document : own = project_spec_getfilepatcher(x, item);
+        if (item->document && jpatcher_is_patcher(item->document))
+            open = ((_jpatcher*)item->document)->patcherid;
+        else if (const t_pathid folder = project_dataspec_topath(x, item, file).path; folder < 0)
+            read = std::make_unique<ReadPatcher>(file, folder);
     }
-    ~ToplevelPatcher() { object_free(own); }
-    ToplevelPatcher(const ToplevelPatcher&) = delete;
 
-    void* patcher = nullptr;
+    _jpatcher* get() const {
+        return open ? jpatcher_frompatcherid(open) : read ? read->get() : nullptr;
+    }
 
 private:
-    void* own = nullptr;
+    symbol* open = nullptr; // its id: somebody may close it
+    std::unique_ptr<ReadPatcher> read;
 };
+
+using ToplevelPatchers = std::vector<std::unique_ptr<ToplevelPatcher>>;
 
 } // namespace
 
-// Once for all patchers, before anything is written. False when the user cancels.
-static bool goes_on(_project* x, const std::vector<symbol*>& toplevel) {
+// Once for all patchers, before anything is written. False when the user cancels, or the project
+// has gone. The patchers stay for what follows, unless somebody has to be asked, who may take long.
+static bool goes_on(_project* x, const std::vector<symbol*>& toplevel, ToplevelPatchers& patchers) {
+    const ObjectWatch there(x); // its objects run
     std::set<std::string> problems;
     for (symbol* name : toplevel) {
-        const ToplevelPatcher top(x, name);
-        if (void* const list = top.patcher ? dependencylist_new(top.patcher) : nullptr) {
+        const auto& top = patchers.emplace_back(std::make_unique<ToplevelPatcher>(x, name));
+        if (void* const list = there && top->get() ? dependencylist_new(top->get()) : nullptr) {
             for (std::string& each : dependencylist_problems(list, 1))
                 problems.insert(std::move(each));
             object_free(list);
         }
+        if (!there)
+            return false;
     }
     for (const auto& [lower, item] : x->parts->byname)
         if (item->missing)
             problems.insert("\"" + std::string(item->name->name) + "\" " +
                             str_tr("can't be found"));
-    return collective_goeson(x, {problems.begin(), problems.end()});
+    if (!problems.empty())
+        patchers.clear();
+    return there && collective_goeson(x, {problems.begin(), problems.end()}) && there;
 }
 
 // Errors were posted, unless the user has cancelled, and the last one is the problem.
@@ -227,7 +267,8 @@ long project_build_collective(_project* x, const char* name, t_pathid folder,
               [](const symbol* a, const symbol* b) { return strcmp(a->name, b->name) < 0; });
     const InProject context(x);
     const ObjectWatch there(x); // events are handled on the way
-    if (!goes_on(x, toplevel) || !there)
+    ToplevelPatchers patchers;
+    if (!goes_on(x, toplevel, patchers))
         return KERR_GENERIC;
     xpcoll* collective = nullptr;
     const std::string unwritten = "\"" + std::string(name) + "\" can't be written";
@@ -237,12 +278,14 @@ long project_build_collective(_project* x, const char* name, t_pathid folder,
     }
     long result = KERR_NONE;
     for (size_t i = 0; !result && there && i < toplevel.size(); ++i) {
-        const ToplevelPatcher top(x, toplevel[i]);
-        if (!top.patcher) {
+        if (i == patchers.size())
+            patchers.push_back(std::make_unique<ToplevelPatcher>(x, toplevel[i]));
+        _jpatcher* const patcher = patchers[i]->get();
+        if (!patcher) {
             why = "\"" + std::string(toplevel[i]->name) + "\" can't be opened";
             object_error(x, "can't build the collective: %s", why.c_str());
         }
-        result = top.patcher ? add_patcher(top.patcher, collective, 4) : (long)KERR_GENERIC;
+        result = patcher ? add_patcher(patcher, collective, 4) : (long)KERR_GENERIC;
     }
     if (!result && (!there || !add_items(x, collective)))
         result = KERR_GENERIC;

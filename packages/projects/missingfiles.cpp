@@ -93,9 +93,9 @@ static bool wants_saved(_project* x, const std::string& path) {
     const std::string name = disk_lastname(path);
     if (!project_may_move(name.c_str()))
         return false;
+    const leftfolders left(x);
     for (size_t at = top.size() + 1, end; (end = path.find('/', at)) != path.npos; at = end + 1)
-        if (const std::string folder = path.substr(at, end - at);
-            folder[0] == '.' || project_setaside(folder.c_str()))
+        if (left.has(path.substr(at, end - at).c_str(), listedfolder(path.substr(0, end))))
             return false;
     return true;
 }

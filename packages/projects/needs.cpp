@@ -6,8 +6,10 @@
 #include "kernel/object/symbol_literal.h"
 #include "packages/bundleproperties.h"
 #include "packages/dependencies.h"
+#include "packages/files.h"
 #include "packages/projects/records.h"
 #include "patcher/patcher.h"
+#include "patcher/readpatcher.h"
 #include "zub/atom.h"
 #include "zub/atomarray.h"
 #include "zub/attr.h"
@@ -84,10 +86,7 @@ private:
     bool take_word(const std::string& word, bool classname) {
         const size_t slash = word.find_last_of('/');
         const std::string name = slash == std::string::npos ? word : word.substr(slash + 1);
-        const size_t dot = name.rfind('.');
-        const bool complete =
-            dot != std::string::npos && dot + 1 < name.size() &&
-            (!isdigit((unsigned char)name.back()) || isalpha((unsigned char)name[dot + 1]));
+        const bool complete = names_file(name);
         if (name.empty() || name.size() >= FILE_NAME_SIZE || word.size() >= PATH_NAME_SIZE ||
             (!complete && !classname))
             return false;
@@ -273,7 +272,6 @@ void project_ask_objects(_project* x) {
         if (project_spec_ispatcher(item))
             patchers.push_back(item->name);
     std::set<std::string> asked;
-    const t_pathid before = path_getdefault(); // loading changes it
     for (symbol* name : patchers) {
         dataspec* item = nullptr;
         char file[PATH_NAME_SIZE];
@@ -282,16 +280,9 @@ void project_ask_objects(_project* x) {
         const t_pathid folder = project_dataspec_topath(x, item, file).path;
         if (folder >= 0)
             continue;
-        loadbang_suspend(); // it plays nothing, neither when it comes nor when it goes
-        void* const patcher = primload(file, folder);
-        if (patcher && jpatcher_is_patcher(patcher)) {
-            ask_objects(x, patcher, name, asked);
-            ((_jpatcher*)patcher)->freeing = 1;
-        }
-        object_free(patcher);
-        loadbang_resume();
+        if (const ReadPatcher read(file, folder); read.get())
+            ask_objects(x, read.get(), name, asked);
     }
-    path_restoredefault(before);
 }
 
 void project_find_dependencies(_project* x, symbol* name) {

@@ -1,6 +1,7 @@
 #include "packages/windows/ProjectViewComponent.h"
 
 #include "graphics/context.h"
+#include "graphics/readabletext.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/projects/messages.h"
 #include "patcher/dragging/jdrag.h"
@@ -170,8 +171,8 @@ public:
             font = font.italicised();
         g.setFont(font);
         const int start = isexplicit || flat ? 48 : 58;
-        g.drawText(text_of(text), start, 0, width - start, height, juce::Justification::centredLeft,
-                   true);
+        g.drawText(with_disk_signs(text_of(text)), start, 0, width - start, height,
+                   juce::Justification::centredLeft, true);
     }
 
     void paintOpenCloseButton(juce::Graphics& g, const juce::Rectangle<float>& area, juce::Colour,
@@ -269,8 +270,8 @@ public:
         object_method(model(), "getcategoryheadername"_sym, category, &text);
         g.setFont(interface_font(15, "Bold"));
         g.setColour(interface_color("zubwindow_posttext"_sym));
-        g.drawText(text_of(text), 29, 0, width - 29, height - 1, juce::Justification::centredLeft,
-                   true);
+        g.drawText(with_disk_signs(text_of(text)), 29, 0, width - 29, height - 1,
+                   juce::Justification::centredLeft, true);
     }
 
     void paintOpenCloseButton(juce::Graphics& g, const juce::Rectangle<float>& area, juce::Colour,

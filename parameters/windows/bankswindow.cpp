@@ -265,8 +265,8 @@ static void* param_banks_window_new(param_hub* hub) {
     x->hub = hub;
     x->rows = new std::vector<std::unique_ptr<parameterbank>>;
     hear(x, hub);
-    char title[256];
-    snprintf(title, sizeof(title), format_tr("Parameter Banks in %s"), name_shown(hub).c_str());
+    const std::string title =
+        toolwindow_titlewithname(format_tr("Parameter Banks in %s"), name_shown(hub));
     x->patcher = toolwindow_newpatcher(s_rect, title, "parameterbankswindow");
     x->table = x->patcher ? toolwindow_addtable(x->patcher, "param_banks_windata",
                                                 {0, 0, s_rect.width, s_rect.height})

@@ -547,8 +547,7 @@ static void add_tab(parameter_map_window* x) {
 
 static bool make_patcher(parameter_map_window* x) {
     const std::string name = jpatcher_get_name(x->maps->patcher)->name;
-    char title[256];
-    snprintf(title, sizeof(title), format_tr("Mappings in %s"), name.c_str());
+    const std::string title = toolwindow_titlewithname(format_tr("Mappings in %s"), name);
     x->patcher = toolwindow_newpatcher({600, 100, 800, 500}, title, "mappings");
     if (!x->patcher)
         return false;

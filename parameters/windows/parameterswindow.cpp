@@ -173,9 +173,8 @@ static void hear(param_hub_window* x, void* other) {
 }
 
 static bool make_patcher(param_hub_window* x) {
-    char title[256];
-    snprintf(title, sizeof(title), format_tr("Parameter Objects in %s"),
-             jpatcher_get_name(x->owner)->name);
+    const std::string title = toolwindow_titlewithname(format_tr("Parameter Objects in %s"),
+                                                       jpatcher_get_name(x->owner)->name);
     _dictionary* const saved = read_state();
     if (saved)
         restore_rect(saved);

@@ -47,7 +47,8 @@ void substitute_set(symbol* name, long argc, atom* argv);
 void jbogus_initclass();
 void* jbogus_makeinlet(_jbox* box, long n); // makes the missing ones, as the next one
 struct outlet* jbogus_makeoutlet(_jbox* box, long n);
-void jbogus_makeports(_jbox* box); // as many as its file says
+void jbogus_makeports(_jbox* box);               // as many as its file says
+long jbogus_usedports(_jbox* box, bool outlets); // up to the last one with a cord
 // Saving gives back what the missing class had in its file, but for what the box itself owns.
 void jbogus_keepdictionary(_jbox* box, _dictionary* d); // copies it
 void jbogus_appendkept(_jbox* box, _dictionary* d);

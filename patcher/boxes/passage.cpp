@@ -138,6 +138,10 @@ static void edits_give(const Traveller& x, _dictionary* d) {
 
 // --- What the patcher around keeps of the parameters in a file
 
+static void* hub_around(const Traveller& x) {
+    return parameter_get_hub_for_patcher(jpatcher_get_hubholder(x.box->patcher), 0);
+}
+
 static void parameters_take(const Traveller& x, _dictionary* d) {
     if (has_file(x))
         if (void* const hub = parameter_get_hub_for_patcher(jpatcher_get_hubholder(x.own), 0))
@@ -150,6 +154,18 @@ static void parameters_give(const Traveller& x, _dictionary* d) {
                       "takekept"_sym, x.own, d);
 }
 
+// --- What controllers and keys set it. On other roads they wait for it, or undo brings them back.
+
+static void mappings_take(const Traveller& x, _dictionary* d) {
+    if (void* const hub = Passage::road() == Road::cut ? hub_around(x) : nullptr)
+        object_method(hub, "appendmappings"_sym, x.held, d);
+}
+
+static void mappings_give(const Traveller& x, _dictionary* d) {
+    if (void* const hub = dictionary_hasentry(d, "##mappings##"_sym) ? hub_around(x) : nullptr)
+        object_method(hub, "takemappings"_sym, x.held, d);
+}
+
 // --- What it plays, counts and was told
 
 static void play_take(const Traveller& x, _dictionary* d) {
@@ -160,6 +176,23 @@ static void play_take(const Traveller& x, _dictionary* d) {
 static void play_give(const Traveller& x, _dictionary* d) {
     if (const method take = zgetfn(x.held, "takeprogress"_sym))
         take(x.held, d);
+}
+
+// --- What messages have changed of that which the file of its patcher holds, since that was read
+
+static void told_take(const Traveller& x, _dictionary* d) {
+    const method append = x.recorded ? nullptr : zgetfn(x.held, "appendtold"_sym);
+    _dictionary* const told = append ? new_record() : nullptr;
+    if (!told)
+        return;
+    append(x.held, told);
+    append_unlessempty(d, "##told##"_sym, told);
+}
+
+static void told_give(const Traveller& x, _dictionary* d) {
+    _dictionary* const told = dictionary_in(d, "##told##"_sym);
+    if (const method take = told ? zgetfn(x.held, "taketold"_sym) : nullptr)
+        take(x.held, told);
 }
 
 // --- What a control shows, if it can be told so without sending it on
@@ -345,7 +378,9 @@ static constexpr struct Kind {
     {Road::cut, edits_take, edits_give, nullptr},
     {Road::cut, parts_take, parts_prepare, parts_goon},
     {Road::cut, typing_take, nullptr, typing_give},
+    {Road::cut, mappings_take, nullptr, mappings_give},
     {Road::reread, play_take, nullptr, play_give},
+    {Road::reread, told_take, nullptr, told_give},
     {Road::reread, shown_take, nullptr, shown_give},
     {Road::reread, history_take, nullptr, history_give},
     {Road::reread, windows_take, nullptr, windows_give},
@@ -393,8 +428,14 @@ void passage_take(_jbox* box, _dictionary* record) {
 void passage_takeinside(_jbox* box, _dictionary* record) {
     main_thread_only();
     _dictionary* const d = new_record();
-    if (d && add_record(record, "progress"_sym, d))
-        take(traveller(box, false), d);
+    if (!d || !add_record(record, "progress"_sym, d))
+        return;
+    dictionary_appendlong(d, "##inside##"_sym, 1);
+    take(traveller(box, false), d);
+}
+
+static Traveller who_crosses(_jbox* box, _dictionary* d) {
+    return traveller(box, !dictionary_hasentry(d, "##inside##"_sym));
 }
 
 // Boxes whose patchers have yet to begin. By their names, as a loadbang may free anything.
@@ -413,7 +454,7 @@ void passage_give(_jbox* box, _dictionary* record) {
         return;
     const WalkedPatcher walked((_jpatcher*)box->patcher);
     symbol *const patcher = jpatcher_patcherid((_jpatcher*)box->patcher), *const id = box->id;
-    give(traveller(box, true), d, false);
+    give(who_crosses(box, d), d, false);
     if (walked.there())
         s_arriving.push_back({patcher, id, Owned<_dictionary>(dictionary_clone(d))});
 }
@@ -423,7 +464,7 @@ void passage_arrive() {
     for (const Arriving& each : all) {
         void* const patcher = jpatcher_frompatcherid(each.patcher);
         if (_jbox* const box = patcher ? jpatcher_getboxfromid(patcher, each.box) : nullptr)
-            give(traveller(box, true), each.d.get(), true);
+            give(who_crosses(box, each.d.get()), each.d.get(), true);
     }
 }
 

@@ -9,6 +9,7 @@
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
 #include "kernel/object/watch.h"
+#include "kernel/text/atomtext.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/jboxview.h"
 #include "patcher/boxes/objectbox.h"
@@ -27,7 +28,6 @@
 #include "patcher/walkedpatcher.h"
 #include "patcher/windowcalls.h"
 #include "system/stackroom.h"
-#include "zub/atomtext.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary.h"
@@ -503,7 +503,7 @@ long jbpatcher_attrsetpatcherdictionary(_jbpatcher* x, void*, long count, atom* 
         save_for(x, 0); // it may have been edited since
     const SuspendedLoadbang suspended;
     std::optional<Remade> remade;
-    if (x->embed) // else a file's patcher goes, whose edits are in the record
+    if (x->embed || (x->patcher && !jpatcher_getdirty(x->patcher))) // else the record has its edits
         remade.emplace(x);
     free_names(x);
     jbpatcher_fromdictionary(x, d);
@@ -530,9 +530,25 @@ long jbpatcher_attrsetedits(_jbpatcher* x, void*, long count, atom* atoms) {
     return KERR_NONE;
 }
 
+// Ports that no cord needs any more are no part of an empty one.
+void append_ownports(_jbpatcher* x, _dictionary* d) {
+    dictionary_appendlong(d, "numinlets"_sym, jbogus_usedports(&x->box, false));
+    const long outlets = jbogus_usedports(&x->box, true);
+    dictionary_appendlong(d, "numoutlets"_sym, outlets);
+    long count = 0;
+    atom* types = nullptr;
+    if (!outlets)
+        forget_entries(d, {"outlettype"_sym});
+    else if (!dictionary_getatoms(d, "outlettype"_sym, &count, &types) && count > outlets)
+        dictionary_appendatoms(d, "outlettype"_sym, outlets,
+                               std::vector<atom>(types, types + outlets).data());
+}
+
 void jbpatcher_jsave(_jbpatcher* x, _dictionary* d) {
     if (x->embed && x->patcher)
         object_method(x->patcher, "appendtodictionary"_sym, d);
+    else if (!x->patcher)
+        append_ownports(x, d);
 }
 
 // --- Attributes
@@ -564,6 +580,7 @@ long jbpatcher_attrsetembed(_jbpatcher* x, void*, long count, atom* atoms) {
     if (is_edited_in_place(x))
         save_for(x, 0, "patcheredits"_sym); // undo reads the file again
     if (!x->patcher) {
+        const LostCords lost(x);
         jbpatcher_fromdictionary(x, nullptr);
         if (x->patcher && zubworkspace_inside_restore(zubworkspace_getglobal()))
             object_method(x->patcher, "restorefromzubworkspace_initsubpatcher"_sym);
@@ -733,14 +750,7 @@ symbol* jbpatcher_getmenuclassname(_jbpatcher* x) {
 // --- Into an object box
 
 std::string text_of_args(const _jbpatcher* x) {
-    long size = 0;
-    char* text = nullptr;
-    std::string result;
-    if (x->argc > 0 && !atom_gettext(x->argc, x->args, &size, &text, 0) && text)
-        result = std::string(" ") + text;
-    if (text)
-        sysmem_freeptr(text);
-    return result;
+    return x->argc > 0 ? " " + message_text(x->argc, x->args) : std::string();
 }
 
 long jbpatcher_transform_topatcher(_jbpatcher* x, symbol*, _dictionary** result) {

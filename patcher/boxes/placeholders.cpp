@@ -8,6 +8,7 @@
 #include "kernel/text/wholechars.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/cords/jpatchline.h"
 #include "patcher/functions.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/windowcalls.h"
@@ -92,6 +93,14 @@ void jbogus_makeports(_jbox* x) {
 
 // What the file says.
 
+// What undo and redo say of boxes, also in the patchers inside: no file has it.
+static void forget_run(_dictionary* box) {
+    forget_entries(box, {"orderfront"_sym, "orderbefore"_sym, "unfitted"_sym, "progress"_sym});
+    for (_dictionary* const each : dictionaries_in(dictionary_in(box, "patcher"_sym), "boxes"_sym))
+        if (_dictionary* const inner = dictionary_in(each, "box"_sym))
+            forget_run(inner);
+}
+
 void jbogus_keepdictionary(_jbox* x, _dictionary* d) {
     _dictionary* const kept = d ? dictionary_clone(d) : nullptr;
     if (!kept)
@@ -99,11 +108,10 @@ void jbogus_keepdictionary(_jbox* x, _dictionary* d) {
     dictionary_readonly(kept, 1);
     restore_placeholders(kept);
     // These belong to the making of a box.
-    forget_entries(kept,
-                   {"#P"_sym, "arguments"_sym, "realclass"_sym, "###box###"_sym, "donewobj"_sym,
-                    "noeval"_sym, "orderfront"_sym, "orderbefore"_sym, "fixwidth"_sym, "rect"_sym,
-                    "patching_position"_sym, "presentation_position"_sym, "boxtext"_sym,
-                    "unfitted"_sym, "progress"_sym});
+    forget_entries(kept, {"#P"_sym, "arguments"_sym, "realclass"_sym, "###box###"_sym,
+                          "donewobj"_sym, "noeval"_sym, "fixwidth"_sym, "rect"_sym,
+                          "patching_position"_sym, "presentation_position"_sym, "boxtext"_sym});
+    forget_run(kept);
     object_obex_store(x, "bogusdict"_sym, kept);
 }
 
@@ -125,13 +133,31 @@ static bool owned(_jbox* x, symbol* key) {
     return attribute && object_attr_getlong(attribute, "save"_sym);
 }
 
-// The number of ports and the types of outlets, unless cords have made more ports since.
+long jbogus_usedports(_jbox* x, bool outlets) {
+    struct {
+        const _jbox* box;
+        bool outlets;
+        long count;
+    } used{x, outlets, 0};
+    jbox_applytolines(
+        x,
+        (method) +
+            [](_jpatchline* line, decltype(used)* u) {
+                if ((u->outlets ? line->box1 : line->box2) == u->box)
+                    u->count = std::max<long>(u->count,
+                                              (u->outlets ? line->outletnum : line->inletnum) + 1);
+            },
+        &used);
+    return used.count;
+}
+
+// The number of ports and the types of outlets, unless cords need more.
 static void restore_ports(_jbox* x, _dictionary* kept, _dictionary* d) {
     long inlets = 0, outlets = 0;
     if (!dictionary_getlong(kept, "numinlets"_sym, &inlets) &&
-        jbox_numinlets(x) <= std::max(inlets, (long)x->drawfirstin))
+        jbogus_usedports(x, false) <= std::max(inlets, (long)x->drawfirstin))
         dictionary_appendlong(d, "numinlets"_sym, inlets);
-    if (dictionary_getlong(kept, "numoutlets"_sym, &outlets) || jbox_numoutlets(x) > outlets)
+    if (dictionary_getlong(kept, "numoutlets"_sym, &outlets) || jbogus_usedports(x, true) > outlets)
         return;
     dictionary_appendlong(d, "numoutlets"_sym, outlets);
     long count = 0;

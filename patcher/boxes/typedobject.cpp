@@ -3,6 +3,7 @@
 
 #include "kernel/containers/dictionary.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/text/atomtext.h"
 #include "patcher/boxes/box.h"
 #include "patcher/boxes/boxpath.h"
 #include "patcher/boxes/objectbox.h"
@@ -37,11 +38,8 @@ static std::unordered_map<symbol*, std::string>& substitutions() {
 }
 
 void substitute_set(symbol* name, long argc, atom* argv) {
-    char* text = nullptr;
-    long size = 0;
-    if (!atom_gettext(argc, argv, &size, &text, 0) && text && *text)
-        substitutions()[name] = text;
-    sysmem_freeptr(text);
+    if (argc > 0)
+        substitutions()[name] = message_text(argc, argv);
 }
 
 static std::string first_word_of(const char* text) {
@@ -195,15 +193,18 @@ static void enter(_jnewobj* x, bool anew) {
     symbol* const name = gensym(first_word_of(text.c_str()).c_str());
     userhistory_add("newobj"_sym, name, "object"_sym, ps_);
     objectcollection_addtext(jnewobj_classnamespace(x), "newobj"_sym, "recent"_sym, text.c_str());
+    const bool same = !x->box.bogus && x->box.firstin && is_sametext(x, text);
     if (can_retype(x, name, text)) {
-        retype(x, text);
+        if (same) // it goes on with what it was told since
+            jbox_freefrozentext(&x->box);
+        else
+            retype(x, text);
         return;
     }
     _dictionary* const record = new_record();
     if (!record)
         return;
     dictionary_appendsym(record, "zubclass"_sym, "newobj"_sym);
-    const bool same = !x->box.bogus && x->box.firstin && is_sametext(x, text);
     const Passage passage(anew ? Road::reread : same ? Road::back : Road::typed);
     if (same)
         object_method(x, "appendtodictionary"_sym, record);

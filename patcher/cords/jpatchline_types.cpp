@@ -1,6 +1,7 @@
 // What a cord carries: the type that its ends agree on, how many channels, and how it is painted.
 #include "kernel/checks.h"
 #include "kernel/messaging/sends.h"
+#include "kernel/messaging/sources.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/cords/jpatchline.h"
@@ -27,28 +28,12 @@ static long index_of(const outlet* x) {
     return index;
 }
 
-// Calls fn for each outlet whose messages or signals leave x, until it answers true.
-template <class Function>
-static bool any_source(outlet* x, std::vector<outlet*>& visited, const Function& fn) {
-    if (!x->chained)
-        return fn(x);
-    // A subpatcher may feed its own inlet.
-    if (std::find(visited.begin(), visited.end(), x) != visited.end() || !is_inlet(x->chained))
-        return false;
-    visited.push_back(x);
-    for (const dll* c = x->chained->back_connections; c; c = c->next)
-        if (outlet* const source = next_source(c); source && any_source(source, visited, fn))
-            return true;
-    return false;
-}
-
 symbol* outlet_gets2(outlet* x, object** owner, long* index) {
     main_thread_only();
     if (!x)
         return nullptr;
-    std::vector<outlet*> visited;
     const outlet* source = nullptr;
-    any_source(x, visited, [&](const outlet* found) { return source = found, true; });
+    any_source(x, [&](const outlet* found) { return source = found, true; });
     if (!source)
         return nullptr;
     if (owner)
@@ -85,10 +70,9 @@ void outlet_gets2_nth(outlet* x, long n, object** owner, symbol** type, long* in
 
 // Calls fn(type, sender, outlet) for each source of the cord. The type may be null.
 template <class Function> static bool any_source(const _jpatchline* line, Function fn) {
-    std::vector<outlet*> visited;
-    return line->outlet && any_source(line->outlet, visited, [&](const outlet* source) {
-               return fn(source->type, source->owner, index_of(source));
-           });
+    return any_source(line->outlet, [&](const outlet* source) {
+        return fn(source->type, source->owner, index_of(source));
+    });
 }
 
 static symbol* inlet_type(const _jpatchline* line) {

@@ -508,7 +508,7 @@ _jbox* jdrag_createmessage(_jdrag* x, void* view, symbol* message, long count, c
     std::string text = message->name;
     char* values = nullptr;
     long size = 0;
-    if (count > 0 && !atom_gettext(count, atoms, &size, &values, ATOM_GETTEXT_PRECISION_2))
+    if (count > 0 && !atom_gettext(count, atoms, &size, &values, ATOM_GETTEXT_SIXDIGITS))
         text += std::string(" ") + values;
     sysmem_freeptr(values);
     return create_with_text(x, view, "message"_sym, text, index);

@@ -408,6 +408,9 @@ static long setpatcherattr(jpatchercontroller* x, symbol* message, long count, a
     }
     std::vector<OwnValue> own = own_values(x, name);
     Arguments before = describe_patcherattr(x, name);
+    if (name == "openrect"_sym) // the first one gives its size to the device
+        for (symbol* const size : {"devicewidth"_sym, "deviceheight"_sym})
+            record_undo(x, message, describe_patcherattr(x, size));
     change_patcherattr(x, name, valuecount, atoms + 2, inherited);
     for (OwnValue& each : own)
         if (object_attr_getinherited(atom_getobj(&each.box), each.name))

@@ -187,6 +187,7 @@ static void deselect(void* view) {
 
 long jpatchercontroller_undo_or_redo(void* controller, long undo) {
     jpatchercontroller* const x = self(controller);
+    const EditedPatcher kept(x->patcher);
     jpatcher_notifybegintransaction(x->patcher, x->view);
     if (x->view)
         deselect(x->view);

@@ -18,9 +18,11 @@
 #pragma once
 
 #include "patcher/editing/undomanager.h"
+#include "patcher/keptpatcher.h"
 #include "zub/jpatcher.h"
 #include "zub/jpatchercontroller.h"
 
+#include <optional>
 #include <vector>
 
 class KeptCorners;
@@ -38,6 +40,7 @@ struct jpatchercontroller {
     long continued;              // changes of the step that the transaction continues; or 0
     long recorded;               // what that step has for undo
     long depth;                  // of transactions
+    bool keeps;                  // an edit runs that keeps the patcher, see Transaction
     double endtime;              // of the last transaction that left a step, by systimer_gettime
     undoable_command* savedbox;  // while text is typed, as the next one
     undoable_command* savedtext;
@@ -190,16 +193,25 @@ void combine_rects(jpatchercontroller* x, undoable_command* command);
 // be translated.
 long begin_step(void* controller, symbol* kind, const char* name);
 
-// The transaction of one edit, which ends with it. None while undo or redo runs.
+// The transaction of one edit, which ends with it. None while undo or redo runs. Whatever the edit
+// makes or calls, its patcher stays until then.
 class Transaction {
 public:
     template <class... Name>
     Transaction(jpatchercontroller* x, long (*begin)(void* controller, Name... name), Name... name)
-        : controller(is_replaying(x) ? nullptr : x) {
+        : controller(is_replaying(x) ? nullptr : x), keeper(controller && !x->keeps ? x : nullptr) {
+        if (keeper) {
+            kept.emplace(x->patcher);
+            x->keeps = true;
+        }
         if (controller)
             begin(controller, name...);
     }
-    ~Transaction() { end(); }
+    ~Transaction() {
+        end();
+        if (keeper)
+            keeper->keeps = false;
+    }
     Transaction(const Transaction&) = delete;
 
     explicit operator bool() const { return controller; } // whether the edit is recorded
@@ -207,7 +219,8 @@ public:
     void drop(); // nothing came of it: forgets what was recorded, and changes nothing
 
 private:
-    jpatchercontroller* controller;
+    jpatchercontroller *controller, *const keeper;
+    std::optional<EditedPatcher> kept;
 };
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

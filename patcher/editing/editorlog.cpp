@@ -57,6 +57,7 @@
 #include <vector>
 
 short g_editorlogs_folder;
+long g_editorlogs_failure;
 
 // --- What waits to be written
 
@@ -140,15 +141,17 @@ static bool lacks_file(const _jpatcher* x) {
     return has_file(x) && x->path < 0 && !path_exists((t_pathid)x->path, x->filename->name);
 }
 
+bool editorlog_covers(const _jpatcher* x) {
+    return (x->path || (!x->box && !x->owner && !x->noedit)) && x->cansave &&
+           !patcher_collective(x) && !x->workspacedisabled;
+}
+
 // Null for patchers of which no file or window is made.
 static jpatchercontroller* document_of(const jpatchercontroller* x, std::string& in) {
     _jpatcher* p = x->patcher;
     for (; !p->path && p->box && p->box->patcher; p = (_jpatcher*)p->box->patcher)
         in.insert(0, std::string(p->box->id->name) + (in.empty() ? "" : "::"));
-    const bool kept = p->path || (!p->box && !p->owner && !p->noedit); // as the inspector's
-    return kept && p->cansave && !patcher_collective(p) && !p->workspacedisabled
-               ? (jpatchercontroller*)p->controller
-               : nullptr;
+    return editorlog_covers(p) ? (jpatchercontroller*)p->controller : nullptr;
 }
 
 static void restart(EditorLog& log) {
@@ -164,8 +167,12 @@ static void restart(EditorLog& log) {
     log.begun = log.whole = log.complete = false;
 }
 
+static bool is_wanted() {
+    return jpatchercontroller_geteditorlogspath() || g_editorlogs_failure;
+}
+
 static EditorLog* log_for(const jpatchercontroller* x, std::string& in) {
-    if (!jpatchercontroller_geteditorlogspath())
+    if (!is_wanted())
         return nullptr;
     jpatchercontroller* const document = document_of(x, in);
     if (!document)
@@ -547,9 +554,8 @@ static void tell_workspace(jpatchercontroller* x) {
 
 // 0, or why there is none.
 static long create_file(jpatchercontroller* x) {
-    const short folder = jpatchercontroller_geteditorlogspath();
-    if (x->logfolder || !folder)
-        return 0;
+    if (x->logfolder || !jpatchercontroller_geteditorlogspath())
+        return x->logfolder ? 0 : g_editorlogs_failure;
     datetime now;
     systime_datetime(&now);
     char date[64];
@@ -582,6 +588,11 @@ void jpatchercontroller_setlogfilename(void* controller, const char* name) {
         take_file((jpatchercontroller*)controller, name);
 }
 
+std::string editorlog_warning(long code) {
+    return std::string(str_tr("A crash would take the unsaved edits, as they can't be logged")) +
+           disk_reason(code);
+}
+
 // Edits that a crash would take are told once, where somebody sees it, until they are kept again.
 static void tell_failure(EditorLog& log, long code) {
     _jpatcher* const x = log.document->patcher;
@@ -589,9 +600,7 @@ static void tell_failure(EditorLog& log, long code) {
         jpatcher_withdraw(x, std::exchange(log.told, "").c_str());
     if (!code || !log.told.empty())
         return;
-    log.told =
-        std::string(str_tr("A crash would take the unsaved edits, as they can't be logged")) +
-        disk_reason(code);
+    log.told = editorlog_warning(code);
     jpatcher_notice(x, x, log.told.c_str());
 }
 
@@ -733,7 +742,7 @@ static void write(EditorLog& log) {
         return;
     const bool wanted = log.disregarded || log.kept || jpatcher_getdirty(x->patcher) ||
                         editorlog_valuesdiffer(x->patcher);
-    if (!wanted || g_zubapp_disablecrashrecovery || !jpatchercontroller_geteditorlogspath()) {
+    if (!wanted || g_zubapp_disablecrashrecovery || !is_wanted()) {
         jpatchercontroller_deletelogfile(x, 1);
         return;
     }
@@ -861,6 +870,9 @@ void editorlog_saved(_jpatcher* document) {
         log->disregarded = log->missed = false;
     editorlog_surveyanew(document);
     jpatchercontroller_deletelogfile(x, 1);
+    if (!document->box ||
+        !jpatcher_getdirty(jpatcher_get_toppatcher(document))) // whose window it is
+        jpatcher_withdraw(document, restored_notice);
 }
 
 void editorlog_disregarded(_jpatcher* document) {

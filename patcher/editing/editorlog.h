@@ -28,11 +28,15 @@
 #include "zub/path.h"
 
 #include <atomic>
+#include <string>
 
 struct jpatchercontroller;
 struct undoable_command;
 struct undomanager;
 
+// Whether edits in it are worth a log, as in a patcher with a file or a window of its own. Those of
+// which the program makes its own windows aren't.
+bool editorlog_covers(const _jpatcher* x);
 // A step begins, which may build on what scripts did.
 void editorlog_willedit(const jpatchercontroller* x);
 // A step was added to the undo stack.
@@ -97,6 +101,9 @@ void editorlog_filechanged(_jpatcher* document); // once it is gone, the log has
 void editorlog_willsave(_jpatcher* document);
 void editorlog_notsaved(_jpatcher* document);
 void editorlog_saved(_jpatcher* document);
+// What a document says after a crash, until it is saved.
+inline constexpr char restored_notice[] =
+    "Unsaved changes were restored! Revert or undo to rollback.";
 // Its edits don't count any more, but no file holds them.
 void editorlog_disregarded(_jpatcher* document);
 
@@ -104,6 +111,10 @@ void editorlog_disregarded(_jpatcher* document);
 void editorlog_writewaiting();
 // All of it, whatever it costs, and waits for the disk.
 void editorlog_writeall();
+// Why there is no folder for the logs, as a code, although they are wanted; or 0.
+extern long g_editorlogs_failure;
+// What users read while unsaved work can't be written, with the code of the failure.
+std::string editorlog_warning(long code);
 // How many documents have edits that couldn't be written, and the code of one failure.
 long editorlog_failures(long* code);
 

@@ -355,9 +355,8 @@ static long show_restored(_jpatcher* x) {
         view = object_method(x, "makeview"_sym, nullptr);
     if (view && !patcherview_get_visible(view) && g_windows.patcherview_showtab(view))
         object_method(view, "vis"_sym);
-    jpatcher_error_obtrusive_owner(x, x,
-                                   "Unsaved changes were restored! Revert or undo to rollback.",
-                                   nullptr, nullptr, nullptr, nullptr, "unsaved_noshow"_sym);
+    jpatcher_error_obtrusive_owner(x, x, restored_notice, nullptr, nullptr, nullptr, nullptr,
+                                   "unsaved_noshow"_sym);
     return 0;
 }
 

@@ -1,6 +1,7 @@
 // What a save would keep of a box may change without a step: somebody moves a slider, or a message
 // sets the text of another one. Nobody tells of it, so the boxes are looked at in turn, for a small
 // part of the time. Objects with large contents are left out, as they do tell.
+#include "kernel/attributes/attributes.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
@@ -10,7 +11,6 @@
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
-#include "patcher/saving/patcherproject.h"
 #include "patcher/saving/savedsettings.h"
 #include "patcher/snapshots/snapshotlist.h"
 #include "zub/class.h"
@@ -18,6 +18,8 @@
 #include "zub/jbox.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
+#include "zub/sysmem.h"
 #include "zub/timerthread.h"
 #include "zub/typedmess.h"
 
@@ -58,6 +60,7 @@ auto& s_surveys = *new std::unordered_map<symbol*, Survey>; // by the patcher's 
 
 constexpr double longest = 2, first = 20; // ms each time; until all are known, which is soon
 constexpr double rest = 300;              // a long look is followed by so many times its length
+constexpr double unseen = 2000; // ms: what isn't painted changes without a sign. Then look anyway
 
 } // namespace
 
@@ -71,8 +74,30 @@ static size_t sum_of(_jpatcher* x, _jbox* box) {
     return std::hash<std::string>()(text_of_record(d));
 }
 
+// Whether the patcher's file keeps more of it than its text, as the files that somebody has chosen
+// for a player. Whoever has large contents tells when they change.
+static bool keeps_settings(object* x) {
+    static auto& s_classes = *new std::unordered_map<zubclass*, bool>;
+    const auto [known, fresh] = s_classes.try_emplace(object_class(x));
+    if (!fresh)
+        return known->second;
+    long count = 0;
+    symbol** names = nullptr;
+    object_attr_getnames(x, &count, &names);
+    known->second = !zgetfn(x, "appendtodictionary"_sym) &&
+                    (zgetfn(x, "save"_sym) || std::any_of(names, names + count, [x](symbol* name) {
+                         return object_attr_attr_getlong(x, name, "save"_sym);
+                     }));
+    sysmem_freeptr(names);
+    return known->second;
+}
+
 static bool has_value(_jbox* box) {
-    return object_classname(box) != "newobj"_sym && !jpatcher_subpatcherfrombox_withindex(box, 0);
+    const auto* const inner = (_jpatcher*)jpatcher_subpatcherfrombox_withindex(box, 0);
+    if (object_classname(box) != "newobj"_sym)
+        return !inner || inner->path; // else steps tell what is in it
+    object* const held = jbox_getobject(box);
+    return held && !inner && keeps_settings(held);
 }
 
 static std::vector<BoxName> boxes_in(_jpatcher* document) {
@@ -134,16 +159,17 @@ static void look_through(_jpatcher* document, bool all) {
 }
 
 static bool is_open_document(_jpatcher* x) {
-    const bool kept = x->path ? !x->box || x->editedabstraction
-                              : !x->box && !x->owner && !x->noedit; // as the inspector's
-    return kept && x->cansave && !x->workspacedisabled && !x->freeing && !patcher_collective(x) &&
+    return editorlog_covers(x) && (!x->box || x->editedabstraction) && !x->freeing &&
            jpatcher_get_firstview(x);
 }
 
 void editorlog_survey(bool all) {
     main_thread_only();
-    if (!g_boxes_redrawn.exchange(false) && !all)
+    static double s_next;
+    const double now = systimer_gettime();
+    if (!g_boxes_redrawn.exchange(false) && !all && now < s_next)
         return;
+    s_next = now + unseen;
     std::erase_if(s_surveys, [](const auto& each) { return !jpatcher_frompatcherid(each.first); });
     eventcontext_begin(EVENTCONTEXT_SAVING, EVENTVARIANT_LOG, nullptr, nullptr);
     jpatcher_each([=](_jpatcher* x) {

@@ -113,20 +113,38 @@ static Arguments describe_boxes(const jpatchercontroller* x, long bits, long cou
     return Arguments().add(bits).add_all(describe_records(x, count, boxes));
 }
 
+// All cords at the boxes, the oldest first, as they are made again.
+static std::vector<atom> cords_at(const jpatchercontroller* x, long count, const atom* boxes) {
+    long linecount = 0;
+    atom* lines = nullptr;
+    jpatcher_getsemiconnectedlines(x->patcher, count, boxes, &linecount, &lines);
+    std::vector<atom> all(lines, lines + linecount);
+    std::reverse(all.begin(), all.end());
+    sysmem_freeptr(lines);
+    return all;
+}
+
+static invocation* describe_cords(jpatchercontroller* x, long count, const atom* boxes) {
+    const std::vector<atom> lines = cords_at(x, count, boxes);
+    invocation* const made =
+        lines.empty()
+            ? nullptr
+            : describe_lines(x, (long)lines.size(), lines.data()).send_to(x, "newlines"_sym);
+    if (made)
+        made->withbefore = true;
+    return made;
+}
+
 bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* list, long bits,
                 long count, const atom* boxes) {
     Arguments records = describe_boxes(x, bits | NEWOBJECTS_ASTHEYWERE, count, boxes);
     if (records.count() < 2)
         return false;
-    long linecount = 0;
-    atom* lines = nullptr;
-    jpatcher_getsemiconnectedlines(x->patcher, count, boxes, &linecount, &lines);
     const auto add = [=](invocation* made) {
         undoable_command_add_invocation(command, list, MERGE_BYLIST, made, nullptr, nullptr);
     };
     invocation* const made = records.send_to(x, "newobjects"_sym);
-    invocation* const cords =
-        linecount ? describe_lines(x, linecount, lines).send_to(x, "newlines"_sym) : nullptr;
+    invocation* const cords = describe_cords(x, count, boxes);
     const auto add_outside = [&] {
         for (Arguments& outside : describe_outer_cords(x, count, boxes))
             add(outside.send_to(x, "newoutercords"_sym));
@@ -139,7 +157,6 @@ bool save_boxes(jpatchercontroller* x, undoable_command* command, _linklist* lis
     add(undo ? made : cords);
     if (!undo)
         add_outside();
-    sysmem_freeptr(lines);
     return true;
 }
 
@@ -241,12 +258,8 @@ static void save_boxes_later(jpatchercontroller* x, long bits, const std::vector
     const long count = (long)boxes.size();
     for (const auto& [box, above] : in_stack(x->patcher, count, boxes.data()))
         all->boxes.push_back({box->id, above});
-    long linecount = 0;
-    atom* lines = nullptr;
-    jpatcher_getsemiconnectedlines(x->patcher, count, boxes.data(), &linecount, &lines);
-    for (long i = 0; i < linecount; ++i)
-        all->cords.emplace_back((const _jpatchline*)atom_getobj(lines + i));
-    sysmem_freeptr(lines);
+    for (const atom& line : cords_at(x, count, boxes.data()))
+        all->cords.emplace_back((const _jpatchline*)line.value.as_obj);
     all->boxrecords.add(bits | NEWOBJECTS_ASTHEYWERE);
     const auto add = [x](symbol* message) {
         invocation* const made = invocation_new(x, message, 0, nullptr);
@@ -259,6 +272,7 @@ static void save_boxes_later(jpatchercontroller* x, long bits, const std::vector
     all->makecords = add("newlines"_sym);
     if (!all->makeboxes || !all->makecords)
         return;
+    all->makecords->withbefore = true;
     s_waiting = std::move(all);
     record_soon();
 }
@@ -320,6 +334,19 @@ static void refresh_outer_cords(jpatchercontroller* x, _linklist* records, invoc
         linklist_insertindex(records, cords.send_to(x, "newoutercords"_sym), place);
 }
 
+// A script may have drawn some since, and removed others. Those that the step itself draws once the
+// boxes are there have gone before them.
+static void refresh_cords(jpatchercontroller* x, _linklist* records, invocation* made, long count,
+                          const atom* boxes) {
+    const linklistelem* e = records->head;
+    while (e->thing != made)
+        e = e->next;
+    if (auto* const old = e->next ? (invocation*)e->next->thing : nullptr; old && old->withbefore)
+        linklist_deleteindex(records, linklist_objptr2index(records, old));
+    if (invocation* const now = describe_cords(x, count, boxes))
+        linklist_insertindex(records, now, linklist_objptr2index(records, made) + 1);
+}
+
 // The boxes may have changed since they were made, without a step of their own, as a subpatcher
 // does when it is edited: the other direction brings them back as they are now. Where a step makes
 // boxes of the same names more than once, the last ones are the first to go.
@@ -338,6 +365,7 @@ static void refresh_boxes(jpatchercontroller* x, const undoable_command* running
             std::swap(known->atoms, now->atoms);
             known->refreshed = x->undo->runs;
             refresh_outer_cords(x, records, known, count, boxes);
+            refresh_cords(x, records, known, count, boxes);
             break;
         }
     object_free(now);

@@ -200,6 +200,22 @@ static void copy_entry(_dictionary* from, _dictionary* to, symbol* key) {
         dictionary_appendatom(to, key, atoms);
 }
 
+// Another object took the place of the box since: only the place is still the recorded one.
+static void replace_record(_dictionary* record, _dictionary* now) {
+    const std::set<symbol*> place{"id"_sym, "patching_rect"_sym, "orderbefore"_sym,
+                                  "orderfront"_sym};
+    for (_dictionary* const each : {record, now})
+        for (symbol* const key : keys_of(each))
+            if (!place.contains(key))
+                copy_entry(now, record, key);
+    _rect there{}, own{};
+    if (dictionary_gettrect(record, "patching_rect"_sym, &there) ||
+        dictionary_gettrect(now, "patching_rect"_sym, &own))
+        return;
+    const _rect rect{there.x, there.y, own.width, own.height};
+    dictionary_appendtrect(record, "patching_rect"_sym, &rect);
+}
+
 // The record from which the box is made on the other side takes what has changed since it was
 // `made` here. Its place, its size and its looks are those that the steps on that side know.
 template <class Changed>
@@ -208,10 +224,12 @@ static void renew(_dictionary* record, _jbox* box, _dictionary* made, Changed ch
     const Record now = present_record(box);
     if (!now)
         return;
+    if (made && !is_same(now.get(), made, "zubclass"_sym))
+        return replace_record(record, now.get());
     std::set<symbol*> keys;
     for (_dictionary* const each : {now.get(), made})
         for (symbol* const key : keys_of(each))
-            if (!object_attr_get(box, key))
+            if (!object_attr_get(box, key) || key == "patcher"_sym) // what is in it, and around it
                 keys.insert(key);
     for (symbol* const key : {"id"_sym, "orderbefore"_sym, "orderfront"_sym, "unfitted"_sym,
                               "linecount"_sym, "presentation_linecount"_sym})
@@ -380,7 +398,9 @@ static long putin(jpatchercontroller* x, symbol* message, long count, atom* atom
         _dictionary* const outside = before[box->id];
         const Before earlier(kept, box->id);
         renew(record, box, outside, [&](_dictionary* now, symbol* key) {
-            return outside && !is_same(now, outside, key) && (last || !earlier.had(now, key));
+            const bool own = key == "patcher"_sym; // no step out here changes what is in there
+            return outside && !is_same(now, outside, key) &&
+                   (last || own || !earlier.had(now, key));
         });
         c.present.insert(inside);
     }

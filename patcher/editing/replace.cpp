@@ -20,6 +20,7 @@
 #include "zub/dictionary.h"
 #include "zub/jpatchline.h"
 #include "zub/linklist.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/post.h"
@@ -86,8 +87,21 @@ long jpatcher_connect(_jpatcher* x, symbol*, long count, atom* atoms) {
                       : jpatcher_connectobj(x, from, outlet, to, inlet, nullptr, 0, 1);
 }
 
+// False for one that was deleted and stays only because somebody keeps it, as an edit that runs
+// inside does.
+static bool begin_deleting(_jbox* box) {
+    void* before = nullptr;
+    if (!object_obex_lookup(box, "##deleted##"_sym, &before))
+        return false;
+    if (const mobex* const record = object_mobex_get(box); record && record->retain_count > 1)
+        object_obex_storeflags(box, "##deleted##"_sym, box, KFLAG_REF);
+    return true;
+}
+
 void jpatcher_deleteobj(_jpatcher* x, _jbox* box) {
     main_thread_only();
+    if (!begin_deleting(box))
+        return;
     const KeptPatcher kept(x);
     record_waitingboxes();
     jpatcher_boxnotify(x, box, "free"_sym);
@@ -267,7 +281,7 @@ static long replace_box(_jpatcher* x, _jbox* old, _dictionary* container, const 
         now && object_classname((void*)now) == name)
         connect_outside(x, outside);
     jpatchline_beginsort();
-    for (long i = 0; cords && i < count; ++i) {
+    for (long i = count; cords && i-- > 0;) { // the oldest first
         atom made;
         jpatcher_newpatchline(x, "newpatchline"_sym, 1, cords + i, &made);
         object_free(atom_getobj(cords + i));

@@ -4,6 +4,7 @@
 #include "kernel/attributes/attributevalue.h"
 #include "kernel/checks.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/text/atomtext.h"
 #include "patcher/inspecting/attributequeries.h"
 #include "patcher/saving/patcherfile.h"
 #include "zub/atom.h"
@@ -117,14 +118,10 @@ static std::string text_of(_dictionary* arguments) {
     std::string result;
     for (const linklistelem* e = arguments->order->head; e; e = e->next) {
         symbol* const key = ((_dictionary_entry*)e->thing)->key;
-        long count = 0, size = 0;
+        long count = 0;
         atom* atoms = nullptr;
-        char* text = nullptr;
-        dictionary_getatoms(arguments, key, &count, &atoms);
-        if (!atom_gettext(count, atoms, &size, &text, 0) && text)
-            result += " @" + std::string(key->name) + " " + text;
-        if (text)
-            sysmem_freeptr(text);
+        if (!dictionary_getatoms(arguments, key, &count, &atoms))
+            result += " @" + std::string(key->name) + " " + message_text(count, atoms);
     }
     return result;
 }

@@ -19,7 +19,8 @@ struct invocation {
     symbol* message;
     long count;
     atom* atoms;
-    long refreshed; // by which run of undo or redo
+    long refreshed;  // by which run of undo or redo
+    bool withbefore; // cords of the boxes that the message before it makes
 };
 
 // Whether two invocations set the same thing, so that one of them is enough.

@@ -9,6 +9,7 @@
 #include "patcher/editing/controller.h"
 #include "patcher/editing/corners.h"
 #include "patcher/editing/editorlog.h"
+#include "patcher/editing/encapsulation.h"
 #include "patcher/editing/newobjects.h"
 #include "patcher/editing/portorder.h"
 #include "patcher/windowcalls.h"
@@ -174,12 +175,14 @@ long jpatchercontroller_canceltransaction(void* controller, long undo) {
         return KERR_GENERIC;
     if (--x->depth > 0)
         return KERR_NONE;
+    const EditedPatcher kept(x->patcher);
     if (undo) {
         x->corners->record(x);
         x->ports->record(x);
         x->corners->recordOutside(x);
         ++x->undo->insideundo;
         undoable_command_undo(x->command);
+        crossing_ends();
         parameter_map_settle(x->patcher);
         --x->undo->insideundo;
     }

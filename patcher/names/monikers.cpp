@@ -21,7 +21,9 @@
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <unordered_set>
+#include <vector>
 
 static _dictionary* new_moniker(symbol* type) {
     _dictionary* d = new_record();
@@ -59,6 +61,30 @@ static _dictionary* moniker_for_line(const _jpatchline* line) {
                             end_at(line->box2, false, line->inletnum));
 }
 
+// The ids of the boxes that lead to a patcher inside: undo may bring them back with a new one.
+static void append_way(_dictionary* d, const _jpatcher* inside, const void* around) {
+    std::vector<atom> ids;
+    for (const void* x = inside; x != around; x = ((const _jpatcher*)x)->box->patcher) {
+        if (!x || !((const _jpatcher*)x)->box)
+            return;
+        atom_setsym(&ids.emplace_back(), ((const _jpatcher*)x)->box->id);
+    }
+    std::reverse(ids.begin(), ids.end());
+    dictionary_appendatoms(d, "way"_sym, (long)ids.size(), ids.data());
+}
+
+static void* follow_way(void* patcher, _dictionary* d) {
+    long count = 0;
+    atom* ids = nullptr;
+    if (dictionary_getatoms(d, "way"_sym, &count, &ids))
+        return nullptr;
+    for (long i = 0; i < count && patcher; ++i) {
+        _jbox* const box = jpatcher_getboxfromid(patcher, atom_getsym(ids + i));
+        patcher = box ? jpatcher_subpatcherfrombox_withindex(box, 0) : nullptr;
+    }
+    return patcher;
+}
+
 _dictionary* jpatcher_monikerforobject(void* patcher, void* x) {
     if (!patcher || !x)
         return nullptr;
@@ -82,6 +108,8 @@ _dictionary* jpatcher_monikerforobject(void* patcher, void* x) {
     dictionary_appendsym(d, "id"_sym, id);
     if (x == patcher) // its id is another one when the program runs again
         dictionary_appendlong(d, "own"_sym, 1);
+    else if (is_patcher)
+        append_way(d, (_jpatcher*)x, patcher);
     if (inside)
         dictionary_appendlong(d, "isfirstin"_sym, 1);
     return d;
@@ -104,8 +132,10 @@ void* jpatcher_objectformoniker(void* patcher, void* moniker) {
     symbol* type = text_at(d, "type"_sym);
     if (type == "jpatcher"_sym && dictionary_hasentry(d, "own"_sym))
         return patcher;
-    if (type == "jpatcher"_sym)
-        return jpatcher_frompatcherid(text_at(d, "id"_sym));
+    if (type == "jpatcher"_sym) {
+        void* const known = jpatcher_frompatcherid(text_at(d, "id"_sym));
+        return known ? known : follow_way(patcher, d);
+    }
     if (type == "jbox"_sym) {
         long inside = 0;
         dictionary_getlong(d, "isfirstin"_sym, &inside);

@@ -1,11 +1,13 @@
 #include "patcher/presets/collecting.h"
 
 #include "kernel/object/header.h"
+#include "kernel/object/patcheraround.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/cords/jpatchline.h"
 #include "patcher/fields.h"
 #include "patcher/presets/jpreset.h"
 #include "zub/atom.h"
+#include "zub/attr.h"
 #include "zub/binbuf.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
@@ -14,6 +16,7 @@
 #include "zub/preset.h"
 #include "zub/typedmess.h"
 
+#include <algorithm>
 #include <cstdarg>
 #include <unordered_set>
 #include <utility>
@@ -118,6 +121,46 @@ void collect_states(jpreset* x, presetcontent& content) {
     const Collecting collecting(slots, content);
     for (void* const object : asked)
         object_method_typed(object, "preset"_sym, 0, nullptr, nullptr);
+}
+
+// Whether somebody sees controls in there that no preset keeps.
+static bool shows_unkept(const _jpatcher* patcher) {
+    bool found = false;
+    const bool presents = object_attr_getchar((void*)patcher, "openinpresentation"_sym);
+    for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next) {
+        auto* const box = (_jbox*)e->thing;
+        void* const object = jbox_get_object(box);
+        if (object_classname(box) == "preset"_sym)
+            return false;
+        if (object && !jbox_get_hidden(box) && (!presents || jbox_get_presentation(box)))
+            found |= jpatcher_is_patcher(object) ? object_classname(box) == "bpatcher"_sym &&
+                                                       shows_unkept((_jpatcher*)object)
+                                                 : answers_for_itself(object);
+    }
+    return found;
+}
+
+// Files name objects of this patcher only.
+bool leaves_controls_out(jpreset* x, const presetcontent& content) {
+    const void* const own = x->box.patcher;
+    if (std::any_of(content.messages.begin(), content.messages.end(), [=](const presetmessage& m) {
+            const void* const around = patcher_around(m.target->object);
+            return around && around != own;
+        }))
+        return true;
+    if (jbox_io_isconnected(&x->box, 0, 1))
+        return false;
+    const std::unordered_set<void*> others = excluded(x);
+    for (const linklistelem* e = jpatcher_boxlist((_jpatcher*)x->box.patcher)->head; e;
+         e = e->next) {
+        void* const shown = object_classname(e->thing) == "bpatcher"_sym
+                                ? jbox_get_object((_jbox*)e->thing)
+                                : nullptr;
+        if (shown && !others.count(shown) && jpatcher_is_patcher(shown) &&
+            shows_unkept((_jpatcher*)shown))
+            return true;
+    }
+    return false;
 }
 
 // --- What they answer

@@ -11,6 +11,7 @@
 #include "patcher/patcher.h"
 #include "patcher/presets/collecting.h"
 #include "patcher/startupclasses.h"
+#include "patcher/views/obtrusiveerrors.h"
 #include "zub/atom.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -24,6 +25,7 @@
 #include "zub/style.h"
 #include "zub/sysmem.h"
 #include "zub/systhread.h"
+#include "zub/translation.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
@@ -141,6 +143,11 @@ static void store(jpreset* x, long n) {
         if (!there.x)
             return;
         d.slots.set(n, content);
+        d.told.insert(n);
+        if (!d.toldleftout && (d.toldleftout = leaves_controls_out(x, *content)))
+            jpatcher_notice(x->box.patcher, x,
+                            str_tr("Controls in other patchers aren't saved with this preset. Put "
+                                   "one into their patcher to keep them."));
     }
     object_notify(x, "modified"_sym, nullptr);
     jbox_redraw(&x->box);
@@ -154,6 +161,8 @@ static void clear(jpreset* x, long n) {
         tell_storage(storage, "delete"_sym, n);
         read_usedslots(d);
     } else {
+        for (long i = n == -1 ? 1 : n; i <= (n == -1 ? d.slots.count() : n); ++i)
+            d.told.insert(i);
         d.slots.clear(n);
     }
     if (n == -1 || n == d.current)
@@ -236,8 +245,8 @@ static long slot_at(jpreset* x, void* view, _pt point) {
     return jbox_get_rect_for_view(x, view, &rect) ? 0 : jpreset_slotat(x, rect, point);
 }
 
-// What a hand has stored belongs to the file around the box. When that shows inside another document,
-// it counts as edited there, so that whoever closes the document is asked about it.
+// What a hand has stored belongs to the file around the box. When that shows inside another
+// document, it counts as edited there, so that whoever closes the document is asked about it.
 static void tell_edit(jpreset* x) {
     auto* holder = (_jpatcher*)x->box.patcher;
     while (holder && !holder->path)
@@ -461,7 +470,8 @@ void jpreset_initclass() {
         {"mouseup", (method)jpreset_mouseup},       {"mousemove", (method)jpreset_mousemove},
         {"mouseleave", (method)jpreset_mouseleave}, {"notify", (method)jpreset_notify},
         {"jsave", (method)jpreset_jsave},           {"assist", (method)jpreset_assist},
-        {"stdargs", (method)jpreset_stdargs},
+        {"stdargs", (method)jpreset_stdargs},       {"appendtold", (method)jpreset_appendtold},
+        {"taketold", (method)jpreset_taketold},
     };
     class_addmessages(c, calls);
     class_register("box"_sym, c);

@@ -8,6 +8,8 @@
 #include "zub/jbox.h"
 #include "zub/outlet.h"
 
+#include <set>
+
 struct presetdata {
     presetdata(_jpatcher* patcher, void* owner) : slots(patcher, owner) {}
 
@@ -15,13 +17,15 @@ struct presetdata {
     std::atomic<bool> busy{false}; // a slot is being recalled
     std::atomic<long> current{0};  // recalled last; 0: none, as the next ones
     long pressed = 0;
-    bool storing = false; // when the mouse goes up
+    bool storing = false;     // when the mouse goes up
+    bool toldleftout = false; // once is enough
     long hovered = 0;
     long modifiers = 0;     // at the last press or move
     symbol* name = nullptr; // its first four characters are the type of the files that it reads
     symbol* storagename = nullptr;
     object* storage = nullptr; // keeps the slots instead of this box, or null
     std::vector<bool> storedthere;
+    std::set<long> told; // slots that were stored or cleared since the box was made
 };
 
 struct jpreset {
@@ -51,6 +55,8 @@ void jpreset_jsave(jpreset* x, _dictionary* d);
 long jpreset_setdata(jpreset* x, void* attribute, long count, atom* records);
 void jpreset_doread(jpreset* x, symbol* message, long argc, atom* argv);
 void jpreset_dowrite(jpreset* x, symbol* message, long argc, atom* argv);
+void jpreset_appendtold(jpreset* x, _dictionary* d); // for the box when its patcher is read anew
+void jpreset_taketold(jpreset* x, _dictionary* d);
 void jpreset_adoptcollector(jpreset* x); // the slots that an old file gave before the box
 void vpreset_initclass();
 

@@ -25,8 +25,7 @@
 
 static zubclass* s_vpreset_class;
 
-// Only one slot, or all for 0.
-static void append_slots(jpreset* x, _dictionary* d, long only) {
+template <class Wanted> static void append_slots(jpreset* x, _dictionary* d, Wanted wanted) {
     if (x->data->storagename != ps_) {
         dictionary_appendsym(d, "pattrstorage"_sym, x->data->storagename);
         return;
@@ -34,7 +33,7 @@ static void append_slots(jpreset* x, _dictionary* d, long only) {
     const PresetSlots& slots = x->data->slots;
     std::vector<atom> records;
     for (long n = 1; n <= slots.count(); ++n) {
-        const presetslot content = !only || n == only ? slots.get(n) : nullptr;
+        const presetslot content = wanted(n) ? slots.get(n) : nullptr;
         _dictionary* const record = content ? new_record() : nullptr;
         if (!record)
             continue;
@@ -52,7 +51,33 @@ static void append_slots(jpreset* x, _dictionary* d, long only) {
 void jpreset_jsave(jpreset* x, _dictionary* d) {
     main_thread_only();
     x->data->slots.convert();
-    append_slots(x, d, 0);
+    append_slots(x, d, [](long) { return true; });
+}
+
+void jpreset_appendtold(jpreset* x, _dictionary* d) {
+    main_thread_only();
+    const std::set<long>& told = x->data->told;
+    std::vector<atom> numbers;
+    for (const long n : told)
+        atom_setlong(&numbers.emplace_back(), n);
+    if (numbers.empty())
+        return;
+    dictionary_appendatoms(d, "told"_sym, (long)numbers.size(), numbers.data());
+    append_slots(x, d, [&](long n) { return told.contains(n); });
+}
+
+void jpreset_taketold(jpreset* x, _dictionary* d) {
+    main_thread_only();
+    long count = 0;
+    atom* numbers = nullptr;
+    if (x->data->busy || dictionary_getatoms(d, "told"_sym, &count, &numbers))
+        return;
+    for (long i = 0; i < count; ++i) {
+        x->data->slots.clear(atom_getlong(numbers + i));
+        x->data->told.insert(atom_getlong(numbers + i));
+    }
+    if (!dictionary_getatoms_ext(d, "preset_data"_sym, 0, &count, &numbers))
+        jpreset_setdata(x, nullptr, count, numbers);
 }
 
 long jpreset_setdata(jpreset* x, void*, long count, atom* atoms) {
@@ -113,7 +138,7 @@ void jpreset_dowrite(jpreset* x, symbol* message, long argc, atom* argv) {
     }
     x->data->slots.convert();
     _dictionary* const d = new_record();
-    append_slots(x, d, wanted.slot);
+    append_slots(x, d, [&](long n) { return !wanted.slot || n == wanted.slot; });
     dictionary_write(d, name, folder); // says why it can't
     object_free(d);
 }

@@ -375,8 +375,12 @@ void jpatcher_replacecontents(_jpatcher* x, _dictionary* whole) {
     _dictionary* const d = dictionary_in(whole, "patcher"_sym);
     if (!d)
         return;
-    while (void* const box = jpatcher_get_firstobject(x))
-        jpatcher_deleteobj(x, (_jbox*)box);
+    std::vector<symbol*> ids; // a box that somebody keeps stays for a while
+    for (const linklistelem* e = x->boxes->head; e; e = e->next)
+        ids.push_back(((const _jbox*)e->thing)->id);
+    for (symbol* const id : ids)
+        if (_jbox* const box = jpatcher_getboxfromid(x, id))
+            jpatcher_deleteobj(x, box);
     x->openrect = {};
     take(x, d, {"rect"_sym, "openrect"_sym});
     x->localstyle = 0;

@@ -5,6 +5,7 @@
 #include "kernel/object/messagerow.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/patcher.h"
+#include "patcher/saving/parts.h"
 #include "patcher/saving/patcherfile.h"
 #include "patcher/views/obtrusiveerrors.h"
 #include "zub/atom.h"
@@ -32,28 +33,9 @@
 #include <string>
 #include <utility>
 
-// On disk: a collective that is open now may be closed the next time.
-static bool is_found(const char* filename, long types = 0) {
-    char name[PATH_NAME_SIZE];
-    strncpy_zero(name, filename, sizeof(name));
-    uint32_t wanted[TYPELIST_MOST], type = 0;
-    short count = 0;
-    t_pathid folder = 0;
-    if (types)
-        typelist_make(wanted, types, &count);
-    return !locatefile_extended_flags(name, &folder, &type, wanted, count, LOCATE_NO_COLLECTIVES);
-}
-
 void warn_unlessfound(_jbox* box, const char* filename) {
-    if (!is_found(filename, TYPELIST_PATCHERS))
+    if (!is_ondisk(filename, TYPELIST_PATCHERS))
         object_warn((object*)box, format_tr("%s: patcher is not in the search path"), filename);
-}
-
-// Its text may begin with the whole name of the file.
-static bool names_place(const _jbox* box) {
-    const atombuf* const text = box->text;
-    return text && text->count && text->atoms->type == ATYPE_SYM &&
-           is_found(text->atoms->value.as_sym->name, TYPELIST_PATCHERS);
 }
 
 namespace {
@@ -146,13 +128,13 @@ void patcher_warnofmissing(_jpatcher* x, t_pathid folder, t_pathid before) {
     const std::map<symbol*, t_pathid> files = used_files(x);
     path_setdefault(folder, 0); // which is searched, too
     for (const auto& [name, where] : files)
-        if (!is_found(name->name))
+        if (!is_ondisk(name->name))
             missing.insert(name->name);
     // Those that were found by name before. Others are named with their folders.
     path_setdefault(before < 0 ? before : folder, 0);
     std::erase_if(missing, [&](const std::string& name) {
         const t_pathid where = files.at(gensym(name.c_str()));
-        return where <= 0 && !(before < 0 && is_found(name.c_str()));
+        return where <= 0 && !(before < 0 && is_ondisk(name.c_str()));
     });
     path_setdefault(folder, 0);
     if (!missing.empty()) { // what the file names with its folder is found there
@@ -171,7 +153,7 @@ void patcher_warnofmissing(_jpatcher* x, t_pathid folder, t_pathid before) {
             return 0;
         _jbox* const box = inner->box;
         if (box && w->names.insert(inner->filename).second && !names_place(box) &&
-            !is_found(inner->filename->name, TYPELIST_PATCHERS))
+            !is_ondisk(inner->filename->name, TYPELIST_PATCHERS))
             w->missing.insert(inner->filename->name);
         return 1; // it finds its own files
     };

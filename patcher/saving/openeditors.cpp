@@ -4,6 +4,7 @@
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/upcalls.h"
+#include "patcher/editing/editorlog.h"
 #include "patcher/functions.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
@@ -23,6 +24,8 @@
 #include "zub/typedmess.h"
 
 #include <functional>
+#include <string>
+#include <utility>
 #include <vector>
 
 using Visitor = std::function<bool(object* editor)>; // true ends the walk
@@ -118,6 +121,19 @@ long openeditors_append(_jpatcher* document, _dictionary* d) {
     if (count)
         add_records(d, "texts"_sym, count, records.data());
     return count;
+}
+
+void openeditors_tellfailure(long code) {
+    main_thread_only();
+    static long told;
+    if (!code && !std::exchange(told, code))
+        return;
+    told = code;
+    const std::string why = code ? editorlog_warning(code) : "";
+    each_editor([&](object* editor) {
+        object_method(editor, "setnotice"_sym, has_edits(editor) ? why.c_str() : "");
+        return false;
+    });
 }
 
 // --- Bringing back

@@ -13,6 +13,9 @@ void openeditors_take(_jpatcher* x);
 long openeditors_count();
 // Adds the texts of objects in the document, or with null those of files, as "texts". How many.
 long openeditors_append(_jpatcher* document, _dictionary* d);
+// Says in the windows of such texts why a crash would take them, as a code of diskfile.h; 0: they
+// are kept.
+void openeditors_tellfailure(long code);
 // Opens editors for them.
 void openeditors_restore(_jpatcher* document, _dictionary* d);
 

@@ -21,24 +21,24 @@
 #include <string>
 #include <utility>
 
-// 0 when there is such a file on disk.
-static long locate(const char* filename, long kinds, t_pathid* folder) {
+bool is_ondisk(const char* filename, long kinds, t_pathid* folder) {
     char name[PATH_NAME_SIZE];
     strncpy_zero(name, filename, sizeof(name));
     uint32_t types[TYPELIST_MOST], type = 0;
     short count = 0;
-    typelist_make(types, kinds, &count);
-    return locatefile_extended_flags(name, folder, &type, types, count, LOCATE_NO_COLLECTIVES);
+    t_pathid found = 0;
+    if (kinds)
+        typelist_make(types, kinds, &count);
+    return !locatefile_extended_flags(name, folder ? folder : &found, &type, types, count,
+                                      LOCATE_NO_COLLECTIVES);
 }
 
-// Its text may begin with the whole name of the file.
-static bool names_place(const _jbox* box) {
+bool names_place(const _jbox* box) {
     const atombuf* const text = box->text;
-    t_pathid folder = 0;
     const char* const word = text && text->count && text->atoms->type == ATYPE_SYM
                                  ? text->atoms->value.as_sym->name
                                  : "";
-    return strchr(word, '/') && !locate(word, TYPELIST_PATCHERS, &folder);
+    return strchr(word, '/') && is_ondisk(word, TYPELIST_PATCHERS);
 }
 
 static long add_part(const _jpatcher* inner, std::vector<Part>* all) {
@@ -84,7 +84,7 @@ void parts_stayfindable(const std::vector<Part>& parts, t_pathid folder) {
             continue;
         char own[PATH_NAME_SIZE], other[PATH_NAME_SIZE];
         t_pathid found = 0;
-        if (locate(part.name->name, TYPELIST_PATCHERS, &found)) {
+        if (!is_ondisk(part.name->name, TYPELIST_PATCHERS, &found)) {
             if (!path_topathname(part.folder, part.name->name, own))
                 path_addfile(own);
         } else if (found != part.folder &&
@@ -118,8 +118,7 @@ void boxes_lookagain(_jpatcher* x) {
         auto* const box = patcher ? (_jbox*)jpatcher_getboxfromid(patcher, id) : nullptr;
         symbol* const name =
             box && box->text && box->text->count ? atom_getsym(box->text->atoms) : ps_;
-        t_pathid found = 0;
-        if (name != ps_ && !locate(name->name, TYPELIST_PATCHERS | TYPELIST_EXTERNALS, &found))
+        if (name != ps_ && is_ondisk(name->name, TYPELIST_PATCHERS | TYPELIST_EXTERNALS))
             object_method(box, "pupdate"_sym, nullptr);
     }
     path_restoredefault(before);

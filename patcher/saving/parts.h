@@ -10,6 +10,12 @@
 struct _jbox;
 struct _jpatcher;
 
+// Whether there is such a file on disk: a collective that is open now may be closed the next time.
+// `kinds` is one of the lists in zub/fileformat.h, 0 for all files.
+bool is_ondisk(const char* filename, long kinds = 0, t_pathid* folder = nullptr);
+// The text of the box begins with the whole name of a patcher's file.
+bool names_place(const _jbox* box);
+
 struct Part {
     t_pathid folder;
     symbol* name;

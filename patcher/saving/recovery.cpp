@@ -2,6 +2,8 @@
 
 #include "app/settings/preferences.h"
 #include "files/paths/filestamp.h"
+#include "files/paths/pathname.h"
+#include "files/paths/pathobject.h"
 #include "files/paths/replacetext.h"
 #include "files/paths/writingthread.h"
 #include "files/types/filetype.h"
@@ -16,6 +18,7 @@
 #include "patcher/patcher.h"
 #include "patcher/saving/openeditors.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/saving/patcherproject.h"
 #include "patcher/saving/recoveryrecords.h"
 #include "patcher/saving/workspace.h"
 #include "platform/bundle.h"
@@ -87,19 +90,23 @@ struct Session {
 
 Session s_own;
 qelem* s_queue;
-std::string s_written;         // the list as it is on the disk
-std::atomic<bool> s_unwritten; // ... or would be, had it not been full
+std::string s_written;       // the list as it is on the disk
+std::atomic<long> s_failure; // ... or would be, but for this code
 bool s_changed, s_kept, s_ended;
 bool s_ending; // as somebody ends the program from outside, or the display is gone
 constexpr char s_reopened[] = "open.json"; // the list for rescue_reopen
 _dictionary* s_open;                       // ... once Zub quits
 
-t_pathid rescue_folder() {
+// 0 when it can't be made, as on a full disk.
+t_pathid rescue_folder(char* place) {
     t_pathid settings = 0, folder = 0;
-    return preferences_path(nullptr, 1, &settings) ||
-                   preferences_subpath("Recovered Edits", settings, 1, &folder)
-               ? (t_pathid)0
-               : folder;
+    long code = preferences_path(nullptr, 1, &settings);
+    if (!code)
+        code = preferences_subpath("Recovered Edits", settings, 1, &folder);
+    if (!code)
+        code = path_toabsolutesystempath(folder, "", place);
+    g_editorlogs_failure = code;
+    return code ? (t_pathid)0 : folder;
 }
 
 // Processes of the same number may have left files, or live in another container.
@@ -134,11 +141,16 @@ private:
     const char quitting;
 };
 
+// Its patchers can't be edited, but open again.
+bool is_incollective(const _jpatcher* x) {
+    return x->path > 0 && patcher_collective(x) && !x->workspacedisabled;
+}
+
 // As they were opened.
 _dictionary* list_patchers(bool (*wanted)(_jpatcher*)) {
     std::vector<symbol*> ids;
     jpatcher_each([&](_jpatcher* x) {
-        if (!x->box && !x->workspacedisabled && x->cansave && wanted(x))
+        if (!x->box && (editorlog_covers(x) || is_incollective(x)) && wanted(x))
             ids.push_back(x->patcherid);
     });
     std::sort(ids.begin(), ids.end(), [](const symbol* a, const symbol* b) { // they end in numbers
@@ -181,6 +193,10 @@ bool is_users_file(_jpatcher* x) {
 }
 
 void write_list() {
+    if (!g_editorlogs_folder) {
+        s_failure = g_editorlogs_failure;
+        return;
+    }
     _dictionary* const list = make_list();
     sysmem_handle text = nullptr;
     const bool made = list && !dictionary_serializeblob(list, &text) && text;
@@ -190,28 +206,34 @@ void write_list() {
         return;
     const std::string now = *text;
     sysmem_freehandle(text);
-    if (!s_unwritten.exchange(false) && now == s_written)
+    if (!s_failure && now == s_written)
         return;
     s_written = now;
-    writing_add(
-        [now, name = s_own.file(".list").filename().string(), folder = g_editorlogs_folder] {
-            const sysmem_handle copy = sysmem_newhandle(now.size());
-            bool created = false;
-            if (copy)
-                std::copy(now.begin(), now.end(), *copy);
-            if (!copy ||
-                replace_textfile(name.c_str(), folder, filetype("JSON"), copy, TEXT_LF, &created))
-                s_unwritten = true;
-            if (copy)
-                sysmem_freehandle(copy);
-        });
+    writing_add([now, name = s_own.file(".list").filename().string(),
+                 folder = g_editorlogs_folder] {
+        const sysmem_handle copy = sysmem_newhandle(now.size());
+        bool created = false;
+        if (copy)
+            std::copy(now.begin(), now.end(), *copy);
+        s_failure =
+            copy ? replace_textfile(name.c_str(), folder, filetype("JSON"), copy, TEXT_LF, &created)
+                 : -1;
+        if (copy)
+            sysmem_freehandle(copy);
+    });
 }
 
 void write_waiting() {
     if (s_ended || s_kept) // what closes now comes back
         return;
+    const bool wanted = !g_zubapp_disablecrashrecovery;
+    if (char place[PATH_NAME_SIZE]; wanted && g_editorlogs_failure) {
+        g_editorlogs_folder = rescue_folder(place);
+        s_changed = s_changed || (g_editorlogs_folder && begin_session(place));
+    }
     editorlog_writewaiting();
-    if ((std::exchange(s_changed, false) || s_unwritten) && !g_zubapp_disablecrashrecovery)
+    openeditors_tellfailure(wanted ? (long)s_failure : 0);
+    if ((std::exchange(s_changed, false) || s_failure) && wanted)
         write_list();
     rescue_soon(); // values change without telling anybody
 }
@@ -408,29 +430,78 @@ bool always(const std::vector<Session>& sessions) {
            });
 }
 
-void set_file(_dictionary* d, const char* name, t_pathid folder) {
-    char pathname[PATH_NAME_SIZE];
-    if (!path_topathname(folder, name, pathname))
-        dictionary_appendsym(d, "filepath"_sym, gensym(pathname));
+bool lacks_file(_dictionary* d) {
+    const symbol* const pathname = text_at(d, "filepath"_sym);
+    t_pathid folder = 0;
+    char name[PATH_NAME_SIZE];
+    return *pathname->name &&
+           (path_frompathname(pathname->name, &folder, name) || !path_exists(folder, name));
 }
 
-// Somebody has given it another name meanwhile: it is still as old and as large.
+// Somebody has given it another name meanwhile, or its folder: it is still as old and as large.
 void find_renamed(_dictionary* d) {
-    t_pathid folder = 0;
-    char name[PATH_NAME_SIZE], place[PATH_NAME_SIZE];
-    if (path_frompotentialpathname(text_at(d, "filepath"_sym)->name, &folder, name) ||
-        path_toabsolutesystempath(folder, "", place))
-        return;
+    std::string path;
     const FileStamp stamp = editorlog_file(text_at(d, "logfilename"_sym)->name);
-    std::vector<std::string> found;
+    if (!stamp || !pathname_todisk(text_at(d, "filepath"_sym)->name, path))
+        return;
+    const fs::path lost = path, folder = lost.parent_path();
     std::error_code code;
-    for (fs::directory_iterator each(place, code), end; stamp && !code && each != end;
-         each.increment(code))
-        if (each->path().extension() == fs::path(name).extension() &&
-            filestamp(each->path().filename().c_str(), folder) == stamp)
-            found.push_back(each->path().filename());
+    const bool there = fs::is_directory(folder, code);
+    std::vector<std::string> found;
+    for (fs::directory_iterator each(there ? folder : folder.parent_path(), code), end;
+         !code && each != end; each.increment(code)) {
+        const fs::path file = there ? each->path() : each->path() / lost.filename();
+        if (file.extension() == lost.extension() && filestamp(file) == stamp)
+            found.push_back(file);
+    }
     if (found.size() == 1)
-        set_file(d, found[0].c_str(), folder);
+        dictionary_appendsym(d, "filepath"_sym, gensym(absolute_name(found[0]).c_str()));
+}
+
+// The edits of an abstraction within a document, as a document of their own.
+_dictionary* taken_out(_dictionary* entry) {
+    _dictionary* const record =
+        has_log(entry) ? editorlog_record(text_at(entry, "logfilename"_sym)->name) : nullptr;
+    long saved = 0;
+    if (record && !dictionary_getlong(entry, "savedserialnumber"_sym, &saved))
+        dictionary_appendlong(record, "savedserialnumber"_sym, saved);
+    return record;
+}
+
+// Files may have another name by now, or none. An abstraction that was edited in its box comes back
+// there, which may find it in another folder, but not under another name, nor without the document
+// around it.
+void find_files(const Session& session) {
+    void* list = nullptr;
+    if (session.list)
+        dictionary_getatomarray(session.list, "patchers"_sym, &list);
+    for (_dictionary* const each : patchers_of(session)) {
+        if (has_edits(each) && lacks_file(each))
+            find_renamed(each);
+        const bool gone = jpatcher_restorelacksfile(each);
+        _dictionary* const inner = dictionary_in(each, "subpatchers"_sym);
+        std::string taken = "/"; // what the paths of boxes in the last one begin with
+        for (symbol* const key : keys_of(inner)) {
+            _dictionary* const entry = dictionary_in(inner, key);
+            _dictionary* const record = entry ? taken_out(entry) : nullptr;
+            const bool within = std::string_view(key->name).starts_with(taken);
+            if (!record)
+                continue;
+            const bool lacks = lacks_file(record);
+            if (lacks)
+                find_renamed(record);
+            if (!within && (lacks ? lacks_file(record) : !gone)) {
+                object_free(record);
+                continue;
+            }
+            if (!within)
+                taken = std::string(key->name) + "::";
+            dictionary_deleteentry(inner, key);
+            atom added;
+            atom_setobj(&added, record);
+            atomarray_appendatom((_atomarray*)list, &added);
+        }
+    }
 }
 
 // Edits whose files aren't there now, as on a disk that isn't connected, stay for the next start.
@@ -457,9 +528,7 @@ bool wait_for_files(Session& session) {
 
 void bring_back(std::vector<Session>& sessions) {
     for (const Session& session : sessions)
-        for (_dictionary* const each : patchers_of(session))
-            if (misses_file(each))
-                find_renamed(each);
+        find_files(session);
     const Answer answer = always(sessions) ? Answer::restore : ask(sessions);
     for (Session& session : sessions) {
         if (answer == Answer::later) {
@@ -490,18 +559,17 @@ void bring_back(std::vector<Session>& sessions) {
 void rescue_begin() {
     main_thread_only();
     char place[PATH_NAME_SIZE] = "";
-    const t_pathid folder = rescue_folder();
-    if (!folder || path_toabsolutesystempath(folder, "", place))
-        return;
+    const t_pathid folder = rescue_folder(place);
     g_editorlogs_folder = folder;
     s_ended = false;
-    s_queue = qelem_new(nullptr, (method)write_waiting);
+    if (!s_queue)
+        s_queue = qelem_new(nullptr, (method)write_waiting);
     g_zubworkspace_changed = [] {
         s_changed = true;
         rescue_soon();
     };
     // First: another program that starts at the same time must see that it isn't alone.
-    if (!begin_session(place))
+    if (!folder || !begin_session(place))
         return;
     rescue_soon();
     std::vector<Session> sessions;
@@ -538,7 +606,7 @@ void rescue_soon() {
 long rescue_edits() {
     main_thread_only();
     static bool done;
-    if (g_zubapp_disablecrashrecovery || s_own.lock < 0 || std::exchange(done, true))
+    if (g_zubapp_disablecrashrecovery || !s_queue || std::exchange(done, true))
         return 0;
     long count = openeditors_count();
     jpatcher_each([&count](_jpatcher* x) {
@@ -554,7 +622,7 @@ long rescue_edits() {
     editorlog_keep();
     s_kept = true;
     long code = 0, lost = editorlog_failures(&code);
-    if (s_unwritten) // the list, which holds the texts
+    if (s_failure) // of the list, which holds the texts
         lost += openeditors_count();
     const auto tell = [](const char* format, long number, const char* reason) {
         if (number > 0)
@@ -577,6 +645,7 @@ void rescue_quitting(long quits) {
 void rescue_end() {
     main_thread_only();
     g_zubworkspace_changed = nullptr;
+    g_editorlogs_failure = 0;
     s_ended = true;
     writing_finish();
     if (s_own.lock < 0)

@@ -79,6 +79,11 @@ static symbol* file_of(_jpatcher* x) {
         !object_obex_lookuplong(x, "###pluginvol###"_sym, &volume) &&
         !path_topathname((t_pathid)volume, x->filename->name, pathname))
         return gensym(pathname);
+    char collective[PATH_NAME_SIZE];
+    t_pathid around = 0;
+    if (x->path > 0 && !path_collpathnamefrompath((t_pathid)x->path, &around, collective) &&
+        around < 0 && !path_topathname(around, collective, pathname))
+        return gensym(pathname);
     const pathobject* const folder = x->path < 0 ? path_indexlookup((t_pathid)x->path) : nullptr;
     if (!folder || !given(x->filename) || path_exists(folder->id, x->filename->name))
         return jpatcher_getfilepath(x);
@@ -170,6 +175,8 @@ void jpatcher_getzubworkspacedata(_jpatcher* x, _dictionary* d) {
         return;
     if (given(filepath)) {
         dictionary_appendsym(d, "filepath"_sym, filepath);
+        if (x->path > 0 && jpatcher_filetype(x) != TYPE_DEVICE) // one of those in a collective
+            append_text(d, "collectiveentry"_sym, x->filename);
         if (!quitting())
             openeditors_append(x, d);
     } else {
@@ -236,7 +243,7 @@ static bool jpatcher_restoreviewsfromzubworkspace(_jpatcher* x, _dictionary* d) 
         long visible = 1;
         dictionary_getlong(record, "visible"_sym, &visible);
         if (visible)
-            jpatcher_vis_imp(x, 1);
+            jpatcher_vis_imp(x, 0);
         if (!walked.there())
             return false;
     }
@@ -358,6 +365,20 @@ static _jpatcher* open_file(const File& file) {
     return x;
 }
 
+// Its windows open together: another one may have brought it back.
+static _jpatcher* open_collective(const File& file, symbol* filepath, symbol* entry) {
+    const auto find = [=] {
+        return patcher_inwindow([=](_jpatcher* x, void*) {
+            return x->path > 0 && x->filename == entry && file_of(x) == filepath;
+        });
+    };
+    _jpatcher* const open = find();
+    if (open || !file.there())
+        return open;
+    dropload(file.name, file.folder);
+    return find();
+}
+
 static _jpatcher* new_document(_dictionary* d) {
     symbol* const name = text_at(d, "template_file_pathname"_sym);
     if (void* const made = given(name) ? templates_load(name) : nullptr)
@@ -393,6 +414,8 @@ static _jpatcher* open_whole(_dictionary* d, void* project) {
 static _jpatcher* open_patcher(_dictionary* d) {
     symbol *const filepath = text_at(d, "filepath"_sym), *const projectpath =
                                                              text_at(d, "projectfilepath"_sym);
+    if (symbol* const entry = text_at(d, "collectiveentry"_sym); given(entry))
+        return open_collective(File(filepath), filepath, entry);
     void* project = nullptr;
     if (const File file(projectpath); file.there()) {
         project = g_upcalls.project_load(file.name, file.folder);

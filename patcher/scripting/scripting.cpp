@@ -4,6 +4,7 @@
 #include "kernel/object/sendquickly.h"
 #include "kernel/object/symbol_literal.h"
 #include "kernel/object/typedmess.h"
+#include "kernel/text/atomtext.h"
 #include "patcher/boxes/box.h"
 #include "patcher/editing/editorlog.h"
 #include "patcher/names/freenames.h"
@@ -11,7 +12,6 @@
 #include "patcher/saving/patcherfile.h"
 #include "patcher/walkedpatcher.h"
 #include "zub/atom.h"
-#include "zub/atomtext.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
 #include "zub/dictionary.h"
@@ -20,7 +20,6 @@
 #include "zub/object.h"
 #include "zub/outlet.h"
 #include "zub/post.h"
-#include "zub/sysmem.h"
 
 #include <algorithm>
 #include <iterator>
@@ -55,16 +54,6 @@ inline _jbox* find_again(const Arguments& a, long i) {
     if (last.x != a.x || last.name != a.name(i) || last.freed != freed || !last.box)
         last = {a.x, a.name(i), freed, a.box(i)};
     return last.box;
-}
-
-std::string text_of(long count, const atom* atoms) {
-    long size = 0;
-    char* text = nullptr;
-    std::string result;
-    if (count > 0 && !atom_gettext(count, atoms, &size, &text, 0) && text)
-        result = text;
-    sysmem_freeptr(text);
-    return result;
 }
 
 // New boxes stay hidden while it lives.
@@ -113,7 +102,7 @@ void script_new(const Arguments& a) {
 
 void script_newobject(const Arguments& a) {
     const Hiding hiding(a.x, a.hidden);
-    newobject_fromboxtext(a.x, text_of(a.count, a.atoms).c_str());
+    newobject_fromboxtext(a.x, message_text(a.count, a.atoms).c_str());
 }
 
 void script_newdefault(const Arguments& a) {
@@ -129,7 +118,7 @@ void script_newdefault(const Arguments& a) {
         const _pt place{atom_getfloat(a.atoms + 1), atom_getfloat(a.atoms + 2)};
         dictionary_appendtpt(box, "patching_position"_sym, &place);
     }
-    const std::string text = text_of(a.count - first, a.atoms + first);
+    const std::string text = message_text(a.count - first, a.atoms + first);
     dictionary_appendstring(box, "text"_sym, text.c_str());
     newobject_fromdictionary(a.x, box);
     object_free(box);

@@ -13,6 +13,7 @@ struct patcherhelp {
 };
 
 struct patcherlesson {
+    symbol* title = nullptr; // under which the work may be saved
     object* page = nullptr; // the view that shows it; whoever sets it takes it back
     symbol* file = nullptr; // what "resumelesson" gets after a crash, with the step
     int64_t step = 0;       // -1: nobody has begun yet

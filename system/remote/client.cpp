@@ -56,12 +56,13 @@ static long ask(const call& c, const std::vector<atom>& atoms, remotemessage& an
     if (!failed)
         failed = zubremote_readmessage(connection, answer);
     object_free(connection);
-    if (failed)
-        return failed;
     const std::string expected = std::string(c.selector) + "_response";
-    if (!answer.selector || answer.selector->name != expected || answer.atoms.size() < least) {
+    if (!failed &&
+        (!answer.selector || answer.selector->name != expected || answer.atoms.size() < least))
+        failed = -1;
+    if (failed) { // nothing of an answer that broke off counts
         answer.atoms.clear();
-        return -1;
+        return failed;
     }
     return long(atom_getlong(answer.atoms.data()));
 }

@@ -456,12 +456,19 @@ static void set_up(setclock* x) {
         schedule_tick(x, 0);
 }
 
+static bool has_shadow(const setclock* x) {
+    const setclock* other = s_first;
+    while (other && other->master != x)
+        other = other->next;
+    return other != nullptr;
+}
+
 static void setclock_free(setclock* x) {
     const Region region;
     for (run* r = x->runs; r; r = r->outer)
         r->gone = true;
-    if (x->kept && x->name && x->name->thing == x)
-        leave_waiting(x);
+    if ((x->kept || has_shadow(x)) && x->name && x->name->thing == x)
+        leave_waiting(x); // the next one of that name takes the clocks and the time
     drop_clocks(&x->scheduled);
     if (x->tick)
         freeobject(x->tick);

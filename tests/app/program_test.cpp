@@ -411,6 +411,44 @@ TEST_F(ProgramTest, OffersWhatWasOpenUntilSomebodyDecides) {
     }
 }
 
+// One builds it by a message, opens it, and goes on with it after the program was killed.
+TEST_F(ProgramTest, BringsCollectivesBack) {
+    const fs::path file =
+        fs::temp_directory_path() / ("zub_packed" + std::to_string(getpid()) + ".zubpat");
+    std::ofstream(file)
+        << R"({"patcher": {"fileversion": 1, "rect": [100, 100, 300, 200], "boxes": [
+        {"box": {"zubclass": "message", "id": "obj-1", "text": "dependency build",
+                 "patching_rect": [10, 10, 120, 22]}},
+        {"box": {"zubclass": "newobj", "id": "obj-2", "text": "thispatcher"}}],
+        "lines": [{"patchline": {"source": ["obj-1", 0], "destination": ["obj-2", 0]}}]}})";
+    const std::string name = file.stem();
+    Program zub({file});
+    ASSERT_TRUE(zub.play(name, "mousemove 40 20 click 1 sleep 0.2"));
+    ASSERT_TRUE(zub.play("Save As", "key s e t Return"));
+    const auto find = [&](const std::string& suffix, const std::string& text) {
+        for (int i = 0; i < 200; ++i, usleep(100'000))
+            for (const auto& each : fs::recursive_directory_iterator(zub.folder))
+                if (each.path().extension() == suffix &&
+                    contents_of(each.path()).find(text) != std::string::npos)
+                    return each.path();
+        return fs::path();
+    };
+    const fs::path collective = find(".zbf", "dependency build");
+    ASSERT_FALSE(collective.empty()) << zub.log;
+    EXPECT_EQ(zub.end(SIGTERM), 0);
+    fs::remove(file);
+
+    const std::string home = "HOME=" + zub.folder.string();
+    Program packed({collective}, {home});
+    ASSERT_TRUE(packed.shows(name)) << packed.log;
+    EXPECT_FALSE(find(".list", collective.filename()).empty());
+    packed.end(SIGKILL);
+    Program next({}, {home});
+    ASSERT_TRUE(next.play("Zub ended unexpectedly. Bring back what was open\\?", "key Return"));
+    EXPECT_TRUE(next.shows(name)) << next.log;
+    next.end(SIGTERM);
+}
+
 // As on a disk that isn't connected at the next start.
 TEST_F(ProgramTest, KeepsEditsUntilTheirFileIsThere) {
     const fs::path file =
@@ -430,7 +468,7 @@ TEST_F(ProgramTest, KeepsEditsUntilTheirFileIsThere) {
     fs::rename(file, away);
     Program without({example("chord")}, {home});
     ASSERT_TRUE(without.play(question, "key Return sleep 0.2"));
-    EXPECT_TRUE(without.shows("chord"));
+    EXPECT_TRUE(without.shows("chord")) << without.log;
     EXPECT_EQ(without.end(SIGTERM), 0);
 
     fs::rename(away, file);

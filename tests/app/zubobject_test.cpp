@@ -349,6 +349,8 @@ TEST_F(Zub, KeepsTheFoldersThatAreSearched) {
     EXPECT_EQ(read_settings("zubsearchpaths.txt"), another + line(8, "c"));
     send("setsearchpath 5 /e e");
     EXPECT_EQ(read_settings("zubsearchpaths.txt"), line(5, "e") + line(7, "other") + line(8, "c"));
+    send("setsearchpath 7 <none>"); // it is "c" here, and not what the other has in that slot
+    EXPECT_EQ(read_settings("zubsearchpaths.txt"), line(5, "e") + line(7, "other"));
 }
 
 // As patchers send them, which expect no answer.

@@ -473,6 +473,24 @@ TEST_F(PlayedFiles, KeepTheirPitchWhenTheDeviceChanges) {
         }
 }
 
+// Those that wait in a list are read again one after the other, or when somebody asks for one.
+TEST_F(PlayedFiles, ComeAtTheirPitchFromAListWhenTheDeviceHasChanged) {
+    make("list: playlist~ " + save("a.wav", 44100) + " " + save("b.wav", 88200) +
+         "\n"
+         "out: dac~ 1\n"
+         "list 0 -> out 0");
+    send("out", "1");
+    render(2000);
+    for (const bool soon : {true, false}) {
+        SCOPED_TRACE(soon);
+        object_attr_setlong(dsp(), "samplerate"_sym, soon ? 22050L : 44100L);
+        if (!soon)
+            render(2000);
+        send_from_elsewhere("list", "2");
+        EXPECT_NEAR(render(11025).back(), soon ? 0.25 : 0.125, 0.01);
+    }
+}
+
 // Packing and undo make the players anew, which look for their files.
 TEST_F(PlayedFiles, OutliveEditsWhenTheyAreMovedAway) {
     const std::pair<std::string, const char*> players[] = {
@@ -757,6 +775,17 @@ TEST_F(PlayedFiles, ReplaceEachOtherWithoutAClick) {
     EXPECT_EQ(posted(), "there is no file 3");
     make("list: playlist~ " + a + " " + b); // as one types it first
     EXPECT_EQ(object_attr_getsym((*this)["list"], "sources"_sym), gensym(a.c_str()));
+}
+
+TEST_F(PlayedFiles, AreMissedWhenTheirListIsMade) {
+    make("list: playlist~ nowhere.wav " + save("a.wav", 100));
+    render(100);
+    EXPECT_EQ(posted(), "can't find \"nowhere.wav\"");
+    object_attr_setlong(dsp(), "samplerate"_sym, 22050);
+    render(100);
+    object_attr_setlong(dsp(), "samplerate"_sym, 44100);
+    render(100);
+    EXPECT_EQ(posted(), "");
 }
 
 TEST_F(PlayedFiles, ComeAlongWithTheirPatcher) {

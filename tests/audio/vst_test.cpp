@@ -13,6 +13,7 @@
 #include "zub/attr.h"
 #include "zub/audioplugin.h"
 #include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/object.h"
 #include "zub/qelem.h"
 #include "zub/typedmess.h"
@@ -363,6 +364,37 @@ TEST_F(PluginFiles, ShowTheirOwnEditor) {
     EXPECT_EQ(shown->getWidth(), 260);
     EXPECT_EQ(shown->getHeight(), 120);
     object_free(x);
+}
+
+// Packed, typed again and brought back.
+TEST_F(PluginFiles, KeepTheirWindowInTheNextBox) {
+    if (!runs_on_display())
+        return;
+    make("fx: vst~ " + (folder / "gain.vst3").string());
+    void* const controller = jpatcher_get_controller(p);
+    const auto shown = [] {
+        std::string all;
+        for (int i = 0; i < juce::TopLevelWindow::getNumTopLevelWindows(); ++i) {
+            const juce::TopLevelWindow* const each = juce::TopLevelWindow::getTopLevelWindow(i);
+            if (each->getName() == "Smooth Gain")
+                all += each->getPosition().toString().toStdString() + ";";
+        }
+        return all;
+    };
+    send("fx", "open");
+    sched_dequeue();
+    ASSERT_EQ(shown(), "100, 100;");
+    atom box;
+    atom_setobj(&box, jpatcher_get_firstobject(p));
+    object_method(controller, "encapsulate"_sym, "encapsulate"_sym, 1L, &box);
+    EXPECT_EQ(shown(), "100, 100;");
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(shown(), "100, 100;");
+    atom_setobj(&box, jpatcher_get_firstobject(p));
+    jpatchercontroller_removeobjects(controller, 1, &box);
+    EXPECT_EQ(shown(), "");
+    jpatchercontroller_undo(controller);
+    EXPECT_EQ(shown(), "100, 100;");
 }
 
 // Its editor gets them from the server as long as the mouse is over it.

@@ -1,10 +1,13 @@
 #include "browser/snippets.h"
+#include "files/searchpath/singlefiles.h"
 #include "graphics/context.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/defaults/templates.h"
 #include "patcher/dragging/jdrag.h"
 #include "patcher/fields.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/searched.h"
 #include "tests/view/support/view.h"
 #include "view/canvas/PatcherComponent.h"
 #include "zub/atom.h"
@@ -12,6 +15,7 @@
 #include "zub/dictionary.h"
 #include "zub/jgraphics.h"
 #include "zub/linklist.h"
+#include "zub/loader.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/typedmess.h"
@@ -114,6 +118,33 @@ TEST_F(Snippets, AreDroppedWhereTheirBoxesWork) {
     ASSERT_EQ(linklist_getsize(jpatcher_boxlist(patcher)), 1);
     const _rect& place = ((_jbox*)linklist_getindex(jpatcher_boxlist(patcher), 0))->patching_rect;
     EXPECT_EQ(std::pair(place.x, place.y), std::pair(100., 50.));
+}
+
+// Objects that lie beside the patcher are found from snippets and templates, too.
+TEST_F(Snippets, BringTheObjectsThatPeopleMadeForThem) {
+    const Searched anywhere(id("elsewhere")); // so that there is a search path
+    for (const bool snippet : {true, false}) {
+        const std::string name = snippet ? "one" : "two";
+        write("set/" + name + ".zubpat", R"({"patcher": {"fileversion": 1, "boxes": []}})");
+        write("set/song.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "text": ")" +
+                                     name + "\"}}]}}");
+        auto* const song = (_jpatcher*)fileload("song.zubpat", id("set"));
+        _patcherview* const view = show(song);
+        atom box;
+        atom_setobj(&box, jpatcher_get_firstobject(song));
+        view->canvas->setSelectedBoxes(1, &box);
+        long made = 0;
+        if (snippet)
+            EXPECT_EQ(patcherview_savesnippetwithname(view, "mine", 0, &made), 0);
+        else
+            templates_savepatcher(song, "mine"_sym, 0);
+        const std::string part = (folder / "set" / (name + ".zubpat")).string();
+        EXPECT_TRUE(singlefiles_exists(part.c_str()));
+        singlefiles_remove(part.c_str());
+        object_free(song);
+    }
+    posted();
 }
 
 TEST_F(Snippets, AreSavedByName) {

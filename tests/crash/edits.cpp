@@ -377,17 +377,19 @@ void step(edits* x) {
     }
     if (document && chance(1)) {
         atom rect[4];
-        const long places[] = {100 + below(100), 100 + below(100), 450 + below(100),
-                               450 + below(100)};
-        for (size_t i = 0; i < std::size(rect); ++i) // it fits on the screen
+        // It fits on the screen, also with a bar and a title above. Otherwise it comes closer when
+        // it is brought to the front.
+        const long places[] = {100 + below(100), 130 + below(100), 450 + below(100),
+                               400 + below(100)};
+        for (size_t i = 0; i < std::size(rect); ++i)
             atom_setfloat(&rect[i], (double)places[i]);
         object_attr_setvalueof(jpatcher_get_firstview(document), "rect"_sym, 4, rect);
         write_down(document);
     } else if (document) {
         edit(edited);
+        write_down(document); // before its file holds it
         if (chance(1) && document->path)
             jpatcher_saveto(document, nullptr, document->filename->name, document->path, 0);
-        write_down(document);
     }
 }
 

@@ -334,14 +334,18 @@ TEST_F(Boxes, TakeTypedNumbers) {
     } cases[] = {
         {"number", "12", ""},
         {"number", "-12\r", "int -12"},
-        {"number", "12\b\b34x.5\r", "int 34"},
+        {"number", "12\b\b34.5\r", "int 34"},
         {"number", "440,0\r", "int 440"},
         {"number", "x34\r", "int 34"}, // the letter was for others
         {"number", "12\x1b\r", ""},
         {"number", "-\r", ""},
         {"number", "7\r\x1e", "int 7, int 8"},
-        {"flonum", "1.2.5\r", "float 1.25"},
-        {"flonum", "1e\r2\r", "float 100"}, // what is no number yet stays
+        {"number", "34x5\r", ""},
+        {"number", "34x\r\b\r", "int 34"}, // what is no number stays, to be mended
+        {"flonum", "1e\r2\r", "float 100"},
+        {"flonum", "1.2.5\r", ""},
+        {"flonum", "1.000,5\r", ""},
+        {"flonum", "1 2\r", ""},
         {"flonum", "0,5\r", "float 0.5"},
         {"flonum", "1e-3\r", "float 0.001"},
     };

@@ -411,7 +411,10 @@ TEST_F(EverydayBoxes, ShowAndChangeASettingByHand) {
     release(view, 70, 5);
     EXPECT_EQ(object_attr_getlong(slider, "size"_sym), 25);
 
-    type(size, "4x0\r");
+    type(size, "4x0\r"); // no number
+    EXPECT_EQ(object_attr_getlong(slider, "size"_sym), 25);
+    type(size, "\x1b"
+               "40\r");
     EXPECT_EQ(object_attr_getlong(slider, "size"_sym), 40);
     type(hidden, "two words\r");
     EXPECT_STREQ(jbox_get_hintstring(slider), "two words");

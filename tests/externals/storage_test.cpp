@@ -12,6 +12,7 @@
 #include "tests/support/objects.h"
 #include "tests/ui/support/display.h"
 #include "tests/view/support/view.h"
+#include "ui/inspector/inspectorqueries.h"
 #include "ui/windows/jwind.h"
 #include "zub/atom.h"
 #include "zub/atomlist.h"
@@ -24,12 +25,14 @@
 #include "zub/loader.h"
 #include "zub/obex.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/path.h"
 #include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/table.h"
 #include "zub/typedmess.h"
 
+#include <array>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -44,8 +47,8 @@ class Storage : public ViewTest, public TestFolder {
 protected:
     void SetUp() override {
         ViewTest::SetUp();
-        for (const char* name :
-             {"coll", "folder", "loadmess", "message", "patcherargs", "table", "text", "umenu"})
+        for (const char* name : {"coll", "folder", "loadmess", "message", "patcherargs", "table",
+                                 "text", "umenu", "yaml"})
             load_external(name);
         patcher = new_patcher();
         sent();
@@ -153,7 +156,8 @@ private:
 TEST_F(Storage, KeepsEveryKindOfValue) {
     const auto infinite = std::numeric_limits<double>::infinity();
     std::vector<atom> values = {long_atom(INT64_MAX), long_atom(INT64_MIN)};
-    for (const double number : {0.00000123, 1e-300, 1e300, 0.1, 0.123456789012345, 2., -5e-324})
+    for (const double number :
+         {0.00000123, 1e-300, 1e300, 0.1, 0.123456789012345, 2., -3e-308, infinite, -infinite})
         values.push_back(float_atom(number));
     for (const char* text :
          {"",           " ",  "a b",         " a",  "a\tb", "a, b;c", ",",  ";",
@@ -161,17 +165,19 @@ TEST_F(Storage, KeepsEveryKindOfValue) {
           "$1",         "$0", "$5 off",      "é",   "(a)",  "\\,"})
         values.push_back(symbol_atom(text));
     const struct {
-        const char* text; // of an object box, or the class of a box with a face
-        bool face;
+        const char* text;        // of an object box, or the class of a box with a face
+        const char* file;        // null: a box with a face, which writes none
         std::vector<atom> store; // the value follows
         const char* ask;
+        long outlet;
     } keepers[] = {
-        {"coll", false, {symbol_atom("store"), long_atom(1), symbol_atom("is")}, "1"},
-        {"text", false, {symbol_atom("append"), symbol_atom("is")}, "bang"},
-        {"message", true, {symbol_atom("set"), symbol_atom("is")}, "bang"},
-        {"umenu", true, {symbol_atom("append"), symbol_atom("is")}, "bang"},
+        {"coll", "kept.txt", {symbol_atom("store"), long_atom(1), symbol_atom("is")}, "1", 0},
+        {"text", "kept.txt", {symbol_atom("append"), symbol_atom("is")}, "bang", 0},
+        {"dict @embed 1", "kept.json", {symbol_atom("set"), symbol_atom("is")}, "get is", 1},
+        {"dict @embed 1", "kept.yaml", {symbol_atom("set"), symbol_atom("is")}, "get is", 1},
+        {"message", nullptr, {symbol_atom("set"), symbol_atom("is")}, "bang", 0},
+        {"umenu", nullptr, {symbol_atom("append"), symbol_atom("is")}, "bang", 1},
     };
-    const std::string there = folder.string() + "/kept.txt";
     for (const auto& k : keepers)
         for (const atom& value : values) {
             const std::string name = k.text;
@@ -180,11 +186,11 @@ TEST_F(Storage, KeepsEveryKindOfValue) {
             std::string expected = Catcher::written("is"_sym, 1, &value);
             SCOPED_TRACE(name + " " + expected);
             const auto answer = [&](_jbox* from) {
-                Catcher catcher(jbox_getoutlet(from, name == "umenu" ? 1 : 0));
+                Catcher catcher(jbox_getoutlet(from, k.outlet));
                 send(from, k.ask);
                 return catcher.take();
             };
-            _jbox* box = k.face ? new_box(patcher, k.text, "{}") : object_box(k.text);
+            _jbox* box = k.file ? object_box(k.text) : new_box(patcher, k.text, "{}");
             std::vector<atom> message(k.store.begin() + 1, k.store.end());
             message.push_back(value);
             object_method_typed(box->firstin, k.store[0].value.as_sym, (long)message.size(),
@@ -192,11 +198,12 @@ TEST_F(Storage, KeepsEveryKindOfValue) {
             if (name == "message") // in which "$1" and "," have a meaning
                 expected = answer(box);
             EXPECT_EQ(answer(box), expected);
-            if (!k.face) {
+            if (k.file) {
+                const std::string there = (folder / k.file).string();
                 send(box, "write \"" + there + "\"");
                 _jbox* const other = object_box(k.text);
                 send(other, "read \"" + there + "\"");
-                EXPECT_EQ(answer(other), expected) << read("kept.txt");
+                EXPECT_EQ(answer(other), expected) << read(k.file);
                 object_free(other);
             }
             box = reload(box);
@@ -206,14 +213,29 @@ TEST_F(Storage, KeepsEveryKindOfValue) {
             if (name == "message")
                 posted();
         }
-    // What can't stand in a patcher's file stands in its own.
-    _jbox* const box = object_box("coll");
-    atom row[] = {long_atom(1), float_atom(infinite), float_atom(-infinite)};
-    object_method_typed(box->firstin, "store"_sym, 3, row, nullptr);
-    send(box, "write \"" + there + "\"; clear; read \"" + there + "\"");
-    Catcher catcher(jbox_getoutlet(box, 0));
-    send(box, "1");
-    EXPECT_EQ(catcher.take(), Catcher::written("list"_sym, 2, row + 1));
+}
+
+// Each of them is a text, also what looks like a number.
+TEST_F(Storage, NamesTabsAsTheyWereTyped) {
+    load_external("tab");
+    _jbox* const box = new_box(patcher, "tab", "{}");
+    const char* const typed = "0.00000123 \"007\" \"\" 1.5 \"a, b\" \"0x1F\"";
+    long count = 0, length = 0;
+    atom* atoms = nullptr;
+    ASSERT_EQ(object_attr_readtyped(box, "tabs"_sym, typed, &count, &atoms), 0);
+    object_attr_setvalueof(box, "tabs"_sym, count, atoms);
+    sysmem_freeptr(atoms);
+    const std::string names = describe(box, "tabs");
+    EXPECT_EQ(names, "s0.00000123 s007 s s1.5 sa, b s0x1F");
+    // A letter more in the inspector changes no other.
+    char* shown = nullptr;
+    object_attr_gettext(box, "tabs"_sym, &length, &shown);
+    ASSERT_EQ(
+        object_attr_readtyped(box, "tabs"_sym, (std::string(shown) + "x").c_str(), &count, &atoms),
+        0);
+    EXPECT_EQ(describe(count, atoms), names + "x") << shown;
+    sysmem_freeptr(shown);
+    sysmem_freeptr(atoms);
 }
 
 TEST_F(Storage, GivesNamesOfFilesToMenusAsTheyAre) {
@@ -590,6 +612,24 @@ TEST_F(Storage, KeepsWhatComesWhileItsTextIsOpen) {
     object_free(one);
     object_free(two);
     object_free(box);
+    // Saving the patcher takes what is typed, too.
+    for (const auto& [text, first, later, typed, last, ask, answer] :
+         {std::array{"table", "0 1; 1 1", "1 5", "7 1", "2 9", "0; 1; 2",
+                     "0: int 7, 0: int 5, 0: int 9"},
+          std::array{"text", "append a", "append b", "c", "append d", "bang",
+                     "0: c, 0: b, 0: d"}}) {
+        _jbox* const kept = object_box(text);
+        send(kept, first);
+        object_method(kept->firstin, "dblclick"_sym);
+        send(kept, later);
+        object_method(kept->firstin, "taketext"_sym);
+        object_method(jwind_owner(jwind_getat(0)), "settext"_sym, typed, "utf-8"_sym);
+        send(kept, last);
+        object_method(jwind_owner(jwind_getat(0)), "wclose"_sym);
+        send(kept, ask);
+        EXPECT_EQ(sent(), answer);
+        object_free(kept);
+    }
 }
 
 // The editor goes with the old box. What was typed stands in that of the new one.

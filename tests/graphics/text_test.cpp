@@ -94,6 +94,15 @@ TEST_F(Fonts, AreEqualWhenTheyLookTheSame) {
     EXPECT_FALSE(jfont_isequalto(a.get(), nullptr));
 }
 
+// "12:30.wav", as the system writes it.
+TEST_F(Fonts, ShowTheSignsOfFileNamesAsOnDisk) {
+    const font_ptr f = font();
+    double shown = 0, plain = 0;
+    jfont_text_measure(f.get(), "12\uF03A30\uF05Cb", &shown, nullptr);
+    jfont_text_measure(f.get(), "12:30\\b", &plain, nullptr);
+    EXPECT_EQ(shown, plain);
+}
+
 TEST_F(Fonts, CutTextThatIsTooWide) {
     const font_ptr f = font();
     double whole;

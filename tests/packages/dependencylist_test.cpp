@@ -172,4 +172,36 @@ TEST_F(Dependencies, AreReportedByObjects) {
     object_free(list);
 }
 
+// By their places or along the search path, as "read notes.txt" does in a message.
+TEST_F(Dependencies, AreNamedInTexts) {
+    write("apart/tune.mid", "MThd");
+    write("talks.zubpat", patcher(object("pack " + (folder / "apart/tune.mid").string() +
+                                         " notes.txt 0.5 lost.mid")));
+    auto* const talks = (_jpatcher*)fileload("talks.zubpat", id());
+    void* const list = dependencylist_new(talks);
+    EXPECT_EQ(text_of(list), "tune.mid Midi 0: talks.zubpat\n"
+                             "notes.txt TEXT 0: talks.zubpat");
+    object_free(list);
+    object_free(talks);
+}
+
+// One box knows where the file lies, another has its name alone.
+TEST_F(Dependencies, AreFoundForAllWhenOneKnowsThePlace) {
+    write("apart/beat.txt", "boom");
+    const auto byname = [](void* x) { fileusage_addfile(x, 0, "beat.txt", 0); };
+    const auto placed = [this](void* x) { fileusage_addfile(x, 0, "beat.txt", id("apart")); };
+    for (const bool first : {true, false}) {
+        s_report = [&](void* collector) {
+            first ? byname(collector) : placed(collector);
+            first ? placed(collector) : byname(collector);
+        };
+        void* const list = dependencylist_new(song);
+        void* const entry = dependencylist_getnamed(list, "beat.txt"_sym, nullptr, 0);
+        ASSERT_TRUE(entry);
+        EXPECT_EQ(object_attr_getlong(entry, "path"_sym), id("apart"));
+        EXPECT_TRUE(dependencylist_problems(list, 0).empty());
+        object_free(list);
+    }
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -3,6 +3,7 @@
 #include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/objectbox.h"
+#include "patcher/editing/controller.h"
 #include "patcher/patcher.h"
 #include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/patcher.h"
@@ -239,6 +240,37 @@ TEST_F(Abstraction, AsksBeforeItReplacesANewerFile) {
     jpatchercontroller_undo(p->controller);
     EXPECT_EQ(adder()->title, "Adds"_sym);
     EXPECT_TRUE(jpatcher_filediffers(adder()));
+}
+
+// The file around it says by numbers where its cords end.
+TEST_F(Abstraction, LeavesTheFileAroundItUnsavedWhenItsInletsMove) {
+    _jpatcher* const p = open_chain({"int", "adder 1"});
+    const auto edit = [=](const char* message, const char* id) {
+        atom name;
+        atom_setsym(&name, gensym(id));
+        ((jpatchercontroller*)p->controller)->endtime = -1000;
+        object_method_typed(p->controller, gensym(message), 1, &name, nullptr);
+    };
+    ASSERT_FALSE(jpatcher_getdirty(p));
+    edit("encapsulate", "obj-2");
+    for (const linklistelem* e = p->boxes->head; e; e = e->next)
+        if (jpatchercontroller_candeencapsulate(p->controller, e->thing)) {
+            edit("deencapsulate", jbox_get_id(e->thing)->name);
+            break;
+        }
+    for (int i = 0; i < 2; ++i)
+        jpatchercontroller_undo(p->controller);
+    EXPECT_EQ(cords_of(p), "obj-1:0-obj-2:0");
+    EXPECT_FALSE(jpatcher_getdirty(p));
+
+    edit("hide", "obj-1");
+    write("adder.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "inlet", "id": "new", "patching_rect": [10, 10, 20, 20]}},
+        {"box": {"zubclass": "inlet", "id": "obj-1", "patching_rect": [90, 10, 20, 20]}}]}})");
+    object_method(inside(box(p, "obj-2")), "filechanged"_sym);
+    ASSERT_EQ(cords_of(p), "obj-1:0-obj-2:1");
+    jpatchercontroller_undo(p->controller);
+    EXPECT_TRUE(jpatcher_getdirty(p));
 }
 
 TEST_F(Abstraction, StaysAPlaceholderInsideItself) {

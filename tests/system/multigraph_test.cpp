@@ -90,6 +90,13 @@ TEST_F(Graph, RefusesCycles) {
 TEST_F(Graph, PutsEachNodeBehindWhatFeedsIt) {
     connect("AB AC BD CD");
     EXPECT_EQ(chain(), "ACBD");
+    object_free(graph);
+    graph = multigraph_new(nullptr, 0);
+    nodes.clear();
+    for (const char name : {'A', 'B', 'C', 'D', 'E'})
+        (*this)[name];
+    connect("CD AD AB BE CE");
+    EXPECT_EQ(chain(), "ACBED");
 }
 
 TEST_F(Graph, FindsTheOrderWithoutGoingEveryWay) {

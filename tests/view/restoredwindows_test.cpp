@@ -47,7 +47,9 @@ TEST_F(RestoredWindows, LieWhereTheyWere) {
     object_method(object_method(x, "makeview"_sym, nullptr), "vis"_sym);
     ASSERT_EQ(linklist_getsize(x->views), 2);
     void* const second = linklist_getindex(x->views, 1);
-    const _rect place{200, 220, 500, 350};
+    const int right =
+        juce::Desktop::getInstance().getDisplays().getPrimaryDisplay()->totalArea.getRight();
+    const _rect place{right - 300., 220, 500, 350}; // it hangs over the edge
     patcherview_set_rect(second, &place);
     patcherview_set_locked(second, 0);
     x->title = "Second try"_sym;

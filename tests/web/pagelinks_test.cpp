@@ -1,11 +1,14 @@
 // Links by which pages send messages, and addresses in patchers.
 #include "kernel/object/symbol_literal.h"
+#include "kernel/upcalls.h"
 #include "tests/support/folder.h"
 #include "tests/support/receiver.h"
 #include "web/addresses.h"
 #include "web/pagelinks.h"
 #include "zub/object.h"
 #include "zub/outlet.h"
+
+#include <utility>
 
 TEST(Addresses, TellThisMachineFromOthers) {
     const struct {
@@ -62,6 +65,37 @@ TEST_F(PageLinks, LoseAFolderOnlyIfTheNameFindsTheSameFile) {
     EXPECT_TRUE(first == "file://same.html" || second == "file://same.html");
     path_removepath(id("a"));
     path_removepath(id("b"));
+}
+
+// A dropped page comes as a path. Where the patcher was brought to another machine, it is found by
+// its name.
+TEST_F(PageLinks, FindDroppedPagesWhereverTheyLie) {
+    write("away/my 100% page.html", "");
+    const auto address = [&](const std::string& path) {
+        return std::string(
+            cweb_fileurl_removepath_insearchpath(nullptr, gensym(path.c_str()))->name);
+    };
+    const std::string there = address((folder / "away/my 100% page.html").string());
+    EXPECT_EQ(there, "file://" + folder.string() + "/away/my%20100%25%20page.html");
+    char name[PATH_NAME_SIZE];
+    t_pathid place = 0;
+    EXPECT_TRUE(find_page(nullptr, there.c_str(), name, &place) && place == id("away"));
+    EXPECT_EQ(complete_fileurl(nullptr, there.c_str()), there);
+
+    write("here/my 100% page.html", "");
+    std::filesystem::remove(folder / "away/my 100% page.html");
+    static t_pathid here = 0;
+    here = id("here");
+    const auto before =
+        std::exchange(g_upcalls.event_locatefile_collectiveload, // where it was brought to
+                      [](char* file, t_pathid* found, uint32_t*, const uint32_t*, short) {
+                          snprintf(file, PATH_NAME_SIZE, "my 100%% page.html");
+                          *found = here;
+                          return 0L;
+                      });
+    EXPECT_EQ(complete_fileurl(nullptr, there.c_str()),
+              "file://" + folder.string() + "/here/my%20100%25%20page.html");
+    g_upcalls.event_locatefile_collectiveload = before;
 }
 
 TEST_F(PageLinks, BecomeMessages) {

@@ -14,31 +14,33 @@
 
 #include <gtest/gtest.h>
 
-// All of it is one thing to click, which takes the road. It says when it is there and when it was
-// clicked, by frames that lead out of the box.
+// A strip to click for each road. The page's title says when it is there, and which strip was
+// clicked last.
 static const char s_from[] = R"page(<!DOCTYPE html><title>From</title>
-<style>body { margin: 0 } a, button { position: fixed; inset: 0; width: 100%; opacity: 0.5 }
+<style>body { margin: 0 } div { position: fixed; width: 100%; height: 10% }
+a, button { position: absolute; width: 100%; height: 100%; opacity: 0.5 }
 iframe { width: 1px; height: 1px }</style><script>
 const query = new URLSearchParams(location.search), to = query.get('to');
+const redirected = query.get('via') + encodeURIComponent(to);
+let told = 0;
+const tell = what => { document.title = what + ' ' + ++told };
 const frame = address => {
     const made = document.createElement('iframe');
     made.src = address;
     document.body.append(made);
 };
-const link = (text, address = to) => document.write(`<a href="${address}" ${text}>go</a>`);
-const redirected = query.get('via') + encodeURIComponent(to);
-({
-    link: () => link(''),
-    blank: () => link('target=_blank'),
-    form: () => document.write(`<form action="${to}"><button>go</button></form>`),
-    script: () => { onclick = () => { location = to } },
-    open: () => { onclick = () => open(to) },
-    frame: () => { onclick = () => frame(to) },
-    redirect: () => link('', redirected),
-    redirectedframe: () => { onclick = () => frame(redirected) },
-})[query.get('road')]();
-addEventListener('mousedown', () => frame('zubmessage:clicked'), true);
-onload = () => frame('zubmessage:ready');
+[
+    `<a href="${to}">link</a>`,
+    `<button onclick="location = to">script</button>`,
+    `<form action="${to}"><button>form</button></form>`,
+    `<button onclick="frame(to)">frame</button>`,
+    `<button onclick="window.open(to)">open</button>`,
+    `<a href="${to}" target=_blank>blank</a>`,
+    `<button onclick="frame(redirected)">redirected frame</button>`,
+    `<a href="${redirected}">redirect</a>`,
+].forEach((road, i) => document.write(
+    `<div style="top: ${i * 10}%" onmousedown="tell('clicked ' + ${i})">${road}</div>`));
+onload = () => tell('ready');
 </script>)page";
 
 static std::string there(const std::string& place) {
@@ -119,22 +121,15 @@ TEST_P(Roads, LeadOnlyWhereThePageMayGo) {
         {machine.url("/from"), true, true, false, true, machine.url("/go?to="), false, true},
         {file + "/from.html", true, true, true, true, web.url("/go?to="), false, false},
     };
+    enum { FRAME = 3, REDIRECTED_FRAME = 6, REDIRECT = 7 }; // of the page's strips
     const struct {
-        const char* road;
+        int strip;
         const char* click;
     } roads[] = {
-        {"link", "click 1"},
-        {"script", "click 1"},
-        {"form", "click 1"},
-        {"frame", "click 1"},
-        {"open", "click 1"},
-        {"blank", "click 1"},
-#ifdef WEBKITVIEWER // the other engine closes such pages, some before they say where they lead
-        {"link", "click 2"},
-        {"link", "keydown shift click 1 keyup shift"},
-#endif
-        {"redirect", "click 1"},
-        {"redirectedframe", "click 1"},
+        {0, "click 1"},        {0, "click 2"}, {0, "keydown shift click 1 keyup shift"},
+        {1, "click 1"},        {2, "click 1"}, {FRAME, "click 1"},
+        {4, "click 1"},        {5, "click 1"}, {REDIRECTED_FRAME, "click 1"},
+        {REDIRECT, "click 1"}, // the last: refused, it may leave a page about the failure
     };
     const auto& row = table[GetParam()];
     const struct {
@@ -147,58 +142,58 @@ TEST_P(Roads, LeadOnlyWhereThePageMayGo) {
         {"zub:there/zub", "program: there zub", row.zub, row.viaZub},
         {"zubmessage:at/box", "box4: zubmessage at box", true, true},
     };
+    const auto says = [](size_t i, const std::string& what) {
+        return "box" + std::to_string(i) + ": title " + what + ' ';
+    };
+    bool isThere[std::size(cells)] = {};
+    size_t since[std::size(cells)]; // what was heard before isn't of this road
     for (const auto& road : roads) {
-        SCOPED_TRACE(row.from + " by " + road.road + ", " + road.click);
-        const bool isRedirected = std::string(road.road).starts_with("redirect");
-        // For a stranger's page that is a right, which one of the engines refuses.
-        const bool framesMachine = std::string(road.road).ends_with("frame") &&
-                                   (isRedirected ? row.via : row.from).starts_with(web.url(""));
-        ::heard();
-        all.clear();
-        const auto says = [](size_t i, const char* what) {
-            return "box" + std::to_string(i) + ": zubmessage " + what;
-        };
+        SCOPED_TRACE(row.from + " by road " + std::to_string(road.strip) + ", " + road.click);
+        const bool isFrame = road.strip == FRAME || road.strip == REDIRECTED_FRAME;
+        const bool isRedirected = road.strip == REDIRECT || road.strip == REDIRECTED_FRAME;
         for (size_t i = 0; i < std::size(cells); ++i) {
+            since[i] = all.size();
+            if (isThere[i])
+                continue;
             atom value;
-            atom_setsym(&value, gensym((row.from + "?road=" + road.road + "&to=" + cells[i].to +
-                                        "&via=" + row.via)
-                                           .c_str()));
+            atom_setsym(&value,
+                        gensym((row.from + "?to=" + cells[i].to + "&via=" + row.via).c_str()));
             object_method_typed(boxes[i], "read"_sym, 1, &value, nullptr);
         }
-        size_t readyAt[std::size(cells)]; // what came before is of the page before
         for (size_t i = 0; i < std::size(cells); ++i) {
-            ASSERT_TRUE(eventually([&] { return count(says(i, "ready")) > 0; })) << all;
-            readyAt[i] = all.size();
+            ASSERT_TRUE(isThere[i] ||
+                        eventually([&] { return count(says(i, "ready"), since[i]) > 0; }))
+                << all;
+            since[i] = all.size();
             const auto isClicked = [&] {
-                return count(says(i, "clicked"), readyAt[i]) || count(cells[i].heard, readyAt[i]);
+                return count(says(i, "clicked " + std::to_string(road.strip)), since[i]) ||
+                       count(cells[i].heard, since[i]);
             };
             // A click may be lost while the page comes into sight.
             for (int n = 0; n < 50 && !isClicked(); ++n) {
-                std::system(
-                    ("xdotool mousemove " + std::to_string(i * 110 + 50) + " 50 " + road.click)
-                        .c_str());
-                wait_until([&, until = juce::Time::getMillisecondCounter() + 300] {
+                std::system(("xdotool mousemove " + std::to_string(i * 110 + 50) + " " +
+                             std::to_string(road.strip * 10 + 5) + " " + road.click)
+                                .c_str());
+                wait_until([&, until = juce::Time::getMillisecondCounter() + 1000] {
                     return isClicked() || juce::Time::getMillisecondCounter() > until;
                 });
             }
         }
+        bool isAllowed[std::size(cells)];
         for (size_t i = 0; i < std::size(cells); ++i) {
             SCOPED_TRACE(cells[i].to);
-            if (i == 1 && framesMachine)
-                continue;
-            if (isRedirected ? cells[i].allowedVia : cells[i].allowed) {
-                EXPECT_TRUE(eventually([&] { return count(cells[i].heard, readyAt[i]) > 0; }))
-                    << all;
-                continue;
-            }
-            const long before = count(says(i, "ready"));
-            object_method_typed(boxes[i], "reload"_sym, 0, nullptr, nullptr);
-            if (isRedirected) // which may leave a page about the failure
-                handle_messages(300);
-            else
-                EXPECT_TRUE(eventually([&] { return count(says(i, "ready")) > before; })) << all;
-            EXPECT_EQ(count(cells[i].heard, readyAt[i]), 0) << all;
+            // Strangers have no page of this machine in a frame.
+            isAllowed[i] = (isRedirected ? cells[i].allowedVia : cells[i].allowed) &&
+                           !(i == 1 && isFrame && row.from == web.url("/from"));
+            isThere[i] = !isAllowed[i] || isFrame || cells[i].to.starts_with("zub");
+            EXPECT_TRUE(!isAllowed[i] || eventually([&] {
+                return count(cells[i].heard, since[i]) > 0;
+            })) << all;
         }
+        handle_messages(300);
+        for (size_t i = 0; i < std::size(cells); ++i)
+            EXPECT_TRUE(isAllowed[i] || !count(cells[i].heard, since[i])) << cells[i].to << '\n'
+                                                                          << all;
     }
     "zub"_sym->thing = program;
     object_free(commanded);

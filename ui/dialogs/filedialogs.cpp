@@ -2,6 +2,7 @@
 
 #include "app/menustate.h"
 #include "app/settings/translation.h"
+#include "files/loading/translated.h"
 #include "files/paths/diskname.h"
 #include "files/paths/pathobject.h"
 #include "files/types/filetype.h"
@@ -12,6 +13,7 @@
 #include "zub/fileformat.h"
 #include "zub/linklist.h"
 #include "zub/path.h"
+#include "zub/quit.h"
 #include "zub/stringutil.h"
 #include "zub/sysmem.h"
 
@@ -50,16 +52,29 @@ static juce::File start_of(t_pathid folder) {
     return juce::File::getSpecialLocation(juce::File::userDocumentsDirectory);
 }
 
+// Who chose it would wonder why nothing happens.
+static bool taken(bool done, const juce::File& chosen) {
+    if (!done)
+        ouchstring("%s", translated(path_tableisfull()
+                                        ? "%s can't be used: Zub has used as many folders as it "
+                                          "can. It takes new ones when it is started again."
+                                        : "%s can't be reached.",
+                                    chosen.getFullPathName().toStdString())
+                             .c_str());
+    return done;
+}
+
 static bool take_file(const juce::File& file, t_pathid* path, char* name) {
     char pathname[PATH_NAME_SIZE];
-    return !path_fromabsolutesystempath(file.getFullPathName().toRawUTF8(), pathname) &&
-           !path_frompathname(pathname, path, name);
+    return taken(!path_fromabsolutesystempath(file.getFullPathName().toRawUTF8(), pathname) &&
+                     !path_frompathname(pathname, path, name),
+                 file);
 }
 
 // Also of a folder whose name looks like that of a program: it isn't a file in the one around it.
 static bool take_folder(const juce::File& folder, t_pathid* path) {
     *path = pathid_fromdiskpath(folder.getFullPathName().toStdString());
-    return *path != 0;
+    return taken(*path != 0, folder);
 }
 
 static juce::StringArray suffixes_of(uint32_t type) {

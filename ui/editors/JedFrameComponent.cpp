@@ -108,6 +108,8 @@ void JedLineComponent::mouseUp(const juce::MouseEvent& event) {
 constexpr int above_text = 4;
 
 JedFrameComponent::JedFrameComponent(object* ownerObject) : owner(ownerObject) {
+    noticeBar.addListener(this);
+    addChildComponent(noticeBar);
     makeEditorComponents();
 }
 
@@ -131,6 +133,19 @@ void JedFrameComponent::showToolbar(const jtoolbar* definition) {
     resized();
 }
 
+void JedFrameComponent::showNotice(const juce::String& text) {
+    if (text == notice)
+        return;
+    notice = text;
+    noticeBar.setVisible(!noticeBar.setMessage("", text, "", "", nullptr, ""));
+    resized();
+}
+
+void JedFrameComponent::messageBarClearButtonClicked(MessageBarComponent*) {
+    noticeBar.setVisible(false);
+    resized();
+}
+
 // Commands such as Undo may be enabled now.
 void JedFrameComponent::changeListenerCallback(juce::ChangeBroadcaster*) {
     if (toolbar)
@@ -139,6 +154,8 @@ void JedFrameComponent::changeListenerCallback(juce::ChangeBroadcaster*) {
 
 void JedFrameComponent::resized() {
     juce::Rectangle<int> area = getLocalBounds();
+    if (noticeBar.isVisible())
+        noticeBar.setBounds(area.removeFromTop(noticeBar.getHeight()));
     if (toolbar)
         toolbar->setBounds(area.removeFromBottom(JedToolbarComponent::thickness));
     findBar->setBounds(area.removeFromTop(findBar->isVisible() ? 26 : 0));

@@ -1,11 +1,12 @@
 // What a text window shows: the text, the find bar above it while one searches, and below it a bar
 // that names the lines of the mouse and of the caret, and what the owner says about errors. Windows
-// also have a toolbar there.
+// also have a toolbar there, and a bar on top while something must not be missed.
 #pragma once
 
 #include "ui/editors/JedTextEditor.h"
 #include "ui/editors/JedToolbarComponent.h"
 #include "ui/widgets/FindComponent.h"
+#include "ui/widgets/MessageBarComponent.h"
 
 class JedLineComponent : public juce::Component, private juce::ChangeListener {
 public:
@@ -34,12 +35,15 @@ private:
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR(JedLineComponent)
 };
 
-class JedFrameComponent : public juce::Component, private juce::ChangeListener {
+class JedFrameComponent : public juce::Component,
+                          private juce::ChangeListener,
+                          private MessageBarComponentListener {
 public:
     explicit JedFrameComponent(object* ownerObject); // which outlives it
 
     void makeEditorComponents(); // anew, for another syntax: the text is empty then
     void showToolbar(const jtoolbar* definition); // null: none
+    void showNotice(const juce::String& text);    // above all, until it is empty or dismissed
     JedTextEditor& getTextEditor() { return *textEditor; }
     FindComponent& getFindBar() { return *findBar; }
     JedLineComponent& getStatusBar() { return *statusBar; }
@@ -49,8 +53,11 @@ public:
 
 private:
     void changeListenerCallback(juce::ChangeBroadcaster*) override;
+    void messageBarClearButtonClicked(MessageBarComponent*) override;
 
     object* const owner;
+    juce::String notice; // dismissed or not
+    MessageBarComponent noticeBar;
     std::unique_ptr<JedToolbarComponent> toolbar;
     std::unique_ptr<JedTextEditor> textEditor;
     std::unique_ptr<FindComponent> findBar;

@@ -312,6 +312,10 @@ static void geterrorstatus(jed* x, const char** text) {
         object_method(x->owner, "geterrorstatus"_sym, text);
 }
 
+static void setnotice(jed* x, const char* text) {
+    x->frame->showNotice(juce::String::fromUTF8(text));
+}
+
 // --- Messages to the text
 
 static void normalize(jed* x) {
@@ -393,6 +397,7 @@ void* jed_new(void* owner, long flags) {
     x->stamp = {};
     x->rect = {0, 0, 640, 480};
     x->lineends = TEXT_LF;
+    x->encoding = "utf-8"_sym;
     x->syntax = find_syntax(x);
     x->errors = linklist_new();
     x->fontname = jed_getdefaultfontname();
@@ -472,6 +477,7 @@ void jed_initclass() {
         {"fontinfochanged", (method)fontinfochanged},
         {"errorstatuschanged", (method)errorstatuschanged},
         {"geterrorstatus", (method)geterrorstatus},
+        {"setnotice", (method)setnotice},
         {"scroll", (method)scroll},
         {"selectline", (method)selectline},
     };

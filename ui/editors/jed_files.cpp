@@ -108,27 +108,37 @@ static void finish_opening(jed* x, long failed) {
         object_free(x); // saved, its empty text would replace the file
 }
 
-// How the lines of a file end, for those that are written back.
-static long line_ends(const char* name, t_pathid path) {
-    sysfile* file = nullptr;
-    if (path_opensysfile(name, path, &file, SYSFILE_READ))
-        return TEXT_LF;
-    long found = 0;
+static long line_ends(std::string_view bytes) {
     bool returned = false; // the last letter was a CR
-    char bytes[4096];
-    for (uint64_t count = sizeof bytes; !found && !sysfile_read(file, &count, bytes) && count > 0;
-         count = sizeof bytes)
-        for (const char* c = bytes; c != bytes + count && !found; ++c) {
-            if (*c == '\0') // there are two bytes for each letter
-                continue;
-            if (returned)
-                found = *c == '\n' ? TEXT_CRLF : TEXT_CR;
-            else if (*c == '\n')
-                found = TEXT_LF;
-            returned = *c == '\r';
-        }
+    for (const char c : bytes) {
+        if (c == '\0') // there are two bytes for each letter
+            continue;
+        if (returned)
+            return c == '\n' ? TEXT_CRLF : TEXT_CR;
+        if (c == '\n')
+            return TEXT_LF;
+        returned = c == '\r';
+    }
+    return returned ? TEXT_CR : TEXT_LF;
+}
+
+constexpr std::string_view byte_order_mark = "\xef\xbb\xbf"; // in UTF-8
+
+// How a file holds its text: it is written back in the same way.
+static void read_form(jed* x, const char* name, t_pathid path) {
+    sysfile* file = nullptr;
+    sysmem_handle bytes = nullptr;
+    if (path_opensysfile(name, path, &file, SYSFILE_READ))
+        return;
+    if (!sysfile_readtohandle(file, &bytes)) {
+        const std::string_view all(*bytes, (size_t)sysmem_handlesize(bytes));
+        x->lineends = line_ends(all);
+        x->encoding = charset_whichencoding(all.data(), (long)all.size(), nullptr);
+        x->marked = all.starts_with(byte_order_mark) || all.starts_with("\xfe\xff") ||
+                    all.starts_with("\xff\xfe");
+        sysmem_freehandle(bytes);
+    }
     sysfile_close(file);
-    return found ? found : returned ? (long)TEXT_CR : (long)TEXT_LF;
 }
 
 static sysmem_handle binary_astext(const char* name, t_pathid path) {
@@ -182,8 +192,8 @@ long jed_openfile(const char* name, short path) {
     } else if (x) {
         if (!binary || fileformat_suffixcouldmap(name, text_type)) {
             jed_setfile(x, name, path);
-            x->lineends = binary ? (long)TEXT_LF : line_ends(name, path);
-            x->encoding = charset_isvalidutf8(*text, -1, nullptr) ? nullptr : ps_macroman;
+            if (!binary)
+                read_form(x, name, path);
         } else {
             object_attr_setsym(x, "title"_sym, jwind_nextuntitled());
         }
@@ -225,44 +235,56 @@ void* jed_open() {
 
 // --- Saving
 
-// As the file was read, so that all that nobody has touched stays. False when the user doesn't want
-// another encoding for new letters. `encoded` is null for UTF-8.
-static bool encode(jed* x, const char* text, long length, sysmem_handle* encoded) {
+// As the file was read, so that all that nobody has touched stays. A null handle when memory runs
+// out, or the encoding has no place for a letter.
+static sysmem_handle encoded(const jed* x, std::string_view text) {
+    const std::string_view end = x->lineends == TEXT_CRLF ? "\r\n"
+                                 : x->lineends == TEXT_CR ? "\r"
+                                                          : "\n";
+    std::string whole(x->marked ? byte_order_mark : "");
+    for (const char c : text)
+        c == '\n' ? whole += end : whole += c;
     char* converted = nullptr;
     long size = 0;
-    *encoded = nullptr;
-    if (!x->encoding || !length)
-        return true;
-    if (!charset_convert(ps_utf_8, text, length, x->encoding, &converted, &size) && converted &&
-        (*encoded = sysmem_newhandle((uint64_t)size))) {
-        memcpy(**encoded, converted, (size_t)size); // with a zero at the end
-        sysmem_freeptr(converted);
-        return true;
-    }
+    const auto length = (long)whole.size() + 1; // with the zero at the end, which files don't get
+    if (charset_convert(ps_utf_8, whole.c_str(), length, x->encoding, &converted, &size))
+        return nullptr;
+    if (x->encoding == ps_utf_16le || x->encoding == ps_utf_16be)
+        --size; // one zero byte of two
+    const sysmem_handle bytes = sysmem_newhandle((uint64_t)size);
+    if (bytes)
+        memcpy(*bytes, converted, (size_t)size);
+    sysmem_freeptr(converted);
+    return bytes;
+}
+
+static bool wants_utf8(jed* x) {
     eventcontext_watch(x);
     const long answer = wind_advise_explain(
         x->window, str_tr("Save the text as UTF-8?"),
         str_tr("The encoding of this file has no place for all letters of the text."),
         str_tr("Save"), str_tr("Cancel"), nullptr);
-    if (!eventcontext_unwatch() || answer != ADVISE_FIRST)
-        return false;
-    x->encoding = nullptr;
-    return true;
+    return eventcontext_unwatch() && answer == ADVISE_FIRST;
 }
 
 // 0 when the file has the text.
 static long write_file(jed* x, const char* name, t_pathid path, sysmem_handle text, long length) {
     if (const method save = x->owner ? zgetfn(x->owner, "edsave"_sym) : nullptr)
-        if (save(x->owner, text, length, name, (long)path))
-            return KERR_NONE;
-    sysmem_handle encoded = nullptr;
-    if (!encode(x, *text, length, &encoded))
-        return KERR_GENERIC;
+        if (const auto saved = (long)save(x->owner, text, length, name, (long)path))
+            return saved > 0 ? (long)KERR_NONE : saved;
+    const bool plain = x->encoding == ps_utf_8 && !x->marked;
+    sysmem_handle bytes = plain ? nullptr : encoded(x, {*text, (size_t)length});
+    if (!plain && !bytes) {
+        if (!wants_utf8(x))
+            return save_cancelled;
+        x->encoding = ps_utf_8;
+        x->marked = 0;
+    }
     bool created = false;
-    const long code =
-        replace_textfile(name, path, text_type, encoded ? encoded : text, x->lineends, &created);
-    if (encoded)
-        sysmem_freehandle(encoded);
+    const long code = replace_textfile(name, path, text_type, bytes ? bytes : text,
+                                       bytes ? 0 : x->lineends, &created);
+    if (bytes)
+        sysmem_freehandle(bytes);
     if (code && !created)
         error("%s: error %d creating file", name, -1);
     else if (code)

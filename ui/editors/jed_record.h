@@ -22,10 +22,11 @@ struct jed {
     symbol* syntax;    // the one that the text is coloured by
     _linklist* errors; // dictionaries, one for each annotation, in their order
     long lineends;     // of its file, for sysfile_writetextfile
-    symbol* encoding;  // of its file; null for UTF-8
+    symbol* encoding;  // of its file
     t_pathid path;
     FileStamp stamp; // of its file when it was last read or written
     int8_t dirty, visible, scratch;
+    int8_t marked;   // its file begins with a byte order mark
     int8_t fontface; // 1 bold, 2 italic, 3 both
 };
 

@@ -146,6 +146,11 @@ static void getcellmenu(jinspector*, symbol* column, attreditor* row, long* coun
     *current = current_item(row, object_attr_geteditortype(first, row->name), *count, items);
 }
 
+static long readcelltext(jinspector*, symbol*, attreditor* row, const char* text, long* count,
+                         atom** atoms) {
+    return object_attr_readtyped(attreditor_first(row), row->name, text, count, atoms);
+}
+
 // --- Units
 
 static void getcellunits(jinspector*, symbol* column, attreditor* row, char* text) {
@@ -543,6 +548,7 @@ void jinspector_addcellmessages(zubclass* c) {
         {"getcelltext", (method)getcelltext},
         {"getcelltextlength", (method)getcelltextlength},
         {"getcellvalue", (method)getcellvalue},
+        {"readcelltext", (method)readcelltext},
         {"getcellmenu", (method)getcellmenu},
         {"getcellunits", (method)getcellunits},
         {"setcellunits", (method)setcellunits},

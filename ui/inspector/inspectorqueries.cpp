@@ -4,9 +4,9 @@
 #include "kernel/checks.h"
 #include "kernel/containers/dictionaryparts.h"
 #include "kernel/object/symbol_literal.h"
+#include "kernel/text/atomtext.h"
 #include "patcher/defaults/defaults.h"
 #include "zub/atom.h"
-#include "zub/atomtext.h"
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
@@ -140,10 +140,17 @@ symbol* object_attr_geteditortype(void* x, symbol* name) {
 
 // --- Texts
 
+static long copy_text(std::string_view from, long* length, char** text) {
+    *length = (long)from.size();
+    *text = (char*)sysmem_newptrclear(*length + 1);
+    if (!*text)
+        return KERR_OUT_OF_MEMORY;
+    memcpy(*text, from.data(), from.size());
+    return KERR_NONE;
+}
+
 static long empty_text(long* length, char** text) {
-    *length = 0;
-    *text = (char*)sysmem_newptrclear(1);
-    return *text ? KERR_NONE : KERR_OUT_OF_MEMORY;
+    return copy_text({}, length, text);
 }
 
 static long text_of(long count, const atom* atoms, long flags, long* length, char** text) {
@@ -167,12 +174,36 @@ static long text_of_object(symbol* name, const atom* value, long* length, char**
         ask(object, name, value, &size, &known);
     if (!known)
         return text_of(1, value, 0, length, text);
-    *length = (long)strlen(known);
-    *text = (char*)sysmem_newptr(*length + 1);
-    if (!*text)
-        return KERR_OUT_OF_MEMORY;
-    memcpy(*text, known, *length + 1);
-    return KERR_NONE;
+    return copy_text(known, length, text);
+}
+
+// As messages are written: what nobody changes is read again as it was.
+static std::string text_of_list(void* x, symbol* name, const AttributeValue& value) {
+    std::vector<atom> atoms(value.atoms, value.atoms + value.count);
+    if (object_attr_getsym(object_attr_get(x, name), "style"_sym) == "text"_sym)
+        for (atom& each : atoms) // a comma parts two texts
+            if (each.type == ATYPE_SYM && each.value.as_sym == ","_sym)
+                each.type = ATYPE_COMMA;
+    return message_text((long)atoms.size(), atoms.data());
+}
+
+// Attributes may write their values in a way of their own. False: this one doesn't.
+static bool own_text(void* x, symbol* name, long flags, long* length, char** text) {
+    static const method usual = [] {
+        void* const plain = attribute_new("plain", "long"_sym, 0, nullptr, nullptr);
+        const method write = zgetfn(plain, "gettext"_sym);
+        object_free(plain);
+        return write;
+    }();
+    void* const attribute = object_attr_get(x, name);
+    const method write = zgetfn(attribute, "gettext"_sym);
+    long size = 0;
+    *text = nullptr;
+    if (write && write != usual)
+        write(attribute, object_attr_gettarget(x, name), &size, text, 0L, 0L, flags);
+    if (*text)
+        *length = (long)strlen(*text);
+    return *text != nullptr;
 }
 
 long object_attr_gettext(void* x, symbol* name, long* length, char** text) {
@@ -187,13 +218,19 @@ long object_attr_gettext_frozen(void* x, symbol* name, long frozen, long* length
     const AttributeValue value(x, name, frozen != 0);
     if (value.count < 1)
         return empty_text(length, text);
-    long flags = 1;
     if (frozen)
-        return text_of(value.count, value.atoms, flags | ATOM_GETTEXT_PRECISION_2, length, text);
+        return text_of(value.count, value.atoms, ATOM_GETTEXT_PRECISION_2, length, text);
     if (value.atoms->type == ATYPE_OBJ)
         return text_of_object(name, value.atoms, length, text);
-    if (is_one_of(object_attr_geteditortype(x, name), {"text_onesymbol", "text_large_onesymbol"}))
+    const symbol* const editor = object_attr_geteditortype(x, name);
+    long flags = ATOM_GETTEXT_SIXDIGITS;
+    if (is_one_of(editor, {"text_onesymbol", "text_large_onesymbol"}))
         flags |= ATOM_GETTEXT_SYM_NO_QUOTE;
+    if (own_text(x, name, flags, length, text))
+        return KERR_NONE;
+    if (object_method(object_attr_get(x, name), "gettype"_sym) == "atom"_sym &&
+        (!editor || is_one_of(editor, {"text", "text_large"})))
+        return copy_text(text_of_list(x, name, value), length, text);
     return text_of(value.count, value.atoms, flags, length, text);
 }
 

@@ -341,12 +341,52 @@ static void* get_selected(jinspector* x, attreditor** row) {
 
 // --- Attributes
 
+static void free_list(jinspector* x, objectlist* list) {
+    if (!list)
+        return;
+    objectlist_detach(list, x);
+    object_free(list);
+}
+
 static long get_inspectees(jinspector* x, void*, long* count, atom** atoms) {
     objectlist* const list = x->parts->inspectees;
     return give_atoms(objectlist_count(list), count, atoms, [list](atom* a) {
         for (long i = 0; i < objectlist_count(list); ++i)
             atom_setobj(a + i, list->objects[i]);
     });
+}
+
+// Not what files hold.
+static bool can_inspect(long count, const atom* atoms) {
+    return count > 0 && std::all_of(atoms, atoms + count, [](const atom& a) {
+               return a.type == ATYPE_OBJ && a.value.as_obj && !atomisdictionary(&a) &&
+                      !atomisstring(&a) && !atomisatomarray(&a);
+           });
+}
+
+// The rows and what is selected are made anew, in the same view.
+static long set_inspectees(jinspector* x, void*, long count, atom* atoms) {
+    objectlist* const list =
+        x->table && can_inspect(count, atoms) ? objectlist_new_fromatoms(count, atoms, 0) : nullptr;
+    if (!list)
+        return KERR_GENERIC;
+    inspectorparts& parts = *x->parts;
+    const ObjectWatch there(x);
+    jinspector_endchange(x);
+    if (there)
+        jdataview_clear(x->table);
+    if (!there) {
+        object_free(list);
+        return KERR_NONE;
+    }
+    for (const auto& [name, row] : std::exchange(parts.rows, {}))
+        object_free(row);
+    free_list(x, std::exchange(parts.inner, nullptr));
+    free_list(x, std::exchange(parts.inspectees, list));
+    jdataview_setcontext(x->table, objectlist_getfirst(list));
+    jinspector_makerows(x);
+    jinspector_showrows(x);
+    return KERR_NONE;
 }
 
 static long set_inset(jinspector* x, void* attribute, long count, atom* atoms) {
@@ -374,13 +414,6 @@ static long set_width(jinspector* x, void* attribute, long count, atom* atoms) {
 
 // --- Life
 
-static void free_list(jinspector* x, objectlist* list) {
-    if (!list)
-        return;
-    objectlist_detach(list, x);
-    object_free(list);
-}
-
 static void jinspector_free(jinspector* x) {
     const std::unique_ptr<inspectorparts> parts(x->parts);
     if (parts)
@@ -404,11 +437,17 @@ static void jinspector_free(jinspector* x) {
 // Only the program itself says what to inspect: a file can't.
 static objectlist* take_inspectees(_dictionary* d) {
     void* list = nullptr;
-    if (!d || dictionary_getobject(d, "inspectees"_sym, &list) || !list ||
-        object_classname(list) != "objectlist"_sym)
-        return nullptr;
-    dictionary_chuckentry(d, "inspectees"_sym);
-    return (objectlist*)list;
+    if (d && !dictionary_getobject(d, "inspectees"_sym, &list) && list &&
+        object_classname(list) == "objectlist"_sym) {
+        dictionary_chuckentry(d, "inspectees"_sym);
+        return (objectlist*)list;
+    }
+    long count = 0;
+    atom* atoms = nullptr;
+    return d && !dictionary_getatoms(d, "inspectees"_sym, &count, &atoms) &&
+                   can_inspect(count, atoms)
+               ? objectlist_new_fromatoms(count, atoms, 0)
+               : nullptr;
 }
 
 static void* jinspector_new(symbol*, long count, atom* atoms) {
@@ -463,8 +502,9 @@ static void add_attributes(zubclass* c) {
         {.name = "attrvisible", .type = "char", .offset = FIELD(attrvisible)},
         {.name = "inspectees",
          .type = "atom",
-         .flags = ATTR_FLAG_NOSET | ATTR_FLAG_USER_NOSET,
+         .flags = ATTR_FLAG_USER_NOSET | ATTR_FLAG_NODICT,
          .get = get_inspectees,
+         .set = set_inspectees,
          .marks = "invisible"},
         {.name = "rowheight", .type = "float64", .offset = FIELD(rowheight)},
         {.name = "clueclass", .type = "symbol", .offset = FIELD(clueclass)},

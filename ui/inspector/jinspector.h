@@ -137,6 +137,7 @@ void jinspector_makerows(jinspector* x); // of all attributes that can be inspec
 attreditor* jinspector_makerow(jinspector* x, objectlist* list, symbol* name, bool objectlevel);
 bool jinspector_wants(jinspector* x, attreditor* row);  // in the present view, with its search
 void jinspector_addrow(jinspector* x, attreditor* row); // to its section, which may be new
+void jinspector_showrows(jinspector* x);                // those of the present view
 void jinspector_fontchanged(jinspector* x);             // of what is inspected
 
 // Switches that all inspectors share, and that last.

@@ -102,7 +102,7 @@ static void explain_emptiness(const jinspector* x) {
 }
 
 // The views hear of all rows at once.
-static void show_rows(jinspector* x) {
+void jinspector_showrows(jinspector* x) {
     const ObjectWatch there(x);
     explain_emptiness(x);
     std::map<std::string, std::vector<attreditor*>> categories;
@@ -144,7 +144,7 @@ static void* ask_controller(const jinspector* x, symbol* message, long index = 0
 static void show_view(jinspector* x, symbol* name, inspectorfilter filter) {
     x->parts->view = name ? name : ps_;
     x->parts->filter = filter;
-    show_rows(x);
+    jinspector_showrows(x);
 }
 
 // The objects' own wins over that of their class.

@@ -74,7 +74,8 @@ juce::PopupMenu jm_jucemenu(_jm* menu, ZubMenuModel* model, bool plain) {
         }
         if (std::exchange(separates, false))
             result.addSeparator();
-        const juce::String title = readable_title(entry->title->name);
+        const juce::String title =
+            readable_title(entry->title->name).upToFirstOccurrenceOf("<end>", false, false);
         if (entry->submenu) {
             const bool enabled = entry->enabled && offers_something(inner);
             result.addSubMenu(title, std::move(inner), enabled, nullptr, entry->checked != 0);
@@ -416,9 +417,14 @@ long jm_popup(_jm* menu, void* nativewindow, long top, long left) {
     if (s_current)
         s_current->registerCommands();
     juce::PopupMenu popup = jm_jucemenu(menu, nullptr, true);
-    const juce::PopupMenu::Options options = juce::PopupMenu::Options().withTargetScreenArea(
-        juce::Rectangle<int>((int)left, (int)top, 1, 1));
-    return popup.showMenu(options);
+    const int chosen =
+        popup.showMenu(juce::PopupMenu::Options()
+                           .withTargetScreenArea(juce::Rectangle<int>((int)left, (int)top, 1, 1))
+                           .withHighlightCallback([](const juce::PopupMenu::Item* item) {
+                               jmenu_showcmdclue(item ? std::max(item->itemID, 0) : 0);
+                           }));
+    jmenu_showcmdclue(0);
+    return chosen;
 }
 
 void jmenu_startup() {

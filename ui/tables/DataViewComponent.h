@@ -108,7 +108,8 @@ public:
     void setSectionCellValues(const DataViewCell& cell, long count, atom* value);
     void setSectionCellIntegerValue(const DataViewCell& cell, int64_t value);
     void setSectionCellDoubleValue(const DataViewCell& cell, double value);
-    void setSectionCellTextValue(const DataViewCell& cell, const juce::String& text, bool oneSymbol,
+    // False: that text can't be its value.
+    bool setSectionCellTextValue(const DataViewCell& cell, const juce::String& text, bool oneSymbol,
                                  bool stringObject);
     void notifyEndChange(const DataViewCell& cell);
 

@@ -7,14 +7,11 @@
 #include "ui/tables/DataViewClickScreenComponent.h"
 #include "ui/tables/DataViewHover.h"
 #include "zub/atom.h"
-#include "zub/format.h"
 #include "zub/jdrag.h"
 #include "zub/object.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 #include "zub/zubstring.h"
-
-#include <algorithm>
 
 // What the client calls a cell. Without a row when the table doesn't have it any more.
 DataViewComponent::Name DataViewComponent::nameOf(const DataViewCell& cell) const {
@@ -429,7 +426,7 @@ void DataViewComponent::setSectionCellDoubleValue(const DataViewCell& cell, doub
     setSectionCellValues(cell, 1, &a);
 }
 
-void DataViewComponent::setSectionCellTextValue(const DataViewCell& cell, const juce::String& text,
+bool DataViewComponent::setSectionCellTextValue(const DataViewCell& cell, const juce::String& text,
                                                 bool oneSymbol, bool stringObject) {
     atom a;
     if (stringObject) {
@@ -443,21 +440,17 @@ void DataViewComponent::setSectionCellTextValue(const DataViewCell& cell, const 
         setSectionCellValues(cell, 1, &a);
     } else {
         const juce::Component::SafePointer<DataViewComponent> there(this);
-        atom before[512];
-        long count = 128;
-        getSectionCellValues(cell, &count, before);
-        if (!there)
-            return;
-        const bool numbers = count > 0 && std::all_of(before, before + count, [](const atom& now) {
-                                 return now.type == ATYPE_LONG || now.type == ATYPE_FLOAT;
-                             });
-        count = 0;
+        const Name name = nameOf(cell);
+        long count = 0;
         atom* atoms = nullptr;
-        if (!numbers || atom_settypednumbers(&count, &atoms, text.toRawUTF8()))
-            atom_setparse(&count, &atoms, text.toRawUTF8());
-        setSectionCellValues(cell, count, atoms);
+        const bool refused = !name.row || jdataview_readcelltext(model, name.column, name.row,
+                                                                 text.toRawUTF8(), &count, &atoms);
+        if (there && !refused)
+            setSectionCellValues(cell, count, atoms);
         sysmem_freeptr(atoms);
+        return !refused;
     }
+    return true;
 }
 
 // --- What is open beside the table

@@ -187,7 +187,7 @@ void DataViewComponent::drawTextInCell(juce::Graphics& g, juce::Colour colour,
     const double room = infoButtonShown ? width - (0.5 * height + 7) : width;
     g.setColour(colour);
     g.setFont(face);
-    g.drawText(text, juce::roundToInt(x) + 4, 0, juce::roundToInt(room) - 4,
+    g.drawText(with_disk_signs(text), juce::roundToInt(x) + 4, 0, juce::roundToInt(room) - 4,
                juce::roundToInt(height), juce::Justification::centredLeft, true);
 }
 

@@ -125,9 +125,13 @@ public:
             label.setText(readText(), juce::dontSendNotification);
             return;
         }
+        const SafePointer<LabelCustomComponent> there(this);
+        bool taken = false;
         change([&](DataViewComponent& view, const DataViewCell& place) {
-            setValue(view, place, text, how);
+            taken = setValue(view, place, text, how);
         });
+        if (there && owner && !taken)
+            label.setText(readText(), juce::dontSendNotification);
     }
 
     void changeValue(const juce::String& text) override {
@@ -167,7 +171,7 @@ public:
         else if (button)
             button->setBounds(area.removeFromLeft(buttonWidth).reduced(1));
         else if (options & (has_unit | JCELL_TEXT_MENU))
-            area = area.withX(options & JCELL_TEXT_MENU ? 10 : 0)
+            area = area.withX(options & JCELL_TEXT_MENU ? 14 : 0)
                        .withWidth(std::min((int)(0.6 * getWidth()), 60));
         label.setBounds(area);
     }
@@ -278,13 +282,11 @@ private:
     }
 
     // The unit stays, unless another one is typed with a time.
-    static void setValue(DataViewComponent& view, const DataViewCell& place,
+    static bool setValue(DataViewComponent& view, const DataViewCell& place,
                          const juce::String& text, long options) {
-        if (!(options & has_unit)) {
-            view.setSectionCellTextValue(place, text, options & JCELL_TEXT_ONESYMBOL,
-                                         options & JCELL_TEXT_STRINGOBJECT);
-            return;
-        }
+        if (!(options & has_unit))
+            return view.setSectionCellTextValue(place, text, options & JCELL_TEXT_ONESYMBOL,
+                                                options & JCELL_TEXT_STRINGOBJECT);
         const juce::Component::SafePointer<DataViewComponent> there(&view);
         const CellValue before(view, place);
         const juce::String first = text.trimStart().upToFirstOccurrenceOf(" ", false, false);
@@ -297,10 +299,11 @@ private:
         value.insert(value.end(), typed, typed + count);
         sysmem_freeptr(typed);
         if (!there || value.empty())
-            return;
+            return false;
         if (before.count > 0 && !(options & JCELL_TEXT_UNIT_DRAG && namesUnit(value.back())))
             value.push_back(before.atoms[before.count - 1]);
         view.setSectionCellValues(place, (long)value.size(), value.data());
+        return true;
     }
 
     // --- Menus of units and of values

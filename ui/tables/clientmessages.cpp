@@ -8,6 +8,7 @@
 #include "ui/windows/jclue.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/format.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
@@ -323,6 +324,20 @@ void jdataview_begincellchange(_jdataview* x, symbol* column, void* row) {
         return;
     x->incellchange = 1;
     tell(x, message_of(x, column, &_jcolumn::beginchange), column, row);
+}
+
+long jdataview_readcelltext(_jdataview* x, symbol* column, void* row, const char* text, long* count,
+                            atom** atoms) {
+    if (const method ask = complete(x, column, row) ? answer(x, "readcelltext"_sym) : nullptr)
+        return (long)ask(x->client, column, row, text, count, atoms);
+    atom before[512];
+    long known = 128;
+    jdataview_getcellvalue(x, column, row, &known, before);
+    const bool numbers = known > 0 && std::all_of(before, before + known, [](const atom& now) {
+                             return now.type == ATYPE_LONG || now.type == ATYPE_FLOAT;
+                         });
+    return numbers && !atom_settypednumbers(count, atoms, text) ? (long)KERR_NONE
+                                                                : atom_setparse(count, atoms, text);
 }
 
 void jdataview_setcellvalue(_jdataview* x, symbol* column, void* row, long count, atom* value) {

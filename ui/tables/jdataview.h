@@ -230,6 +230,10 @@ void jdataview_cellexit(_jdataview* x, symbol* column, void* row, int px, int py
 long jdataview_getcolumnmenuforcell(_jdataview* x, symbol* column, void* row, long* count,
                                     atom** items, char** enabled); // nothing
 void jdataview_cellcolumnmenuresult(_jdataview* x, symbol* column, void* row, long item);
+// What was typed there as the value, for sysmem_freeptr; not 0 when it can't be one. The client may
+// know better ("readcelltext") than by the value of now.
+long jdataview_readcelltext(_jdataview* x, symbol* column, void* row, const char* text, long* count,
+                            atom** atoms);
 void jdataview_begincellchange(_jdataview* x, symbol* column, void* row);
 void jdataview_setcellvalue(_jdataview* x, symbol* column, void* row, long count, atom* value);
 void jdataview_endcellchange(_jdataview* x, symbol* column, void* row);

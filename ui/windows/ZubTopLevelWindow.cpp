@@ -359,7 +359,12 @@ void ZubTopLevelWindow::makeVisible() {
         if (hiddenPlace) {
             comeBack();
         } else if (!plainBorder && !reallyFullScreen && !isFullScreen()) {
-            comeWithinDisplays(); // without a border, they are made to cover what they like
+            // Without a border, they are made to cover what they like. One that comes back after an
+            // edit or a crash may hang over an edge, as its user has put it there.
+            const bool returns =
+                AppearBehind::isOn() || zubworkspace_inside_restore(zubworkspace_getglobal());
+            if (!returns || !canBeReached())
+                comeWithinDisplays();
             comeBesideCopies();
         }
         if (getPosition() != firstPlace)
@@ -406,6 +411,17 @@ void ZubTopLevelWindow::comeWithinDisplays() {
     setBounds(getBoundsForContentComponentBounds(
         seen_whole(getContentComponentBoundsForBounds(getBounds()), getMenuBarHeight(),
                    displays.getDisplayForRect(getBounds()))));
+}
+
+// By its title, which the window manager adds above.
+bool ZubTopLevelWindow::canBeReached() const {
+    constexpr int height = 20, handle = 100;
+    const juce::Rectangle<int> title = getBounds().withHeight(height).translated(0, -height);
+    const auto& displays = juce::Desktop::getInstance().getDisplays().displays;
+    return std::any_of(displays.begin(), displays.end(), [&](const auto& each) {
+        const juce::Rectangle<int> seen = each.totalArea.getIntersection(title);
+        return seen.getHeight() == height && seen.getWidth() >= std::min(handle, title.getWidth());
+    });
 }
 
 void ZubTopLevelWindow::makeInvisible() {

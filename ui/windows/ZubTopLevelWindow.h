@@ -104,6 +104,7 @@ private:
     void leaveCascade();
     void comeBack();
     void comeWithinDisplays();
+    bool canBeReached() const;
     void comeBesideCopies();
     void appearHere(); // the window manager's moves follow
     void countPlacement();

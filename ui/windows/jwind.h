@@ -9,6 +9,9 @@ namespace juce {
 class TopLevelWindow;
 }
 
+// An owner's answer to "saveto" when the user has cancelled: nobody asks for another place then.
+constexpr long save_cancelled = -128;
+
 ZubTopLevelWindow* jwind_component(const void* window); // never null
 bool jwind_isopen(const void* window);                  // also asked for windows that may be gone
 bool jwind_agreedtoclose(const void* window);           // and waits for the others to be asked

@@ -5,13 +5,16 @@
 #include "files/userfolders/dialogfolders.h"
 #include "files/userfolders/originals.h"
 #include "packages/project.h"
+#include "patcher/fields.h"
 #include "patcher/saving/patcherfile.h"
+#include "patcher/views/helpandlessons.h"
 #include "system/diskfile.h"
 #include "ui/editors/jed_record.h"
 #include "ui/windows/jwind.h"
 #include "ui/windows/jwind_record.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/filedialog.h"
 #include "zub/fileformat.h"
 #include "zub/jpatcher.h"
 #include "zub/linklist.h"
@@ -25,6 +28,7 @@
 #include "zub/window.h"
 
 #include <cstdio>
+#include <cstring>
 #include <string>
 
 // The user's copy of the examples is made anew with each version, too.
@@ -109,9 +113,11 @@ static long save_as(_jwind* x, const char* typed) {
     if (*typed) {
         strncpy_zero(name, typed, sizeof name);
     } else if (!*name) {
+        auto* const patcher = (_jpatcher*)object_attr_getobj(owner, "patcher"_sym);
+        const symbol* const lesson = patcher ? peek_record<patcherlesson>(patcher).title : nullptr;
         const char* known = jwind_textof(owner, "filename"_sym);
         if (!*known)
-            known = jwind_textof(owner, "name"_sym);
+            known = lesson ? lesson->name : jwind_textof(owner, "name"_sym);
         std::string proposed = *known ? known : jwind_getuntitledprefix();
         char suffix[FILE_NAME_SIZE] = "";
         if (*known)
@@ -133,7 +139,8 @@ static long save_as(_jwind* x, const char* typed) {
         return -1;
     if (const long failed = (long)object_method(owner, "saveto"_sym, name, (long)folder, 0L)) {
         fileutils_savedialogpath(key, lastfolder, !lastfolder); // not where it was refused
-        const bool again = jwind_shows(x, owner) && wants_other_place(x, name, failed);
+        const bool again =
+            failed != save_cancelled && jwind_shows(x, owner) && wants_other_place(x, name, failed);
         return again && jwind_shows(x, owner) ? save_as(x, name) : failed;
     }
     recent_add(name, folder, type, 0);
@@ -143,6 +150,20 @@ static long save_as(_jwind* x, const char* typed) {
 
 long jwind_saveas(void* window) {
     return save_as((_jwind*)window, "");
+}
+
+// Whoever wanted to save a file where it was hears why somebody asks.
+static long save_lost(_jwind* x, const char* path) {
+    const auto* const patcher = (_jpatcher*)object_attr_getobj(x->assoc, "patcher"_sym);
+    const char* const slash = strrchr(path, '/');
+    char prompt[2048];
+    snprintf(prompt, sizeof prompt, format_tr("%s isn't there any more. Save it as:"),
+             slash ? slash + 1 : path);
+    if (*path && (!patcher || jpatcher_folder(patcher) < 0)) // else it lies in a collective
+        saveas_promptset(prompt);
+    const long result = jwind_saveas(x);
+    saveas_promptset(nullptr);
+    return result;
 }
 
 // Documents of a project that stand in no folder by their path lie in the project's own.
@@ -206,7 +227,7 @@ long jwind_save(void* window) {
     t_pathid folder = 0;
     char name[FILE_NAME_SIZE] = "";
     if (!*path || (path_frompathname(path, &folder, name) && !find_in_project(path, &folder, name)))
-        return jwind_saveas(x);
+        return save_lost(x, path);
     if (is_original(folder, name)) {
         object_warn(nullptr, "Please save Examples to a new location");
         return jwind_saveas(x);
@@ -217,6 +238,8 @@ long jwind_save(void* window) {
         *name ? (long)object_method(owner, "saveto"_sym, name, (long)folder, (long)copy) : 0;
     if (*name && !failed)
         return 0;
+    if (failed == save_cancelled)
+        return -1;
     if (!jwind_isopen(x) || (failed && !wants_other_place(x, name, failed)))
         return -1;
     return jwind_isopen(x) ? jwind_saveas(x) : -1;

@@ -13,6 +13,8 @@
 #include "zub/registry.h"
 #include "zub/typedmess.h"
 
+#include <cstdio>
+
 object* toolwindow_newpatcher(const _rect& place, const std::string& title, const char* toolbar) {
     _dictionary* const d = dictionary_new();
     dictionary_appendtrect(d, "defrect"_sym, &place);
@@ -27,6 +29,14 @@ object* toolwindow_newpatcher(const _rect& place, const std::string& title, cons
     object_attr_setchar(patcher, "enablehscroll"_sym, 0);
     object_attr_setchar(patcher, "enablevscroll"_sym, 0);
     return patcher;
+}
+
+std::string toolwindow_titlewithname(const char* format, std::string name) {
+    for (size_t at = 0; (at = name.find(' ', at)) != name.npos;)
+        name.replace(at, 1, "\u00a0");
+    char title[512];
+    snprintf(title, sizeof title, format, name.c_str());
+    return title;
 }
 
 _jpatcher* toolwindow_newpanel(const _rect& place, symbol* color) {

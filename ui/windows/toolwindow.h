@@ -13,7 +13,9 @@ typedef struct _jpatcher _jpatcher;
 
 // The patcher, locked and without a view. Null when it can't be made.
 object* toolwindow_newpatcher(const _rect& place, const std::string& title, const char* toolbar);
-// The same for a panel that floats over patchers, in a colour of the theme.
+// A translated "Mappings in %s" for such a title, whose last word is lighter: the name stays whole.
+std::string toolwindow_titlewithname(const char* format, std::string name);
+// A patcher for a panel that floats over patchers, in a colour of the theme.
 _jpatcher* toolwindow_newpanel(const _rect& place, symbol* color);
 // A view of it, for a page of the sidebar or with a window of its own, whose commands `owner`
 // answers. Null when it can't be made.

@@ -238,10 +238,19 @@ void BoxComponent::paintFrame(t_jgraphics* g, const _rect& rect, const _jboxdraw
     if (isSelected() || focus || tinge > 0) {
         const double thickness = std::max(2.0, pixel);
         _jrgba color = theme_color("patcher_box_selection"_sym);
-        if (!isSelected() && !focus)
+        const auto frame = [&] {
+            outline(g, rect, 1 + thickness, thickness,
+                    params.cornersize > 0 ? params.cornersize + 2 + thickness : 0, color);
+        };
+        const bool framed = isSelected() || focus;
+        if (!framed)
             color.alpha *= tinge;
-        outline(g, rect, 1 + thickness, thickness,
-                params.cornersize > 0 ? params.cornersize + 2 + thickness : 0, color);
+        frame();
+        if (framed && tinge > 0) { // it lights up
+            color = theme_color("zubwindow_posttext"_sym);
+            color.alpha *= tinge;
+            frame();
+        }
     }
 }
 

@@ -279,7 +279,7 @@ private:
     bool goToNextBox(const juce::KeyPress& key);
     bool focusNextBox(bool backwards);
     bool insertWithKey(struct typedkey typed, bool pointed);
-    void newBoxToType(_pt place, bool below); // below the selected one, and connected to it
+    void newBoxToType(_pt place, bool below); // connected to the selected one, or in the selected cord
     bool giveKeyToBox(_jbox* box, struct typedkey key);
     bool mapKey(const juce::KeyPress& press, struct typedkey key);
     void releaseKeys(bool all); // or only those that the user no longer holds

@@ -21,6 +21,7 @@
 #include "zub/boxlists.h"
 #include "zub/jbox.h"
 #include "zub/jpatchercontroller.h"
+#include "zub/jpatchline.h"
 #include "zub/keys.h"
 #include "zub/linklist.h"
 #include "zub/obex.h"
@@ -280,10 +281,12 @@ bool PatcherComponent::insertWithKey(typedkey typed, bool pointed) {
 void PatcherComponent::newBoxToType(_pt place, bool below) {
     long bits = NEWOBJECTS_TOFRONT | NEWOBJECTS_SCROLL;
     if (below) {
-        if (boxSelection.getNumSelected() != 1)
+        const bool inCord = !boxSelection.getNumSelected() && lineselectcount() == 1;
+        if (boxSelection.getNumSelected() != 1 && !inCord)
             return;
+        void* const chosen = (inCord ? lineSelection : boxSelection).getSelectedItem(0)->getObject();
         _rect rect{};
-        jbox_get_rect_for_view((_jbox*)boxSelection.getSelectedItem(0)->getObject(), view, &rect);
+        jbox_get_rect_for_view(inCord ? jpatchline_get_box1(chosen) : chosen, view, &rect);
         constexpr double gap = 20;
         place = {rect.x, rect.y + rect.height + gap};
         bits |= NEWOBJECTS_CONNECT;

@@ -216,6 +216,16 @@ static void tell_boxes(_patcherview* x, const ViewCommand& c, long) {
     edit_in(x, [&](void* controller) { tell(controller, c.message, boxes); });
 }
 
+// For what the view doesn't show by itself.
+static void tell_and_mark_boxes(_patcherview* x, const ViewCommand& c, long index) {
+    const Busy busy(x);
+    tell_boxes(x, c, index);
+    if (!busy.there())
+        return;
+    std::vector<atom> boxes = objects_of(x->canvas->getBoxSelection());
+    object_method(x, "tinge"_sym, (long)boxes.size(), boxes.data(), nullptr, 0L, 0L, 0L);
+}
+
 namespace {
 // Boxes that the program moves glide to their places.
 class Gliding {
@@ -694,8 +704,8 @@ std::span<const ViewCommand> edit_commands() {
         {"show", tell_boxes_and_cords, would_hide<false>, "show"},
         {"ignoreclick", tell_boxes, would_change<"ignoreclick", true>, "ignoreclick", 1},
         {"respondtoclick", tell_boxes, would_change<"ignoreclick", false>, "respondtoclick", 1},
-        {"addtopresentation", tell_boxes, would_change<"presentation", true>, "addtopresentation",
-         1},
+        {"addtopresentation", tell_and_mark_boxes, would_change<"presentation", true>,
+         "addtopresentation", 1},
         {"removefrompresentation", tell_boxes, would_change<"presentation", false>,
          "removefrompresentation", 1},
 

@@ -16,6 +16,7 @@
 #include "view/patcherview.h"
 #include "zub/attr.h"
 #include "zub/class.h"
+#include "zub/jbox.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
 #include "zub/typedmess.h"
@@ -154,6 +155,7 @@ void PatcherFrameComponent::resized() {
 
 // Upper and lower toolbars take the whole width.
 void PatcherFrameComponent::layOut() {
+    noteMouse();
     juce::Rectangle<int> inner = getLocalBounds();
     for (const int side : {Toolbar::top, Toolbar::bottom, Toolbar::left, Toolbar::right}) {
         Toolbar* const toolbar = toolbars[(size_t)side].get();
@@ -291,6 +293,14 @@ void PatcherFrameComponent::showCaption(const juce::String& text, juce::Rectangl
     if (caption)
         object_method(caption, "show"_sym, patcherview_getrootview(view), &area, text.toRawUTF8(),
                       nullptr, nullptr, (long)placement, 0L);
+}
+
+void PatcherFrameComponent::noteMouse() {
+    mouseAtChange = juce::Desktop::getMousePosition();
+}
+
+bool PatcherFrameComponent::hasMouseMoved() const {
+    return juce::Desktop::getMousePosition() != mouseAtChange;
 }
 
 void PatcherFrameComponent::hideCaption() {
@@ -467,9 +477,9 @@ void PatcherFrameComponent::openSidebar(_patcherview* page) {
         const juce::TopLevelWindow* const window = window_of(*this);
         const int before = window && window->getWidth() == shrunkTo ? shrunk : 0;
         const int needed = std::max(least - getInnermost().getWidth() + wanted, before);
-        growWindow(keepsCanvasWidth ? std::max(needed, std::min(wanted, roomBesideWindow().right))
-                                    : needed);
+        growWindow(std::max(needed, std::min(wanted, roomBesideWindow().right)));
         layOut();
+        showSelectedBox();
         if (isShowing() && !keepsCanvasWidth) { // not at the start
             const juce::Rectangle<int> place = sidebar->getBounds();
             sidebar->setBounds(place.translated(place.getWidth(), 0));
@@ -481,6 +491,16 @@ void PatcherFrameComponent::openSidebar(_patcherview* page) {
     if (shows_console(view))
         setConsoleNews(0);
     updateToolbars();
+}
+
+// The inspector is of no use without what it is about.
+void PatcherFrameComponent::showSelectedBox() {
+    PatcherComponent* const canvas = getActivePatcherview()->canvas;
+    const std::vector<_jbox*> boxes = canvas ? canvas->getSelection() : std::vector<_jbox*>();
+    _rect place;
+    if (!boxes.empty() &&
+        !jbox_get_rect_for_view((object*)boxes.front(), (object*)canvas->getView(), &place))
+        canvas->scrollToShow(place, false);
 }
 
 void PatcherFrameComponent::closeSidebar() {

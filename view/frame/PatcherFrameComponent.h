@@ -63,6 +63,10 @@ public:
     int getConsoleNews() const { return consoleNews; }
     void showCaption(const juce::String& text, juce::Rectangle<int> onScreen, int placement);
     void hideCaption();
+    // Buttons that come under a mouse that rests, as one was clicked or the sidebar opened, show no
+    // caption.
+    void noteMouse();
+    bool hasMouseMoved() const;
 
     // Commands of the window go to the view that has the keyboard focus: a page of the sidebar, or
     // the tab in front.
@@ -111,6 +115,7 @@ private:
     int getWantedDrawerWidth() const; // when there is room
     int getDrawerWidthWithin(juce::Rectangle<int> bounds) const;
     juce::Component& getInnermost() const; // tabs, or the canvas
+    void showSelectedBox();
     void layOut();
     struct Room {
         int left, right;
@@ -133,6 +138,7 @@ private:
     std::unique_ptr<SlidingToolbars> sliding;
     int unpinned = 0;
     object* caption = nullptr;
+    juce::Point<int> mouseAtChange{-1, -1};
     int consoleNews = 0;
     bool toolbarsAreOld = false, tabsAreOld = false; // until the next update
     bool targetIsHeld = false;

@@ -141,7 +141,10 @@ void PatcherToolbarItemComponent::updateStatus() {
 
 juce::String PatcherToolbarItemComponent::getCaption() const {
     const _jcommand* const command = item->command;
-    if (command && command->flags & COMMAND_HIDECAPTION)
+    if ((command         ? command->flags
+         : item->control ? item->control->flags
+                         : 0) &
+        COMMAND_HIDECAPTION)
         return {};
     const _patcherview* const view = getActivePatcherview();
     symbol* text = nullptr;
@@ -219,10 +222,10 @@ void PatcherToolbarItemComponent::setOver(bool isOver) {
         return;
     over = isOver;
     repaint();
-    if (over)
-        toolbar.showCaption(*this);
-    else
+    if (!over)
         toolbar.hideCaption();
+    else if (toolbar.getFrame().hasMouseMoved())
+        toolbar.showCaption(*this);
 }
 
 void PatcherToolbarItemComponent::mouseEnter(const juce::MouseEvent&) {
@@ -235,6 +238,7 @@ void PatcherToolbarItemComponent::mouseExit(const juce::MouseEvent&) {
 }
 
 void PatcherToolbarItemComponent::mouseDown(const juce::MouseEvent& event) {
+    toolbar.getFrame().noteMouse();
     if (control)
         toolbar.hideCaption();
     if (event.mods.isPopupMenu() || !enabled || control)

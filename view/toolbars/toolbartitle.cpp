@@ -40,7 +40,7 @@ public:
         const int end = bold.getStringWidth(first) + 4;
         if (blank < 0 || end >= getWidth() - 5)
             return;
-        g.setFont(interface_font(16, "Light"));
+        g.setFont(interface_font(16));
         g.drawText(title.substring(blank + 1), end, 0, getWidth() - end, getHeight(),
                    juce::Justification::centredLeft, true);
     }

@@ -14,24 +14,36 @@ namespace chromium {
 struct ChromiumEngine::Link {
     explicit Link(ChromiumEngine* owner) : engine(owner) {}
 
-    // The answer to a request that waits: the main thread may be busy. Empty for those of refused
+    // The answers to a request that waits: the main thread may be busy. None for those of refused
     // targets, which never go out.
-    std::string letPass(const Value& message);
+    std::vector<std::string> letPass(const Value& message);
 
     ChromiumEngine* engine; // main thread
 
-    std::mutex lock;               // guards the next one
+    std::mutex lock;               // guards those below
     std::set<std::string> refused; // sessions of targets that are closed before they load anything
+    std::set<std::string> trusted; // servers that have camera and microphone
 };
 
-std::string ChromiumEngine::Link::letPass(const Value& message) {
-    const Value& session = message["sessionId"];
+std::vector<std::string> ChromiumEngine::Link::letPass(const Value& message) {
+    const Value &session = message["sessionId"], &request = message["params"];
     std::lock_guard hold(lock);
     if (refused.contains(session.string()))
         return {};
-    return to_script(parameters("id", 1, "method", "Fetch.continueRequest", "params",
-                                parameters("requestId", message["params"]["requestId"]),
-                                "sessionId", session));
+    std::vector<std::string> answers;
+    const std::string& url = request["request"]["url"].string();
+    const std::string server = url.substr(0, url.find('/', url.find("//") + 2));
+    if (request["resourceType"].string() == "Document" && is_local_address(url) &&
+        trusted.insert(server).second)
+        for (const char* right : {"camera", "microphone"})
+            answers.push_back(
+                to_script(parameters("id", 1, "method", "Browser.setPermission", "params",
+                                     parameters("permission", parameters("name", right), "setting",
+                                                "granted", "origin", server))));
+    answers.push_back(
+        to_script(parameters("id", 1, "method", "Fetch.continueRequest", "params",
+                             parameters("requestId", request["requestId"]), "sessionId", session)));
+    return answers;
 }
 
 ChromiumEngine::ChromiumEngine(const EngineSettings& how)
@@ -114,8 +126,9 @@ static bool is_awaited(std::string_view message) {
     return id % 2 == 0; // an event has none
 }
 
-// What pages may have: camera and microphone, when they are of this machine. All else that the
-// engine would ask for is refused before, as nobody can answer it, and so is printing.
+// What pages may have: camera and microphone, when they are of this machine. Its servers get them
+// with their first page, as a rule can't name all their addresses. All else that the engine would
+// ask for is refused before, as nobody can answer it, and so is printing.
 static bool write_rights(const juce::File& profile) {
     static constexpr char rights[] = R"({
 "printing": {"enabled": false},
@@ -131,15 +144,12 @@ static bool write_rights(const juce::File& profile) {
         "storage_access": 2, "top_level_storage_access": 2, "protocol_handler": 2,
         "protected_media_identifier": 2, "vr": 2, "ar": 2, "hand_tracking": 2,
         "captured_surface_control": 2, "payment_handler": 2},
-    "content_settings": {"exceptions": {"media_stream_camera": LOCAL, "media_stream_mic": LOCAL}}}
+    "content_settings": {"exceptions": {
+        "media_stream_camera": {"file:///*,*": {"setting": 1}},
+        "media_stream_mic": {"file:///*,*": {"setting": 1}}}}}
 })";
-    static constexpr char local[] = R"({"file:///*,*": {"setting": 1},
-"http://localhost,*": {"setting": 1}, "https://localhost,*": {"setting": 1},
-"http://127.0.0.1,*": {"setting": 1}, "https://127.0.0.1,*": {"setting": 1},
-"http://[::1],*": {"setting": 1}, "https://[::1],*": {"setting": 1}})";
     const juce::File file = profile.getChildFile("Default/Preferences");
-    return file.create().wasOk() &&
-           file.replaceWithText(juce::String(rights).replace("LOCAL", local), false, false, "\n");
+    return file.create().wasOk() && file.replaceWithText(rights, false, false, "\n");
 }
 
 std::unique_ptr<PipedProgram> ChromiumEngine::startProgram() {
@@ -176,7 +186,7 @@ std::unique_ptr<PipedProgram> ChromiumEngine::startProgram() {
         how,
         [link = link, decoder = decoder.get()](PipedProgram& engine, std::string_view text) {
             if (text.starts_with(R"({"method":"Fetch.requestPaused")")) {
-                if (const std::string answer = link->letPass(parse_json(text)); !answer.empty())
+                for (const std::string& answer : link->letPass(parse_json(text)))
                     engine.send(answer);
                 return;
             }
@@ -334,6 +344,16 @@ void ChromiumEngine::openTarget(const std::shared_ptr<ChromiumPage>& page) {
                      refuseTarget(session, other);
              if (mine)
                  opened(target, mine.mapped(), 0);
+         });
+}
+
+void ChromiumEngine::makeBare(const std::string& target) {
+    call({}, "Browser.getWindowForTarget", parameters("targetId", target),
+         [this](const Value& result) {
+             if (result["windowId"].kind() == Kind::integer)
+                 call({}, "Browser.setWindowBounds",
+                      parameters("windowId", result["windowId"], "bounds",
+                                 parameters("windowState", "fullscreen")));
          });
 }
 

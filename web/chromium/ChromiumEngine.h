@@ -56,6 +56,8 @@ public:
     // Makes a target and tells the page its name and session. Starts the engine when needed.
     void openTarget(const std::shared_ptr<ChromiumPage>& page);
     void closeTarget(const std::string& target, const std::string& session);
+    // Takes title bar and shadow off its window. In vain while the engine still builds that.
+    void makeBare(const std::string& target);
     EngineDisplay* getDisplay() const { return display.get(); } // null: pages have no windows
     void addSession(const std::string& session, std::weak_ptr<ChromiumPage> page);
     void removeSession(const std::string& session);

@@ -411,25 +411,32 @@ static void copy_frame(const EngineDisplay::Frame& frame, PagePicture& picture) 
 }
 
 // The engine's windows begin with a title and an address, which nobody is to see.
-void ChromiumPage::awaitBareWindow() {
+void ChromiumPage::awaitBareWindow(int patience) {
     static constexpr char script[] = R"(new Promise(done => {
-        let patience = 500;
+        let looks = 60;
         const look = () => {
-            if ((!outerHeight || outerHeight - innerHeight > 8) && --patience)
+            if (outerHeight && outerHeight - innerHeight <= 8)
+                requestAnimationFrame(() => requestAnimationFrame(() => done(1)));
+            else if (--looks)
                 setTimeout(look, 16);
             else
-                requestAnimationFrame(() => requestAnimationFrame(() => done(1)));
+                done(0);
         };
         look();
     }))";
     call("Runtime.evaluate",
          parameters("expression", script, "awaitPromise", true, "returnByValue", true),
-         [weak = weak_from_this(), session = mainSession](const Value& result) {
+         [patience, weak = weak_from_this(), session = mainSession](const Value& result) {
              const auto page = weak.lock();
              if (!page || page->mainSession != session)
                  return;
-             if (result["result"]["value"].integer() != 1) // another document came
-                 return page->awaitBareWindow();
+             const Value& isBare = result["result"]["value"];
+             if (isBare.kind() != Kind::integer) // another document came
+                 return page->awaitBareWindow(patience);
+             if (!isBare.integer() && patience > 0) {
+                 page->engine.makeBare(page->targetId);
+                 return page->awaitBareWindow(patience - 1);
+             }
              page->bare = true;
              if (!page->openDialogs)
                  page->watchWindow();
@@ -651,6 +658,8 @@ void ChromiumPage::bindingCalled(const std::string& session, const Value& event)
     const std::string& name = message[0].string();
     if (name == message_scheme)
         return schemeRequested(message[1].string(), author);
+    if (name == message_window)
+        return refuseWindow(message[1].string());
     if (name == message_copy)
         return tell([&](PageEvents& e) { e.OnCopy(message[1].string()); });
     if (name == message_title)
@@ -777,7 +786,8 @@ void ChromiumPage::windowAsked(const std::string&, const Value& event) {
     refuseWindow(event["url"].string());
 }
 
-// A link that was clicked with the middle button, or with a key held, opens a window, too.
+// A link that was clicked with the middle button, or with a key held, opens a window, too, when the
+// page's own scripts keep the click from ours.
 void ChromiumPage::navigationAsked(const std::string&, const Value& event) {
     const std::string& place = event["disposition"].string();
     if (place == "newTab" || place == "newWindow")

@@ -82,7 +82,7 @@ private:
     void goInHistory(int distance);
     void readHistory();
     void sendMove();
-    void awaitBareWindow();
+    void awaitBareWindow(int patience = 10); // seconds after which it is shown all the same
     void watchWindow();
     void windowDrawn(const std::vector<juce::Rectangle<int>>& changed);
     void schemeRequested(const std::string& url, Author from);

@@ -3,18 +3,30 @@
 namespace chromium {
 
 void WindowMaker::begin() {
-    constexpr int patience = 5000; // milliseconds
-    startTimer(patience);
+    startTimer(silence);
     engine.call({}, "Target.createTarget", parameters("url", "about:blank", "newWindow", true),
                 [this](const Value& result) {
                     launcher = result["targetId"].string();
+                    rest();
                     next();
                 });
 }
 
+// Counts the seconds in which the engine answers: on a busy machine all takes longer.
 void WindowMaker::timerCallback() {
     stopTimer();
-    failed(); // which may delete this
+    constexpr int patience = 5;
+    if (!std::exchange(isResting, false) || ++answered > patience)
+        return failed(); // which may delete this
+    startTimer(silence);
+    engine.call(launcherSession, "Runtime.evaluate", parameters("expression", ""),
+                [this](const Value&) { rest(); });
+}
+
+void WindowMaker::rest() {
+    isResting = true;
+    if (!ready)
+        startTimer(second);
 }
 
 void WindowMaker::make(Made made) {
@@ -41,13 +53,7 @@ void WindowMaker::targetAttached(const std::string& newTarget, const std::string
     }
     target = newTarget;
     session = newSession;
-    // Without title bar and shadow.
-    engine.call({}, "Browser.getWindowForTarget", parameters("targetId", target),
-                [this](const Value& result) {
-                    engine.call({}, "Browser.setWindowBounds",
-                                parameters("windowId", result["windowId"], "bounds",
-                                           parameters("windowState", "fullscreen")));
-                });
+    engine.makeBare(target);
     finish();
 }
 

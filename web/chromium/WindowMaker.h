@@ -19,10 +19,11 @@ public:
     using Made =
         std::function<void(const std::string& target, const std::string& session, int window)>;
 
-    // `failed` is called when the first window doesn't come in time.
+    // `failed` is called when the first window doesn't come, though the engine answers, or when it
+    // never does.
     WindowMaker(ChromiumEngine& itsEngine, std::function<void()> itFailed)
         : engine(itsEngine), failed(std::move(itFailed)) {
-        startTimer(30000); // an engine may start slowly, or never answer
+        startTimer(silence);
     }
 
     void begin(); // once the engine answers
@@ -36,14 +37,20 @@ public:
     void windowTitled(int window, const std::string& title);
 
 private:
+    static constexpr int second = 1000;
+    static constexpr int silence = 30000; // milliseconds after which the engine never answers
+
     void next();
     void finish();
+    void rest();
     void timerCallback() override;
 
     ChromiumEngine& engine;
     const std::function<void()> failed;
     std::string launcher, launcherSession;
     bool ready = false;        // the launcher has its window
+    bool isResting = false;    // until that is looked at again: nothing was asked
+    int answered = 0;          // times, while there was none
     std::deque<Made> awaiting; // the first one's window is being made
     bool making = false;
     std::string address;         // of the last window

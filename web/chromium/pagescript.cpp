@@ -264,6 +264,21 @@ if (window.navigation)
         send('zub_scheme', event.destination.url);
     });
 
+// A link that is clicked with the middle button, or with a key held, wants a window, which would be
+// opened only to be closed again.
+const opensWindow = event => {
+    if (!event.isTrusted || event.defaultPrevented || event.button === 2 ||
+        !(event.button === 1 || event.ctrlKey || event.shiftKey))
+        return;
+    const link = event.composedPath().find(each => each instanceof HTMLAnchorElement && each.href);
+    if (!link || link.hasAttribute('download') || /^javascript:/i.test(link.href))
+        return;
+    event.preventDefault();
+    send('zub_window', link.href);
+};
+window.addEventListener('click', opensWindow);
+window.addEventListener('auxclick', opensWindow);
+
 // The clipboard is the desktop's.
 const copied = event => {
     if (!event.isTrusted)

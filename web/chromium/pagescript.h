@@ -9,6 +9,7 @@ constexpr char page_receiver[] = "zub_page_receiver";
 
 // What it tells of its own accord, beside the messages of pages.
 constexpr char message_scheme[] = "zub_scheme"; // a link in one of the program's own schemes
+constexpr char message_window[] = "zub_window"; // a link that was clicked to open one
 constexpr char message_copy[] = "zub_copy";     // the text that was copied or cut
 constexpr char message_title[] = "zub_title";   // of the main document
 constexpr char message_cursor[] = "zub_cursor"; // the name of the cursor under the mouse

@@ -23,6 +23,7 @@
 #include "zub/object_attr.h"
 #include "zub/qelem.h"
 #include "zub/registry.h"
+#include "zub/textfield.h"
 #include "zub/translation.h"
 #include "zub/typedmess.h"
 
@@ -448,8 +449,10 @@ _jbox* new_button(lessonwindow* x, const char* icon, const char* hint) {
 
 _jbox* new_text(lessonwindow* x, double fontsize, symbol* color) {
     _jbox* const text = new_comment(x->patcher, out_of_sight, fontsize);
-    if (text)
-        jcolor_linkcolor(text, color, "textcolor"_sym);
+    if (!text)
+        return nullptr;
+    jcolor_linkcolor(text, color, "textcolor"_sym);
+    textfield_set_textmargins(jbox_get_textfield(text), 20, 3, 20, 3); // as pages have them
     return text;
 }
 

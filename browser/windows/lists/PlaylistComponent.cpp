@@ -13,6 +13,7 @@
 #include "zub/object_attr.h"
 #include "zub/typedmess.h"
 
+#include <cstring>
 #include <vector>
 
 namespace {
@@ -100,6 +101,8 @@ _jdrag* drag_of(const juce::DragAndDropTarget::SourceDetails& details) {
 
 long PlaylistItem::tell(const char* message, const juce::MouseEvent& e) {
     _pt point{e.position.x, e.position.y};
+    if (!strcmp(message, "itemdragged")) // may lead to other items: counts from the first one
+        point.y += index * owner.getRowHeight();
     double width = paintedWidth;
     long modifiers = zub_modifiers_from_juce_modifier_keys(e.mods, 0);
     return (long)object_method(owner.client, gensym(message), (long)index, &point, &width,

@@ -7,7 +7,7 @@
 //                              view's drawing context
 //     itemmousedown, itemmouseup, itemmouseenter, itemmousemove, itemmouseexit, itemdragged,
 //     itemclicked, itemdoubleclicked
-//                              index, mouse
+//                              index, mouse; "itemdragged" with the point in the whole list
 //     wantsmouseclick, wantsmousedrag
 //                              index, mouse -> long: it selects nothing, drags nothing away
 //     itemselected             index, or 0 when an item isn't selected any more

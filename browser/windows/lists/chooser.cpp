@@ -247,18 +247,23 @@ static bool has_to_wait(const _chooser* x) {
     return x->multiselect && !systhread_ismainthread();
 }
 
+// A shorter list leaves the index as it was, since it may fill again.
+static long last_chosen(_chooser* x) {
+    return std::min<long>(x->selected, chooser_count(x) - 1);
+}
+
 static void chooser_bang(_chooser* x) {
     if (has_to_wait(x))
         defer(x, (method)chooser_bang, nullptr, 0, nullptr);
-    else if (x->selected < chooser_count(x))
-        send(x, x->selected, false);
+    else
+        send(x, last_chosen(x), false);
 }
 
 template <int step, bool sends> static void chooser_step(_chooser* x) {
     if (has_to_wait(x))
         defer(x, (method)chooser_step<step, sends>, nullptr, 0, nullptr);
     else
-        choose(x, x->selected + step, sends);
+        choose(x, last_chosen(x) + step, sends);
 }
 
 static void chooser_anything(_chooser* x, symbol* selector, long count, atom* atoms) {

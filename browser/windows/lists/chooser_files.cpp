@@ -4,6 +4,7 @@
 #include "browser/windows/lists/chooser.h"
 #include "files/paths/diskname.h"
 #include "files/paths/listedfolder.h"
+#include "files/paths/pathobject.h"
 #include "files/types/filetype.h"
 #include "kernel/attributes/attributetable.h"
 #include "kernel/containers/dictionaryparts.h"
@@ -44,9 +45,19 @@ static symbol* name_of(uint32_t code) {
 
 std::string chooser_pathname(const _chooser* x, const std::string& item) {
     char pathname[PATH_NAME_SIZE] = "";
-    if (item.size() >= PATH_NAME_SIZE || path_topathname(x->folder, item.c_str(), pathname))
-        return item;
-    return pathname;
+    if (item.find('/') == std::string::npos)
+        return item.size() >= PATH_NAME_SIZE || path_topathname(x->folder, item.c_str(), pathname)
+                   ? item
+                   : pathname;
+    // In a folder below, which takes no identifier for it.
+    pathobject place;
+    const size_t slash = item.rfind('/');
+    const std::string folder =
+        disk_join(diskfolder(x->folder).path, disk_name(item.substr(0, slash)));
+    return !pathobject_fromdiskpath(&place, folder) ||
+                   pathobject_topotentialname(&place, item.c_str() + slash + 1, pathname, 1)
+               ? item
+               : pathname;
 }
 
 // --- Which files
@@ -97,11 +108,12 @@ private:
             return true;
         uint32_t type = inner ? type_folder : 0;
         fileinfo info{};
+        pathobject place; // which takes no identifier
         if (!inner)
             fileformat_filetype_foldertest(name, 0, &type, nullptr, 0, 0, 0);
-        if (!type && !path_extendedfileinfo(name, folder.id(), &info, types.data(), // looks inside
-                                            (short)types.size(), 1))
-            type = info.type;
+        if (!type && pathobject_fromdiskpath(&place, folder.path) &&
+            !pathobject_getfileinfo(&place, name, &info, types.data(), (short)types.size(), 1))
+            type = info.type; // by what is inside
         return std::find(types.begin(), types.end(), type) != types.end();
     }
 

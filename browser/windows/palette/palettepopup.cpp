@@ -10,6 +10,8 @@
 #include "ui/lookandfeel/ZubLookAndFeel.h"
 #include "ui/menus/jmenu.h"
 #include "ui/windows/toolwindow.h"
+#include "view/canvas/PatcherComponent.h"
+#include "view/patcherview.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
 #include "zub/class.h"
@@ -40,6 +42,7 @@ constexpr double cell = 32, icon = 24, text_size = 11.6;
 // Of the texts at the bottom, in the middle between the line above them and the edge.
 constexpr double text_inset = 5, text_height = 20;
 constexpr int most_in_a_row = 17, most_categories = 6;
+constexpr int below_toolbar = 8; // whose icons it would cut where its button alone places it
 constexpr _rect away = {-100, -100, 10, 10};
 
 struct category {
@@ -374,8 +377,15 @@ object* show_beside_button(palettepopup* x) {
     if (x->command)
         dictionary_appendsym(settings, "toolbarcmd"_sym, x->command);
     object* const view = toolwindow_newpopover(x->patcher, x->ownerview, settings);
-    if (view)
-        object_method(view, "vis"_sym);
+    if (!view)
+        return nullptr;
+    object_method(view, "vis"_sym);
+    const PatcherComponent* const canvas = ((_patcherview*)x->ownerview)->canvas;
+    _rect place;
+    if (canvas && x->command && !patcherview_get_rect(view, &place)) {
+        place.y = canvas->getScreenY() + below_toolbar;
+        patcherview_set_rect(view, &place);
+    }
     return view;
 }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <dlfcn.h>
+#include <filesystem>
 #include <set>
 #include <unistd.h>
 
@@ -17,6 +18,11 @@ void load_external(const std::string& name) {
     void* const code = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
     ASSERT_TRUE(code) << dlerror();
     ((void (*)(void*))dlsym(code, "ext_main"))(nullptr);
+}
+
+void load_externals() {
+    for (const auto& each : std::filesystem::directory_iterator(EXTERNALS_FOLDER))
+        load_external(each.path().stem());
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

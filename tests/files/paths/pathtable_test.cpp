@@ -32,9 +32,10 @@ void fill_table() {
     const long before = path_tablesize();
     last = register_another();
     fprintf(stderr, "%d %ld %d %ld", application, before, last, path_tablesize());
+    const bool early = path_tableisfull();
     while (const t_pathid next = register_another())
         last = next;
-    fprintf(stderr, " %d %d\n", last, register_another());
+    fprintf(stderr, " %d %d %d%d\n", last, register_another(), early, path_tableisfull());
     exit(0);
 }
 
@@ -60,7 +61,7 @@ TEST_F(PathTable, KeepsNumbersForFoldersThatAreNotSearched) {
 
 TEST_F(PathTable, GrowsUntilItHasNoMoreNumbers) {
     GTEST_FLAG_SET(death_test_style, "threadsafe"); // a program of its own, with an empty table
-    EXPECT_EXIT(fill_table(), testing::ExitedWithCode(0), "-1 1024 -1024 1536 -32768 0");
+    EXPECT_EXIT(fill_table(), testing::ExitedWithCode(0), "-1 1024 -1024 1536 -32768 0 01");
 }
 
 TEST_F(PathTable, OneFolderHasOneIdentifier) {

@@ -304,7 +304,12 @@ TEST_F(Json, WritesEveryKindOfAtom) {
         {number(3), "3.0"},
         {number(-0.0), "-0.0"},
         {number(0.1), "0.1"},
-        {number(1e-20), "0.0"},
+        {number(0.05), "0.05"},
+        {number(0.000001), "0.000001"},
+        {number(-1e-20), "-1e-20"},
+        {number(0.0123456789012345678), "0.012345678901234568"},
+        {number(INFINITY), "1e999"},
+        {number(-INFINITY), "-1e999"},
         {number(-0.5), "-0.5"},
         {number(1.0 / 3), "0.333333333333333"},
         {number(1e15), "1000000000000000.0"},
@@ -330,7 +335,7 @@ TEST_F(Json, WritesEveryKindOfAtom) {
         EXPECT_EQ(written(c.value), c.text);
     EXPECT_EQ(posted(), "");
 
-    EXPECT_EQ(written(number(NAN)), "0.");
+    EXPECT_EQ(written(number(NAN)), "0.0");
     EXPECT_EQ(posted(), "detected out-of-range float value (inf or nan) when writing JSON file, "
                         "replacing with 0");
     EXPECT_EQ(written({99, {0}}), "null");
@@ -471,7 +476,7 @@ TEST_F(Json, TakesLongListsOutOfAText) {
               "");
 }
 
-TEST_F(Json, WritesFloatsAsTheCLibraryDoes) {
+TEST_F(Json, WritesFloatsAsTheCLibraryDoesButSmallOnesWhole) {
     const unsigned seed = std::random_device()();
     SCOPED_TRACE("seed " + std::to_string(seed));
     std::mt19937_64 random(seed);
@@ -481,7 +486,11 @@ TEST_F(Json, WritesFloatsAsTheCLibraryDoes) {
         size_t length = strlen(expected);
         while (expected[length - 1] == '0' && expected[length - 2] != '.')
             expected[--length] = 0;
-        ASSERT_EQ(written({ATYPE_FLOAT, {.as_float = value}}), expected);
+        const std::string text = written({ATYPE_FLOAT, {.as_float = value}});
+        if (std::abs(value) < 0.1)
+            ASSERT_EQ(std::strtod(text.c_str(), nullptr), value) << text;
+        if (std::abs(value) >= 0.1 || std::strtod(expected, nullptr) == value)
+            ASSERT_EQ(text, expected);
     };
     // Ties, a carry into the whole part, and both sides of the range of exact integers.
     for (double value : {0x1p-16, 0x3p-16, 0x5p-17, 0.9999999999999999, 1.9999999999999998, 5e-16,

@@ -132,4 +132,22 @@ TEST_F(CutNotes, EndWithTheSequenceThatPlaysThem) {
     EXPECT_EQ(sent(), "Synth: 144\nSynth: 60\nSynth: 0");
 }
 
+TEST_F(CutNotes, EndWithWhatMadeMessagesOfThem) {
+    _jbox *const note = box("pack 60 100"), *const out = box("midiout"), *const other = box("int");
+    connect(other, 0, out, 0);
+    for (const bool cut : {true, false}) {
+        SCOPED_TRACE(cut);
+        _jbox* const format = box("midiformat");
+        _jpatchline* const cord = connect(note, 0, format, 0);
+        connect(format, 0, out, 0);
+        send(note, "bang");
+        EXPECT_EQ(sent(), "Synth: 144\nSynth: 60\nSynth: 100");
+        object_free(cut ? (void*)cord : format);
+        EXPECT_EQ(sent(), "Synth: 128\nSynth: 60\nSynth: 64");
+        if (cut)
+            object_free(format);
+        EXPECT_EQ(sent(), ""); // once
+    }
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -141,6 +141,32 @@ TEST_F(Sequences, EndTheNotesThatTheyLeave) {
     }
 }
 
+// Another thread may do so, too.
+TEST_F(Sequences, EndANoteThatIsStoppedWhileItIsSent) {
+    path_setdefault(id(), 0);
+    write("held.txt", "0 144 60 100; 1000 144 60 0;");
+    Network net("x: seq held.txt");
+    path_restoredefault(0);
+    posted();
+    std::vector<long> bytes;
+    receiver* const listener = receiver_new("x");
+    receiver_react(listener, [&] {
+        const std::string what = heard();
+        bytes.push_back(std::stol(what.substr(what.rfind(' ') + 1)));
+        if (bytes.size() == 2)
+            net.send("x", "stop");
+    });
+    outlet_add(outlet_nth(net["x"], 0), listener);
+    net.send("x", "start");
+    for (int i = 0; i < 50; ++i)
+        pass_time(1);
+    outlet_rm(outlet_nth(net["x"], 0), listener);
+    freeobject(listener);
+    const std::vector<long> last(bytes.end() - std::min<size_t>(bytes.size(), 3), bytes.end());
+    EXPECT_EQ(last, (std::vector<long>{128, 60, 64}));
+    EXPECT_GT(bytes.size(), 6u);
+}
+
 TEST_F(Sequences, PlayWhatWasRecordedAtAnySpeed) {
     path_setdefault(id(), 0);
     write("two.txt", "100 144 60 100; 200 144 60 0;");

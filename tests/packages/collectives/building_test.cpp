@@ -150,16 +150,23 @@ TEST_F(Building, TakesWholeProjects) {
     write("piece/patchers/two.zubpat", patcher(object("one")));
     write("piece/patchers/voice.zubpat", patcher(""));
     write("piece/data/words.txt", "la");
+    write("piece/patchers/aside.zubpat",
+          patcher(object("pack " + (folder / "apart/tune.mid").string())));
+    write("apart/tune.mid", "MThd");
     write("more/inner/extra.txt", "extra");
     write("piece/piece.zubproj", R"({"name": "piece", "readonly": 0, "contents": {
         "patchers": {"two.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1},
-                     "one.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1}},
+                     "one.zubpat": {"kind": "patcher", "local": 1, "toplevel": 1},
+                     "aside.zubpat": {"kind": "patcher", "local": 1}},
         "data": {"words.txt": {"kind": "textfile", "local": 1}}}})");
     _project* const project = project_new("piece"_sym, id("piece"), 3);
     ASSERT_TRUE(project) << posted();
     project_pathslot_addslot(project, 2, gensym((folder / "more").c_str()), 257, ps_);
     project_pathcache_rebuild(project);
+    banged();
     ASSERT_EQ(project_build_collective(project, "piece.zbf", id()), 0) << posted();
+    const std::string played = banged();
+    EXPECT_EQ(played.find("loadbang"), played.npos);
     object_free(project);
     fs::rename(folder / "piece", folder / "away");
     fs::rename(folder / "more", folder / "far");
@@ -170,7 +177,8 @@ TEST_F(Building, TakesWholeProjects) {
     std::string names;
     for (const linklistelem* e = xpcoll_getentries(x)->head; e; e = e->next)
         names += std::string(((xpcentry*)e->thing)->name->name) + " ";
-    EXPECT_EQ(names, "one.zubpat voice.zubpat two.zubpat words.txt extra.txt ");
+    EXPECT_EQ(names,
+              "one.zubpat voice.zubpat two.zubpat aside.zubpat words.txt tune.mid extra.txt ");
     s_loaded.clear();
     xpcoll_setclientcallback(x, this, (method)take);
     xpcoll_load(x, 0, nullptr);

@@ -4,9 +4,17 @@
 #include "patcher/fields.h"
 #include "tests/parameters/mapping/support/maps.h"
 #include "tests/patcher/support/records.h"
+#include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/atoms.h"
+#include "tests/support/folder.h"
+#include "tests/support/searched.h"
 #include "zub/boxlists.h"
+#include "zub/format.h"
+#include "zub/jbox.h"
 #include "zub/linklist.h"
+#include "zub/object.h"
+#include "zub/sysmem.h"
+#include "zub/typedmess.h"
 
 #include <functional>
 
@@ -75,6 +83,79 @@ TEST_F(KeptMappings, ComeBackWithWhatUndoBringsBack) {
             EXPECT_EQ(state(), states[i]) << "redoing " << edits[i - 1].name;
         }
     }
+}
+
+// The part has a knob, which the patcher around maps.
+TEST_F(KeptMappings, StayWhenAPartIsReadAnewOrEmbedded) {
+    load_shippedboxes();
+    const TestFolder folder;
+    const auto write_part = [&](const char* more) {
+        folder.write("part.zubpat", std::string(R"({"patcher": {"fileversion": 1, "boxes": [)") +
+                                        more +
+                                        R"({"box": {"zubclass": "slider", "id": "k",
+                "parameter_enable": 1,
+                "saved_attribute_attributes": {"valueof": {"parameter_longname": "knob"}}}}]}})");
+    };
+    write_part("");
+    const Searched searched(folder.id());
+    new_box(p, R"({"id": "part", "name": "part.zubpat"})", "bpatcher");
+    _jbox* const part = jpatcher_getboxfromid(p, "part"_sym);
+    const auto inner = [&] { return jpatcher_subpatcherfrombox_withindex(part, 0); };
+    const auto knob = [&] { return jpatcher_getboxfromid(inner(), "k"_sym); };
+    const auto value = [&] {
+        long count = 0;
+        atom* atoms = nullptr;
+        object_getvalueof(knob(), &count, &atoms);
+        const long now = count ? atom_getlong(atoms) : -1;
+        sysmem_freeptr(atoms);
+        return now;
+    };
+    ASSERT_TRUE(inner() && knob());
+    run_queue();
+    map("9.ctrl.0.chan.midi", "knob", {.max = 3});
+    object_method_long(knob(), "int"_sym, 42, nullptr);
+    const std::string before = maps();
+    const auto expect_same = [&](const char* when) {
+        run_queue();
+        ASSERT_TRUE(inner() && knob()) << when;
+        EXPECT_EQ(maps(), before) << when;
+        EXPECT_EQ(name(knob()), "knob") << when;
+        EXPECT_EQ(value(), 42) << when;
+    };
+    write_part(R"({"box": {"zubclass": "dial", "id": "new"}}, )");
+    object_method(inner(), "filechanged"_sym);
+    expect_same("file");
+    ASSERT_TRUE(jpatcher_getboxfromid(inner(), "new"_sym));
+
+    const atom box = object_atom(part), on = long_atom(1), argument = long_atom(7);
+    jpatchercontroller_setattr(controller, 1, &box, "args"_sym, -1, 1, &argument);
+    expect_same("args");
+    ((jpatchercontroller*)controller)->endtime = -1000;
+    jpatchercontroller_setattr(controller, 1, &box, "embed"_sym, -1, 1, &on);
+    expect_same("embed");
+    for (int turn = 0; turn < 2; ++turn) {
+        jpatchercontroller_undo(controller);
+        expect_same("undo");
+        jpatchercontroller_redo(controller);
+        expect_same("redo");
+    }
+}
+
+TEST_F(KeptMappings, GoWithABoxThatIsCutAndPasted) {
+    const std::string before = maps();
+    send("cut", {object_atom(b)});
+    run_queue();
+    EXPECT_NE(maps(), before);
+    jpatchercontroller_paste(controller);
+    run_queue();
+    EXPECT_EQ(maps(), before);
+    jpatchercontroller_paste(controller); // one more: another parameter
+    run_queue();
+    EXPECT_EQ(maps(), before);
+    for (int steps = 3; steps--;)
+        jpatchercontroller_undo(controller);
+    run_queue();
+    EXPECT_EQ(maps(), before);
 }
 
 // Whoever pastes the text of a whole patcher adds it to the document.

@@ -154,8 +154,17 @@ TEST_F(ObjectBox, KeepsWhatAMissingObjectHadInItsFile) {
     };
     for (const auto& k : kept)
         EXPECT_EQ(saved_box(box, k.key), k.value) << k.key;
-    jbogus_makeinlet(box, 4); // for a cord
-    EXPECT_EQ(saved_box(box, "numinlets"), "5");
+    _dictionary* const cord =
+        parse(R"({"patchline": {"source": ["other", 0], "destination": ["obj-9", 4]}})");
+    typed(p, "nowhere else", R"(, "id": "other")");
+    const atom argument = object_atom(cord);
+    atom made;
+    jpatcher_newpatchline(p, nullptr, 1, (atom*)&argument, &made);
+    object_free(cord);
+    ASSERT_TRUE(atom_getobj(&made));
+    EXPECT_EQ(saved_box(box, "numinlets"), "5"); // as long as the cord needs them
+    object_free(atom_getobj(&made));
+    EXPECT_EQ(saved_box(box, "numinlets"), "3");
     EXPECT_EQ(saved_box(retype(box, "nowhere 2"), "data"), R"({"a":[{"b":1}]})");
     posted();
 }

@@ -6,8 +6,10 @@
 #include "patcher/editing/newobjects.h"
 #include "patcher/fields.h"
 #include "patcher/functions.h"
+#include "patcher/saving/patcherfile.h"
 #include "patcher/scripting/scripting.h"
 #include "platform/desktop.h"
+#include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/patcher/support/steps.h"
 #include "tests/support/keptdesktop.h"
@@ -238,6 +240,68 @@ TEST_F(Copying, SendsLoadbangsOnceAllIsThere) {
     EXPECT_EQ(pasted.find(" int 5"), pasted.size() - 6) << pasted;
     clipboard_newfrom(nullptr);
     EXPECT_EQ(arrived(), "b int 5");
+}
+
+// What scripts do is no edit, and yet no undo takes it back.
+TEST_F(Copying, KeepsCordsThatScriptsDrawAndRemoveMeanwhile) {
+    make({"a", "b"});
+    connect(box("a"), 0, box("b"), 0);
+    call(jpatchercontroller_removeobjects, {"b"});
+    jpatchercontroller_undo(x);
+    object_free(jpatcher_getpatchline(p, box("a"), 0, box("b"), 0));
+    jpatcher_connectobj(p, box("b"), 0, box("a"), 0, nullptr, 0, 0);
+    for (int turn = 0; turn < 2; ++turn) {
+        jpatchercontroller_redo(x);
+        EXPECT_EQ(cords_of(p), "");
+        jpatchercontroller_undo(x);
+        EXPECT_EQ(cords_of(p), "b:0-a:0");
+    }
+}
+
+// Whatever an edit in a subpatcher makes, or undo brings back, may delete that subpatcher.
+TEST_F(Copying, MayDeleteThePatcherThatItIsIn) {
+    static symbol* s_holder;
+    static _jpatcher* s_around;
+    s_around = p;
+    const auto remove = (method) + [](void*) {
+        if (_jbox* const holder = jpatcher_getboxfromid(s_around, s_holder))
+            jpatcher_deleteobj(s_around, holder);
+    };
+    static zubclass* s_object;
+    if (!s_object) {
+        s_object = class_new(
+            "remover", (method) + []() { return object_alloc(s_object); }, nullptr, sizeof(object),
+            nullptr, ATYPE_NOTHING);
+        class_addmethod(s_object, remove, "loadbang", ATYPE_CANT, 0);
+        class_register("box"_sym, s_object);
+    }
+    zubclass* const control = class_findbyname("box"_sym, "testbox"_sym);
+    const method before = class_method(control, "loadbang"_sym);
+    class_addmethod(control, remove, "loadbang", ATYPE_CANT, 0);
+    const char* const boxes[] = {
+        R"({"boxes": [{"box": {"zubclass": "testbox", "id": "one"}}]})",
+        R"({"boxes": [{"box": {"zubclass": "newobj", "id": "two", "text": "p", "patcher": {
+            "boxes": [{"box": {"zubclass": "newobj", "text": "remover"}}]}}}]})"};
+    for (const bool redone : {false, true})
+        for (const char* const each : boxes) {
+            if (redone && each == boxes[0])
+                continue; // a control that comes back sends nothing
+            s_holder = nullptr;
+            new_box(p, R"({"text": "p", "id": "s"})", "newobj");
+            void* const inside = ((_jpatcher*)jbox_get_object(box("s")))->controller;
+            s_holder = redone ? nullptr : "s"_sym;
+            _dictionary* const d = parse(each);
+            jpatchercontroller_pastefromdictionary(inside, d, NEWOBJECTS_TOFRONT);
+            object_free(d);
+            if (redone) {
+                jpatchercontroller_undo(inside);
+                s_holder = "s"_sym;
+                jpatchercontroller_redo(inside);
+            }
+            sched_dequeue();
+            EXPECT_FALSE(box("s")) << each;
+        }
+    class_addmethod(control, before, "loadbang", ATYPE_CANT, 0);
 }
 
 // The boxes of a subpatcher may be named as those around it.

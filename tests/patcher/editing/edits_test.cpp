@@ -3,6 +3,7 @@
 #include "kernel/messaging/debugger.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "tests/patcher/support/steps.h"
+#include "zub/attr.h"
 #include "zub/object_attr.h"
 #include "zub/textfield.h"
 
@@ -366,6 +367,31 @@ TEST_F(Edits, TypeAnotherObjectIntoABox) {
     EXPECT_EQ(cords_of(p), "a:0-b:0, b:0-c:0");
     jpatchercontroller_undo(x);
     EXPECT_EQ(object_classname(jbox_get_object(box("b"))), "trigger"_sym);
+}
+
+TEST_F(Edits, LeaveNoSizeOfADeviceBehind) {
+    const std::string before = file();
+    const atom place[] = {float_atom(10), float_atom(20), float_atom(300), float_atom(200)};
+    jpatchercontroller_setpatcherattr(x, "openrect"_sym, 4, place);
+    const std::string now = file();
+    EXPECT_NE(now, before);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(file(), before);
+    jpatchercontroller_redo(x);
+    EXPECT_EQ(file(), now);
+}
+
+TEST_F(Edits, UndoASettingOfASubpatcherThatCameBack) {
+    newobject_sprintf(p, "@zubclass newobj @id s @text p");
+    const auto inner = [&] { return jbox_get_object(box("s")); };
+    const atom patcher = object_atom(inner()), title = symbol_atom("verse");
+    jpatchercontroller_setattr(x, 1, &patcher, "title"_sym, 0, 1, &title);
+    ASSERT_EQ(object_attr_getsym(inner(), "title"_sym), "verse"_sym);
+    call(jpatchercontroller_removeobjects, {"s"});
+    jpatchercontroller_undo(x);
+    ASSERT_EQ(object_attr_getsym(inner(), "title"_sym), "verse"_sym);
+    jpatchercontroller_undo(x);
+    EXPECT_EQ(object_attr_getsym(inner(), "title"_sym), ps_);
 }
 
 // As when a clock plays a box of a group.

@@ -6,6 +6,7 @@
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/fields.h"
 #include "tests/patcher/support/edits.h"
+#include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/atoms.h"
 #include "tests/support/folder.h"
@@ -537,6 +538,18 @@ TEST_F(Encapsulation, LetsObjectsGoOnWithTheirWork) {
     jpatchercontroller_duplicateboxes(x, 1, &box);
     jpatchercontroller_removeobjects(x, 1, &box);
     EXPECT_EQ(progress(), 0); // a copy begins anew
+}
+
+// Boxes that come out of a subpatcher follow its named styles by their names.
+TEST_F(Encapsulation, BringsStylesOut) {
+    new_box(p, R"({"id": "s", "text": "p", "patcher": {
+        "styles": [{"name": "warm", "default": {"color": [1, 0, 0, 1]}}],
+        "boxes": [{"box": {"zubclass": "newobj", "id": "a", "text": "int", "style": "warm"}}]}})",
+            "newobj");
+    send("deencapsulate", boxes("s"));
+    ASSERT_TRUE(box("a"));
+    EXPECT_EQ(saved_box(box("a"), "style"), R"("warm")");
+    EXPECT_NE(saved(p).find(R"("name":"warm")"), std::string::npos);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

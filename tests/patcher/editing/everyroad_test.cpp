@@ -1,33 +1,123 @@
-// Each class that ships, by every road on which boxes are made anew: an object that has been
-// packed, unpacked, deleted, cut and typed again answers what its twin does, which stayed where it
-// was. A class that loses something on the way fails here.
+// Each class that ships, by every road on which boxes are made anew. One object stays where it is,
+// its twin is packed, unpacked, deleted, cut, typed again and read anew from its file, and brought
+// back by undo and redo. Both get the same messages and send the same, and nothing on the way. A
+// class that loses something fails here.
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxes/box.h"
 #include "patcher/fields.h"
+#include "patcher/saving/patcherfile.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
 #include "tests/patcher/support/shippedboxes.h"
+#include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/searched.h"
+#include "zub/atomlist.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/itm.h"
 #include "zub/jbox.h"
+#include "zub/keys.h"
 #include "zub/linklist.h"
 #include "zub/object.h"
+#include "zub/object_attr.h"
 #include "zub/outlet.h"
+#include "zub/qelem.h"
 #include "zub/sysmem.h"
 #include "zub/typedmess.h"
 
 #include <algorithm>
-#include <set>
+#include <dlfcn.h>
+#include <map>
 
 namespace {
 
-class EveryRoad : public EditingTest {
+// Why a class isn't walked.
+const std::map<std::string, const char*> others{
+    {"random", "answers by chance"},
+    {"dict", "has a name of its own, which it sends"},
+    {"inlet", "stays with its patcher"},
+    {"outlet", "stays with its patcher"},
+    {"jpatcher", "holds others, which are walked"},
+    {"patcher", "holds others, which are walked"},
+    {"bpatcher", "holds others, which are walked"},
+    {"thispatcher", "answers with its patcher"},
+    {"transport", "tells a time that all share, and that goes on between two questions"},
+    {"grab", "asks the objects at its cords, and gets no answer through an outlet"},
+    {"juibogus", "stands for a class that is missing"},
+    {"toolfile", "is no object of patchers"},
+    {"ear", "listens"},
+    {"nameless", "belongs to another test, as the next one"},
+    {"completable", ""},
+};
+
+// Whose arguments aren't "3 4". Intervals are long: roads take some of the machine's time.
+const std::map<std::string, const char*> arguments{
+    {"bag", ""},           {"expr", "$i1 + 4"}, {"if", "$i1 > 3 then $i1 else 7"},
+    {"r", "road"},         {"receive", "road"}, {"s", "elsewhere"},
+    {"send", "elsewhere"}, {"v", "$"},          {"value", "$"},
+    {"metro", "1000"},     {"delay", "1000"},   {"countdown", "@interval 1000"},
+};
+
+// Objects of the class "ear" write down what they get.
+std::map<symbol*, std::string> s_ears;
+
+struct ear {
+    object header;
+    void* obex;
+    symbol* name;
+};
+
+void make_ears() {
+    static zubclass* c = nullptr;
+    if (c)
+        return;
+    c = class_new(
+        "ear",
+        (method) +
+            [](symbol*, long count, atom* atoms) {
+                auto* const x = (ear*)object_alloc(c);
+                x->name = count ? atom_getsym(atoms) : ps_;
+                return x;
+            },
+        nullptr, sizeof(ear), nullptr, ATYPE_GIMME, 0);
+    class_obexoffset_set(c, offsetof(ear, obex));
+    const auto hear = [](ear* x, symbol* message, long count, atom* atoms) {
+        std::string& all = s_ears[x->name];
+        all += std::string(message->name);
+        for (long i = 0; i < count; ++i)
+            all += std::string(" ") + atom_string(atoms + i);
+        all += "\n";
+    };
+    class_addmethod(c, (method) + hear, "anything", ATYPE_GIMME, 0);
+    class_addmethod(c, (method) + hear, "list", ATYPE_GIMME, 0);
+    class_addmethod(
+        c, (method) + [](ear* x) { s_ears[x->name] += "bang\n"; }, "bang", ATYPE_NOTHING);
+    class_addmethod(
+        c, (method) + [](ear* x, long n) { s_ears[x->name] += std::to_string(n) + "\n"; }, "int",
+        ATYPE_LONG, 0);
+    class_addmethod(
+        c, (method) + [](ear* x, double n) { s_ears[x->name] += std::to_string(n) + "\n"; },
+        "float", ATYPE_FLOAT, 0);
+    class_register("box"_sym, c);
+}
+
+std::string heard_by(const char* name) {
+    return std::exchange(s_ears[gensym(name)], "");
+}
+
+class EveryRoad : public EditingTest, public TestFolder {
 protected:
     void SetUp() override {
         EditingTest::SetUp();
         start_objects();
+        itm_initclass();
         load_shippedboxes();
+        load_soundingboxes();
+        if (void* const engine = "dsp"_sym->thing)
+            object_attr_setsym(engine, "driver"_sym, "None"_sym);
+        make_ears();
+        view = show(p);
     }
     // What the object boxes of a patcher can hold, and its controls.
     static std::vector<std::pair<std::string, bool>> classes() {
@@ -42,44 +132,45 @@ protected:
         std::sort(all.begin(), all.end());
         return all;
     }
-    _jbox* make(const std::string& id, const std::string& name, bool isui, double x) const {
+    // A name that objects share is another one for each.
+    static std::string text(const std::string& name, const std::string& id) {
+        const auto found = arguments.find(name);
+        const std::string own = found == arguments.end() ? "3 4" : found->second;
+        return name + " " + (own == "$" ? id : own);
+    }
+    static std::string record(const std::string& id, const std::string& name, bool isui, int x) {
         const std::string kind = isui ? "\"zubclass\": \"" + name + '"'
-                                      : R"("zubclass": "newobj", "text": ")" + name + " 3 4\"";
-        _dictionary* const d =
-            parse((R"({"box": {"id": ")" + id + "\", " + kind + R"(, "patching_rect": [)" +
-                   std::to_string(x) + ", 10, 60, 22]}}")
-                      .c_str());
+                                      : R"("zubclass": "newobj", "text": ")" + text(name, id) + '"';
+        return R"({"box": {"id": ")" + id + "\", " + kind + R"(, "patching_rect": [)" +
+               std::to_string(x) + ", 10, 60, 22]}}";
+    }
+    _jbox* make(const std::string& id, const std::string& text) const {
+        _dictionary* const d = parse(text.c_str());
         const atom one = object_atom(d);
-        jpatchercontroller_newobjects(this->x, 0, 1, &one);
+        jpatchercontroller_newobjects(x, 0, 1, &one);
         object_free(d);
         return box(id.c_str());
     }
+    void connect_ear(_jbox* from, const char* ear) const {
+        for (long i = 0; i < jbox_numoutlets(from); ++i)
+            jpatcher_connectobj((_jpatcher*)from->patcher, from, i,
+                                jpatcher_getboxfromid(from->patcher, gensym(ear)), 0, nullptr, 0,
+                                0);
+    }
     // Wherever it is by now.
-    void* object(symbol* id) const {
-        _jbox* found = jpatcher_getboxfromid(p, id);
+    void* object(const char* id) const {
+        _jbox* found = box(id);
         for (const linklistelem* e = jpatcher_boxlist(p)->head; e && !found; e = e->next)
-            if (jpatchercontroller_candeencapsulate(x, e->thing))
-                found = jpatcher_getboxfromid(jbox_get_object(e->thing), id);
+            if (void* const inner = jpatcher_subpatcherfrombox_withindex(e->thing, 0))
+                found = jpatcher_getboxfromid(inner, gensym(id));
         return found ? jbox_get_object(found) : nullptr;
     }
-    static std::string answers(void* object, std::initializer_list<const char*> questions) {
-        std::vector<receiver*> hear;
-        const long outlets = outlet_count(object);
-        for (long i = 0; i < outlets; ++i) {
-            hear.push_back(receiver_new(std::to_string(i)));
-            outlet_add(outlet_nth(object, i), hear.back());
-        }
-        heard();
-        std::string all;
-        for (const char* const each : questions) {
-            send_text(object, 0, each);
-            all += std::string(each) + ": " + heard() + "\n";
-        }
-        for (long i = 0; i < outlets; ++i) {
-            outlet_rm(outlet_nth(object, i), hear[(size_t)i]);
-            object_free(hear[(size_t)i]);
-        }
-        return all;
+    void tell(std::initializer_list<const char*> messages) const {
+        for (const char* const each : messages)
+            for (const char* const id : {"first", "second"})
+                if (void* const x = object(id))
+                    if (const long inlet = each[1] == ':'; inlet < inlet_count(x))
+                        send_text(x, inlet, inlet ? each + 3 : each);
     }
     atom packed() const {
         for (const linklistelem* e = jpatcher_boxlist(p)->head; e; e = e->next)
@@ -87,56 +178,146 @@ protected:
                 return object_atom(e->thing);
         return {};
     }
+
+public: // the ways
+    void undo() { jpatchercontroller_undo(x); }
+    void redo() { jpatchercontroller_redo(x); }
+    void pack() { send("encapsulate", boxes("first")); }
+    void unpack() { send("deencapsulate", {packed()}); }
+    void remove() { send("removeobjects", boxes("first")); }
+    void cut() { send("cut", boxes("first")); }
+    void type() {
+        _jbox* const first = box("first");
+        if (!first->textfield || first->firstin == &first->header)
+            return;
+        jpatchercontroller_beginentertext(x, first);
+        jpatchercontroller_entertext(x, first, 1, text(name, "first").c_str());
+    }
+
+    std::string name; // of the class
+    void* view = nullptr;
+
+protected:
+    static std::string ear_record(const std::string& id) {
+        return R"({"box": {"id": ")" + id + R"(", "zubclass": "newobj", "text": "ear )" + id +
+               "\"}}";
+    }
+    static bool is_made(_jbox* box) { return box && !box->bogus && jbox_get_object(box); }
+
+    template <class Walk> void each_class(Walk walk) {
+        long tried = 0;
+        for (const auto& [each, isui] : classes()) {
+            if (others.contains(each))
+                continue;
+            SCOPED_TRACE(each);
+            name = each;
+            ++tried;
+            walk(isui);
+            for (const char* const id : {"first", "second", "part", "one", "two"})
+                if (_jbox* const made = box(id))
+                    object_free(made);
+            posted();
+        }
+        EXPECT_GT(tried, 60);
+    }
+    // As a hand does it, near the upper left corner.
+    void click(void* box) const {
+        using mouse = void (*)(void* box, void* view, _pt point, long modifiers);
+        for (symbol* const message : {"mousedown"_sym, "mouseup"_sym})
+            if (const auto act = (mouse)zgetfn(box, message))
+                act(box, view, {6, 6}, MODIFIER_LEFTBUTTON);
+    }
+    void begin() {
+        tell({"store 1 one", "5", "set 7", "1: 6", "2 8", "1"});
+        for (const char* const id : {"first", "second"})
+            if (void* const x = object(id); class_is_ui(object_class(x)))
+                click(x);
+        pass_time(500);
+        heard_by("one");
+        heard_by("two");
+    }
+    // The twins answer and run alike, and the one that went has sent nothing on its way.
+    void expect_same(bool begins) {
+        ASSERT_TRUE(object("first") && object("second"));
+        const std::string sent = heard_by("one");
+        const bool loads =
+            name == "loadbang" || name == "loadmess" || name == "patcherargs" || name == "freebang";
+        EXPECT_EQ(begins && loads ? "" : sent, "");
+        pass_time(1000);
+        EXPECT_EQ(heard_by("one"), heard_by("two")) << "while it runs";
+        tell({"1", "5", "dump", "bang"});
+        pass_time(500);
+        EXPECT_EQ(heard_by("one"), heard_by("two"));
+    }
 };
 
 } // namespace
 
 TEST_F(EveryRoad, LeadsToTheSameObject) {
-    // Whose answers tell of chance or of a name that is made up, and those that are no objects of
-    // their own: ports stay with their patcher.
-    const std::set<std::string> others{
-        "random",  "dict",     "inlet",       "outlet",
-        "patcher", "jpatcher", "thispatcher", "nameless"}; // the last one is made by another test
-    const char* const states[] = {"store 1 one", "5", "set 7", "1: 6", "2 8", "1"};
-    long tried = 0;
-    for (const auto& [name, isui] : classes()) {
-        SCOPED_TRACE(name);
-        if (others.contains(name))
-            continue;
-        _jbox *const first = make("first", name, isui, 10), *const second =
-                                                                make("second", name, isui, 200);
-        if (!first || !second || first->bogus || !jbox_get_object(first) ||
-            (!isui && object_classname(jbox_get_object(first)) != gensym(name.c_str()))) {
-            for (_jbox* const each : {first, second})
-                object_free(each);
-            continue;
+    using Way = void (EveryRoad::*)();
+    const struct {
+        const char* name;
+        std::vector<Way> ways;
+        bool begins; // with its loadbangs
+    } roads[] = {
+        {"pack", {&EveryRoad::pack}, false},
+        {"pack, undone", {&EveryRoad::undo}, false},
+        {"pack, redone", {&EveryRoad::redo}, false},
+        {"unpack", {&EveryRoad::unpack}, false},
+        {"unpack, undone", {&EveryRoad::undo}, false},
+        {"unpack, redone", {&EveryRoad::redo}, false},
+        {"delete", {&EveryRoad::remove, &EveryRoad::undo}, true},
+        {"delete, redone", {&EveryRoad::redo, &EveryRoad::undo}, true},
+        {"cut", {&EveryRoad::cut, &EveryRoad::undo}, true},
+        {"type", {&EveryRoad::type}, true},
+    };
+    each_class([&](bool isui) {
+        make("one", ear_record("one"));
+        make("two", ear_record("two"));
+        make("first", record("first", name, isui, 10));
+        make("second", record("second", name, isui, 200));
+        ASSERT_TRUE(is_made(box("first")) && is_made(box("second"))) << "needs other arguments";
+        connect_ear(box("first"), "one");
+        connect_ear(box("second"), "two");
+        begin();
+        for (const auto& road : roads) {
+            SCOPED_TRACE(road.name);
+            for (const Way way : road.ways)
+                (this->*way)();
+            expect_same(road.begins);
         }
-        ++tried;
-        for (const char* const state : states)
-            for (const char* const id : {"first", "second"})
-                if (void* const each = object(gensym(id)))
-                    if (const long inlet = state[1] == ':'; inlet < inlet_count(each))
-                        send_text(each, inlet, inlet ? state + 3 : state);
-        const std::vector<atom> one = boxes("first");
-        send("encapsulate", one);
-        jpatchercontroller_undo(x);
-        jpatchercontroller_redo(x);
-        send("deencapsulate", {packed()});
-        jpatchercontroller_undo(x);
-        jpatchercontroller_redo(x);
-        const std::vector<atom> again = boxes("first");
-        ASSERT_EQ(again.size(), 1u);
-        jpatchercontroller_removeobjects(x, 1, again.data());
-        jpatchercontroller_undo(x);
-        void *const moved = object("first"_sym), *const stayed = object("second"_sym);
-        ASSERT_TRUE(moved && stayed);
-        const auto questions = {"bang", "1", "5", "dump"};
-        EXPECT_EQ(answers(moved, questions), answers(stayed, questions));
-        for (const char* const id : {"first", "second"})
-            object_free(box(id));
-        posted();
-    }
-    EXPECT_GT(tried, 60);
+    });
+}
+
+// While somebody edits the original, its copies play.
+TEST_F(EveryRoad, LeadsThroughAFileThatChanges) {
+    write("part.zubpat", "{}");
+    const Searched searched(id());
+    each_class([&](bool isui) {
+        make("two", ear_record("two"));
+        make("second", record("second", name, isui, 200));
+        ASSERT_TRUE(is_made(box("second")));
+        connect_ear(box("second"), "two");
+        std::string cords;
+        for (long i = 0; i < jbox_numoutlets(box("second")); ++i)
+            cords += (i ? ", " : "") + (R"({"patchline": {"source": ["first", )" +
+                                        std::to_string(i) + R"(], "destination": ["one", 0]}})");
+        const auto write_part = [&](const std::string& more) {
+            write("part.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [)" + more +
+                                     ear_record("one") + ", " + record("first", name, isui, 10) +
+                                     R"(], "lines": [)" + cords + "]}}");
+        };
+        write_part("");
+        make("part", R"({"box": {"id": "part", "zubclass": "bpatcher", "name": "part.zubpat"}})");
+        void* const part = jpatcher_subpatcherfrombox_withindex(box("part"), 0);
+        ASSERT_TRUE(part && object("first"));
+        begin();
+        write_part(R"({"box": {"id": "new", "zubclass": "newobj", "text": "t b"}}, )");
+        object_method(part, "filechanged"_sym);
+        ASSERT_TRUE(
+            jpatcher_getboxfromid(jpatcher_subpatcherfrombox_withindex(box("part"), 0), "new"_sym));
+        expect_same(true);
+    });
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

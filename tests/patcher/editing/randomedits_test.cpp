@@ -5,6 +5,7 @@
 
 #include "files/paths/writingthread.h"
 #include "kernel/containers/dictionaryparts.h"
+#include "kernel/object/owned.h"
 #include "kernel/object/symbol_literal.h"
 #include "patcher/boxsets/boxgroups.h"
 #include "patcher/check.h"
@@ -16,15 +17,18 @@
 #include "patcher/saving/recoveryrecords.h"
 #include "tests/patcher/support/edits.h"
 #include "tests/patcher/support/records.h"
+#include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/atoms.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
 #include "tests/support/searched.h"
 #include "zub/atomlist.h"
+#include "zub/attr.h"
 #include "zub/boxlists.h"
 #include "zub/class.h"
 #include "zub/dictionary.h"
+#include "zub/itm.h"
 #include "zub/jpatchline.h"
 #include "zub/loader.h"
 #include "zub/object.h"
@@ -122,7 +126,7 @@ protected:
         return chance(30) && jbox_get_presentation(box.value.as_obj) ? "presentation_rect"_sym
                                                                      : "patching_rect"_sym;
     }
-    std::string box_record() {
+    virtual std::string box_record() {
         static const char* const texts[] = {"t i b", "int 5", "p chorus", "no such class", "+ 3"};
         const _rect r = rect();
         const std::string at = R"("patching_rect": [)" + std::to_string(r.x) + "," +
@@ -303,7 +307,9 @@ protected:
         for (const atom& each : shows_another ? some_boxes() : std::vector<atom>()) {
             if (object_classname(each.value.as_obj) != "bpatcher"_sym)
                 continue;
-            const atom name = symbol_atom(one_of("wide.zubpat", "narrow.zubpat"));
+            const bool embedded = object_attr_getlong(each.value.as_obj, "embed"_sym);
+            const atom name = symbol_atom(
+                one_of("wide.zubpat", "narrow.zubpat", embedded ? "wide.zubpat" : "gone.zubpat"));
             const atom embed = long_atom(below(2));
             if (chance(50))
                 jpatchercontroller_setattr(x, 1, &each, "name"_sym, -1, 1, &name);
@@ -625,16 +631,20 @@ protected:
         const std::string now = whole_file();
         if (now == wanted)
             return true;
-        std::string ran;
+        ADD_FAILURE() << when << " in" << where() << difference(wanted, now) << ran(steps);
+        return false;
+    }
+    // The last steps that were done, or undone.
+    std::string ran(long steps) const {
+        std::string all;
         for (const _linklist* stack : {x->undo->undostack, x->undo->redostack}) {
             const linklistelem* e = stack->head;
             for (long i = 0; i < steps && e; ++i, e = e->next)
-                ran += messages(((undoable_command*)e->thing)->do_list) + " | " +
+                all += messages(((undoable_command*)e->thing)->do_list) + " | " +
                        messages(((undoable_command*)e->thing)->undo_list);
-            ran += "\n or";
+            all += "\n or";
         }
-        ADD_FAILURE() << when << " in" << where() << difference(wanted, now) << ran;
-        return false;
+        return all;
     }
     // Edits that were made around a part or in it meanwhile stay.
     bool there_and_back(bool undo) {
@@ -684,6 +694,130 @@ TEST_F(NestedEdits, AreUndoneAroundEachOther) {
         else
             for (long n = below(4), undo = below(2); n--;)
                 undo ? jpatchercontroller_undo(x) : jpatchercontroller_redo(x);
+        posted();
+        look_at(document);
+        const std::string wrong = patcher_check(p);
+        EXPECT_EQ(wrong, "");
+        last = (last + "\n" + there + ":" + doing);
+        last.erase(0, last.size() > 2000 ? last.size() - 2000 : 0);
+        ASSERT_TRUE(good && wrong.empty()) << last;
+    }
+}
+
+// --- With messages in between, which are no edits: what they change stays, whatever is undone and
+// done again around it, and goes and comes with its boxes.
+
+class ToldEdits : public NestedEdits {
+protected:
+    void SetUp() override {
+        NestedEdits::SetUp();
+        itm_initclass();
+        load_shippedboxes();
+    }
+    std::string box_record() override {
+        if (chance(40))
+            return NestedEdits::box_record();
+        const std::string kind = one_of(
+            R"("zubclass": "slider")", R"("zubclass": "toggle")", R"("zubclass": "number")",
+            R"("zubclass": "newobj", "text": "coll")", R"("zubclass": "newobj", "text": "int 3")",
+            R"("zubclass": "newobj", "text": "metro 500")");
+        return "{\"box\": {" + kind + R"(, "patching_rect": [)" + std::to_string(place()) + "," +
+               std::to_string(place()) + ", 60, 20]}}";
+    }
+    void tell() {
+        look_anywhere();
+        if (!jpatcher_boxlist(p)->count)
+            return;
+        void* const to = jbox_get_object(any_box().value.as_obj);
+        symbol* const name = to ? object_classname(to) : nullptr;
+        const std::string number = std::to_string(below(128));
+        if (name == "coll"_sym)
+            send_text(to, 0, "store " + number + " some " + number);
+        else if (name == "metro"_sym || name == "toggle"_sym)
+            send_text(to, 0, one_of("0", "1"));
+        else if (name == "slider"_sym || name == "number"_sym || name == "int"_sym)
+            send_text(to, 0, number);
+        else
+            return;
+        doing += " " + where() + " " + name->name + " gets " + number;
+    }
+    static void append_contents(_jpatcher* patcher, const std::string& path, std::string& all) {
+        std::vector<std::string> found;
+        for (const linklistelem* e = jpatcher_boxlist(patcher)->head; e; e = e->next) {
+            auto* const box = (_jbox*)e->thing;
+            void* const held = jbox_get_object(box);
+            const std::string id = path + " " + box->id->name;
+            if (void* const inner = jpatcher_subpatcherfrombox_withindex(box, 0)) {
+                append_contents((_jpatcher*)inner, id, found.emplace_back());
+            } else if (held && zgetfn(held, "appendprogress"_sym)) {
+                const Owned<_dictionary> d(new_record());
+                object_method(held, "appendprogress"_sym, d.get());
+                if (dictionary_hasentry(d.get(), "nexttime"_sym)) // the machine's time goes on
+                    dictionary_appendsym(d.get(), "nexttime"_sym, "runs"_sym);
+                found.push_back(id + " " + ::json(d.get()) + "\n");
+            } else if (held == box && !box->textfield) {
+                long count = 0;
+                atom* value = nullptr;
+                object_getvalueof(held, &count, &value);
+                found.push_back(id + " " + (count ? atom_string(value) : "") + "\n");
+                sysmem_freeptr(value);
+            }
+        }
+        std::sort(found.begin(), found.end());
+        for (const std::string& each : found)
+            all += each;
+    }
+    std::string state() {
+        std::string all;
+        append_contents(document, "", all);
+        return all + whole_file();
+    }
+    bool expect_state(const std::string& wanted, const std::string& when, long steps) {
+        const std::string now = state();
+        if (now != wanted)
+            ADD_FAILURE() << when << " in" << where() << difference(wanted, now) << ran(steps);
+        return now == wanted;
+    }
+    // Here and there somebody sends something.
+    bool go(bool undo) {
+        long steps = 1 + below(4), gone = 0;
+        while (steps-- && !(undo ? jpatchercontroller_undo(x) : jpatchercontroller_redo(x)))
+            ++gone;
+        const std::string moved = std::to_string(gone) + (undo ? " undone" : " redone");
+        _jpatcher* const here = p;
+        for (int turns = 2; gone && turns--; undo = !undo) {
+            for (long n = below(3); n--;)
+                tell();
+            look_at(here);
+            const std::string before = state();
+            for (const bool way : {!undo, undo})
+                for (long n = gone; n--;)
+                    way ? jpatchercontroller_undo(x) : jpatchercontroller_redo(x);
+            if (!expect_state(before, moved + ", and there and back", gone))
+                return false;
+            for (long n = gone; n--;)
+                undo ? jpatchercontroller_redo(x) : jpatchercontroller_undo(x);
+        }
+        return true;
+    }
+};
+
+TEST_F(ToldEdits, KeepWhatMessagesChange) {
+    random.seed(new_seed());
+    std::string last;
+    for (long i = setting("EDITS_COUNT", 600); i--;) {
+        look_anywhere();
+        open();
+        const std::string there = where();
+        doing.clear();
+        x->endtime = -1000;
+        bool good = true;
+        if (chance(60))
+            one_edit();
+        else if (chance(50))
+            tell();
+        else
+            good = go(chance(60));
         posted();
         look_at(document);
         const std::string wrong = patcher_check(p);

@@ -143,6 +143,39 @@ TEST_F(Repacking, BringsOutWhatWasBuiltInside) {
 }
 
 // A slider that stood elsewhere must not jump back to its first value.
+// ... also one level deeper.
+TEST_F(Repacking, KeepsWhatWasBuiltInASubpatcherAmongTheBoxes) {
+    make(R"("id": "verse", "zubclass": "newobj", "text": "p", "patcher": {"boxes": []})");
+    send("encapsulate", boxes("verse"));
+    const auto verse = [&] { return (_jpatcher*)object("verse"); };
+    new_box(verse(), R"({"id": "new", "varname": "new"})");
+    jpatchercontroller_undo(x);
+    ASSERT_TRUE(box("verse"));
+    EXPECT_EQ(contents(verse()), "new ; ; ");
+    new_box(verse(), R"({"id": "newer", "varname": "newer"})");
+    jpatchercontroller_redo(x);
+    ASSERT_FALSE(box("verse"));
+    EXPECT_EQ(contents(verse()), "new newer ; ; ");
+}
+
+TEST_F(Repacking, BringsOutWhatTookThePlaceOfABox) {
+    make(R"("id": "a", "zubclass": "slider", "varname": "a")");
+    send("encapsulate", boxes("a"));
+    auto* const inner = (_jpatcher*)jbox_get_object(packed());
+    _dictionary* const d =
+        parse(R"({"boxes": [{"box": {"zubclass": "newobj", "text": "int 7"}}]})");
+    const atom old = object_atom(jpatcher_getboxfromid(inner, "a"_sym));
+    jpatchercontroller_replaceboxes(jpatcher_get_controller(inner), d, 1, &old, 0);
+    object_free(d);
+    ASSERT_EQ(answer("a", "bang"), "out: int 7");
+    jpatchercontroller_undo(x);
+    ASSERT_TRUE(box("a"));
+    EXPECT_EQ(answer("a", "bang"), "out: int 7");
+    jpatchercontroller_redo(x);
+    ASSERT_FALSE(box("a"));
+    EXPECT_EQ(answer("a", "bang"), "out: int 7");
+}
+
 TEST_F(Repacking, BeginsNothingAnew) {
     make(R"("id": "s", "zubclass": "slider", "patching_rect": [10, 90, 50, 22])");
     make(R"("id": "m", "zubclass": "newobj", "text": "loadmess 5",

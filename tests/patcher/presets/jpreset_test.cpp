@@ -163,6 +163,35 @@ TEST_F(Preset, AsksWhomItsCordsSay) {
     }
 }
 
+// Controls that one sees beside the preset, but that it doesn't keep.
+TEST_F(Preset, TellsOnceWhenItLeavesControlsOut) {
+    const auto part = [this](const std::string& boxes) {
+        return make(
+            "bpatcher",
+            (R"({"embed": 1, "patcher": {"fileversion": 1, "boxes": [)" + boxes + "]}}").c_str());
+    };
+    const std::string control = R"({"box": {"zubclass": "keeper", "id": "a"}})";
+    const std::string hidden = R"({"box": {"zubclass": "keeper", "id": "a", "hidden": 1}})";
+    const std::string own = control + R"(, {"box": {"zubclass": "preset", "id": "b"}})";
+    add("a");
+    for (const std::string& boxes : {std::string(), hidden, own}) {
+        _jbox* const box = part(boxes);
+        send("store", "1");
+        EXPECT_EQ(posted(), "");
+        object_free(box);
+    }
+    _jbox* const box = part(control + R"(, {"box": {"zubclass": "inlet", "id": "i"}})");
+    connect(&x->box, 2, box, 0); // it is left out on purpose
+    send("store", "1");
+    EXPECT_EQ(posted(), "");
+    object_free(box);
+    part(control);
+    send("store", "1");
+    EXPECT_NE(posted().find("Controls in other patchers aren't saved"), std::string::npos);
+    send("store", "2");
+    EXPECT_EQ(posted(), "");
+}
+
 TEST_F(Preset, OutlivesWhatItKeeps) {
     keeper *a = add("a"), *b = add("b");
     a->value = b->value = 1;

@@ -1,13 +1,18 @@
 // Who opens a patcher and saves it, without an edit in between, gets the same file.
+#include "patcher/patcher.h"
 #include "tests/patcher/support/generator.h"
 #include "tests/patcher/support/patcher.h"
 #include "tests/patcher/support/shippedboxes.h"
 #include "tests/support/folder.h"
 #include "tests/support/objects.h"
+#include "tests/support/searched.h"
+#include "zub/atom.h"
 #include "zub/itm.h"
 #include "zub/jpatcher.h"
+#include "zub/jpatchercontroller.h"
 #include "zub/loader.h"
 #include "zub/object.h"
+#include "zub/qelem.h"
 #include "zub/typedmess.h"
 
 #include <filesystem>
@@ -25,12 +30,24 @@ protected:
         posted();
     }
 
+    // What objects tell a little later, too.
+    void settle() {
+        pass_time(10);
+        sched_dequeue();
+        sysqelem_dequeue();
+    }
+
+    _jpatcher* open(const std::string& text) {
+        auto* const p = (_jpatcher*)lowload_jpatcher_frombuffer(text.c_str(), (long)text.size());
+        settle();
+        return p;
+    }
+
     // With all that happens when a document opens, and the star in its title.
     std::string saved(const std::string& text, bool* dirty = nullptr) {
-        auto* const p = (_jpatcher*)lowload_jpatcher_frombuffer(text.c_str(), (long)text.size());
+        _jpatcher* const p = open(text);
         if (!p)
             return "";
-        pass_time(10);
         if (dirty)
             *dirty = jpatcher_getdirty(p) != 0;
         EXPECT_EQ(jpatcher_saveto(p, nullptr, "saved.zubpat", id(), 0), 0);
@@ -144,6 +161,118 @@ TEST_F(OpenAndSave, ChangeNothingThatOpeningSets) {
                    R"("zubclass": "slider", "value": 7)"},
                   {{1, 2}, {3, 4}, {4, 5}, {6, 7}, {8, 9}, {10, 11}}));
     posted();
+}
+
+// Objects of one name share their data, but each file goes on with its own.
+TEST_F(OpenAndSave, KeepDataThatAnotherOpenFileHasUnderTheirName) {
+    const struct {
+        std::string box, key, first, second, message, changed;
+    } cases[] = {
+        {object("coll words"), "rows", R"([1, 1, "a"])", R"([1, 1, "b"])", "store 2 c",
+         R"([1, 1, "a", 2, 1, "c"])"},
+        {object("table curve"), "numbers", "[1]", "[2, 3]", "1 4", "[1, 4]"},
+        {object("dict songs @embed 1"), "data", R"({"k": 1})", R"({"k": 2})", "set l 3",
+         R"({"k": 1, "l": 3})"},
+    };
+    const auto save = [this](_jpatcher* p) {
+        EXPECT_EQ(jpatcher_saveto(p, nullptr, "saved.zubpat", id(), 0), 0);
+        return read("saved.zubpat");
+    };
+    const std::string notice = "shows the data of another open file";
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.box);
+        const auto with = [&](const std::string& data) {
+            return patcher({c.box + (data.empty() ? "" : ", \"" + c.key + "\": " + data)}, {});
+        };
+        const auto data = [&](const std::string& file) {
+            return json_value::parse(file)["patcher"]["boxes"][0]["box"][c.key];
+        };
+        for (const std::string& given : {c.second, std::string()}) {
+            const std::string alone = saved(with(given));
+            _jpatcher* const first = open(with(c.first));
+            EXPECT_EQ(posted(), "");
+            _jpatcher* const second = open(alone);
+            EXPECT_EQ(posted().find(notice) != std::string::npos, !given.empty());
+            EXPECT_EQ(save(second), alone);
+            atom box;
+            atom_setobj(&box, jpatcher_get_firstobject(second));
+            jpatchercontroller_removeobjects(second->controller, 1, &box);
+            jpatchercontroller_undo(second->controller);
+            EXPECT_EQ(save(second), alone);
+
+            send_text(jpatcher_getboxfromid(first, gensym("b1"))->firstin, 0, c.message);
+            settle();
+            EXPECT_TRUE(jpatcher_getdirty(first));
+            EXPECT_FALSE(jpatcher_getdirty(second));
+            EXPECT_EQ(save(second), alone);
+            EXPECT_EQ(data(save(first)), json_value::parse(c.changed));
+
+            send_text(jpatcher_getboxfromid(second, gensym("b1"))->firstin, 0, c.message);
+            EXPECT_EQ(data(save(second)), json_value::parse(c.changed));
+            settle();
+            EXPECT_TRUE(jpatcher_getdirty(second));
+            object_free(first);
+            object_free(second);
+        }
+        // Two copies of a file have the same until one of them is edited.
+        _jpatcher *const one = open(with(c.first)), *const copy = open(with(c.first));
+        EXPECT_EQ(posted(), "");
+        object_free(one);
+        object_free(copy);
+    }
+}
+
+// Whoever switches that on wants the rows that there are. Any thread may do it.
+TEST_F(OpenAndSave, TakeDataOverThatSomebodyWantsSaved) {
+    _jpatcher *const first = open(patcher({object("coll words") + R"(, "rows": [1, 1, "a"])"}, {})),
+                     *const second = open(patcher({object("coll words @embed 0")}, {}));
+    void* const words = jpatcher_getboxfromid(second, gensym("b1"))->firstin;
+    elsewhere([=] { send_text(words, 0, "embed 1"); });
+    EXPECT_EQ(jpatcher_saveto(second, nullptr, "saved.zubpat", id(), 0), 0);
+    EXPECT_NE(read("saved.zubpat").find(R"("rows" : [ 1, 1, "a" ])"), std::string::npos);
+    object_free(first);
+    object_free(second);
+    posted();
+}
+
+// One of them holds the data for all, whichever comes first and whatever else is open.
+TEST_F(OpenAndSave, KeepTheDataOfSeveralBoxes) {
+    const std::string with = object("table curve") + R"(, "numbers": [1, 2])";
+    for (const std::string& other : {std::string(), std::string("[1, 2]"), std::string("[3]")}) {
+        _jpatcher* const beside =
+            other.empty() ? nullptr
+                          : open(patcher({object("table curve") + ", \"numbers\": " + other}, {}));
+        for (const auto& boxes :
+             {std::vector{with, object("table curve")}, std::vector{object("table curve"), with}})
+            EXPECT_NE(saved(patcher(boxes, {})).find("\"numbers\" : [ 1, 2 ]"), std::string::npos)
+                << other;
+        if (beside)
+            object_free(beside);
+    }
+    posted();
+}
+
+// Whatever comes first, in the file or on the screen.
+TEST_F(OpenAndSave, ShowTheirOwnDataWhereAPatcherInsideHasOthers) {
+    write("part.zubpat", patcher({object("coll words") + R"(, "rows": [1, 1, "inner"])"}, {}));
+    const Searched search(id());
+    const std::string own = object("coll words") + R"(, "rows": [1, 1, "outer"])";
+    for (const bool last : {false, true}) {
+        write("song.zubpat",
+              patcher({last ? object("part") : own, last ? own : object("part")}, {}));
+        auto* const p = (_jpatcher*)fileload("song.zubpat", id());
+        ASSERT_TRUE(p);
+        settle();
+        _jbox* const words = jpatcher_getboxfromid(p, gensym(last ? "b2" : "b1"));
+        outlet_add(jbox_getoutlet(words, 0), receiver_new("words"));
+        send_text(words->firstin, 0, "1");
+        EXPECT_EQ(heard(), "words: outer");
+        _jbox* const part = jpatcher_getboxfromid(p, gensym(last ? "b1" : "b2"));
+        EXPECT_EQ(jpatcher_saveto(part->firstin, nullptr, "saved.zubpat", id(), 0), 0);
+        EXPECT_NE(read("saved.zubpat").find("inner"), std::string::npos);
+        object_free(p);
+        EXPECT_EQ(posted(), "");
+    }
 }
 
 TEST_F(OpenAndSave, ChangeNothingInGeneratedPatchers) {

@@ -1,6 +1,7 @@
 #include "app/settings/preferences.h"
 #include "files/paths/writingthread.h"
 #include "files/userfolders/preferencefolder.h"
+#include "kernel/attributes/attributetable.h"
 #include "kernel/containers/dictionary_files.h"
 #include "kernel/object/symbol_literal.h"
 #include "packages/projects/records.h"
@@ -20,6 +21,7 @@
 #include "tests/support/objects.h"
 #include "zub/atom.h"
 #include "zub/attr.h"
+#include "zub/class.h"
 #include "zub/clock.h"
 #include "zub/dictionary.h"
 #include "zub/loader.h"
@@ -29,8 +31,10 @@
 #include "zub/typedmess.h"
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 #include <vector>
 
 extern short g_editorlogs_folder;
@@ -73,6 +77,16 @@ protected:
             if (std::find(others.begin(), others.end(), x) == others.end())
                 return x;
         return nullptr;
+    }
+    // Its box "p" shows another file.
+    _jpatcher* open_tune() {
+        write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "testbox", "id": "c", "patching_rect": [20, 20, 50, 20]}}]}})");
+        write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+            {"box": {"zubclass": "newobj", "id": "p", "text": "verse"}}]}})");
+        auto* const x = (_jpatcher*)fileload("tune.zubpat", id());
+        show(x);
+        return x;
     }
     static _jpatcher* inside(_jpatcher* x) {
         return (_jpatcher*)jbox_get_object(jpatcher_getboxfromid(x, "p"_sym));
@@ -315,15 +329,44 @@ TEST_F(PatcherWorkspace, FindsFilesOfItsProjectForNewBoxes) {
     project_free_open();
 }
 
+// Messages choose a file for a player, or a port: its text stays the same.
+struct chooser {
+    object ob;
+    symbol* chosen;
+};
+
+TEST_F(PatcherWorkspace, BringsBackWhatObjectsKeepBesidesTheirText) {
+    static zubclass* s_class = nullptr;
+    if (!s_class) {
+        s_class = class_new(
+            "keepschosen", (method) + [] { return object_alloc(s_class); }, nullptr,
+            sizeof(chooser), nullptr, 0);
+        class_addrow(s_class, {.name = "chosen",
+                               .type = "symbol",
+                               .offset = offsetof(chooser, chosen),
+                               .marks = "save"});
+        class_register("box"_sym, s_class);
+    }
+    write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
+        {"box": {"zubclass": "newobj", "id": "p", "text": "keepschosen"}}]}})");
+    auto* const crashed = (_jpatcher*)fileload("tune.zubpat", id());
+    show(crashed);
+    editorlog_writeall();
+    object_attr_setsym(inside(crashed), "chosen"_sym, "a.wav"_sym);
+    editorlog_writeall();
+    jpatcher_getzubworkspacedata(crashed, data);
+    const auto before = documents();
+    jpatcher_restorefromzubworkspace(data, 1);
+    _jpatcher* const x = opened_beside(before);
+    ASSERT_TRUE(x);
+    EXPECT_EQ(object_attr_getsym(inside(x), "chosen"_sym), "a.wav"_sym);
+    posted();
+}
+
 // A copy of the whole patcher, as after changes that no step tells, takes the place of what the box
 // around it read from the file.
 TEST_F(PatcherWorkspace, BringsBackWhatNoStepTellsInsidePatchersWithFiles) {
-    write("verse.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
-        {"box": {"zubclass": "testbox", "id": "c", "patching_rect": [20, 20, 50, 20]}}]}})");
-    write("tune.zubpat", R"({"patcher": {"fileversion": 1, "boxes": [
-        {"box": {"zubclass": "newobj", "id": "p", "text": "verse"}}]}})");
-    auto* const crashed = (_jpatcher*)fileload("tune.zubpat", id());
-    show(crashed);
+    _jpatcher* const crashed = open_tune();
     _jpatcher* const verse = inside(crashed);
     ASSERT_TRUE(verse && verse->path);
     object_method(verse, "allowmod"_sym);
@@ -453,45 +496,131 @@ TEST_F(PatcherWorkspace, DropsTheLogOfASavedFileThoughObjectsChangeItWhileItOpen
     posted();
 }
 
-// As the next start does.
-TEST_F(PatcherWorkspace, FindsTheFileThatGotAnotherNameSinceTheCrash) {
-    t_pathid settings = 0, logs = 0;
-    ASSERT_EQ(preferences_path(nullptr, 1, &settings), 0);
-    ASSERT_EQ(preferences_subpath("Recovered Edits", settings, 1, &logs), 0);
-    g_editorlogs_folder = logs;
-    auto* const crashed = (_jpatcher*)fileload("song.zubpat", id());
-    show(crashed);
-    move(crashed, "a", 100);
-    editorlog_writeall();
-    jpatcher_getzubworkspacedata(crashed, data);
-    _dictionary* const list = new_record();
-    atom record;
-    atom_setobj(&record, dictionary_clone(data));
-    add_records(list, "patchers"_sym, 1, &record);
-    ASSERT_EQ(dictionary_write(list, "session-0.list", logs), 0);
-    object_free(list);
-    char place[PATH_NAME_SIZE];
-    path_toabsolutesystempath(logs, "session-0.lock", place);
-    std::ofstream{place};
-    const std::string file = folder;
-    std::filesystem::rename(file + "/song.zubpat", file + "/tune.zubpat");
+// As the next start does, after a crash while a document was open and a file got another name.
+class PatcherRestart : public PatcherWorkspace {
+protected:
+    void SetUp() override {
+        PatcherWorkspace::SetUp();
+        t_pathid settings = 0, logs = 0;
+        ASSERT_EQ(preferences_path(nullptr, 1, &settings), 0);
+        ASSERT_EQ(preferences_subpath("Recovered Edits", settings, 1, &logs), 0);
+        g_editorlogs_folder = logs;
+    }
+    void TearDown() override {
+        rescue_end();
+        posted();
+        PatcherWorkspace::TearDown();
+    }
+    // What was asked.
+    std::string restart(_jpatcher* crashed, const char* file, const char* newname) {
+        editorlog_writeall();
+        jpatcher_getzubworkspacedata(crashed, data);
+        _dictionary* const list = new_record();
+        atom record;
+        atom_setobj(&record, dictionary_clone(data));
+        add_records(list, "patchers"_sym, 1, &record);
+        EXPECT_EQ(dictionary_write(list, "session-0.list", g_editorlogs_folder), 0);
+        object_free(list);
+        char place[PATH_NAME_SIZE];
+        path_toabsolutesystempath(g_editorlogs_folder, "session-0.lock", place);
+        std::ofstream{place};
+        std::filesystem::rename(folder / file, folder / newname);
 
-    static std::string asked;
-    const KeptDesktop desktop;
-    g_desktop.advise = [](void*, const char*, const char* explanation, const char*, const char*,
-                          const char*, long, long, long) -> long {
-        asked += explanation;
-        return ADVISE_FIRST;
-    };
-    const auto before = documents();
+        static std::string asked;
+        asked = "";
+        const KeptDesktop desktop;
+        g_desktop.advise = [](void*, const char*, const char* explanation, const char*, const char*,
+                              const char*, long, long, long) -> long {
+            asked += explanation;
+            return ADVISE_FIRST;
+        };
+        before = documents();
+        rescue_begin();
+        return asked;
+    }
+
+    void close_all() {
+        rescue_end();
+        dictionary_clear(data);
+        while (_jpatcher* const x = opened_beside(others))
+            object_free(x);
+    }
+
+    std::vector<_jpatcher*> before;
+};
+
+TEST_F(PatcherRestart, FindsTheFileThatGotAnotherName) {
+    const struct {
+        const char *from, *to, *file;
+    } cases[] = {{"work/song.zubpat", "work/tune.zubpat", "tune.zubpat"},
+                 {"work", "done", "song.zubpat"}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.from);
+        write("work/song.zubpat", read("song.zubpat"));
+        auto* const crashed = (_jpatcher*)fileload("song.zubpat", id("work"));
+        show(crashed);
+        move(crashed, "a", 100);
+        EXPECT_EQ(restart(crashed, each.from, each.to),
+                  std::string("There were unsaved edits in: ") + each.file);
+        _jpatcher* const x = opened_beside(before);
+        ASSERT_TRUE(x);
+        EXPECT_EQ(x->filename, gensym(each.file));
+        EXPECT_EQ(left(x, "a"), 100);
+        close_all();
+    }
+}
+
+// The box that showed it can't, or is gone with the patcher around it.
+TEST_F(PatcherRestart, BringsBackWhatWasEditedInABoxThatDoesNotFindIt) {
+    const struct {
+        const char *renamed, *asked, *opened;
+    } cases[] = {{"verse.zubpat", "There were unsaved edits in: other.zubpat", "other.zubpat"},
+                 {"tune.zubpat", "There were unsaved edits in: verse.zubpat", "verse.zubpat"}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.renamed);
+        _jpatcher* const crashed = open_tune();
+        object_method(inside(crashed), "allowmod"_sym);
+        move(inside(crashed), "c", 90);
+        EXPECT_EQ(restart(crashed, each.renamed, "other.zubpat"), each.asked);
+        _jpatcher* found = nullptr;
+        for (_jpatcher* const x : documents())
+            if (x->filename == gensym(each.opened))
+                found = x;
+        ASSERT_TRUE(found);
+        EXPECT_EQ(left(found, "c"), 90);
+        EXPECT_TRUE(jpatcher_getdirty(found));
+        close_all();
+        std::filesystem::remove(folder / "other.zubpat");
+    }
+}
+
+// Settings that belong to somebody else, or a disk that was full from the beginning.
+TEST_F(PatcherWorkspace, SaysWhileThereIsNoFolderForLogs) {
+    t_pathid settings = 0;
+    char place[PATH_NAME_SIZE];
+    ASSERT_EQ(preferences_path(nullptr, 1, &settings), 0);
+    ASSERT_EQ(path_toabsolutesystempath(settings, "", place), 0);
+    const std::filesystem::path logs = std::filesystem::path(place) / "Recovered Edits";
+    std::filesystem::remove_all(logs);
+    std::ofstream{logs}; // is in the way
     rescue_begin();
-    EXPECT_EQ(asked, "There were unsaved edits in: tune.zubpat");
-    _jpatcher* const x = opened_beside(before);
-    ASSERT_TRUE(x);
-    EXPECT_EQ(x->filename, "tune.zubpat"_sym);
-    EXPECT_EQ(left(x, "a"), 100);
+    auto* const x = (_jpatcher*)fileload("song.zubpat", id());
+    show(x);
+    posted();
+    move(x, "a", 100);
+    editorlog_writeall();
+    EXPECT_NE(posted().find("they can't be logged"), std::string::npos);
+    std::filesystem::remove(logs);
+    const auto* const controller = (jpatchercontroller*)x->controller;
+    for (int i = 0; i < 1000 && !controller->logfolder; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        sched_dequeue();
+    }
+    writing_finish();
+    _dictionary* const whole = editorlog_whole(controller->logname);
+    EXPECT_TRUE(whole);
+    object_free(whole);
     object_free(x);
-    object_free(crashed);
     rescue_end();
     posted();
 }

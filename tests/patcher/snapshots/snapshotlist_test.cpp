@@ -7,6 +7,7 @@
 #include "patcher/snapshots/snapshotlist.h"
 #include "tests/parameters/support/dial.h"
 #include "tests/patcher/support/records.h"
+#include "tests/support/atoms.h"
 #include "tests/support/failing.h"
 #include "tests/support/folder.h"
 #include "tests/support/keptdesktop.h"
@@ -280,6 +281,23 @@ TEST_F(Snapshots, CanBeUndoneWhenTheyAreEditedByHand) {
     // What messages do isn't.
     send("addsnapshot", "0 x");
     EXPECT_EQ((long)((jpatchercontroller*)p->controller)->undo->undostack->count, 7);
+}
+
+TEST_F(Snapshots, SetAParameterThatCameBack) {
+    take("addsnapshot", "0 verse", 7);
+    set(knob, 9);
+    const atom box = object_atom(knob);
+    jpatchercontroller_removeobjects(p->controller, 1, &box);
+    settle();
+    undo();
+    settle();
+    knob = (dial*)p->boxes->head->thing;
+    EXPECT_EQ(knob->value, 9);
+    send("restore", "0");
+    settle();
+    EXPECT_EQ(knob->value, 7);
+    send("addsnapshot", "1 chorus");
+    EXPECT_EQ(listed(), "verse:7 chorus:7*");
 }
 
 TEST_F(Snapshots, DontGiveTheirStateWhenTheCurrentOneIsDeleted) {

@@ -231,7 +231,7 @@ json_value PatcherGenerator::box(int depth) {
 json_value PatcherGenerator::cord(const json_value& boxes) {
     const json_value &from = any_of(boxes)["box"], &to = any_of(boxes)["box"];
     const int outlets = from.value("numoutlets", 0), inlets = to.value("numinlets", 0);
-    if (!outlets || !inlets)
+    if (!outlets || !inlets || !from.contains("id") || !to.contains("id")) // of some tools
         return nullptr;
     const int outlet = (int)(random() % outlets);
     const std::string name = to["zubclass"];

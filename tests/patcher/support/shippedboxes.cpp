@@ -21,4 +21,17 @@ void load_shippedboxes() {
     (void)loaded;
 }
 
+void load_soundingboxes() {
+#ifndef __SANITIZE_THREAD__ // the engine's own tests do without it, too
+    static const bool loaded = [] {
+        void* const code = dlopen(AUDIOENGINE_FILE, RTLD_LAZY | RTLD_LOCAL);
+        EXPECT_TRUE(code) << dlerror();
+        if (code)
+            ((void (*)(long))dlsym(code, "z_sysinit"))(0);
+        return true;
+    }();
+    (void)loaded;
+#endif
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -420,6 +420,28 @@ TEST_F(Times, RunOnSettableClocks) {
     EXPECT_EQ("base"_sym->thing, nullptr);
 }
 
+// As when the patcher of the first one is closed.
+TEST_F(Times, GoOnOnTheNextSettableClockOfThatName) {
+    object* const first = make_setclock("base");
+    object* const second = make_setclock("base");
+    owner* const o = make_owner();
+    timevalue* const t = time_new(o, nullptr, (method)call, TIME_CLOCKS);
+    atom ms = long_atom(500);
+    time_setvalue(t, nullptr, 1, &ms);
+    time_setclock(t, "base"_sym);
+    send(first, "float", 1000);
+    time_schedule(t, nullptr);
+    object_free(first);
+    EXPECT_EQ(setclock_gettime(setclock_find("base"_sym)), 1000);
+    send(second, "float", 1499);
+    EXPECT_EQ(o->calls, 0);
+    send(second, "float", 1500);
+    EXPECT_EQ(o->calls, 1);
+    object_free(t);
+    object_free(o);
+    object_free(second);
+}
+
 // Before the old one is gone, as when its box is packed, or later, as when undo brings it back.
 TEST_F(Times, GoOnOnASettableClockThatAnEditMakesAnew) {
     owner* const o = make_owner();
@@ -581,11 +603,11 @@ TEST_F(Times, RunAtEverySpeedOfSettableClocks) {
 
     // The second one of a name takes over, in its own mode.
     setclock_fdelay(speed, c, 100);
+    const double time = setclock_fgettime(speed);
     object_free(half);
     EXPECT_EQ((void*)setclock_find("speed"_sym), shadow);
-    EXPECT_FALSE(clock_isset_nolock(c));
-    setclock_fdelay(setclock_find("speed"_sym), c, 10);
-    send(shadow, "float", 10);
+    EXPECT_EQ(setclock_fgettime(setclock_find("speed"_sym)), time);
+    send(shadow, "float", time + 100);
     EXPECT_EQ(rung.count, 2);
     setclock_fdelay(nullptr, c, 10);
     pass_time(11);

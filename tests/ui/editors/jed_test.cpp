@@ -1,8 +1,11 @@
 // Text editor windows: files, saving and closing, commands, and what they do for an owner.
 #include "app/zubobject.h"
+#include "files/paths/writingthread.h"
 #include "kernel/object/symbol_literal.h"
+#include "patcher/saving/recovery.h"
 #include "platform/desktop.h"
 #include "platform/launch.h"
+#include "tests/externals/support/externals.h"
 #include "tests/support/failing.h"
 #include "tests/support/fakeopener.h"
 #include "tests/support/folder.h"
@@ -19,6 +22,7 @@
 #include "zub/dictionary.h"
 #include "zub/dictobj.h"
 #include "zub/object.h"
+#include "zub/qelem.h"
 #include "zub/registry.h"
 #include "zub/typedmess.h"
 #include "zub/window.h"
@@ -85,7 +89,7 @@ protected:
 
 } // namespace
 
-TEST_F(TextWindows, OpenFilesInTheirEncodingsAndSaveThemAsUnicode) {
+TEST_F(TextWindows, OpenAndSaveFilesInTheirEncodings) {
     if (!runs_on_display())
         return;
     using namespace std::string_literals;
@@ -95,10 +99,11 @@ TEST_F(TextWindows, OpenFilesInTheirEncodingsAndSaveThemAsUnicode) {
         std::string file, text, saved;
     } cases[] = {
         {"unix.txt", "caf\xc3\xa9\nb\n", "caf\xc3\xa9\nb\n", "caf\xc3\xa9\nb\n!"},
-        {"marked.txt", "\xef\xbb\xbf\x61", "a", "a!"},
+        {"marked.txt", "\xef\xbb\xbf\x61", "a", "\xef\xbb\xbf\x61!"},
         {"windows.txt", "a\r\nb\r\n", "a\nb\n", "a\r\nb\r\n!"},
-        {"old.txt", "caf\x8e\rb", "caf\xc3\xa9\nb", "caf\xc3\xa9\rb!"},
-        {"wide.txt", "\xff\xfe\x61\0\r\0\n\0\x62\0"s, "a\nb", "a\r\nb!"},
+        {"old.txt", "caf\x8e\rb", "caf\xc3\xa9\nb", "caf\x8e\rb!"},
+        {"wide.txt", "\xff\xfe\x61\0\r\0\n\0\x62\0"s, "a\nb", "\xff\xfe\x61\0\r\0\n\0\x62\0!\0"s},
+        {"big.txt", "\xfe\xff\0\x61\0\n\0\x62"s, "a\nb", "\xfe\xff\0\x61\0\n\0\x62\0!"s},
         {"empty.txt", "", "", "!"},
         {"long.txt", line + "\r\nb", line + "\nb", line + "\r\nb!"},
     };
@@ -127,6 +132,34 @@ TEST_F(TextWindows, OpenFilesInTheirEncodingsAndSaveThemAsUnicode) {
         EXPECT_NE(posted(), "");
     }
     EXPECT_EQ(jwind_getcount(), 0);
+}
+
+TEST_F(TextWindows, AskBeforeTheyGiveAFileAnotherEncoding) {
+    if (!runs_on_display())
+        return;
+    std::string every;
+    for (int letter = 0x80; letter <= 0xff; ++letter)
+        every += (char)letter;
+    write("old.txt", every);
+    jed* const x = open("old.txt");
+    ASSERT_NE(x, nullptr);
+    type(x, "a");
+    EXPECT_EQ(jwind_save(x->window), 0);
+    EXPECT_EQ(read("old.txt"), "a" + every);
+
+    type(x, "\xe6\xbc\xa2");
+    s_asked.clear();
+    s_button = "Cancel";
+    s_savedialogs = 0;
+    EXPECT_EQ(jwind_save(x->window), -1);
+    EXPECT_EQ(s_asked, "Save the text as UTF-8?"); // and nothing else
+    EXPECT_EQ(s_savedialogs, 0);
+    EXPECT_EQ(read("old.txt"), "a" + every);
+    EXPECT_EQ(x->dirty, 1);
+    s_button = "Save";
+    EXPECT_EQ(jwind_save(x->window), 0);
+    EXPECT_EQ(read("old.txt"), text(x));
+    posted();
 }
 
 TEST_F(TextWindows, ShowOldPatchersUnlessTheyAreProtected) {
@@ -240,6 +273,40 @@ TEST_F(TextWindows, StayWithWhatIsTypedWhileAnotherProgramOpensTheFile) {
     EXPECT_EQ(newest(), typed);
     EXPECT_EQ(text(typed), "!a");
     object_free(typed);
+}
+
+// As rescue_begin's list of them, from which they would come back.
+TEST_F(TextWindows, SayWhileACrashWouldTakeTheText) {
+    if (!runs_on_display())
+        return;
+    write("verse.txt", "one");
+    write("chorus.txt", "two");
+    jed *const typed = open("verse.txt"), *const read = open("chorus.txt");
+    ASSERT_TRUE(typed && read);
+    type(typed, "more");
+    const auto bar = [](jed* x) -> MessageBarComponent* {
+        for (juce::Component* const each : x->frame->getChildren())
+            if (auto* const found = dynamic_cast<MessageBarComponent*>(each))
+                return found->isVisible() ? found : nullptr;
+        return nullptr;
+    };
+    const auto place = [](jed* x) { return text_editor(x).getAnnotationComponent().getY(); };
+    const int top = place(typed);
+    const auto fill_disk = [](bool full) {
+        static std::unique_ptr<FullDisk> disk; // of the thread that writes
+        writing_add([full] { disk = full ? std::make_unique<FullDisk>(1) : nullptr; });
+    };
+    rescue_begin();
+    fill_disk(true);
+    type(typed, "more");
+    EXPECT_TRUE(wait_until([&] { return sched_dequeue(), bar(typed) != nullptr; }));
+    EXPECT_FALSE(bar(read)); // which has nothing to lose
+    EXPECT_GT(place(typed), top);
+    fill_disk(false);
+    EXPECT_TRUE(wait_until([&] { return sched_dequeue(), !bar(typed); }));
+    EXPECT_EQ(place(typed), top);
+    rescue_end();
+    posted();
 }
 
 TEST_F(TextWindows, AskBeforeTheyReplaceWhatSomebodyElseWrote) {
@@ -460,6 +527,49 @@ TEST_F(TextWindows, OpenWithTheLastFontAndAtTheLastPlace) {
     object_free(other);
 }
 
+// Whatever messages change while it is open stays, and all boxes of a name share it.
+TEST_F(TextWindows, ChangeInDictionariesOnlyWhatWasTyped) {
+    if (!runs_on_display())
+        return;
+    _jpatcher* const patcher = new_patcher();
+    _jbox *const one = new_box(patcher, "newobj", R"({"text": "dict shared"})"),
+                 *const two = new_box(patcher, "newobj", R"({"text": "dict shared"})");
+    const auto contents = [] {
+        _dictionary* const d = dictobj_findregistered_retain("shared"_sym);
+        std::string all;
+        for (const char* key : {"a", "b", "c", "d"}) {
+            long value = 0;
+            dictionary_getlong(d, gensym(key), &value);
+            all += std::to_string(value);
+        }
+        dictobj_release(d);
+        return all;
+    };
+    for (const char* const message : {"set a 1", "set b 1", "set c 1"})
+        send_text(one->firstin, 0, message);
+    object_method(one->firstin, "dblclick"_sym);
+    object_method(two->firstin, "dblclick"_sym);
+    ASSERT_EQ(jwind_getcount(), 1);
+    send_text(two->firstin, 0, "set a 2");
+    const auto save = [=] { // as the patcher does: its objects take what is typed
+        const sysmem_handle text = sysmem_newhandle(0);
+        object_method(patcher, "savetohandle"_sym, text);
+        sysmem_freehandle(text);
+    };
+    save();
+    EXPECT_EQ(contents(), "2110");
+    EXPECT_EQ(object_attr_getchar(one->firstin, "embed"_sym), 0); // nobody has typed
+    code_editor(newest()).selectAll();
+    type(newest(), R"({"a": 1, "b": 3, "d": 4})");
+    save();
+    EXPECT_EQ(contents(), "2304");
+    send_text(two->firstin, 0, "set b 5");
+    EXPECT_EQ(jwind_close(newest()->window), 0);
+    EXPECT_EQ(contents(), "2504");
+    object_free(patcher);
+    posted();
+}
+
 TEST_F(TextWindows, EditDictionaries) {
     if (!runs_on_display())
         return;
@@ -532,6 +642,16 @@ TEST_F(TextWindows, EditDictionaries) {
         EXPECT_EQ(value(), saves ? 8 : 9);
         EXPECT_EQ(read("words.json"), "{\"a\": 8}");
     }
+
+    // Each file has the form that its name says.
+    load_external("yaml");
+    object_method(box->firstin, "dblclick"_sym);
+    code_editor(newest()).selectAll();
+    type(newest(), "{\"a\": 8}");
+    EXPECT_EQ((long)object_method(newest(), "saveto"_sym, "words.yaml", (long)id()), 0);
+    EXPECT_EQ(jwind_close(newest()->window), 0);
+    EXPECT_NE(read("words.yaml").find("a: 8"), std::string::npos) << read("words.yaml");
+    EXPECT_EQ(value(), 8);
     object_free(patcher);
     posted();
 }

@@ -177,6 +177,68 @@ TEST_F(Inspector, HasACellForEachKindOfSetting) {
     EXPECT_EQ(ticked, -1);
 }
 
+TEST_F(Inspector, TakesWhatIsTypedAsItIsMeant) {
+    load_external("umenu");
+    _jbox* const one = box("sampler");
+    Inspected shown(view, {one});
+    const struct {
+        const char *name, *typed, *value;
+    } cases[] = {
+        {"of__float64", "250,5", "f250.5"},
+        {"of__float64", "abc", "f250.5"},
+        {"fontsize", "24", "f24"},
+        {"fontsize", "abc", "f24"},
+        {"of__symbol", "my song", "smy song"},
+        {"of__symbol", "007", "s007"},
+        {"patching_rect", "10 10 50", "f10 f10 f50 f20"},
+    };
+    for (const auto& c : cases) {
+        shown.set(c.name, c.typed);
+        EXPECT_EQ(describe(one, c.name), c.value) << c.typed;
+    }
+    // A letter more in the last item leaves the others as they are.
+    _jbox* const menu = box("umenu", R"({"items": ["\"007\"", ",", "\"\"", ",", "0.00000123", ",",
+                                        "\"a b\"", ",", "c"], "itemsaremessages": 1})");
+    const std::string before = describe(menu, "items");
+    Inspected items(view, {menu});
+    EXPECT_EQ(items.text("items"), R"("007", "", 0.00000123, "a b", c)");
+    items.set("items", (items.text("items") + "d").c_str());
+    EXPECT_EQ(describe(menu, "items"), before + "d") << items.text("items");
+}
+
+TEST_F(Inspector, ShowsTextsThatAttributesWriteThemselves) {
+    _jbox* const one = box("sampler");
+    object_addattr_parse(one, "height", "float64"_sym, 0, "1.5");
+    const auto in_metres = +[](void*, void* owner, long* size, char** text, long, long, long) {
+        const std::string all =
+            std::to_string((int)object_attr_getfloat(owner, "height"_sym)) + " m";
+        *text = (char*)sysmem_newptr(*size = (long)all.size() + 1);
+        strcpy(*text, all.c_str());
+        return 0L;
+    };
+    object_addmethod(object_attr_get(one, "height"_sym), (method)in_metres, "gettext", ATYPE_CANT,
+                     0);
+    Inspected shown(view, {one});
+    EXPECT_EQ(shown.text("height"), "1 m");
+}
+
+TEST_F(Inspector, ShowsOtherObjectsWhenItIsTold) {
+    _jbox *const slider = box("slider"), *const button = box("button");
+    Inspected shown(view, {slider});
+    const std::string rows = shown.rows();
+    atom other = object_atom(button);
+    EXPECT_EQ(object_attr_setvalueof(shown.x, "inspectees"_sym, 1, &other), 0);
+    EXPECT_EQ(shown.row("knobcolor"), nullptr);
+    EXPECT_NE(shown.rows(), rows);
+    atom text = symbol_atom("slider");
+    EXPECT_NE(object_attr_setvalueof(shown.x, "inspectees"_sym, 1, &text), 0);
+    object_free(button);
+    settle();
+    other = object_atom(slider);
+    object_attr_setvalueof(shown.x, "inspectees"_sym, 1, &other);
+    EXPECT_EQ(shown.rows(), rows);
+}
+
 TEST_F(Inspector, SortsRowsByPlaceThenByLabel) {
     Inspected shown(view, {box("sampler")});
     EXPECT_NE(shown.rows().find("[Order] first second between last"), std::string::npos)

@@ -843,10 +843,12 @@ TEST_F(Windows, OfferAFolderForWhatTheySave) {
     files.write("place/share/zub/installed",
                 std::string(64, '-') + " share/doc/zub/examples/verse.zubpat\n");
     static t_pathid offered;
+    static std::string prompted;
     const KeptDesktop desktop;
     g_desktop.savefile = [](char*, short*, uint32_t*, const uint32_t*, long, short start,
-                            const char*, const char*, const char*, long) -> long {
+                            const char*, const char* prompt, const char*, long) -> long {
         offered = start;
+        prompted = prompt ? prompt : "";
         return -1;
     };
     owner* const saved = open(20, 30);
@@ -878,6 +880,9 @@ TEST_F(Windows, OfferAFolderForWhatTheySave) {
     jpatcher_filename(patcher, "deleted.zubpat", song); // there may be others of its kind
     jwind_saveas(window);
     EXPECT_EQ(offered, song);
+    EXPECT_EQ(prompted, "");
+    jwind_save(window);
+    EXPECT_EQ(prompted, "deleted.zubpat isn't there any more. Save it as:");
     told();
     g_zub_target_flags = edition;
 }

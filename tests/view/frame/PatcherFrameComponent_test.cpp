@@ -136,7 +136,7 @@ TEST_F(PatcherFrame, GivesPagesOfTheSidebarRoomFromTheCanvas) {
     EXPECT_EQ(root, view);
     _rect open{};
     patcherview_get_rect(view, &open);
-    EXPECT_EQ(open.width, std::max(200., closed.width - (double)ask_width()));
+    EXPECT_EQ(open.width, closed.width); // the screen has room
     patcherview_getsaverect(view, &saved); // the next window opens as this one did
     EXPECT_EQ(saved.width, closed.width);
     EXPECT_EQ(saved.x, closed.x);
@@ -145,6 +145,23 @@ TEST_F(PatcherFrame, GivesPagesOfTheSidebarRoomFromTheCanvas) {
     EXPECT_TRUE(wait_until([&] { return ask_width() == 0; }));
     patcherview_get_rect(view, &open);
     EXPECT_EQ(open.width, closed.width);
+}
+
+TEST_F(PatcherFrame, KeepsTheSelectedBoxInSightBesideTheSidebar) {
+    if (!runs_on_display())
+        return;
+    const int right =
+        juce::Desktop::getInstance().getDisplays().getPrimaryDisplay()->userArea.getRight();
+    _patcherview* const view =
+        open(("{\"rect\": [" + std::to_string(right - 600) + R"(, 100, 600, 400], "boxes": [
+        {"box": {"zubclass": "newobj", "text": "p", "patching_rect": [540, 30, 50, 22]}}]})")
+                 .c_str());
+    view->canvas->selectAlone(view->canvas->boxComponentFromBox(jpatcher_get_firstobject(view->patcher)));
+    object_method(view, "opendrawerwithpatcherview"_sym, show(new_patcher()));
+    const _rect seen = view->canvas->getVisibleCanvasRect();
+    EXPECT_LT(seen.width, 540);
+    EXPECT_LE(seen.x, 540);
+    EXPECT_GE(seen.x + seen.width, 590);
 }
 
 // However often it is saved and opened, and whatever was open in it.

@@ -170,7 +170,7 @@ TEST_F(Sidebar, ForgetsPagesThatAreGone) {
     EXPECT_EQ(object_classname(view->frame->getSidebarPage()->owner), "refbarwindow"_sym);
 }
 
-TEST_F(Sidebar, GrowsWindowsThatAreTooNarrow) {
+TEST_F(Sidebar, GrowsWindowsAsFarAsTheScreenGoes) {
     if (!runs_on_display())
         return;
     _patcherview* const view = open();
@@ -179,9 +179,9 @@ TEST_F(Sidebar, GrowsWindowsThatAreTooNarrow) {
     rect.width = 300;
     patcherview_set_rect(view, &rect);
     settle();
-    const int width = view->frame->getWidth();
+    const int width = view->frame->getWidth(), canvas = view->canvas->getWidth();
     object_method(view, "opendrawerwithpatcherview"_sym, show(new_patcher()));
-    EXPECT_EQ(view->canvas->getWidth(), 200);
+    EXPECT_EQ(view->canvas->getWidth(), canvas);
     _rect saved{};
     patcherview_getsaverect(view, &saved);
     EXPECT_EQ(saved.width, 300); // or it would grow each time it is opened
@@ -198,7 +198,7 @@ TEST_F(Sidebar, GrowsWindowsThatAreTooNarrow) {
     settle();
     const juce::Rectangle<int> before = view->frame->getScreenBounds();
     object_method(view, "opendrawerwithpatcherview"_sym, show(new_patcher()));
-    EXPECT_EQ(view->canvas->getWidth(), 200);
+    EXPECT_EQ(view->canvas->getWidth(), 300);
     EXPECT_LE(view->frame->getScreenBounds().getRight(), 1280);
     patcherview_getsaverect(view, &saved);
     EXPECT_EQ(saved.x, rect.x);
@@ -207,7 +207,7 @@ TEST_F(Sidebar, GrowsWindowsThatAreTooNarrow) {
 }
 
 // It grows again by as much as it shrank, unless somebody has sized it meanwhile.
-TEST_F(Sidebar, GrowsWindowsOfAChosenWidthNoMoreThanItNeeds) {
+TEST_F(Sidebar, GrowsWindowsOfAChosenWidthByNoMoreThanItsOwn) {
     if (!runs_on_display())
         return;
     _patcherview* const view = open();
@@ -230,7 +230,7 @@ TEST_F(Sidebar, GrowsWindowsOfAChosenWidthNoMoreThanItNeeds) {
     choose_width(300);
     object_method(view, "opendrawerwithpatcherview"_sym, show(new_patcher()));
     EXPECT_LT(view->frame->getWidth(), grown);
-    EXPECT_EQ(view->canvas->getWidth(), 200);
+    EXPECT_EQ(view->canvas->getWidth(), 300);
 }
 
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

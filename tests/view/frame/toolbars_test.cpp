@@ -17,6 +17,7 @@
 #include "zub/attr.h"
 #include "zub/class.h"
 #include "zub/linklist.h"
+#include "zub/obex.h"
 #include "zub/object.h"
 #include "zub/object_attr.h"
 #include "zub/typedmess.h"
@@ -167,6 +168,34 @@ TEST_F(Toolbars, ActOnTheirViewAndShowItsState) {
     EXPECT_EQ(jpatcher_frompatcherid(id), nullptr);
 }
 
+// Stands in for the sound of a patcher.
+struct switchedsound {
+    object ob;
+    long muted;
+};
+
+TEST_F(Toolbars, ShowWhatAMessageHasMuted) {
+    if (!runs_on_display())
+        return;
+    static zubclass* const sounds = [] {
+        zubclass* const c =
+            class_new("switchedsound", nullptr, nullptr, sizeof(switchedsound), nullptr, 0);
+        class_addattr(c, attr_offset_new("muted", "long"_sym, 0, nullptr, nullptr,
+                                         offsetof(switchedsound, muted)));
+        class_register("nobox"_sym, c);
+        return c;
+    }();
+    _patcherview* const view = open();
+    auto* const sound = (switchedsound*)object_alloc(sounds);
+    object_obex_store(view->patcher, "##mixerpatcherowner##"_sym, &sound->ob);
+    for (const long muted : {1, 0}) {
+        sound->muted = muted;
+        object_attr_setlong(view->patcher, "outputmuted"_sym, muted);
+        settle();
+        EXPECT_EQ(item(view, "audiomute")->isOn(), muted != 0);
+    }
+}
+
 TEST_F(Toolbars, FoldTheirEndWhenTheyAreTooLong) {
     if (!runs_on_display())
         return;
@@ -262,9 +291,21 @@ TEST_F(Toolbars, AreSavedWithTheItemsThatTheUserWants) {
                 menu->keyPressed(juce::KeyPress(key));
     });
     const juce::Time now = juce::Time::getCurrentTime();
-    bar.mouseDown({juce::Desktop::getInstance().getMainMouseSource(), {5, 5},
-                   juce::ModifierKeys::rightButtonModifier, 1, 0, 0, 0, 0, &bar, &bar, now, {5, 5},
-                   now, 1, false});
+    bar.mouseDown({juce::Desktop::getInstance().getMainMouseSource(),
+                   {5, 5},
+                   juce::ModifierKeys::rightButtonModifier,
+                   1,
+                   0,
+                   0,
+                   0,
+                   0,
+                   &bar,
+                   &bar,
+                   now,
+                   {5, 5},
+                   now,
+                   1,
+                   false});
     settle();
     EXPECT_EQ(items(*view->frame->getToolbar(PatcherToolbarComponent::bottom)).size(), before - 1);
     EXPECT_EQ(jpatcher_getdirty(view->patcher), 1);

@@ -170,6 +170,23 @@ TEST_F(Gestures, SelectWithClicksAndAFrame) {
     EXPECT_EQ(undo_name(), "");
 }
 
+TEST_F(Gestures, PutANewBoxIntoTheSelectedCord) {
+    start();
+    m_obj_init(); // which makes the preferences
+    preferences_setlong("patchingmechanics", 1);
+    atom cord;
+    atom_setobj(&cord, connect(a, 0, b, 0));
+    view->canvas->setSelectedLines(1, &cord);
+    type(juce::KeyPress('N', juce::ModifierKeys::shiftModifier, 'N'));
+    preferences_setlong("patchingmechanics", 0);
+    std::string cords;
+    for (const linklistelem* e = view->patcher->lines->head; e; e = e->next) {
+        const auto* const line = (_jpatchline*)e->thing;
+        cords += line->box1 == a && line->box2 != b ? "in" : line->box2 == b ? "out" : "other";
+    }
+    EXPECT_TRUE(cords == "inout" || cords == "outin") << cords;
+}
+
 TEST_F(Gestures, HideTheSelectedCord) {
     start();
     _jpatchline* const line = connect(a, 0, b, 0);

@@ -288,7 +288,7 @@ Promise.all(rights.map(name => navigator.permissions.query({ name }))).then(all 
 });</script>)";
     const std::map<std::string, std::string> pages = {
         {"/asks", asks}, {"/in", "401"}, {"/file", "attachment"}};
-    const Server web(pages, stranger()), machine(pages);
+    const Server web(pages, stranger()), machine(pages, "127.0.0.2");
     const auto engine = start(true);
     const auto page = open(*engine, asks);
     const std::string allowed = "granted granted denied denied denied undefined",
@@ -309,11 +309,24 @@ TEST_F(Chromium, KeepsNoPageThatNobodySees) {
     const auto engine = start(true);
     write("next.html", "<title>Next</title>");
     const auto page = open(*engine, R"(<title>Link</title><body style="margin: 0">
-<a href="next.html" style="position: fixed; inset: 0">next</a>)");
+<a href="next.html" style="position: fixed; inset: 0">next</a><script>
+const link = document.querySelector('a'), quiet = event => event.stopPropagation();
+onkeydown = () => { link.onclick = link.onauxclick = quiet; document.title = 'Quiet' }</script>)");
     EXPECT_TRUE(eventually([&] { return page->title == "Link" && page->pictureWidth() == 200; }));
-    for (const auto& [button, held] : {std::pair(MIDDLE_BUTTON, 0),
-                                       {LEFT_BUTTON, (int)CONTROL_DOWN},
-                                       {LEFT_BUTTON, (int)SHIFT_DOWN}}) {
+    const struct {
+        Modifier button;
+        int held;
+        bool isQuiet; // the page lets no other script see the click
+    } clicks[] = {{MIDDLE_BUTTON, 0, false},
+                  {LEFT_BUTTON, CONTROL_DOWN, false},
+                  {LEFT_BUTTON, SHIFT_DOWN, false},
+                  {MIDDLE_BUTTON, 0, true},
+                  {LEFT_BUTTON, SHIFT_DOWN, true}};
+    for (const auto& [button, held, isQuiet] : clicks) {
+        if (isQuiet) {
+            page->page->SendKeyEvent(KeyEvent::down, juce::KeyPress('a', 0, 'a'));
+            EXPECT_TRUE(eventually([&] { return page->title == "Quiet"; }));
+        }
         page->popup.clear();
         page->page->SendMouseClickEvent(50, 50, held | button, button, false, 1);
         page->page->SendMouseClickEvent(50, 50, held, button, true, 1);

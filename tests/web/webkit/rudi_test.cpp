@@ -358,4 +358,47 @@ onkeydown = event => { if (event.key == 'e') event.preventDefault() }</script>)"
     EXPECT_TRUE(title("typed abdabd"));
 }
 
+TEST_F(WebKit, KeepsNoKeysOfOthers) {
+    if (!runs_on_display())
+        return;
+    const WindowManager manager;
+    write("asks.html", R"(<title>Asks</title><script>
+setTimeout(() => { document.title = 'asking'; setTimeout(alert, 100) }, 1500)</script>)");
+    write("hangs.html", R"(<title>Hangs</title><body onmousedown="document.title = 'hanging';
+setTimeout(() => { for (;;); }, 100);" style="height: 100vh">)");
+    open(R"("url": ")" + address("asks.html") + '"');
+    until({"title Asks"});
+    struct Menus : juce::KeyListener {
+        bool keyPressed(const juce::KeyPress& key, juce::Component*) override {
+            saves += key == juce::KeyPress('s', juce::ModifierKeys::ctrlModifier, 0);
+            return true;
+        }
+        int saves = 0;
+    } menus;
+    juce::TextEditor text;
+    text.setBounds(320, 230, 80, 70);
+    window->addAndMakeVisible(text);
+    const auto place = window->getScreenPosition();
+    do_by_hand("mousemove " + std::to_string(place.x + 350) + " " + std::to_string(place.y + 280) +
+               " click 1");
+    until({"title asking"});
+    handle_messages(500); // the question wants the keys when it shows
+    do_by_hand("type a");
+    EXPECT_TRUE(wait_until([&] { return text.getText() == "a"; }));
+    handle_messages(4000); // a page that asks isn't one that hangs
+    EXPECT_EQ(posted(), "");
+
+    say("read", address("hangs.html"));
+    until({"title Hangs"});
+    window->addKeyListener(&menus);
+    do_by_hand("mousemove " + std::to_string(place.x + 50) + " " + std::to_string(place.y + 60) +
+               " click 1");
+    until({"title hanging"});
+    handle_messages(200);
+    do_by_hand("key ctrl+s");
+    EXPECT_TRUE(wait_until([&] { return menus.saves == 1; }));
+    window->removeKeyListener(&menus);
+    posted();
+}
+
 // Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only

@@ -69,13 +69,17 @@ const char* text_or_none(const char* text) {
 }
 
 // Alerts and the like stand over the page, as its only children.
-void close_dialogs(WebKitWebView* page) {
+std::vector<GtkWidget*> dialogs_of(WebKitWebView* page) {
     std::vector<GtkWidget*> found;
     gtk_container_forall(
         GTK_CONTAINER(page),
         [](GtkWidget* child, void* list) { ((std::vector<GtkWidget*>*)list)->push_back(child); },
         &found);
-    for (GtkWidget* const each : found)
+    return found;
+}
+
+void close_dialogs(WebKitWebView* page) {
+    for (GtkWidget* const each : dialogs_of(page))
         gtk_widget_destroy(each);
 }
 
@@ -371,7 +375,8 @@ gboolean context_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKit
 void process_answers(WebKitWebView* page, GParamSpec*, View* view) {
     if (webkit_web_view_get_is_web_process_responsive(page) || !view->hasBegun)
         return;
-    tell(*view, "failure", "the page doesn't answer");
+    if (dialogs_of(page).empty()) // or it waits for an answer itself
+        tell(*view, "failure", "the page doesn't answer");
     if (!view->awaited.empty()) // the next page needn't wait for this one
         load(*view, std::string(view->awaited));
 }
@@ -420,8 +425,55 @@ void selection_changed(WebKitUserContentManager*, WebKitJavascriptResult* result
          std::to_string(jsc_value_to_int32(webkit_javascript_result_get_js_value(result))));
 }
 
+// Pages of strangers lead to servers of this machine, but have none of their pages in a frame. The
+// engine alone knows what is a frame.
+constexpr char s_frames[] = R"([
+{"trigger": {"url-filter": "^https?://([^/]*@)?localhost[:/]", "resource-type": ["document"],
+    "load-context": ["child-frame"], "unless-top-url": [LOCAL]}, "action": {"type": "block"}},
+{"trigger": {"url-filter": "^https?://([^/]*@)?127[.][0-9.]+[:/]", "resource-type": ["document"],
+    "load-context": ["child-frame"], "unless-top-url": [LOCAL]}, "action": {"type": "block"}},
+{"trigger": {"url-filter": "^https?://([^/]*@)?[[]::1[]][:/]", "resource-type": ["document"],
+    "load-context": ["child-frame"], "unless-top-url": [LOCAL]}, "action": {"type": "block"}}])";
+constexpr char s_local[] = R"("^file:", "^about:", "^https?://([^/]*@)?localhost[:/]",
+"^https?://([^/]*@)?127[.][0-9.]+[:/]", "^https?://([^/]*@)?[[]::1[]][:/]")";
+
+WebKitUserContentFilter* s_filter; // null when there is no room for it on the disk
+
+// The engine takes its rules from files only.
+void make_filter() {
+    std::string rules = s_frames;
+    for (size_t at; (at = rules.find("LOCAL")) != std::string::npos;)
+        rules.replace(at, 5, s_local);
+    char* const folder = g_dir_make_tmp("zub-webkit-XXXXXX", nullptr);
+    if (!folder)
+        return;
+    WebKitUserContentFilterStore* const store = webkit_user_content_filter_store_new(folder);
+    GBytes* const source = g_bytes_new(rules.data(), rules.size());
+    bool isDone = false;
+    const auto saved = [](GObject* from, GAsyncResult* result, void* done) {
+        s_filter = webkit_user_content_filter_store_save_finish(
+            WEBKIT_USER_CONTENT_FILTER_STORE(from), result, nullptr);
+        *(bool*)done = true;
+    };
+    const auto removed = [](GObject*, GAsyncResult*, void* done) { *(bool*)done = true; };
+    const auto await = [&] {
+        while (!std::exchange(isDone, false))
+            g_main_context_iteration(nullptr, TRUE);
+    };
+    webkit_user_content_filter_store_save(store, "frames", source, nullptr, saved, &isDone);
+    await();
+    webkit_user_content_filter_store_remove(store, "frames", nullptr, removed, &isDone);
+    await();
+    g_bytes_unref(source);
+    g_object_unref(store);
+    rmdir(folder);
+    g_free(folder);
+}
+
 WebKitUserContentManager* new_content(View& view) {
     WebKitUserContentManager* const made = webkit_user_content_manager_new();
+    if (s_filter)
+        webkit_user_content_manager_add_filter(made, s_filter);
     const auto add = [made](WebKitUserScript* script) {
         webkit_user_content_manager_add_script(made, script);
         webkit_user_script_unref(script);
@@ -439,12 +491,43 @@ WebKitUserContentManager* new_content(View& view) {
 
 // --- The window
 
+// Of the program's menus, whatever the page would do with them: all with Ctrl, but those that edit
+// text.
+bool is_for_menus(const GdkEventKey& key) {
+    const gunichar letter = gdk_keyval_to_unicode(gdk_keyval_to_lower(key.keyval));
+    return (key.state & GDK_CONTROL_MASK) && g_unichar_isgraph(letter) &&
+           std::u32string_view(U"acvxyz").find(letter) == std::u32string_view::npos;
+}
+
+gboolean tell_key(GtkWidget*, GdkEventKey* key, View* view) {
+    tell(*view, "key", std::to_string(key->keyval) + " " + std::to_string(key->state));
+    return TRUE;
+}
+
+// A page that hangs would keep them.
+gboolean key_pressed(GtkWidget* window, GdkEventKey* key, View* view) {
+    return is_for_menus(*key) && tell_key(window, key, view);
+}
+
 // What the page has no use for, and menus may have.
-gboolean key_pressed(GtkWidget*, GdkEventKey* key, View* view) {
+gboolean key_left(GtkWidget* window, GdkEventKey* key, View* view) {
     constexpr guint held = GDK_CONTROL_MASK | GDK_MOD1_MASK;
     if ((key->state & held) || (key->keyval >= GDK_KEY_F1 && key->keyval <= GDK_KEY_F12))
-        tell(*view, "key", std::to_string(key->keyval) + " " + std::to_string(key->state));
+        tell_key(window, key, view);
     return TRUE;
+}
+
+// The window asks the other program for the keys whenever a widget in it wants them, as scripts and
+// their questions do. It gets them when somebody clicks or touches it.
+void focus_wanted(GtkWindow* window, GtkWidget* widget, View*) {
+    GdkEvent* const cause = gtk_get_current_event();
+    const GdkEventType type = cause ? gdk_event_get_event_type(cause) : GDK_NOTHING;
+    if (cause)
+        gdk_event_free(cause);
+    if (type == GDK_BUTTON_PRESS || type == GDK_TOUCH_BEGIN || type == GDK_TOUCH_END)
+        return;
+    g_signal_stop_emission_by_name(window, "set-focus");
+    GTK_WINDOW_CLASS(g_type_class_peek(GTK_TYPE_WINDOW))->set_focus(window, widget);
 }
 
 // The part that is seen of the window around the page, which is the other program's: "X Y WIDTH
@@ -518,7 +601,9 @@ void open_view(int id) {
     // The window closes by itself when the one around it goes.
     g_object_ref(view.window);
     g_object_ref_sink(view.page);
-    g_signal_connect_after(view.window, "key-press-event", G_CALLBACK(key_pressed), &view);
+    g_signal_connect(view.window, "key-press-event", G_CALLBACK(key_pressed), &view);
+    g_signal_connect_after(view.window, "key-press-event", G_CALLBACK(key_left), &view);
+    g_signal_connect(view.window, "set-focus", G_CALLBACK(focus_wanted), &view);
     gtk_container_add(GTK_CONTAINER(view.window), GTK_WIDGET(view.page));
     gtk_widget_show_all(view.window);
     tell(view, "window", std::to_string(gtk_plug_get_id(GTK_PLUG(view.window))));
@@ -594,6 +679,7 @@ int main(int argc, char** argv) {
         return 1;
     g_signal_connect(webkit_web_context_get_default(), "download-started",
                      G_CALLBACK(cancel_download), nullptr);
+    make_filter();
     g_unix_fd_add(commands, GIOCondition(G_IO_IN | G_IO_HUP), read_commands, nullptr);
     gtk_main();
 }

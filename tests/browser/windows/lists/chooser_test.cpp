@@ -129,6 +129,11 @@ TEST_F(Chooser, IsFilledAndAskedByMessages) {
         {"sort 1", "0.5 2.|B|c", ""},
         {"sort 0", "c|B|0.5 2.", ""},
         {"count", "c|B|0.5 2.", "dump: count 3"},
+        {"set 2", "c|B|0.5 2.", ""},
+        {"delete 2", "c|B", ""}, // what was chosen
+        {"bang", "c|B", "item: B,index: int 1"},
+        {"next", "c|B", ""},
+        {"prev", "c|B", "item: c,index: int 0"},
         {"clear", "", ""},
     };
     for (const auto& c : cases) {
@@ -339,6 +344,9 @@ TEST_F(Chooser, ListsFolders) {
     EXPECT_EQ(answer("b.txt"), "item: b.txt,index: int 2");
     EXPECT_EQ(set("depth", "9"), "dump: populate 7"); // the link leads back
     EXPECT_EQ(listed(), "a|a/c.txt|a/d|a/d/e.txt|a/up|abba.txt|b.txt");
+    set("prefix_mode", "0");
+    EXPECT_EQ(answer("a/d/e.txt"),
+              "item: Root:" + (folder / "songs/a/d/e.txt").string() + ",index: int 3");
     set("depth", "0");
     set("showdotfiles", "1");
     EXPECT_EQ(listed(), ".hidden|a|abba.txt|b.txt");
@@ -349,6 +357,9 @@ TEST_F(Chooser, ListsFolders) {
     set("filtertext", "");
     set("types", "fold");
     EXPECT_EQ(listed(), "a");
+    write("songs/tune", "MThd"); // told by what is inside
+    set("types", "Midi");
+    EXPECT_EQ(listed(), "tune");
 
     // The database knows nothing here.
     EXPECT_EQ(set("collection", "my songs"), "dump: populate 0");

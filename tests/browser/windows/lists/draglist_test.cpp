@@ -179,7 +179,7 @@ TEST_F(DragList, ListsWhatItsOwnerPaints) {
     window->press({50, 35});
     told();
     window->press({50, 45});
-    EXPECT_EQ(told(), "dragged 1 15 200");
+    EXPECT_EQ(told(), "dragged 1 45 200");
     window->release({50, 45});
 
     const auto size = (void (*)(void*, double))zgetfn(box->list, "size"_sym);

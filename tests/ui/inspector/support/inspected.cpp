@@ -61,11 +61,11 @@ std::string Inspected::text(const char* name, const char* column) const {
 void Inspected::set(const char* name, const char* value) {
     long count = 0;
     atom* atoms = nullptr;
-    atom_setparse(&count, &atoms, value);
     attreditor* const changed = row(name);
     symbol* const column = "value"_sym;
     jdataview_begincellchange(x->table, column, changed);
-    jdataview_setcellvalue(x->table, column, changed, count, atoms);
+    if (!jdataview_readcelltext(x->table, column, changed, value, &count, &atoms))
+        jdataview_setcellvalue(x->table, column, changed, count, atoms);
     jdataview_endcellchange(x->table, column, changed);
     sysmem_freeptr(atoms);
 }

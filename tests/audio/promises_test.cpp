@@ -1,8 +1,8 @@
-// What inlets say of themselves holds for every class, and so does what somebody types behind a
-// name.
+// What inlets say of themselves holds for every class that people type, those that sound included,
+// and so does what somebody types behind a name.
 #include "kernel/object/symbol_literal.h"
-#include "tests/patcher/support/patcher.h"
-#include "tests/patcher/support/shippedboxes.h"
+#include "tests/audio/engine.h"
+#include "tests/externals/support/externals.h"
 #include "tests/support/objects.h"
 #include "zub/class.h"
 #include "zub/commonsyms.h"
@@ -17,12 +17,11 @@
 #include <cstring>
 #include <set>
 
-class Promises : public PatcherTest {
+class Promises : public EngineTest {
 protected:
     void SetUp() override {
-        PatcherTest::SetUp();
-        start_objects();
-        load_shippedboxes();
+        EngineTest::SetUp();
+        load_externals();
         itm_initclass();
         patcher = new_patcher();
         posted();
@@ -44,7 +43,7 @@ protected:
     }
 
     _jbox* typed(const std::string& text) {
-        return new_box(patcher, (R"({"text": ")" + text + "\"}").c_str(), "newobj");
+        return new_box(patcher, "newobj", (R"({"text": ")" + text + "\"}").c_str());
     }
 
     static std::string promise(_jbox* box, long inlet) {
@@ -87,9 +86,9 @@ TEST_F(Promises, InletsForNumbersTakeThemWithDecimalsToo) {
 TEST_F(Promises, UnknownSettingsAreRefusedAloud) {
     const std::set<std::string> takewords = {
         // as arguments, also such
-        "if",       "jbogus",    "juibogus",    "list",   "loadmess", "messfilt",
-        "pack",     "param.api", "patcherargs", "pvar",   "route",    "routepass",
-        "setclock", "t",         "trigger",     "unpack", "v",        "value"};
+        "clerk", "if",        "jbogus",      "juibogus", "list",  "loadmess",  "messfilt",
+        "pack",  "param.api", "patcherargs", "pvar",     "route", "routepass", "setclock",
+        "t",     "trigger",   "unpack",      "v",        "value"};
     for (const std::string& name : names()) {
         if (takewords.count(name) || name.starts_with("test"))
             continue;

@@ -1,0 +1,217 @@
+// Which file the data of a name belong to, when objects of several files share them.
+#include "kernel/checks.h"
+#include "kernel/containers/dictionary_files.h"
+#include "kernel/containers/dictionaryparts.h"
+#include "kernel/object/owned.h"
+#include "kernel/object/symbol_literal.h"
+#include "kernel/object/valueatoms.h"
+#include "patcher/boxes/passage.h"
+#include "patcher/functions.h"
+#include "patcher/patcher.h"
+#include "patcher/records.h"
+#include "patcher/saving/patcherfile.h"
+#include "patcher/views/obtrusiveerrors.h"
+#include "zub/class.h"
+#include "zub/commonsyms.h"
+#include "zub/dictionary_files.h"
+#include "zub/obex.h"
+#include "zub/object.h"
+#include "zub/qelem.h"
+#include "zub/saving.h"
+#include "zub/sysmem.h"
+#include "zub/translation.h"
+#include "zub/typedmess.h"
+
+#include <cstdio>
+#include <map>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace {
+using Data = std::pair<symbol*, symbol*>; // the class of the objects, and the name
+
+// What a file's patcher keeps, as it wasn't taken; null where it has what is open.
+struct OwnData {
+    std::map<Data, Owned<_dictionary>> all;
+};
+} // namespace
+
+// The patchers, by their ids, whose files the open data belong to. Never destroyed: see objects.
+static auto& s_owners = *new std::map<Data, symbol*>;
+
+static Data data_of(void* x, symbol* name) {
+    return {object_classname(x), name};
+}
+
+// The patcher with a file of its own in which the object lies, or the outermost one.
+static _jpatcher* file_of(void* x) {
+    void* patcher = nullptr;
+    object_obex_lookup(x, common_sym(hash_P), &patcher);
+    auto* file = (_jpatcher*)(patcher ? patcher : common_sym(hash_P)->thing);
+    while (file && !file->path) {
+        _jpatcher* const around = jpatcher_getparentpatcher(file);
+        if (!around)
+            break;
+        file = around;
+    }
+    return file;
+}
+
+static bool lies_in(_jpatcher* x, const _jpatcher* outer) {
+    while (x && x != outer)
+        x = jpatcher_getparentpatcher(x);
+    return x;
+}
+
+// Pasted boxes, and those that an edit brings back, join what their patcher has.
+static bool is_read_from_file(const _jpatcher* file) {
+    return file && (file->constructing || Passage::road() == Road::reread);
+}
+
+// As a file would hold it.
+static std::string written(_dictionary* d) {
+    char** text = nullptr;
+    if (dictionary_serializeblob(d, &text))
+        return {};
+    std::string all(*text, (size_t)sysmem_handlesize(text));
+    sysmem_freehandle(text);
+    return all;
+}
+
+static Owned<_dictionary> entries_in(_dictionary* d, const char* const* names) {
+    std::vector<symbol*> keys;
+    for (; *names; ++names)
+        keys.push_back(gensym(*names));
+    keys.push_back(nullptr);
+    Owned<_dictionary> found(new_record());
+    if (found)
+        dictionary_copyentries(d, found.get(), keys.data());
+    return found;
+}
+
+static bool holds_any(_dictionary* d) {
+    for (symbol* const key : keys_of(d))
+        if (_dictionary* const inner = dictionary_in(d, key);
+            !inner || dictionary_getentrycount(inner))
+            return true;
+    return false;
+}
+
+static std::string notice_text(const Data& data) {
+    char text[1024];
+    snprintf(text, sizeof text,
+             format_tr("%s %s shows the data of another open file. This file keeps its own until "
+                       "they are edited here."),
+             data.first->name, data.second->name);
+    return text;
+}
+
+static _dictionary* kept_by(const _jpatcher* file, const Data& data) {
+    const auto& all = peek_record<OwnData>(file).all;
+    const auto found = all.find(data);
+    return found == all.end() ? nullptr : found->second.get();
+}
+
+// Its window has opened by now.
+static void show_notice(_jpatcher* file, symbol* classname, long, atom* name) {
+    const Data data{classname, atom_getsym(name)};
+    if (kept_by(file, data))
+        jpatcher_notice(file, file, notice_text(data).c_str());
+}
+
+static void go_on_with_open(_jpatcher* file, const Data& data) {
+    if (!file || !kept_by(file, data))
+        return;
+    record_of<OwnData>(file).all[data] = nullptr;
+    jpatcher_withdraw(file, notice_text(data).c_str());
+}
+
+static _dictionary* own_data(void* x, symbol* name) {
+    const _jpatcher* const file = name ? file_of(x) : nullptr;
+    return file ? kept_by(file, data_of(x, name)) : nullptr;
+}
+
+// All boxes of a file have what the first one brought, as do copies of a patcher in other
+// documents.
+static bool brought(const _jpatcher* owner, _jpatcher* file) {
+    return owner == file || (owner && file->path && owner->path == file->path &&
+                             owner->filename == file->filename && jpatcher_getparentpatcher(file));
+}
+
+// The data of a file stand over those of the patchers inside it, which have files of their own.
+long shareddata_take(void* x, symbol* name, long state, void (*append)(void*, _dictionary*),
+                     const char* const* keys) {
+    main_thread_only();
+    if (!name)
+        return 1;
+    const Data data = data_of(x, name);
+    _jpatcher* const file = file_of(x);
+    if (state == SHAREDDATA_NEW) {
+        go_on_with_open(file, data);
+        s_owners[data] = file ? file->patcherid : ps_;
+        return 1;
+    }
+    if ("__newobj_old_object__"_sym->thing) // the name was typed: it is for what is open
+        return 0;
+    const bool empty = state == SHAREDDATA_EMPTY;
+    auto* const saved = (_dictionary*)common_sym(hash_D)->thing;
+    if (!saved || !is_read_from_file(file))
+        return empty;
+    const auto known = s_owners.find(data);
+    _jpatcher* const owner =
+        known == s_owners.end() ? nullptr : jpatcher_frompatcherid(known->second);
+    if (!empty && brought(owner, file))
+        return 0;
+    Owned<_dictionary> own = entries_in(saved, keys);
+    const bool any = own && holds_any(own.get());
+    const Owned<_dictionary> open(new_record());
+    if (!open || !own || (empty && !any))
+        return 0;
+    if (!empty)
+        append(x, open.get());
+    auto& all = record_of<OwnData>(file).all;
+    if (written(own.get()) == written(open.get())) {
+        if (any && !holds_any(kept_by(file, data)))
+            all[data] = nullptr;
+        return 0;
+    }
+    if (any && (empty || (owner && lies_in(owner, file)))) {
+        if (owner && owner != file)
+            record_of<OwnData>(owner).all[data].reset(dictionary_clone(open.get()));
+        s_owners[data] = file->patcherid;
+        return 1;
+    }
+    // Not all boxes of a name need hold the data. What the file had before it changed counts no
+    // more.
+    const bool again = Passage::road() == Road::reread;
+    if (const auto [place, first] = all.try_emplace(data);
+        first || (any && (place->second || again)))
+        place->second = std::move(own);
+    if (any && !(owner && lies_in(file, owner))) {
+        atom argument = symbol_value(name);
+        defer_low(file, (method)show_notice, data.first, 1, &argument);
+    }
+    return 0;
+}
+
+long shareddata_append(void* x, symbol* name, _dictionary* d) {
+    main_thread_only();
+    _dictionary* const own = own_data(x, name);
+    if (own)
+        dictionary_merge_to_existing(own, d, nullptr);
+    return own != nullptr;
+}
+
+long shareddata_isown(void* x, symbol* name) {
+    main_thread_only();
+    return own_data(x, name) != nullptr;
+}
+
+void shareddata_edited(void* x, symbol* name) {
+    main_thread_only();
+    if (name)
+        go_on_with_open(file_of(x), data_of(x, name));
+}
+
+// Copyright 2026 The Zub authors. SPDX-License-Identifier: GPL-3.0-only
